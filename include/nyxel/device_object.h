@@ -23,6 +23,8 @@ public:
     /// Keeps the device alive for as long as this object. What an application receives holds its device; what a
     /// device makes for itself must not.
     void holdDevice();
+    /// The same, by way of something that holds the device and is used by fewer threads.
+    void holdDeviceThrough(const NYQObject& holder);
     /// For an object that the device took from one of its own factories.
     void disownDevice() { heldDevice_ = {}; }
 

@@ -12,11 +12,20 @@ struct BufferPosition;
 struct ComputeContextConfig;
 class ZQVQ7TFamilyComputeContext;
 
+/// What a classic command buffer's encoders hold the device by: threads seldom share a queue.
+inline const NYQObject& deviceHolderOf(const ZQVQ7TFamilyCommandBuffer& commandBuffer) {
+    return *commandBuffer.commandQueue();
+}
+
 /// Empty when the encoder cannot be initialised.
 template <class Encoder, class CommandBufferClass, class... Arguments>
 Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... arguments) {
     auto encoder = makeRef<Encoder>();
-    return encoder->initWithCommandBuffer(commandBuffer, arguments...) ? holdingDevice(std::move(encoder)) : nullptr;
+    if (!encoder->initWithCommandBuffer(commandBuffer, arguments...)) {
+        return nullptr;
+    }
+    encoder->holdDeviceThrough(deviceHolderOf(commandBuffer));
+    return encoder;
 }
 
 class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {
@@ -63,7 +72,22 @@ public:
 };
 
 class ZQVQ7TCommandBuffer_nyqnext final : public ZQVQ7TFamilyCommandBuffer_nyqnext {
+    struct DeviceHolder final : NYQDeviceObject {
+        explicit DeviceHolder(NYQDevice* device) {
+            setDevice(device);
+            holdDevice();
+        }
+    };
+    Ref<DeviceHolder> deviceHolder_;
+
 public:
+    const NYQObject& deviceHolder() {
+        if (!deviceHolder_) {
+            deviceHolder_ = makeRef<DeviceHolder>(device());
+        }
+        return *deviceHolder_;
+    }
+
     /// Empty, with a report, while another encoder is encoding: that one would lose its state.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
@@ -96,6 +120,10 @@ public:
     void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) override;
     void writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) override;
 };
+
+inline const NYQObject& deviceHolderOf(ZQVQ7TCommandBuffer_nyqnext& commandBuffer) {
+    return commandBuffer.deviceHolder();
+}
 
 class ZQVQ7TCommandQueue final : public ZQVQ7TFamilyCommandQueue {
 protected:

@@ -5,7 +5,6 @@
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/factory/render/zqva_tile_shader_factory.h"
-#include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
 
@@ -15,14 +14,8 @@ bool ZQVQ7TFamilyDevice::setupCompiler(ZQKTargetArch architecture) {
     if (!compiler) {
         return false;
     }
-    Ref<sys::WorkQueue> queue = sys::WorkQueue::serial(kPipelineFunctionObjectsQueue);
-    if (!queue) {
-        ZQV_ERROR("Compiler setup failed.");
-        return false;
-    }
     const Compiler& installed = core().slots.install(std::move(compiler));
-    const auto& common =
-        core().slots.emplace<UserCommonShaderFactory>(core(), installed, std::move(queue), shouldUseVIRNTInterfaces());
+    const auto& common = core().slots.emplace<UserCommonShaderFactory>(core(), installed, shouldUseVIRNTInterfaces());
     core().slots.emplace<UserTileShaderFactory>(common, shouldUseVIRNTInterfaces());
     setupDriverProgramCaches(core());
     installEmulationPrograms(core());

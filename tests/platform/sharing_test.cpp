@@ -56,16 +56,19 @@ TEST(ReadMostlyLock, ThreadsReadTogetherAndWriteAlone) {
     onAnotherThread([&] { const std::shared_lock guard(lock); });
 }
 
-TEST(Stock, AThreadGetsBackItsOwnFirstAndThenWhatOthersGave) {
-    Stock<int> stock(2);
-    onAnotherThread([&] { stock.give(1); });
-    EXPECT_EQ(stock.give(2), std::nullopt);
-    EXPECT_EQ(stock.give(3), std::nullopt);
-    EXPECT_THAT(stock.give(4), Optional(4));
-    EXPECT_EQ(stock.count(), 3u);
-    EXPECT_THAT(stock.take(), Optional(3));
-    EXPECT_THAT(stock.take(), Optional(2));
-    EXPECT_THAT(stock.take(), Optional(1));
+TEST(Stock, AThreadGetsBackItsOwnFirstAndThenWhatOthersHaveInPlenty) {
+    Stock<int> stock(6);
+    onAnotherThread([&] {
+        for (const int item : {1, 2, 3, 4, 5, 6}) {
+            EXPECT_EQ(stock.give(item), std::nullopt);
+        }
+        EXPECT_THAT(stock.give(7), Optional(7));
+        stock.take();
+    });
+    stock.give(8);
+    EXPECT_EQ(stock.count(), 6u);
+    EXPECT_THAT(stock.take(), Optional(8));
+    EXPECT_THAT(stock.take(), Optional(5));
     EXPECT_EQ(stock.take(), std::nullopt);
 }
 

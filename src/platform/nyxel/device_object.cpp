@@ -10,8 +10,11 @@ namespace {
 
 /// Labels are short and seldom change, so all objects share a few locks.
 sys::UnfairLock& labelLockOf(const NYQDeviceObject& object) {
-    static auto& locks = *new std::array<sys::UnfairLock, 64>;
-    return locks[reinterpret_cast<uintptr_t>(&object) / 64 % locks.size()];
+    struct alignas(64) Lock {
+        sys::UnfairLock lock;
+    };
+    static auto& locks = *new std::array<Lock, 64>;
+    return locks[reinterpret_cast<uintptr_t>(&object) / 64 % locks.size()].lock;
 }
 
 }  // namespace
@@ -29,6 +32,10 @@ void NYQDeviceObject::setLabel(std::string_view label) {
 
 void NYQDeviceObject::holdDevice() {
     heldDevice_ = Hold(device_);
+}
+
+void NYQDeviceObject::holdDeviceThrough(const NYQObject& holder) {
+    heldDevice_ = Hold(&holder);
 }
 
 }  // namespace nyxel

@@ -1,11 +1,10 @@
 // The framework's libraries and functions, which the driver does not subclass, and the base of its dynamic libraries.
 #pragma once
 
-#include "platform/system/callable.h"
+#include "platform/system/lock.h"
 
 #include <nyxel/library.h>
 
-#include <mutex>
 #include <optional>
 #include <unordered_map>
 
@@ -25,7 +24,7 @@ public:
     }
 
 private:
-    mutable std::mutex mutex_;
+    mutable sys::UnfairLock mutex_;
     T value_{};
 };
 

@@ -80,16 +80,16 @@ private:
     std::array<std::atomic<Place*>, kPlaces> places_{};
 };
 
-/// Things that are kept for their next use. What a thread gives is there for that thread first; another one looks for
-/// it only when its own place is empty, before it makes something new.
+/// Things that are kept for their next use. What a thread gives is there for that thread; another one, whose own place
+/// is empty, takes only what is there in plenty. So each soon has what it needs at a time, and things do not wander.
 template <class T>
 class Stock {
 public:
     explicit Stock(size_t mostPerThread = SIZE_MAX) : mostPerThread_(mostPerThread) {}
 
-    /// The last that came in. Empty when nobody has one.
+    /// The last that came in. Empty when something new has to be made.
     std::optional<T> take() {
-        if (std::optional<T> item = takeFrom(Places::ownIndex())) {
+        if (std::optional<T> item = takeFrom(Places::ownIndex(), 0)) {
             return item;
         }
         // Most often the same thread gives what this one takes.
@@ -97,7 +97,7 @@ public:
         const size_t first = supplier.load(std::memory_order_relaxed);
         for (size_t i = 0; i < Places::kPlaces; ++i) {
             const size_t place = (first + i) % Places::kPlaces;
-            if (std::optional<T> item = takeFrom(place)) {
+            if (std::optional<T> item = takeFrom(place, kLeftToOthers)) {
                 supplier.store(place, std::memory_order_relaxed);
                 return item;
             }
@@ -144,14 +144,16 @@ private:
         std::atomic<size_t> supplier{0};
     };
     using Places = PerThread<Items>;
+    static constexpr size_t kLeftToOthers = 4;
 
-    std::optional<T> takeFrom(size_t place) {
+    std::optional<T> takeFrom(size_t place, size_t left) {
         std::optional<T> item;
-        if (const Items* seen = places_.unguarded(place); !seen || seen->count.load(std::memory_order_relaxed) == 0) {
+        if (const Items* seen = places_.unguarded(place);
+            !seen || seen->count.load(std::memory_order_relaxed) <= left) {
             return item;
         }
         places_.with(place, [&](Items& items) {
-            if (!items.kept.empty()) {
+            if (items.kept.size() > left) {
                 item = std::move(items.kept.back());
                 items.kept.pop_back();
                 items.count.store(items.kept.size(), std::memory_order_relaxed);

@@ -94,6 +94,11 @@ BuiltVariant UserShaderFactory::acceptVariant(const StageTraits& traits, std::un
     return {std::move(variant)};
 }
 
+sys::UnfairLock& UserShaderFactory::slotLockOf(const NYQFunction& function) {
+    static auto& locks = *new std::array<sys::UnfairLock, 64>;
+    return locks[reinterpret_cast<uintptr_t>(&function) / 64 % locks.size()];
+}
+
 void UserShaderFactory::traceCompileStart(CompileTraceCode code, const void* subject, bool asynchronous) const {
     if (TravikTraceEnabled()) {
         TravikDeviceTraceEvent(&device.deviceRef, kTravikTraceClassDriver, toUnderlying(code), device.traceObjectID,

@@ -123,29 +123,28 @@ public:
     /// Gets an empty error on success.
     using ErrorHandler = std::function<void(Ref<NYQError>)>;
 
-    UserShaderFactory(Device& device, const Compiler& compiler, Ref<sys::WorkQueue> queue, bool useVIRNTInterfaces)
-        : device(device), compiler(compiler), useVIRNTInterfaces(useVIRNTInterfaces), queue_(std::move(queue)) {}
-    /// For the same device as another factory. They share the queue, since they fill the slots of the same functions.
+    UserShaderFactory(Device& device, const Compiler& compiler, bool useVIRNTInterfaces)
+        : device(device), compiler(compiler), useVIRNTInterfaces(useVIRNTInterfaces) {}
+    /// For the same device as another factory.
     UserShaderFactory(const UserShaderFactory& other, bool useVIRNTInterfaces)
-        : UserShaderFactory(other.device, other.compiler, other.queue_, useVIRNTInterfaces) {}
+        : UserShaderFactory(other.device, other.compiler, useVIRNTInterfaces) {}
 
-    /// What the function's vendor-private slot holds. The first caller makes it, and may `prepare` it.
+    /// What the function's vendor-private slot holds. The first caller's stays, and may be prepared by then.
     template <class Holder>
     Ref<Holder> programOf(NYQFunction& function, std::function<void(Holder&)> prepare = {}) const {
         if (Ref<Holder> holder = dynamicRefCast<Holder>(function.vendorPrivate())) {
             return holder;
         }
-        return queue_->sync([&] {
-            Ref<Holder> holder = dynamicRefCast<Holder>(function.vendorPrivate());
-            if (!holder) {
-                holder = makeRef<Holder>();
-                if (prepare) {
-                    prepare(*holder);
-                }
-                function.setVendorPrivate(holder);
-            }
+        const auto fresh = makeRef<Holder>();
+        if (prepare) {
+            prepare(*fresh);
+        }
+        const std::lock_guard guard(slotLockOf(function));
+        if (Ref<Holder> holder = dynamicRefCast<Holder>(function.vendorPrivate())) {
             return holder;
-        });
+        }
+        function.setVendorPrivate(fresh);
+        return fresh;
     }
 
     /// The libraries that a stage and its linked functions need, the preloaded ones first. Nothing after an error.
@@ -202,7 +201,8 @@ private:
                                                        NYQFunctionDescriptor descriptor, const PipelineRequest& request,
                                                        ErrorHandler done) const;
 
-    Ref<sys::WorkQueue> queue_;
+    /// Held by whoever fills the function's vendor-private slot. All factories use the same.
+    static sys::UnfairLock& slotLockOf(const NYQFunction& function);
 };
 
 /// Adds the options' compile switches to those of a descriptor.

@@ -43,7 +43,8 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const
         }
         traceSubEncoder(*encoder);
         _subRenderCommandEncoderObjects.push_back(encoder);
-        return holdingDevice(encoder);
+        encoder->holdDeviceThrough(*commandBuffer()->commandQueue());
+        return encoder;
     });
 }
 

@@ -37,18 +37,27 @@ void bindEach(StageBindings& bindings, void (StageBindings::*set)(const Object*,
     }
 }
 
-/// It belongs to the process, since an encoder may take the last reference to its device with it.
-std::atomic<void*> spareEncoderMemory = nullptr;
+/// The memory of one encoder for each thread. It belongs to the process, since an encoder may take the last reference
+/// to its device with it.
+sys::Stock<void*>& spareEncoderMemory() {
+    static auto& memory = *new sys::Stock<void*>(1);
+    return memory;
+}
 
 }  // namespace
 
 void* ZQVQ7TFamilyRenderContext::operator new(size_t size) {
-    void* spare = size == sizeof(ZQVQ7TFamilyRenderContext) ? spareEncoderMemory.exchange(nullptr) : nullptr;
-    return spare ? spare : ::operator new(size);
+    const std::optional<void*> spare =
+        size == sizeof(ZQVQ7TFamilyRenderContext) ? spareEncoderMemory().take() : std::nullopt;
+    return spare ? *spare : ::operator new(size);
 }
 
 void ZQVQ7TFamilyRenderContext::operator delete(void* memory, size_t size) {
-    ::operator delete(size == sizeof(ZQVQ7TFamilyRenderContext) ? spareEncoderMemory.exchange(memory) : memory);
+    const std::optional<void*> surplus =
+        size == sizeof(ZQVQ7TFamilyRenderContext) ? spareEncoderMemory().give(memory) : memory;
+    if (surplus) {
+        ::operator delete(*surplus);
+    }
 }
 
 // Life

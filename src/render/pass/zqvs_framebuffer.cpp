@@ -152,7 +152,10 @@ void Framebuffer::chooseTileSize(const FramebufferDriverConfig& config) {
     BlockSize tile{config.tileWidth, config.tileHeight};
     if (tile.width == 0 || tile.height == 0 || !SpecLM::canDescribe(tile.width, tile.height)) {
         tile = defaultTileSizeFor(rasterSampleCount, bytesPerPixel);
-        device.defaultTileSize.store(tile.width | tile.height << 16, std::memory_order_relaxed);
+        if (const uint32_t size = tile.width | tile.height << 16;
+            device.defaultTileSize.load(std::memory_order_relaxed) != size) {
+            device.defaultTileSize.store(size, std::memory_order_relaxed);
+        }
     }
     tileWidth = tile.width;
     tileHeight = tile.height;

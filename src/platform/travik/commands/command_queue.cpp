@@ -166,7 +166,9 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     if (status_ == NYQCommandBufferStatus::NotEnqueued) {
         sys::reportFailure("waitUntilCompleted is called before commit");  // Which another thread may still do.
     }
-    handlersDone_.wait(false);
+    if (!handlersDone_) {
+        handlersDone_.wait(false);
+    }
 }
 
 void TravikNyxelCommandBuffer::allocDebugBuffer() {
