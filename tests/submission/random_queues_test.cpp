@@ -1,6 +1,7 @@
 // Queues of both generations do what a plain model of them does: work runs in its order, waits for its events, finds
 // resident what its sets hold, and keeps its memory until it has completed. WALK_SEED and WALK_COUNT choose other
 // rounds than the usual ones.
+#include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/commands/zqvs_render_command.h"
 #include "platform/system/work_queue.h"
 #include "tests/support/device_fixture.h"
@@ -91,6 +92,7 @@ private:
         uint32_t resourceID = 0;
         std::string label{};  ///< Where no encoder is joined with another.
         bool waitsForTiles = false;
+        std::optional<uint32_t> startSample{};  ///< Of a pass that changes mappings.
 
         bool isEncoder() const { return !event && !droppedGroup; }
     };
@@ -183,7 +185,9 @@ private:
                     encoder->endEncoding();
                 },
                 [&] {
-                    const auto encoder = commandBuffer->resourceStateCommandEncoder();
+                    part.startSample = dice.below(samples->sampleCount());
+                    const auto encoder =
+                        commandBuffer->resourceStateCommandEncoderWithDescriptor({{{{samples, *part.startSample}}}});
                     encoder->setLabel(label());
                     orderAnyhow(part, *encoder);
                     encoder->updateTextureMapping(sparse.get(), NYQSparseTextureMappingMode::Map, {{}, {1, 1, 1}}, 0,
@@ -207,7 +211,8 @@ private:
                     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(emptyPass());
                     const auto encoder = parallel->renderCommandEncoder();
                     ownSets.merge(useAnySets(*encoder));
-                    encoder->setLabel(label());
+                    parallel->setLabel(label());
+                    dice.flip() ? encoder->setLabel(label()) : void();
                     orderAnyhow(part, *encoder);
                     encoder->endEncoding();
                     parallel->endEncoding();
@@ -290,6 +295,9 @@ private:
                 const bool isPass = at->head().kind == SegmentKind::Render;
                 const bool drawsNothing = isPass && at->record<ZQVRenderCommandRec>().render.common.skipRender;
                 EXPECT_EQ(at->head().skip || drawsNothing, isSkipped) << at->label() << toUnderlying(at->head().kind);
+            }
+            if (part.startSample && !isSkipped) {
+                EXPECT_EQ(at->record<ZQVComputeCommandRec>().counterStartIndex, *part.startSample);
             }
             if (part.waitsForTiles) {
                 EXPECT_TRUE(at->head().backFacingBarrier.source & kStageTile) << at->label();
@@ -422,6 +430,7 @@ private:
     Ref<NYQTexture> sparse = sparseHeap->newTextureWithDescriptor({.width = 256, .height = 256});
     Ref<NYQAccelerationStructure> structure = device->newAccelerationStructureWithSize(4096);
     Ref<NYQComputePipelineState> kernel = newKernel();
+    Ref<NYQCounterSampleBuffer> samples = device->newCounterSampleBufferWithLength(64, "", nullptr);
 };
 
 TEST(RandomQueues, DoWhatAModelOfThemDoes) {

@@ -4,6 +4,20 @@
 #include "render/encoder/zqva_sampled_render_encoder.h"
 
 namespace ZQV {
+namespace {
+
+/// A segment has the label of the sub-encoder that began it. One without a label gets that of the whole pass.
+void labelSegments(TravikNyxelCommandBufferStorage& storage, std::string_view label) {
+    for (const TravikSegmentInfo& segment : storage.segments()) {
+        char(&field)[128] =
+            reinterpret_cast<SegmentHead*>(storage.kernelCommands.start + segment.offset)->command.label;
+        if (field[0] == '\0') {
+            label.copy(field, sizeof field - 1);
+        }
+    }
+}
+
+}  // namespace
 
 bool ZQVQ7TFamilyThreadedRenderPass::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
                                                            const NYQRenderPassDescriptor& descriptor) {
@@ -86,6 +100,7 @@ void ZQVQ7TFamilyThreadedRenderPass::endForgottenSubEncoders() {
 void ZQVQ7TFamilyThreadedRenderPass::commit() {
     auto& parent = *static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer());
     const auto append = [&](size_t head, size_t count) {
+        labelSegments(subCommandBuffers_[head]->commandBufferStorage(), label());
         parent.appendCommandsOf(*subCommandBuffers_[head]);
         parent.reportEncodersOf(std::span(subCommandBuffers_).subspan(head, count),
                                 _subRenderCommandEncoderObjects[head]->getDriverUniqueID(), getDriverUniqueID());
