@@ -38,7 +38,9 @@ std::optional<FastRenderPrimitive> decodeFastRender(const KernelCommand& command
 }
 
 void printFastRenderCommand(const WordPrinter& printer, const KernelCommand& command) {
-    const ZQV::RenderTargetRec target = command.record<ZQV::ZQVFastRenderCommandRec>().target;
+    const auto record = command.record<ZQV::ZQVFastRenderCommandRec>();
+    printCounterSamples(printer, "fragment", record.common.counters);
+    const ZQV::RenderTargetRec& target = record.target;
     printer.line("target", {{"x", target.originX},
                             {"y", target.originY},
                             {"width", target.width},

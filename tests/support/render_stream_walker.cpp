@@ -332,6 +332,9 @@ RenderSteps stepsOfKind(const RenderSteps& steps, RenderStep::Kind kind) {
 }
 
 void printRenderStream(const WordPrinter& printer, const KernelCommand& command) {
+    const auto record = command.record<ZQVRenderCommandRec>();
+    printCounterSamples(printer, "vertex", record.tiling.counters);
+    printCounterSamples(printer, "fragment", record.render.common.counters);
     for (const RenderStep& step : walkRenderStream(command)) {
         switch (step.kind) {
             using enum RenderStep::Kind;

@@ -114,6 +114,16 @@ void WordPrinter::line(std::string_view name, std::initializer_list<Field> field
     out_ << '\n';
 }
 
+void printCounterSamples(const WordPrinter& printer, std::string_view side, const CounterSampleRec& samples) {
+    for (const auto& [moment, index] : {std::pair("start", samples.startIndex), {"end", samples.endIndex}}) {
+        if (index != CounterSampleRec::kNone) {
+            printer.line("timestamp", {{"at", side.empty() ? moment : std::string(side) + ' ' + moment},
+                                       {"resource", samples.bufferId},
+                                       {"sample", index}});
+        }
+    }
+}
+
 void printCommand(const WordPrinter& printer, const KernelCommand& command) {
     switch (command.type()) {
         using enum KernelCommandType;

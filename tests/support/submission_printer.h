@@ -1,6 +1,7 @@
 // Prints what the kernel received as named words, for the demo and for the messages of failing tests.
 #pragma once
 
+#include "hardware/commands/zqvs_render_command.h"
 #include "tests/support/submission_decoder.h"
 
 #include <ostream>
@@ -34,6 +35,8 @@ private:
 /// The names that apply, as "flush+invalidate", or "none".
 std::string flagNames(std::initializer_list<std::pair<std::string_view, bool>> flags);
 
+/// The timestamps that the classic interface asks for. `side` is empty, or the stages that they are taken around.
+void printCounterSamples(const WordPrinter& printer, std::string_view side, const ZQV::CounterSampleRec& samples);
 void printCommand(const WordPrinter& printer, const KernelCommand& command);
 void printSubmission(const WordPrinter& printer, const TravikSubmission& submission);
 
