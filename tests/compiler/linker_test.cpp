@@ -323,11 +323,11 @@ TEST_F(Linker, GlobalBindingsAndConstantSamplersBecomeValues) {
     TestImage kernel,
         library("", "constant_samplers: [{}], constant_sampler_keys: [0xAB], constant_sampler_keys_high: [1]");
     kernel.function("f", "global_buffers: 9, global_textures_low: 2");
-    library.function("g", "global_textures_high: 64, global_samplers: 4, global_threadgroup_buffers: 32");
+    library.function("g", "global_textures_high: 64, global_samplers: 4, global_threadgroup_buffers: 160");
     std::vector<uint32_t> values;
     for (const char* name :
          {"zqk.global_buffer_pointers.0", "zqk.global_buffer_pointers.3", "zqk.global_texture.1",
-          "zqk.global_texture.70", "zqk.global_sampler.2", "zqk.local_buffer_pointers.5",
+          "zqk.global_texture.70", "zqk.global_sampler.2", "zqk.local_buffer_pointers.5", "zqk.local_buffer_pointers.7",
           "_zqv_const_ss.00000000000000ab", "zqk.const_sampler_heap_index_00000000000000ab_0000000000000001"}) {
         values.push_back(kernel.load(Value, name, 99));
     }
@@ -337,8 +337,8 @@ TEST_F(Linker, GlobalBindingsAndConstantSamplersBecomeValues) {
     for (uint32_t& value : values) {
         value = placed.immediate(value);
     }
-    EXPECT_THAT(values, ElementsAre(0, 24, 32, 40, 48, 56, sampler, sampler));
-    EXPECT_EQ(state.global_binding_table_layout, (GlobalBindingTableLayout{0, 9, {2, 64}, 4, 32}));
+    EXPECT_THAT(values, ElementsAre(0, 24, 32, 40, 48, 56, 60, sampler, sampler));
+    EXPECT_EQ(state.global_binding_table_layout, (GlobalBindingTableLayout{0, 9, {2, 64}, 4, 160}));
 }
 
 TEST_F(Linker, LaterLinksShareOrExtendTheTablesOfTheirBase) {

@@ -160,15 +160,17 @@ TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {
     NYQBuffer *buffer = newBuffer(), *region = newBuffer();
     const auto pages = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Sparse});
     NYQTexture* texture = keep(pages->newTextureWithDescriptor({NYQTextureType::Type2D, NYQPixelFormat::R8, 48, 48}));
+    NYQTexture* multisample = keep(device->newTextureWithDescriptor(
+        {.textureType = NYQTextureType::Type2DMultisample, .width = 8, .height = 8, .sampleCount = 4}));
     NYQSamplerState* sampler = keep(device->newSamplerStateWithDescriptor({}));
     const auto command = encode([&](Encoder& encoder) {
         encoder.setComputePipelineState(
-            kernel(R"(buffers: [3, 40], textures: [{slot: 5}], samplers: [1, 3, 4], constants:
+            kernel(R"(buffers: [3, 40], textures: [{slot: 5}, {slot: 6}], samplers: [1, 3, 4], constants:
             [{kind: 131, slot: 3}, {kind: 11, slot: 5}, {kind: 113, slot: 1}, {kind: 113, slot: 3},
-             {kind: 113, slot: 4}])"));
+             {kind: 113, slot: 4}, {kind: 16, slot: 6}, {kind: 17, slot: 6}])"));
         using Numbers = std::array<uint64_t, 2>;
         encoder.setBuffers(std::array{buffer, buffer}, Numbers{8, 16}, Numbers{12, 20}, 2);
-        encoder.setTextures(std::array<NYQTexture*, 2>{nullptr, texture}, 4);
+        encoder.setTextures(std::array<NYQTexture*, 3>{nullptr, texture, multisample}, 4);
         encoder.setSamplerStates(std::array{sampler, sampler}, 0);
         encoder.setSamplerStates(std::array{sampler, sampler}, std::array{0.f, 1.f}, std::array{1.f, 2.f}, 2);
         encoder.setSamplerState(sampler, 1.f, 2.f, 4);
@@ -183,6 +185,7 @@ TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {
                 ElementsAre(20, 48, sampler->gpuResourceID()));
     EXPECT_THAT(registers.word(7), testing::Not(testing::AnyOf(0, sampler->gpuResourceID())));
     EXPECT_EQ(registers.word(7), registers.word(8)) << "one of a list is what it is alone";
+    EXPECT_EQ(std::pair(registers.word(9), registers.word(10)), std::pair(1u, 4u)) << "levels and samples";
     pages->forEachResource([&](const NYQResource& resource) { EXPECT_EQ(command.usageOf(resource), kUsageRead); });
     EXPECT_TRUE(command.usageOf(*core.nullTexture.buffer)) << "what an empty texture slot reads";
 }

@@ -102,7 +102,7 @@ TEST_F(RateMapTest, UnevenMapsConvertThereAndBackWithinAPixel) {
 }
 
 /// Neither its other layers nor what it was reset to before make a difference: for the CPU, for shaders, and for the
-/// hardware.
+/// hardware. Only the vertical rate is that of the layer with the highest.
 TEST_F(RateMapTest, ALayerOfAMapThatWasResetIsWhatItWouldBeAlone) {
     std::mt19937 random(5);
     const auto samples = [&](size_t most) {
@@ -115,9 +115,9 @@ TEST_F(RateMapTest, ALayerOfAMapThatWasResetIsWhatItWouldBeAlone) {
     const auto buffer = device->newBufferWithLength(sizeof(WarpParameterBlock));
     for (int round = 0; round < 12; ++round) {
         const NYQSize screen{1 + random() % 1500, 1 + random() % 1500, 1};
-        const std::vector vertical = samples(9);
-        Descriptor descriptor{.screenSize = screen, .layers = {{samples(9), vertical}, {samples(9), vertical}}};
+        Descriptor descriptor{.screenSize = screen, .layers = {{samples(9), {0.1f}}, {samples(9), {0.1f}}}};
         descriptor.layers.resize(1 + random() % 2);
+        const auto& vertical = descriptor.layers[random() % descriptor.layers.size()].verticalSamples = samples(9);
         ASSERT_TRUE(map->resetUsingDescriptor(descriptor));
         EXPECT_EQ(map->screenSize(), screen);
         EXPECT_EQ(map->layerCount(), descriptor.layers.size());
@@ -127,7 +127,8 @@ TEST_F(RateMapTest, ALayerOfAMapThatWasResetIsWhatItWouldBeAlone) {
 
         uint8_t minificationLimit = 0;
         for (uint32_t layer = 0; layer < descriptor.layers.size(); ++layer) {
-            const auto alone = newMap({.screenSize = screen, .layers = {descriptor.layers[layer]}});
+            const auto alone =
+                newMap({.screenSize = screen, .layers = {{descriptor.layers[layer].horizontalSamples, vertical}}});
             const NYQSize physical = alone->physicalSizeForLayer(0);
             EXPECT_EQ(map->physicalSizeForLayer(layer), physical);
             minificationLimit = std::max(minificationLimit, alone->getImpl().minificationLimit());
@@ -164,8 +165,9 @@ TEST_F(RateMapTest, ANarrowLastTileFarOutKeepsItsPlace) {
         SCOPED_TRACE(width);
         const std::vector samples((width + 31) / 32, 1.0f);
         const auto map = newMap({.screenSize = {width, width},
-                                 .layers = {{samples, samples}},
+                                 .layers = {{samples, samples}, {samples, std::vector(samples.size(), 0.5f)}},
                                  .skipSampleValidationAndApplySampleAtTileGranularity = true});
+        ASSERT_TRUE(map);
         const float last = static_cast<float>(width) - 0.5f;
         EXPECT_EQ(map->physicalCoordinate({last, last}, 0), (NYQCoordinate2D{last, last}));
         EXPECT_EQ(map->screenCoordinate({last, last}, 0), (NYQCoordinate2D{last, last}));

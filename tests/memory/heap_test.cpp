@@ -36,6 +36,8 @@ TEST_F(HeapTest, RandomBlocksNeverOverlapAndShrinkFreesEverything) {
             if (live.empty() || random() % 3 != 0) {
                 const auto& block = live.emplace_back(heap->allocateImpl(random() % (step % 8 ? 300 : 6000)));
                 const _TravikNyxelResource& chunk = block.resource()->res();
+                const uint64_t guard = heap == &heaps.indirectCode ? 64 : 0;
+                ASSERT_LE(block.gpuAddress() + block.size() + guard, chunk.hardwareAddress + chunk.allocatedSize);
                 ASSERT_EQ(block.gpuAddress() - chunk.hardwareAddress,
                           uint64_t(block.cpuAddress() - static_cast<std::byte*>(chunk.virtualAddress)));
                 std::ranges::fill(block.bytes(), pattern(block));

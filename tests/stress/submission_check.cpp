@@ -1,8 +1,10 @@
 #include "tests/stress/submission_check.h"
 
 #include "hardware/commands/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_context_switch.h"
 #include "hardware/commands/zqvs_render_command.h"
 #include "hardware/indirect/zqvs_indirect_render_state.h"
+#include "platform/kernex/kernel.h"
 #include "platform/travik/control.h"
 #include "tests/support/blit_accesses.h"
 #include "tests/support/blit_player.h"
@@ -55,8 +57,9 @@ bool isBuilderKernel(const StateLoadTrace& trace) {
 
 /// Addresses that the commands of one submission have named.
 struct SeenAddresses {
-    std::set<GpuAddress> buffers;      ///< Of all their programs.
-    std::set<GpuAddress> switchAreas;  ///< Where the GPU saves a command's state, so each has its own.
+    std::set<GpuAddress> buffers;  ///< Of all their programs.
+    /// From the end of each area to its start. The GPU saves a command's state there, so each has its own.
+    std::map<GpuAddress, GpuAddress> switchAreas;
 };
 
 class SegmentCheck {
@@ -84,11 +87,17 @@ private:
         }
     }
 
-    void own(GpuAddress switchArea, const char* what) {
-        reach(switchArea, what);
-        if (switchArea != 0 && !seen_.switchAreas.insert(switchArea).second) {
-            failDecoding("%s at 0x%lx is another command's, too", what, switchArea);
+    void own(GpuAddress switchArea, uint64_t size, const char* what) {
+        if (switchArea == 0) {
+            return;
         }
+        reach(switchArea, what);
+        const GpuAddress end = switchArea + size;
+        const auto next = seen_.switchAreas.upper_bound(switchArea);
+        if (next != seen_.switchAreas.end() && next->second < end) {
+            failDecoding("%s at 0x%lx shares memory with another", what, switchArea);
+        }
+        seen_.switchAreas[end] = switchArea;
     }
 
     /// Follows a state-load program through all that it reads, to its shader. Its first registers are its buffers.
@@ -169,7 +178,7 @@ private:
 
     void checkCompute() {
         const auto record = command_.record<ZQVComputeCommandRec>();
-        own(record.contextSwitchArea, "the context-switch area");
+        own(record.contextSwitchArea, switchSizes_.compute, "the context-switch area");
         for (const GpuAddress slot : record.contextSwitchSlots) {
             reach(slot, "a context-switch slot");
         }
@@ -220,7 +229,7 @@ private:
         reach(record.scissorTable, "the scissor table");
         reach(record.depthBiasTable, "the depth-bias table");
         reach(record.layerMask, "the layer mask");
-        own(record.contextSwitchArea, "the fragment context-switch area");
+        own(record.contextSwitchArea, switchSizes_.fastRender, "the fragment context-switch area");
 
         reach(record.rayTracing.intersectionTable, "the fragment intersection table");
         for (const DepthStencilWords::Aspect& aspect : record.depthStencil.aspects) {
@@ -243,8 +252,9 @@ private:
         checkTiles(render.common);
         followTileProgram(render.partialBackground.program);
         followTileProgram(render.partialEndOfTile.program);
-        own(tiling.contextSwitchArea, "the geometry context-switch area");
-        own(tiling.contextSwitchUpperArea, "the upper context-switch area");
+        const uint64_t lowerSize = switchSizes_.renderFirst, upperSize = switchSizes_.renderSecond - lowerSize;
+        own(tiling.contextSwitchArea, lowerSize, "the geometry context-switch area");
+        own(tiling.contextSwitchUpperArea, upperSize, "the upper context-switch area");
         reach(tiling.fixedBlock, "the fixed block");
         reach(tiling.rayTracing.intersectionTable, "the geometry intersection table");
         reach(render.visibilityBuffer, "the visibility buffer");
@@ -341,6 +351,8 @@ private:
     const KernelCommand& command_;
     SeenAddresses& seen_;
     const OrderCheck* const order_;
+    const ContextSwitchSizes switchSizes_ =
+        ContextSwitchSizes::of(kernel::replies().coreConfig.gpuCoreCount, kernel::replies().coreConfig.clusterCount);
     std::map<GpuAddress, StateLoadTrace> traces_;
 };
 
