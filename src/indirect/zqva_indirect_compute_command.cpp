@@ -81,10 +81,8 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
     arguments.threadgroupOffsets.back() = bytes | kThreadgroupOffsetFlag;
     bytes += memory.spillBytesPerThread * arguments.dispatch.totalThreads + memory.spillBytesOfSimdGroups;
     if (bytes > SpecLM::kMaxLocalMemory) {
-        if (!isEmpty(entry().threadsPerGrid)) {  // A reset leaves the threads of the last dispatch.
-            sys::reportFailure("An indirect dispatch with %u bytes of threadgroup memory has only %u", bytes,
-                               SpecLM::kMaxLocalMemory);
-        }
+        sys::reportFailure("An indirect dispatch with %u bytes of threadgroup memory has only %u", bytes,
+                           SpecLM::kMaxLocalMemory);
         bytes = SpecLM::kMaxLocalMemory;
     }
     arguments.threadgroupMemoryBytes = bytes;
@@ -135,6 +133,7 @@ void ZQVQ7TFamilyIndirectComputeCommand::reset() {
     command_.clear(layout_.attributeStrides);
     setStageInRegion({.size = {0, 0, 0}});
     command_.clear(layout_.threadgroupMemory);
+    command_.at(layout_.driverArguments).dispatch = {};
     entry().threadsPerGrid = entry().threadsPerThreadgroup = {};
     clearBarrier();
     command_.clear(layout_.pipelineIdentities);

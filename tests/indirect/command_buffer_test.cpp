@@ -256,7 +256,7 @@ TEST_F(IndirectCommands, AKernelSizesItsCommandsMemory) {
     const SpecLM expected = SpecLM{.hasLocalMemory = true}.setImageBlock(SpecLM::encodeImageBlockData(2, 1, 4, 8));
     EXPECT_EQ(loadUnaligned<uint64_t>(program), expected.encode());
 
-    // After a reset, the threads before it need no memory.
+    // After a reset, the threads of the last dispatch need no memory.
     command->setThreadgroupMemoryLength(0, 2);
     command->concurrentDispatchThreads({1024, 1, 1}, {1024, 1, 1});
     command->reset();
