@@ -119,7 +119,9 @@ TEST_F(Framebuffers, APassNeedsASizeAndASupportedSampleCount) {
     for (const auto& [samples, size] : {std::pair{0u, 0u}, {4, 8'009}, {8, 0}}) {
         EXPECT_EQ(sizeOf({.renderTargetWidth = 8, .renderTargetHeight = 9, .defaultRasterSampleCount = samples}), size);
     }
-    EXPECT_EQ(reports.failures().size(), 4u);
+    pass.threadgroupMemoryLength = 64 * KiB + 1;
+    EXPECT_EQ(sizeOf(pass), 0u);
+    EXPECT_EQ(reports.failures().size(), 5u);
 }
 
 TEST_F(Framebuffers, APassMayOnlyNameImagesThatItsTexturesHave) {

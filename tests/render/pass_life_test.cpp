@@ -492,8 +492,8 @@ TEST_F(RenderPassLife, MisuseEndsNothingTwiceAndLeaksNoBlock) {
     encoder->endEncoding();
     encoder->endEncoding();
     EXPECT_EQ(submit().size(), 1u);
-    EXPECT_THAT(system.failures(),
-                testing::ElementsAre(testing::HasSubstr("without attachments"), "endEncoding has already been called"));
+    EXPECT_THAT(system.failures(), testing::ElementsAre(testing::HasSubstr("needs an attachment or a size"),
+                                                        "endEncoding has already been called"));
     EXPECT_EQ(core.blocks.contexts.cachedCount(), 1u);
     EXPECT_EQ(core.blocks.framebuffers.cachedCount(), 1u);
 }

@@ -1,11 +1,13 @@
 #include "hardware/isa/zqvs_state_instructions.h"
 #include "platform/nyxel/texture_images.h"
 #include "platform/system/log.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/device.h>
 #include <nyxel/render_pass.h>
 
 #include <algorithm>
+#include <cinttypes>
 
 namespace nyxel {
 
@@ -45,8 +47,9 @@ bool NYQRenderPassDescriptor::validate(NYQDevice& device, uint64_t& width, uint6
     const bool hasSize = sampleCount != 0 && countsAreSupported && smallestWidth <= kMaxTextureExtent &&
                          smallestHeight <= kMaxTextureExtent;
     if (!hasSize) {
-        sys::reportFailure(
-            "A render pass without attachments needs a size and a sample count that the device supports");
+        sys::reportFailure("A render pass needs an attachment or a size of up to %" PRIu64
+                           " a side, and a sample count that the device supports",
+                           kMaxTextureExtent);
     }
 
     const auto resolvesInside = [&](const NYQRenderPassAttachmentDescriptor& attachment) {
@@ -57,7 +60,8 @@ bool NYQRenderPassDescriptor::validate(NYQDevice& device, uint64_t& width, uint6
     };
     const bool isValid = imagesExist && hasSize && std::ranges::all_of(colorAttachments, resolvesInside) &&
                          resolvesInside(depthAttachment) && resolvesInside(stencilAttachment) &&
-                         threadgroupMemoryLength <= ZQV::SpecLM::kMaxLocalMemory;
+                         ZQV::checkByteCount(threadgroupMemoryLength, ZQV::SpecLM::kMaxLocalMemory,
+                                             "A render pass with threadgroup memory");
     width = isValid ? smallestWidth : 0;
     height = isValid ? smallestHeight : 0;
     return isValid;
