@@ -102,6 +102,7 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
      [](Work& work) {
          work.fragmentKey.fragmentState.logicOp = 1;
          work.fragmentKey.fragmentState.logicOpState = 1;
+         work.fragments.control |= FragmentControlBits::kPasstype(PassType::Translucent);
      }},
     {"logicOperation",
      [](auto& draw) {
@@ -111,6 +112,7 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
      [](Work& work) {
          work.fragmentKey.fragmentState.logicOp = 1;
          work.fragmentKey.fragmentState.logicOpState = 2;
+         work.fragments.control |= FragmentControlBits::kPasstype(PassType::Translucent);
      }},
     {"alphaTestFunction",
      [](auto& draw) {

@@ -139,7 +139,8 @@ KeySettings Key::settings() const {
             for (const unsigned target : ZQV::SetBits(targets)) {
                 const uint32_t written = writtenComponents(state.colorMaskState, target) << 4 * target;
                 settings.writtenComponents |= written;
-                settings.blendedComponents |= state.blendState[target].enable ? written : 0;
+                const bool readsTarget = state.fragmentState.logicOp || state.blendState[target].enable;
+                settings.combinedComponents |= readsTarget ? written : 0;
             }
             return settings;
         }

@@ -21,7 +21,7 @@ struct KeySettings {
     uint32_t payloadBytes = 0;
     // Of a fragment function's render targets, four bits for each.
     uint32_t writtenComponents = 0;
-    uint32_t blendedComponents = 0;
+    uint32_t combinedComponents = 0;  ///< With what the target holds, by blending or a logic operation.
 };
 
 class Key {

@@ -145,7 +145,7 @@ private:
     }
 
     Offset<FragmentPassInfo> passInfo() {
-        return CreateFragmentPassInfo(builder_, false, program_.settings.blendedComponents,
+        return CreateFragmentPassInfo(builder_, false, program_.settings.combinedComponents,
                                       program_.settings.writtenComponents);
     }
 
