@@ -61,17 +61,28 @@ TEST(SparsePagesTest, ALargeTileGroupsPagesAndStopsAtTheEdge) {
 }
 
 TEST(SparsePagesTest, MappingEveryLevelCoversEachPixelsPageOnce) {
+    using enum NYQTextureType;
+    const std::tuple<uint32_t, uint32_t, uint32_t, NYQTextureType> shapes[] = {
+        {1024, 1024, 2, Type2DArray}, {1000, 50, 2, Type2DArray}, {700, 333, 2, Type2DArray},
+        {512, 64, 8, Type3D},         {600, 300, 5, Type3D},      {200, 100, 64, Type3D}};
     for (const uint32_t pageSize : {16384, 65536, 262144}) {
-        for (const auto& [width, height] : {std::pair(1024u, 1024u), std::pair(1000u, 50u), std::pair(700u, 333u)}) {
-            SCOPED_TRACE(testing::Message() << width << " x " << height << " in pages of " << pageSize);
-            const TextureLayout texture = tier1(width, height, floorLog2(width) + 1, pageSize, 2);
+        for (const auto& [width, height, slices, type] : shapes) {
+            SCOPED_TRACE(testing::Message() << width << " x " << height << " x " << slices << " by " << pageSize);
+            const bool isVolume = type == Type3D;
+            const TextureLayout texture =
+                tier1(width, height, floorLog2(std::max(width, height)) + 1, pageSize, slices, type);
             std::set<uint64_t> mapped;
-            for (uint32_t slice = 0; slice < 2; ++slice) {
+            for (uint32_t slice = 0; slice < (isVolume ? 1 : slices); ++slice) {
                 for (uint32_t level = 0; level < texture.mipmapLevelCount; ++level) {
-                    for (const PageRun& run : pageRunsOfUpdate(texture, {kMap, {{}, {999, 999, 1}}, level, slice})) {
+                    uint64_t heapPages = 0;
+                    for (const PageRun& run : pageRunsOfUpdate(texture, {kMap, {{}, {999, 999, 999}}, level, slice})) {
+                        heapPages = run.sourcePage + run.pageCount;
                         for (uint32_t page = 0; page < run.pageCount; ++page) {
                             ASSERT_TRUE(mapped.insert(run.destinationPage + page).second);
                         }
+                    }
+                    if (level == texture.firstMipInTail(true)) {
+                        EXPECT_LE(heapPages * kTileBytes, texture.tailSize(true, false));
                     }
                 }
             }
@@ -80,24 +91,21 @@ TEST(SparsePagesTest, MappingEveryLevelCoversEachPixelsPageOnce) {
             for (uint32_t level = 0; level < texture.mipmapLevelCount; ++level) {
                 const auto grid = texture.levelGrid(level);
                 const MortonOrder order(texture.addressingShape(level));
-                for (uint32_t y = 0; y < texture.levelHeight(level); y += 16) {
-                    for (uint32_t x = 0; x < texture.levelWidth(level); x += 16) {
-                        const uint64_t offset =
-                            texture.getOffset(TextureLayout::View::GPU, 1, level, 0, 0) +
-                            (grid ? (y / 64 * grid->tilesPerRow + x / 64) * kTileBytes : 4 * order.index(x, y));
-                        ASSERT_TRUE(mapped.contains(offset / kTileBytes)) << level << ": " << x << ", " << y;
+                for (uint32_t z = 0; z < (isVolume ? texture.levelDepth(level) : slices); ++z) {
+                    const uint64_t image =
+                        texture.getOffset(TextureLayout::View::GPU, isVolume ? 0 : z, level, isVolume ? z : 0, 0);
+                    for (uint32_t y = 0; y < texture.levelHeight(level); y += 16) {
+                        for (uint32_t x = 0; x < texture.levelWidth(level); x += 16) {
+                            const uint64_t offset = image + (grid ? (y / 64 * grid->tilesPerRow + x / 64) * kTileBytes
+                                                                  : 4 * order.index(x, y));
+                            ASSERT_TRUE(mapped.contains(offset / kTileBytes))
+                                << level << ": " << x << ", " << y << ", " << z;
+                        }
                     }
                 }
             }
         }
     }
-}
-
-TEST(SparsePagesTest, TheTailOfAVolumeFitsIntoItsSize) {
-    const TextureLayout texture = tier1(512, 64, 10, 65536, 8, NYQTextureType::Type3D);
-    ASSERT_EQ(texture.firstMipInTail(true), 0u);
-    const SparsePageRuns runs = pageRunsOfUpdate(texture, {kMap, {{}, {999, 1, 8}}});
-    EXPECT_LE((runs.back().sourcePage + runs.back().pageCount) * kTileBytes, texture.tailSize(true, false));
 }
 
 TEST(SparsePagesTest, ARegionIsMappedAndCopiedAsItsTilesAreOneByOne) {
