@@ -46,7 +46,9 @@ protected:
 
     Ref<NYQDevice> device = newTestDevice();
     Ref<NYQLibrary> library = device->newLibraryWithSource(
-        R"({functions: [{name: "place", type: Vertex}, {name: "shade", type: Fragment}]})", nullptr);
+        R"({functions: [{name: "place", type: Vertex}, {name: "shade", type: Fragment},
+            {name: "filter", type: Kernel}]})",
+        nullptr);
 };
 
 std::string misfit(const char* attachment, const char* expected, const char* actual) {
@@ -115,16 +117,64 @@ TEST_F(PipelineMistakes, FormatsThatDoNotFitThePassAreReportedOnceForEachBinding
         const auto pipeline = device->newRenderPipelineStateWithDescriptor(descriptor, nullptr);
         EXPECT_EQ(reportsOf(pipeline, passWith(RGBA8, D32)), c.reports);
     }
+}
 
-    // A pipeline may leave out the last attachments, but not those before one that it draws to.
-    NYQRenderPassDescriptor pass = passWith(RGBA8, Invalid);
-    pass.colorAttachments[1] = pass.colorAttachments[0];
-    for (const size_t drawn : {0, 1}) {
-        NYQRenderPipelineDescriptor descriptor;
-        descriptor.vertexFunction = library->newFunctionWithName("place");
-        descriptor.fragmentFunction = library->newFunctionWithName("shade");
-        descriptor.colorAttachments[drawn].pixelFormat = RGBA8;
-        EXPECT_EQ(reportsOf(device->newRenderPipelineStateWithDescriptor(descriptor, nullptr), pass).size(), drawn);
+/// Each packs its attachments into a pixel. As far as both have any, they must be the same ones.
+TEST_F(PipelineMistakes, AColorAttachmentThatWouldLandInAnothersPlaceIsReported) {
+    using Attachments = std::vector<size_t>;
+    const Attachments choices[] = {{0}, {1}, {2}, {0, 1}, {0, 2}, {1, 2}, {0, 1, 2}};
+    const auto withFormats = [](auto descriptor, const Attachments& attachments) {
+        for (const size_t i : attachments) {
+            descriptor.colorAttachments[i].pixelFormat = RGBA8;
+        }
+        return descriptor;
+    };
+    NYQRenderPipelineDescriptor drawing;
+    drawing.vertexFunction = library->newFunctionWithName("place");
+    drawing.fragmentFunction = library->newFunctionWithName("shade");
+    NYQTileRenderPipelineDescriptor tile;
+    tile.tileFunction = library->newFunctionWithName("filter");
+    NYQ4RenderPipelineDescriptor closed;
+    closed.vertexFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "place");
+    closed.fragmentFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "shade");
+    NYQ4RenderPipelineDescriptor open = closed;
+    for (auto& attachment : open.colorAttachments) {
+        attachment.pixelFormat = NYQPixelFormatUnspecialized;
+    }
+    const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
+    const auto general = compiler->newRenderPipelineStateWithDescriptor(open, {}, nullptr);
+
+    std::vector<std::pair<Attachments, Ref<NYQRenderPipelineState>>> pipelines;
+    for (const Attachments& drawn : choices) {
+        pipelines.emplace_back(drawn,
+                               device->newRenderPipelineStateWithDescriptor(withFormats(drawing, drawn), nullptr));
+        pipelines.emplace_back(drawn,
+                               device->newRenderPipelineStateWithTileDescriptor(withFormats(tile, drawn), nullptr));
+        pipelines.emplace_back(drawn, compiler->newRenderPipelineStateBySpecializationWithDescriptor(
+                                          withFormats(closed, drawn), *general, nullptr));
+    }
+
+    const auto target = passWith(RGBA8, Invalid).colorAttachments[0];
+    for (const Attachments& present : choices) {
+        NYQRenderPassDescriptor pass;
+        for (const size_t i : present) {
+            pass.colorAttachments[i] = target;
+        }
+        const auto bindAll = [&](const auto& encoder) {
+            for (const auto& [drawn, pipeline] : pipelines) {
+                const sys::Recorder log;
+                encoder->setRenderPipelineState(pipeline.get());
+                const auto shared = static_cast<ptrdiff_t>(std::min(drawn.size(), present.size()));
+                EXPECT_EQ(log.failures().empty(), std::equal(drawn.begin(), drawn.begin() + shared, present.begin()))
+                    << testing::PrintToString(drawn) << " in a pass with " << testing::PrintToString(present);
+            }
+            encoder->endEncoding();
+        };
+        bindAll(device->newCommandQueue()->commandBuffer()->renderCommandEncoderWithDescriptor(pass));
+        const auto newer = device->newCommandBuffer();
+        newer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        bindAll(newer->renderCommandEncoderWithDescriptor(pass));
+        newer->endCommandBuffer();
     }
 }
 

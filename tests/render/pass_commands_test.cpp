@@ -466,7 +466,7 @@ TEST_F(PassCommands, ThreadsBuildPassesOnOneDevice) {
     test::runOnThreads(8, [&](unsigned thread) {
         for (uint32_t round = 0; round < 20; ++round) {
             NYQRenderPassDescriptor pass;
-            pass.colorAttachments[(thread + round) % 8] = {
+            pass.colorAttachments[0] = pass.colorAttachments[(thread + round) % 8] = {
                 {.texture = device->newTextureWithDescriptor(plainTexture(Format::RGBA8, 64, 64)),
                  .loadAction = Load::Clear}};
             const auto buffer = queue->commandBuffer();

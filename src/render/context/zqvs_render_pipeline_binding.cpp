@@ -22,6 +22,12 @@ namespace {
                        name.c_str(), reportNameOf(actual).c_str());
 }
 
+[[gnu::cold]] void reportMissingTarget(uint32_t attachment, NYQPixelFormat expected) {
+    sys::reportFailure(
+        "The render pipeline has pixel format %s for color attachment %u, which the pass lacks before others",
+        reportNameOf(expected).c_str(), attachment);
+}
+
 }  // namespace
 
 void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
@@ -64,13 +70,21 @@ void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
     }
 }
 
-/// The pipeline is bound in any case. What it draws to an attachment that the pass lacks goes nowhere.
+/// The pipeline is bound in any case. What it draws to attachments behind the pass's last goes nowhere; but one that
+/// the pass lacks before another has no place of its own in a pixel.
 void RenderContext::checkTargets(const RenderPipeline& pipeline) const {
+    const AttachmentMask colorTargets = framebuffer.masks().attachmentMask & kColorAttachmentMask;
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {
         const NYQPixelFormat expected = pipeline.target_formats[index];
         const Texture* texture = framebuffer.attachment(index).image.texture;
-        if (expected != NYQPixelFormatUnspecialized && texture && texture->pixelFormat != expected) [[unlikely]] {
-            reportTargetFormat(index, expected, texture->pixelFormat);
+        const NYQPixelFormat actual = texture ? texture->pixelFormat : NYQPixelFormat::Invalid;
+        if (expected == actual || expected == NYQPixelFormatUnspecialized) [[likely]] {
+            continue;
+        }
+        if (texture) {
+            reportTargetFormat(index, expected, actual);
+        } else if (colorTargets >> index != 0) {
+            reportMissingTarget(index, expected);
         }
     }
     const uint32_t samples = framebuffer.rasterSampleCount;

@@ -22,6 +22,13 @@ uint32_t threadsIn(const GeometryPipelineState::Size& threadgroup) {
     return threads;
 }
 
+RenderPipeline::ColorFormats colorFormatsOf(const auto& descriptor) {
+    RenderPipeline::ColorFormats formats;
+    std::ranges::transform(descriptor.colorAttachments, formats.begin(),
+                           [](const auto& attachment) { return attachment.pixelFormat; });
+    return formats;
+}
+
 /// Allows for the largest threadgroups that an indirect command can give the two stages, unless their size is fixed.
 void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipeline) {
     const GeometryPipelineState& geometry = pipeline.geometry_pipeline_state;
@@ -149,9 +156,7 @@ bool RenderPipeline::loadStage(Device& device, RenderStage which, const NYQStage
 // Finalisation.
 
 void RenderPipeline::finalize(Device& device, const NYQTileRenderPipelineDescriptor& descriptor) {
-    for (size_t i = 0; i < descriptor.colorAttachments.size(); ++i) {
-        takeColorFormat(i, descriptor.colorAttachments[i].pixelFormat);
-    }
+    expectColorFormats(colorFormatsOf(descriptor));
     finalizeStages(device, descriptor);
 }
 
@@ -168,12 +173,23 @@ void RenderPipeline::finalize(Device& device, const NYQDrawPipelineDescriptor& d
     takeResourceIndex(device, saturate<uint32_t>(descriptor.resourceIndex));
 }
 
-/// A pipeline may leave some of a pass's attachments alone.
-bool RenderPipeline::takeColorFormat(size_t index, NYQPixelFormat format) {
-    if (format != NYQPixelFormat::Invalid) {
-        target_formats[index] = format;
+/// A pipeline may do without the pass's last attachments. One that it leaves out before another, or leaves open, takes
+/// no room in its pixels, so the pass must not have it.
+void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
+    bool hasLater = false;
+    for (size_t i = formats.size(); i-- > 0;) {
+        const bool isKnown = formats[i] != NYQPixelFormat::Invalid && formats[i] != NYQPixelFormatUnspecialized;
+        target_formats[i] = isKnown ? formats[i] : hasLater ? NYQPixelFormat::Invalid : NYQPixelFormatUnspecialized;
+        hasLater |= isKnown;
     }
-    return format != NYQPixelFormat::Invalid;
+}
+
+/// A fragment program draws to the first attachment at least.
+void RenderPipeline::expectDrawnFormats(const ColorFormats& formats) {
+    expectColorFormats(formats);
+    if (formats[0] == NYQPixelFormat::Invalid) {
+        target_formats[0] = NYQPixelFormat::Invalid;
+    }
 }
 
 void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor) {
@@ -181,15 +197,7 @@ void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descript
         return;
     }
     if (fragment_variant() && descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity) {
-        bool hasColor = false;
-        for (size_t i = descriptor.colorAttachments.size(); i-- > 0;) {
-            // A target behind one that is left out lies elsewhere in the pixel than in the pass.
-            if (takeColorFormat(i, descriptor.colorAttachments[i].pixelFormat)) {
-                hasColor = true;
-            } else if (hasColor || i == 0) {
-                target_formats[i] = NYQPixelFormat::Invalid;
-            }
-        }
+        expectDrawnFormats(colorFormatsOf(descriptor));
     }
     if (descriptor.depthAttachmentPixelFormat != kDepthFormatOfPass) {
         target_formats[kDepthAttachment] = descriptor.depthAttachmentPixelFormat;

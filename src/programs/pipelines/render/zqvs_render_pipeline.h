@@ -82,7 +82,8 @@ struct RenderPipelineState {
     /// Only a pipeline whose fragment variant `needsSpecialization` has these two.
     std::optional<SpecializableRenderPipelineState> specializableState;
     std::optional<SpecializableRenderPipelineLinkerState> specializableLinkerState;
-    /// What an application's pipeline expects of each attachment of a pass: "unspecialized" where anything will do.
+    /// What an application's pipeline expects of each attachment of a pass: "unspecialized" where anything will do, and
+    /// "invalid" where the pass must have none.
     std::array<NYQPixelFormat, kAttachmentCount> target_formats = [] {
         std::array<NYQPixelFormat, kAttachmentCount> formats;
         formats.fill(NYQPixelFormatUnspecialized);
@@ -100,6 +101,7 @@ struct AddedFunctions {
 class RenderPipeline : public RenderPipelineState {
 public:
     static constexpr size_t kMaxResources = 32;
+    using ColorFormats = std::array<NYQPixelFormat, kMaxDrawBuffers>;
 
     RenderPipeline() = default;
     /// One of the driver's vertex programs, which works through its stores alone. It is ready to be bound.
@@ -208,7 +210,8 @@ private:
     template <class Descriptor>
     void finalizeStages(Device& device, const Descriptor& descriptor);
     void takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor);
-    bool takeColorFormat(size_t index, NYQPixelFormat format);
+    void expectColorFormats(const ColorFormats& formats);
+    void expectDrawnFormats(const ColorFormats& formats);
     /// Enters the pipeline into the device's table, if indirect command buffers may name it; 0 lets the table choose.
     bool takeResourceIndex(Device& device, uint32_t index);
     void completeLinks(Device& device);

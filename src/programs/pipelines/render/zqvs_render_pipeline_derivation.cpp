@@ -64,12 +64,10 @@ bool RenderPipeline::deriveBySpecialization(Device& device, const RenderPipeline
     copyStateAndFunctionsFromOriginal(device, source);
     specializableState->specialize(descriptor);
     sample_count = specializableState->rasterSampleCount;
-    if (specializableState->mode == RenderTargetMode::Identity) {
-        for (size_t i = 0; i < specializableState->formats.size(); ++i) {
-            takeColorFormat(i, specializableState->formats[i]);
-        }
-    }
     linkSpecialization(device, true);
+    if (rasterization_enabled && specializableState->mode == RenderTargetMode::Identity) {
+        expectDrawnFormats(specializableState->formats);
+    }
     applyVisibilityGroup();
     if (!incrementalLoad(device, source, {RenderStage::Fragment}, nullptr)) {
         return false;
