@@ -86,6 +86,9 @@ public:
         return *this;
     }
 
+    /// Keeps the object alive by way of another that does. Threads that share the object may each have such a keeper.
+    Ref(T* object, Ref<NYQObject> keeper) : Ref(object, std::exchange(keeper.counted_, nullptr)) {}
+
     /// Takes over the reference that a new object is born with.
     static Ref adopt(T* object) { return Ref(object, object); }
 
@@ -102,7 +105,7 @@ public:
 
     template <class U>
     bool operator==(const Ref<U>& other) const {
-        return counted_ == other.counted_;
+        return object_ == other.object_;
     }
     bool operator==(const T* other) const { return object_ == other; }
     bool operator==(std::nullptr_t) const { return object_ == nullptr; }
@@ -120,7 +123,8 @@ private:
     }
 
     T* object_ = nullptr;
-    const NYQObject* counted_ = nullptr;  ///< The same object; kept so that counting needs no definition of T.
+    /// The same object or its keeper. Counting needs no definition of T.
+    const NYQObject* counted_ = nullptr;
 };
 
 /// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. As soon as two of

@@ -10,36 +10,37 @@ ConstantSamplerList::~ConstantSamplerList() {
     tables_->lists_.erase(entry_);
 }
 
+SamplerTables::Shard& SamplerTables::shardOf(const SamplerDescriptor& key) {
+    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value + 0.0f); };  // -0 is 0.
+    const uint32_t mixed = (key.state ^ key.flags ^ bits(key.lodMinClamp) ^ std::rotl(bits(key.lodMaxClamp), 8) ^
+                            std::rotl(bits(key.lodBias), 16)) *
+                           0x9E3779B1u;
+    return shards_[mixed / (UINT32_MAX / shards_.size() + 1)];
+}
+
 Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex) {
-    return ownSamplers_.withOwn([&](auto& own) -> Ref<NYQSamplerState> {
-        WeakRef<NYQSamplerState>& cached = own[key];
-        if (Ref<NYQSamplerState> live = cached.lock()) {
-            return live;
+    return keepers_.withOwn([&](auto& own) -> Ref<NYQSamplerState> {
+        if (WeakRef<Keeper>* known = own.find(key)) {
+            if (const Ref<Keeper> keeper = known->lock()) {
+                return keptBy(keeper);
+            }
         }
-        const std::shared_ptr<SamplerGen3> record = recordFor(key, resourceIndex);
+        Shard& shard = shardOf(key);
+        const std::lock_guard guard(shard.lock);
+        CachedSampler& cached = shard.samplers[key];
+        if (Ref<NYQSamplerState> live = cached.object.lock()) {
+            const auto keeper = makeRef<Keeper>(std::move(live));
+            own[key] = keeper;
+            return keptBy(keeper);
+        }
+        const auto record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
         if (record->index() == 0) {
             return nullptr;
         }
         Ref<NYQSamplerState> sampler = holdingDevice(makeRef<ZQVQ7TFamilySampler>(device_, record));
-        cached = sampler;
+        cached = {sampler, record};
         return sampler;
     });
-}
-
-std::shared_ptr<SamplerGen3> SamplerTables::recordFor(const SamplerDescriptor& key, uint32_t resourceIndex) {
-    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value + 0.0f); };
-    const uint32_t mixed = (key.state ^ key.flags ^ bits(key.lodMinClamp) ^ std::rotl(bits(key.lodMaxClamp), 8) ^
-                            std::rotl(bits(key.lodBias), 16)) *
-                           0x9E3779B1u;
-    Shard& shard = shards_[mixed / (UINT32_MAX / shards_.size() + 1)];
-    const std::lock_guard guard(shard.lock);
-    std::weak_ptr<SamplerGen3>& cached = shard.records[key];
-    std::shared_ptr<SamplerGen3> record = cached.lock();
-    // A record that got no slot is not handed out again.
-    if (!record || record->index() == 0) {
-        cached = record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
-    }
-    return record;
 }
 
 Ref<NYQSamplerState> SamplerTables::findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp,
@@ -82,8 +83,8 @@ void SamplerTables::applyNotification(uint32_t value) {
     };
     for (Shard& shard : shards_) {
         const std::lock_guard shardGuard(shard.lock);
-        for (const auto& [key, record] : shard.records) {
-            update(record);
+        for (const auto& [key, cached] : shard.samplers) {
+            update(cached.record);
         }
     }
     for (const std::vector<uint64_t*>& words : lists_) {

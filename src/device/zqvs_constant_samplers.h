@@ -1,5 +1,5 @@
-// A device's samplers: one for each description while it is in use, the samplers that programs declare, and every
-// hardware word that must follow the kernel's sampler notification.
+// A device's samplers: one object for each description while it is in use, the samplers that programs declare, and
+// every hardware word that must follow the kernel's sampler notification.
 #pragma once
 
 #include "device/objects/zqva_sampler.h"
@@ -59,22 +59,34 @@ public:
 private:
     friend class ConstantSamplerList;
 
-    /// The samplers of some descriptions. It knows the records alone: were a notification the last owner of an object,
-    /// it could end the device that it serves.
-    struct Shard {
+    /// A notification reaches the record alone: were it the object's last owner, it could end the device that it
+    /// serves.
+    struct CachedSampler {
+        bool expired() const { return record.expired(); }
+
+        WeakRef<NYQSamplerState> object;
+        std::weak_ptr<SamplerGen3> record;
+    };
+    /// The samplers of some descriptions.
+    struct alignas(64) Shard {
         sys::UnfairLock lock;
-        WeakCache<SamplerDescriptor, std::weak_ptr<SamplerGen3>> records{16};
+        WeakCache<SamplerDescriptor, CachedSampler> samplers{16};
+    };
+    /// By which a thread keeps a sampler that it has asked for again. The counting is then its own.
+    struct Keeper final : NYQObject {
+        explicit Keeper(Ref<NYQSamplerState> sampler) : sampler(std::move(sampler)) {}
+        const Ref<NYQSamplerState> sampler;
     };
 
-    std::shared_ptr<SamplerGen3> recordFor(const SamplerDescriptor& key, uint32_t resourceIndex);
+    static Ref<NYQSamplerState> keptBy(const Ref<Keeper>& keeper) { return {keeper->sampler.get(), keeper}; }
+    Shard& shardOf(const SamplerDescriptor& key);
     void patch(std::span<uint64_t* const> words) const;
 
     NYQDevice& device_;
     Mempool& heap_;
 
-    /// The objects that a thread has been given. Those of different threads share a record, and so a place in the heap.
-    sys::PerThread<WeakCache<SamplerDescriptor, WeakRef<NYQSamplerState>>> ownSamplers_;
-    std::array<Shard, 32> shards_;
+    sys::PerThread<WeakCache<SamplerDescriptor, WeakRef<Keeper>>> keepers_;
+    std::array<Shard, 64> shards_;
     std::atomic<uint32_t> notification_ = 0;
 
     sys::UnfairLock lock_;

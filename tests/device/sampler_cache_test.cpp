@@ -26,6 +26,12 @@ TEST_F(SamplerCache, EqualDescriptionsShareASamplerWhileItLives) {
     EXPECT_EQ(device->newSamplerStateWithDescriptor(descriptor), sampler);
     EXPECT_EQ(core.samplerHeap.read<uint64_t>(index), SamplerStateFields(SamplerDescriptor::from(descriptor)).word);
 
+    std::thread([&] {
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(device->newSamplerStateWithDescriptor(descriptor).get(), sampler.get());
+        }
+    }).join();
+
     NYQSamplerDescriptor other = descriptor;
     other.label = "other";
     other.resourceIndex = 40;

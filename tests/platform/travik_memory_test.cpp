@@ -67,6 +67,23 @@ TEST_F(TravikMemoryTest, ThePatternDoesNotTouchAllOfAVastResource) {
     EXPECT_EQ(contents(vast)[1 * GiB - 1], 0);
 }
 
+TEST_F(TravikMemoryTest, LargeMemoryIsZeroedWhoeverHadItBefore) {
+    travikControl().fillFreshMemory = false;
+    constexpr uint64_t kSize = 3'000'000;
+    const std::vector<uint8_t> zeros(kSize);
+    for (const bool purges : {false, true, false}) {
+        auto buffer = newBuffer({.size = kSize});
+        ASSERT_EQ(std::memcmp(contents(buffer), zeros.data(), kSize), 0);
+        for (const uint64_t written : {uint64_t{0}, uint64_t{1'234'567}, kSize - 1}) {
+            contents(buffer)[written] = 1;
+        }
+        buffer.reset();
+        if (purges) {
+            device.purge();
+        }
+    }
+}
+
 TEST_F(TravikMemoryTest, AWriteBehindTheEndIsSeenWhenTheMemoryGoes) {
     std::vector<std::string> violations;
     travikControl().onViolation = [&](const std::string& text) { violations.push_back(text); };

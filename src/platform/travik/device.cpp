@@ -7,6 +7,7 @@
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena_pool.h"
+#include "platform/travik/memory/mapped_memory.h"
 #include "platform/travik/memory/storage.h"
 #include "platform/travik/trace.h"
 #include "support/zqvs_math.h"
@@ -137,6 +138,7 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
 
 void TravikDevice::giveBack(void (TravikNyxelResourcePool::*shrinkPool)()) {
     idleStorages_.takeAll();
+    TravikTrimMappedMemory(shrinkPool == &TravikNyxelResourcePool::purge);
     std::vector<Ref<TravikArena>> arenas;  // They go after the locks.
     primaries_.forEach(
         [&](TravikArenaPool& pool) { std::ranges::move(pool.takeUnused(), std::back_inserter(arenas)); });

@@ -2,9 +2,8 @@
 
 #include "platform/system/log.h"
 #include "platform/travik/control.h"
+#include "platform/travik/memory/mapped_memory.h"
 #include "support/zqvs_math.h"
-
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <cinttypes>
@@ -28,9 +27,6 @@ constexpr uint32_t kResourceIDsInAdvance = 64;
 
 /// From this size on memory is mapped, so that pages which nobody touches cost nothing.
 constexpr uint64_t kLazyMemorySize = 2 * ZQV::MiB;
-
-/// And from here on in large pages if the host has them, because textures are accessed all over the place.
-constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
 
 /// In tests, some bytes lie behind any memory, and must not change. Others pay nothing for them.
 uint64_t guardSizeOfFreshMemory() {
@@ -68,19 +64,15 @@ Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
         return nullptr;
     }
     const uint64_t mappedSize = size + guardSize + kTravikPageSize;
-    void* mapping =
-        mmap(nullptr, mappedSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (mapping == MAP_FAILED) {
+    void* mapping = TravikMapMemory(mappedSize);
+    if (!mapping) {
         return nullptr;
-    }
-    if (size >= kLargeMemorySize) {
-        madvise(mapping, mappedSize, MADV_HUGEPAGE);
     }
     auto* bytes = static_cast<uint8_t*>(mapping) + -reinterpret_cast<uintptr_t>(mapping) % kTravikPageSize;
     std::memset(bytes + size, kTravikFreshMemoryPattern, guardSize);
     return makeRef<TravikMemory>(bytes, size, [=](void* block, uint64_t length) {
         checkGuard(block, length, guardSize);
-        munmap(mapping, mappedSize);
+        TravikUnmapMemory(mapping, mappedSize);
     });
 }
 

@@ -1,0 +1,144 @@
+#include "platform/travik/memory/mapped_memory.h"
+
+#include "platform/system/per_thread.h"
+#include "support/zqvs_math.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstring>
+
+namespace nyxel {
+namespace {
+
+/// From here on memory is mapped in large pages if the host has them, because textures are accessed all over the place.
+constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
+constexpr uint64_t kMostKeptPerThread = 32 * ZQV::MiB;
+
+struct Mapping {
+    void* memory;
+    uint64_t size;
+    bool isUnused;  ///< Since the last trim.
+};
+
+struct Kept {
+    std::vector<Mapping> mappings;  ///< The last that came back is at the end.
+    uint64_t bytes = 0;
+};
+
+sys::PerThread<Kept>& keptMemory() {
+    static auto& kept = *new sys::PerThread<Kept>;
+    return kept;
+}
+
+void unmap(const std::vector<Mapping>& mappings) {
+    for (const Mapping& mapping : mappings) {
+        munmap(mapping.memory, mapping.size);
+    }
+}
+
+/// What tells of this process's pages, or -1. One that was opened before a fork would tell of the parent's.
+int pageMap() {
+    struct Opened {
+        pid_t process;
+        int file;
+    };
+    static std::atomic<Opened> opened{Opened{0, -1}};
+    const pid_t process = getpid();
+    Opened current = opened.load();
+    if (current.process != process) {
+        const Opened fresh{process, open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC)};
+        if (opened.compare_exchange_strong(current, fresh)) {
+            return fresh.file;
+        }
+        close(fresh.file);
+    }
+    return current.file;
+}
+
+/// Clears the pages that have ever been written. False when the host does not tell which.
+bool clearTouchedPages(void* memory, uint64_t size) {
+    static const auto pageSize = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+    constexpr uint64_t kPresentOrSwapped = uint64_t{3} << 62;
+
+    const int file = pageMap();
+    auto* page = static_cast<uint8_t*>(memory);
+    std::array<uint64_t, 512> states;
+    for (uint64_t left = ZQV::divideRoundingUp(size, pageSize); left != 0;) {
+        const uint64_t count = std::min<uint64_t>(left, states.size());
+        const auto offset = static_cast<off_t>(reinterpret_cast<uintptr_t>(page) / pageSize * sizeof(uint64_t));
+        const auto wanted = static_cast<ssize_t>(count * sizeof(uint64_t));
+        if (pread(file, states.data(), static_cast<size_t>(wanted), offset) != wanted) {
+            return false;
+        }
+        for (uint64_t i = 0; i < count; ++i, page += pageSize) {
+            if (states[i] & kPresentOrSwapped) {
+                std::memset(page, 0, pageSize);
+            }
+        }
+        left -= count;
+    }
+    return true;
+}
+
+}  // namespace
+
+void* TravikMapMemory(uint64_t size) {
+    void* memory = nullptr;
+    if (size <= kMostKeptPerThread) {
+        keptMemory().withOwn([&](Kept& kept) {
+            const auto found = std::ranges::find(kept.mappings, size, &Mapping::size);
+            if (found != kept.mappings.end()) {
+                memory = found->memory;
+                kept.bytes -= size;
+                kept.mappings.erase(found);
+            }
+        });
+    }
+    if (memory) {
+        return memory;
+    }
+    memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (memory == MAP_FAILED) {
+        return nullptr;
+    }
+    if (size >= kLargeMemorySize) {
+        madvise(memory, size, MADV_HUGEPAGE);
+    }
+    return memory;
+}
+
+void TravikUnmapMemory(void* memory, uint64_t size) {
+    std::vector<Mapping> surplus{{memory, size, false}};
+    if (size < kLargeMemorySize && clearTouchedPages(memory, size)) {
+        keptMemory().withOwn([&](Kept& kept) {
+            kept.mappings.push_back(surplus.back());
+            surplus.clear();
+            kept.bytes += size;
+            while (kept.bytes > kMostKeptPerThread) {
+                surplus.push_back(kept.mappings.front());
+                kept.bytes -= kept.mappings.front().size;
+                kept.mappings.erase(kept.mappings.begin());
+            }
+        });
+    }
+    unmap(surplus);
+}
+
+void TravikTrimMappedMemory(bool all) {
+    std::vector<Mapping> unused;
+    keptMemory().forEach([&](Kept& kept) {
+        std::erase_if(kept.mappings, [&](Mapping& mapping) {
+            if (!all && !std::exchange(mapping.isUnused, true)) {
+                return false;
+            }
+            unused.push_back(mapping);
+            kept.bytes -= mapping.size;
+            return true;
+        });
+    });
+    unmap(unused);
+}
+
+}  // namespace nyxel
