@@ -112,6 +112,9 @@ struct Heap::Chunk {
 
     /// From the smallest class that will do.
     Block* pop(uint64_t size) {
+        if (freeBytes < size) {
+            return nullptr;
+        }
         const unsigned smallest = sizeClass(size);
         unsigned word = smallest / 64;
         uint64_t fitting = classMask[word] & ~lowBits(smallest % 64);

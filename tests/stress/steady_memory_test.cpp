@@ -3,6 +3,8 @@
 
 #include <nyxel/nyxel.h>
 
+#include <random>
+
 namespace ZQV {
 namespace {
 
@@ -65,6 +67,33 @@ TEST(SteadyMemory, AQueueThatAlwaysHasWorkKeepsNoneOfWhatIsDone) {
     const size_t afterTheFirst = showFrames(2000);
     EXPECT_LT(showFrames(20000), afterTheFirst + 256 * KiB);
     event->setSignaledValue(frame);
+}
+
+/// A program that reloads its shaders while it has work open: of a hundred pipelines, another one is replaced each
+/// time.
+TEST(SteadyMemory, PipelinesReplacedAtRandomLeaveNothingBehind) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    const Ref<NYQCommandBuffer> openWork = device->newCommandQueue()->commandBuffer();
+    std::mt19937 random(1);
+    std::vector<Ref<NYQComputePipelineState>> pipelines(100);
+    const auto replace = [&](uint32_t count) {
+        for (; count > 0; --count) {
+            const std::string data = "common_bytes: " + std::to_string(random() % 8000);
+            const auto library = device->newLibraryWithSource("{functions: [{name: \"f\", " + data + "}]}", nullptr);
+            NYQComputePipelineDescriptor descriptor;
+            descriptor.computeFunction = library->newFunctionWithName("f");
+            Ref<NYQComputePipelineState>& pipeline = pipelines[random() % pipelines.size()];
+            pipeline = nullptr;
+            pipeline = device->newComputePipelineStateWithDescriptor(descriptor, nullptr);
+            ASSERT_TRUE(pipeline);
+        }
+    };
+    replace(2000);
+    const uint64_t gpuBytes = device->currentAllocatedSize();
+    const size_t hostBytes = test::allocatedBytes();
+    replace(10000);
+    EXPECT_EQ(device->currentAllocatedSize(), gpuBytes);
+    EXPECT_LT(test::allocatedBytes(), hostBytes + 256 * KiB);
 }
 
 }  // namespace
