@@ -28,7 +28,7 @@ consteval FormatName spellingOf() {
 }
 
 constexpr auto kNames = []<size_t... kValues>(std::index_sequence<kValues...>) {
-    return std::array{spellingOf<NYQPixelFormat(kValues)>()...};
+    return std::array<FormatName, kFormatNames>{spellingOf<NYQPixelFormat(kValues)>()...};
 }(std::make_index_sequence<kFormatNames>());
 
 }  // namespace
