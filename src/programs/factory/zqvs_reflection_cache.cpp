@@ -8,13 +8,19 @@ NYQPipelineOptions ReflectionCache::getOrCreateCompileOptions(NYQPipelineOptions
     if (wanted == 0) {
         return base;
     }
-    const std::lock_guard guard(lock_);
-    ReflectionEntry& entry = reflections_[key];
-    if ((wanted & ~entry.completed_options) == 0) {
-        return base;
-    }
-    entry.requested_options |= wanted;
-    return base | entry.requested_options;
+    return ownCompleted_.withOwn([&](auto& ownCompleted) {
+        if (const auto own = ownCompleted.find(key); own != ownCompleted.end() && (wanted & ~own->second) == 0) {
+            return base;
+        }
+        const std::lock_guard guard(lock_);
+        ReflectionEntry& entry = reflections_[key];
+        if ((wanted & ~entry.completed_options) == 0) {
+            ownCompleted[key] = entry.completed_options;
+            return base;
+        }
+        entry.requested_options |= wanted;
+        return base | entry.requested_options;
+    });
 }
 
 void ReflectionCache::signalPending(NYQPipelineOptions options, NYQData data, const ReflectionKey& key) {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "compiler/keys/zqvs_user_keys.h"
-#include "platform/system/lock.h"
+#include "platform/system/per_thread.h"
 
 #include <map>
 
@@ -28,6 +28,8 @@ private:
 
     sys::UnfairLock lock_;
     std::map<ReflectionKey, ReflectionEntry> reflections_;
+    /// What the calling thread has seen answered: the completed options only become more.
+    sys::PerThread<std::map<ReflectionKey, NYQPipelineOptions>> ownCompleted_;
 };
 
 }  // namespace ZQV

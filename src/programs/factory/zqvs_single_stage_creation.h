@@ -27,7 +27,8 @@ protected:
         Ref<NYQError> error;
         if (auto libraries = factory_.loadDynamicLibrariesForFunctions(stage, &error)) {
             libraries_ = *std::move(libraries);
-            program_ = (*factory_.programOf<Holder>(*stage.function)).*program;
+            // The function, which the descriptor holds, keeps it for us.
+            program_ = {((*factory_.programOf<Holder>(*stage.function)).*program).get(), Ref<NYQObject>()};
         }
         return error;
     }

@@ -18,6 +18,9 @@ ProgramCache::Claim ProgramCache::getOrCreateVariantEntry(const ProgramKey& key,
     if (forceUncached || (options & kUncached) != 0) {
         return {newPendingEntry(true), true};
     }
+    if (Entry known = findOwn(key)) {
+        return {std::move(known), false};
+    }
     const std::lock_guard guard(lock_);
     Entry* const slot = slotFor(key);
     if (!slot) {
@@ -28,6 +31,16 @@ ProgramCache::Claim ProgramCache::getOrCreateVariantEntry(const ProgramKey& key,
         *slot = newPendingEntry(false);
     }
     return {*slot, created};
+}
+
+void ProgramCache::remember(const ProgramKey& key, const Entry& entry) {
+    const auto keeper = std::make_shared<std::shared_ptr<const LinkedProgramVariant>>(entry->variant);
+    auto own = std::make_shared<ProgramVariantEntry>();
+    own->isThreadsOwn = true;
+    own->variant = {keeper, keeper->get()};
+    own->message = entry->message;
+    own->pipeline_archiver_id = entry->pipeline_archiver_id;
+    keepOwn(key, std::move(own));
 }
 
 ProgramCache::Entry ProgramCache::consolidate(Entry entry, const ProgramKey& key) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/compiler_service/backend.h"
+#include "platform/system/per_thread.h"
 #include "platform/system/work_queue.h"
 #include "programs/factory/zqvs_reflection_cache.h"
 #include "programs/variants/zqvs_linked_variant.h"
@@ -23,6 +24,8 @@ struct ProgramVariantEntry {
     std::atomic<bool> needsReattempt = false;
     /// Made for one request, and not in the cache.
     bool candidate_entry = false;
+    /// A thread's own way to the variant of another entry.
+    bool isThreadsOwn = false;
 };
 
 /// The part of a Program that does not depend on the class of its keys.
@@ -38,6 +41,10 @@ public:
 
     Claim getOrCreateVariantEntry(const ProgramKey& key, NYQPipelineOptions options, bool forceUncached);
 
+    /// Lets the calling thread find the entry's variant by itself from now on, without the lock and without a reference
+    /// count in common with others. Only once the entry has one.
+    void remember(const ProgramKey& key, const Entry& entry);
+
     /// The entry whose outcome a request hands on, given its own finished one. An uncached variant goes into the cache
     /// unless that has one already, for which this may wait.
     Entry consolidate(Entry entry, const ProgramKey& key);
@@ -48,6 +55,9 @@ private:
     /// Empty for a new key. Its address never changes. Null for a key that no other equals: only those who asked keep
     /// its entry.
     virtual Entry* slotFor(const ProgramKey& key) = 0;
+    // What the calling thread remembers.
+    virtual Entry findOwn(const ProgramKey& key) = 0;
+    virtual void keepOwn(const ProgramKey& key, Entry entry) = 0;
 
     sys::UnfairLock lock_;
 };
@@ -59,8 +69,21 @@ class Program final : public ProgramCache {
         const Key& key = static_cast<const Key&>(anyKey);
         return canMatch(key) ? &variants_[key] : nullptr;
     }
+    Entry findOwn(const ProgramKey& key) override {
+        return ownVariants_.withOwn([&](const Variants& variants) {
+            const auto found = variants.find(static_cast<const Key&>(key));
+            return found != variants.end() ? found->second : nullptr;
+        });
+    }
+    void keepOwn(const ProgramKey& anyKey, Entry entry) override {
+        if (const Key& key = static_cast<const Key&>(anyKey); canMatch(key)) {
+            ownVariants_.withOwn([&](Variants& variants) { variants.insert_or_assign(key, std::move(entry)); });
+        }
+    }
 
-    std::unordered_map<Key, Entry, ProgramKeyHash> variants_;
+    using Variants = std::unordered_map<Key, Entry, ProgramKeyHash>;
+    Variants variants_;
+    sys::PerThread<Variants> ownVariants_;
 };
 
 // What a function's vendor-private slot holds.

@@ -59,6 +59,7 @@ public:
         const bool uncached = request_.destinationArchive || request_.archiveLookup;
         const auto [entry, created] = stage_.program->getOrCreateVariantEntry(*stage_.key, compileOptions_, uncached);
         entry_ = entry;
+        isFromCache_ = !created;
         if (created) {
             compile();
         } else if (neededReflection() != 0) {
@@ -97,6 +98,9 @@ private:
     }
 
     void handOn() {
+        if (isFromCache_ && entry_->variant && !entry_->isThreadsOwn) {
+            stage_.program->remember(*stage_.key, entry_);
+        }
         NYQData archiverId = entry_->pipeline_archiver_id;
         entry_ = stage_.program->consolidate(std::move(entry_), *stage_.key);
         VariantResult result = resultOf(*entry_);
@@ -284,6 +288,7 @@ private:
     PipelineRequest request_;
     NYQPipelineOptions compileOptions_ = 0;
     ProgramCache::Entry entry_;
+    bool isFromCache_ = false;
     Ref<NYQStatistics> statistics_;
     IntersectionVariantSets intersectionSets_;
 };

@@ -21,7 +21,7 @@ constexpr uint64_t kOrdinaryEnd = uint64_t{1} << 40;
 constexpr uint64_t kAddressLimit = uint64_t{1} << 48;
 
 /// A thread takes that many addresses in advance, and from them what it needs for allocations up to a sixteenth.
-constexpr uint64_t kAddressesInAdvance = 64 * ZQV::MiB;
+constexpr uint64_t kAddressesInAdvance = 256 * ZQV::MiB;
 constexpr size_t kMaxFreedAddresses = 64;
 constexpr uint32_t kResourceIDsInAdvance = 64;
 

@@ -64,7 +64,7 @@ bool clearTouchedPages(void* memory, uint64_t size) {
 
     const int file = pageMap();
     auto* page = static_cast<uint8_t*>(memory);
-    std::array<uint64_t, 512> states;
+    std::array<uint64_t, 2048> states;
     for (uint64_t left = ZQV::divideRoundingUp(size, pageSize); left != 0;) {
         const uint64_t count = std::min<uint64_t>(left, states.size());
         const auto offset = static_cast<off_t>(reinterpret_cast<uintptr_t>(page) / pageSize * sizeof(uint64_t));

@@ -89,17 +89,20 @@ Ref<NYQError> Info::populateRenderPipelineDescriptorInfo() {
         return error;
     }
 
+    // The functions, which the descriptor holds, keep the programs for us.
+    const auto keptByFunction = [](ProgramCache& program) { return Ref<ProgramCache>(&program, Ref<NYQObject>()); };
     if (draw.fragmentFunction) {
-        fragment.program = factory.programOf<ZQVQ7TFamilyComputeOrFragmentOrTileProgram>(*draw.fragmentFunction)->_frag;
+        fragment.program = keptByFunction(
+            *factory.programOf<ZQVQ7TFamilyComputeOrFragmentOrTileProgram>(*draw.fragmentFunction)->_frag);
     }
     if (draw.meshFunction) {
-        mesh.program = factory.programOf<ZQVQ7TFamilyMeshProgram>(*draw.meshFunction);
+        mesh.program = keptByFunction(*factory.programOf<ZQVQ7TFamilyMeshProgram>(*draw.meshFunction));
     } else {
-        vertex.program = factory.programOf<ZQVQ7TFamilyVertexProgram>(*classic->vertexFunction);
+        vertex.program = keptByFunction(*factory.programOf<ZQVQ7TFamilyVertexProgram>(*classic->vertexFunction));
         vertexData = newSerializedVertexData(*classic);
     }
     if (draw.objectFunction) {
-        object.program = factory.programOf<ZQVQ7TFamilyObjectProgram>(*draw.objectFunction);
+        object.program = keptByFunction(*factory.programOf<ZQVQ7TFamilyObjectProgram>(*draw.objectFunction));
     }
     return nullptr;
 }
