@@ -4,6 +4,7 @@
 #include <nyxel/data.h>
 #include <nyxel/device_object.h>
 
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <variant>
@@ -29,17 +30,22 @@ using NYQRelocation = std::variant<NYQBufferRelocation, NYQConstantRelocation>;
 class NYQRelocatable : public NYQDeviceObject {
 public:
     std::vector<NYQRelocation> relocations() const {
+        if (!hasRelocations_.load(std::memory_order_acquire)) {
+            return {};  // As nearly always, and then pipelines on several threads do not meet here.
+        }
         const std::lock_guard guard(lock_);
         return relocations_;
     }
     void setRelocations(std::vector<NYQRelocation> relocations) {
         const std::lock_guard guard(lock_);
         relocations_.swap(relocations);
+        hasRelocations_.store(!relocations_.empty(), std::memory_order_release);
     }
 
 private:
     mutable std::mutex lock_;
     std::vector<NYQRelocation> relocations_;
+    std::atomic<bool> hasRelocations_ = false;
 };
 
 }  // namespace nyxel

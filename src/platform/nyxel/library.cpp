@@ -18,6 +18,14 @@ _NYQFunction::_NYQFunction(NYQDevice* device, NYQData description)
     setDevice(device);
 }
 
+void _NYQFunction::keepVendorPrivate(Ref<NYQObject> object) {
+    keeping_.run([&] {
+        kept_ = object;
+        keptPointer_.store(object.get(), std::memory_order_release);
+        setVendorPrivate(object);
+    });
+}
+
 NYQFunctionType _NYQFunction::functionType() const {
     return static_cast<NYQFunctionType>(description::functionIn(*description_).type());
 }

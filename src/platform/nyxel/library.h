@@ -5,6 +5,7 @@
 
 #include <nyxel/library.h>
 
+#include <atomic>
 #include <optional>
 #include <unordered_map>
 
@@ -48,6 +49,10 @@ public:
     const NYQHash& bitCodeHash() const override { return hash_; }
     Ref<NYQObject> vendorPrivate() const override { return vendorPrivate_.get(); }
     void setVendorPrivate(Ref<NYQObject> object) override { vendorPrivate_.set(std::move(object)); }
+    /// Sets it for good: from then on it can also be had without a lock or a reference. Later calls set nothing.
+    void keepVendorPrivate(Ref<NYQObject> object);
+    /// Null before that.
+    NYQObject* keptVendorPrivate() const { return keptPointer_.load(std::memory_order_acquire); }
     NYQData precompiledOutput() const override { return precompiledOutput_.get(); }
     void setPrecompiledOutput(NYQData output) override { precompiledOutput_.set(std::move(output)); }
 
@@ -58,6 +63,9 @@ private:
     const std::string name_;
     const NYQHash hash_;
     Guarded<Ref<NYQObject>> vendorPrivate_;
+    sys::Once keeping_;
+    Ref<NYQObject> kept_;
+    std::atomic<NYQObject*> keptPointer_ = nullptr;
     Guarded<NYQData> precompiledOutput_;
 };
 

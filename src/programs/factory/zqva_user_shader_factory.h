@@ -3,6 +3,7 @@
 #pragma once
 
 #include "compiler/zqva_compiler.h"
+#include "platform/nyxel/library.h"
 #include "programs/factory/zqvs_stage_traits.h"
 #include "programs/factory/zqvs_variant_cache.h"
 
@@ -130,8 +131,12 @@ public:
         : UserShaderFactory(other.device, other.compiler, useVIRNTInterfaces) {}
 
     /// What the function's vendor-private slot holds. The first caller's stays, and may be prepared by then.
+    /// It lives as long as the function.
     template <class Holder>
     Ref<Holder> programOf(NYQFunction& function, std::function<void(Holder&)> prepare = {}) const {
+        if (auto* holder = dynamic_cast<Holder*>(_NYQFunction::of(function).keptVendorPrivate())) {
+            return {holder, Ref<NYQObject>()};
+        }
         if (Ref<Holder> holder = dynamicRefCast<Holder>(function.vendorPrivate())) {
             return holder;
         }
@@ -143,7 +148,7 @@ public:
         if (Ref<Holder> holder = dynamicRefCast<Holder>(function.vendorPrivate())) {
             return holder;
         }
-        function.setVendorPrivate(fresh);
+        static_cast<_NYQFunction&>(function).keepVendorPrivate(fresh);
         return fresh;
     }
 
