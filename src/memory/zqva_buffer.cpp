@@ -123,13 +123,12 @@ bool ZQVBuffer::initPlacementSparse(TravikDevice& device, const BufferRequest& r
                                                {.driverFlags = kPlacementSparseFlags}));
 }
 
-bool ZQVBuffer::initImplWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length,
-                                 uint64_t pointerTag) {
+bool ZQVBuffer::initImplWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t pointerTag) {
     if (!piece) {
         return false;
     }
     BufferResourceInfo::kInTaggedHeap.set(bufferResourceInfo_, piece->backing()._res.gpuTag != 0);
-    return finishCreation(TravikNyxelBuffer::initWithHeap(std::move(heap), std::move(piece), length, pointerTag));
+    return finishCreation(TravikNyxelBuffer::initWithHeap(heap, std::move(piece), length, pointerTag));
 }
 
 ZQVBuffer::~ZQVBuffer() {

@@ -57,7 +57,7 @@ public:
                                const BufferRequest& request);
     bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, GpuAddress pinnedAddress);
     bool initPlacementSparse(TravikDevice& device, const BufferRequest& request, NYQSparsePageSize pageSize);
-    bool initImplWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t pointerTag = 0);
+    bool initImplWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t pointerTag = 0);
 
     uint32_t bufferResourceInfo() const { return bufferResourceInfo_; }
 

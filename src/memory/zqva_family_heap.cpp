@@ -71,7 +71,7 @@ Ref<ZQVQ7TFamilyBuffer> ZQVQ7TFamilyHeap::newBuffer(const BufferRequest& request
     Ref<TravikSubResource> piece =
         newSubResource(request.length, std::max(request.alignment, ZQVBuffer::kMinimumAlignment), offset);
     auto buffer = makeRef<ZQVQ7TFamilyBuffer>();
-    return buffer->initImplWithHeap(this, std::move(piece), request.length, request.pointerTag)
+    return buffer->initImplWithHeap(*this, std::move(piece), request.length, request.pointerTag)
                ? holdingDevice(std::move(buffer))
                : nullptr;
 }

@@ -16,14 +16,78 @@ TravikArena::TravikArena(Ref<TravikNyxelBuffer> backing)
     : backing_(std::move(backing)), addresses_(backing_->gpuAddress(), backing_->gpuAddress() + backing_->length()) {}
 
 Ref<TravikSubResource> TravikArena::take(uint64_t gpuAddress, uint64_t size) {
-    usedSize_ += size;
     return Ref<TravikSubResource>::adopt(new TravikSubResource(*this, gpuAddress - backing_->gpuAddress(), size, true));
 }
 
 Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) {
+    size = atLeastOne(size);
+    alignment = atLeastOne(alignment);
+    std::optional<uint64_t> address = takeKept(size, alignment);
+    const auto takeFree = [&] {
+        const std::lock_guard guard(lock_);
+        const std::optional<uint64_t> free = addresses_.allocate(size, alignment);
+        usedSize_ += free && !ofThreads_ ? size : 0;
+        return free;
+    };
+    if (!address && !(address = takeFree()) && ofThreads_) {
+        collectKeptPieces();
+        address = takeFree();
+    }
+    if (address && ofThreads_) {
+        ofThreads_->usedSize.add(0, size);
+    }
+    return address ? take(*address, size) : nullptr;
+}
+
+std::optional<uint64_t> TravikArena::takeKept(uint64_t size, uint64_t alignment) {
+    std::optional<uint64_t> address;
+    if (ofThreads_) {
+        ofThreads_->keptPieces.withOwn([&](std::vector<Piece>& pieces) {
+            const auto fitting = std::ranges::find_if(
+                pieces, [&](const Piece& piece) { return piece.size == size && piece.gpuAddress % alignment == 0; });
+            if (fitting != pieces.end()) {
+                address = fitting->gpuAddress;
+                pieces.erase(fitting);
+            }
+        });
+    }
+    return address;
+}
+
+bool TravikArena::keep(Piece piece) {
+    return ofThreads_->keptPieces.withOwn([&](std::vector<Piece>& pieces) {
+        if (pieces.size() == kMostKeptPieces) {
+            return false;
+        }
+        pieces.push_back(piece);
+        return true;
+    });
+}
+
+void TravikArena::collectKeptPieces() {
+    ofThreads_->keptPieces.forEach([this](std::vector<Piece>& pieces) {
+        const std::lock_guard guard(lock_);
+        for (const Piece& piece : std::exchange(pieces, {})) {
+            addresses_.free(piece.gpuAddress, piece.size);
+        }
+    });
+}
+
+void TravikArena::free(Piece piece) {
+    if (ofThreads_) {
+        ofThreads_->usedSize.add(0, -piece.size);
+        if (keep(piece)) {
+            return;
+        }
+    }
     const std::lock_guard guard(lock_);
-    const std::optional<uint64_t> address = addresses_.allocate(atLeastOne(size), atLeastOne(alignment));
-    return address ? take(*address, atLeastOne(size)) : nullptr;
+    addresses_.free(piece.gpuAddress, piece.size);
+    usedSize_ -= ofThreads_ ? 0 : piece.size;
+    if (returns_ && !hasReturns_) {
+        hasReturns_ = true;
+        const std::lock_guard returnsGuard(returns_->lock);
+        returns_->arenas.push_back(this);
+    }
 }
 
 Ref<TravikSubResource> TravikArena::allocateAt(uint64_t offset, uint64_t size, uint64_t alignment) {
@@ -32,6 +96,7 @@ Ref<TravikSubResource> TravikArena::allocateAt(uint64_t offset, uint64_t size, u
     if (offset % atLeastOne(alignment) != 0 || !addresses_.allocateAt(address, atLeastOne(size))) {
         return nullptr;
     }
+    usedSize_ += atLeastOne(size);
     return take(address, atLeastOne(size));
 }
 
@@ -43,25 +108,24 @@ Ref<TravikSubResource> TravikArena::placeAt(uint64_t offset, uint64_t size, uint
 }
 
 uint64_t TravikArena::usedSize() const {
+    if (ofThreads_) {
+        return ofThreads_->usedSize.sum(0);
+    }
     const std::lock_guard guard(lock_);
     return usedSize_;
 }
 
-uint64_t TravikArena::maxAvailableSize(uint64_t alignment) const {
+uint64_t TravikArena::maxAvailableSize(uint64_t alignment) {
+    if (ofThreads_) {
+        collectKeptPieces();
+    }
     const std::lock_guard guard(lock_);
     return addresses_.largestFreePiece(atLeastOne(alignment));
 }
 
 TravikSubResource::~TravikSubResource() {
     if (taken_) {
-        const std::lock_guard guard(arena_->lock_);
-        arena_->addresses_.free(backing().gpuAddress() + offset_, size_);
-        arena_->usedSize_ -= size_;
-        if (arena_->returns_ && !arena_->hasReturns_) {
-            arena_->hasReturns_ = true;
-            const std::lock_guard returnsGuard(arena_->returns_->lock);
-            arena_->returns_->arenas.push_back(arena_.get());
-        }
+        arena_->free({backing().gpuAddress() + offset_, size_});
     }
 }
 

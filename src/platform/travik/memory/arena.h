@@ -1,6 +1,7 @@
 // Sub-allocation: one backing buffer, carved into the pieces that small buffers and the resources of a heap live in.
 #pragma once
 
+#include "platform/system/per_thread.h"
 #include "platform/travik/memory/range_allocator.h"
 #include "platform/travik/resources/buffer.h"
 
@@ -22,7 +23,11 @@ public:
 
     TravikNyxelBuffer& backing() const { return *backing_; }
     uint64_t usedSize() const;
-    uint64_t maxAvailableSize(uint64_t alignment) const;
+    uint64_t maxAvailableSize(uint64_t alignment);
+
+    /// For an arena that several threads use: each keeps the last few pieces that it has given back for requests of the
+    /// same size, until somebody needs their room for another.
+    void letThreadsKeepPieces() { ofThreads_ = std::make_unique<ThreadShares>(); }
 
 private:
     friend class TravikSubResource;
@@ -34,13 +39,28 @@ private:
         std::vector<TravikArena*> arenas;
     };
 
+    struct Piece {
+        uint64_t gpuAddress;
+        uint64_t size;
+    };
+    static constexpr size_t kMostKeptPieces = 8;
+    struct ThreadShares {
+        sys::PerThread<std::vector<Piece>> keptPieces;
+        sys::Counters<1> usedSize;
+    };
+
     Ref<TravikSubResource> take(uint64_t gpuAddress, uint64_t size);
+    std::optional<uint64_t> takeKept(uint64_t size, uint64_t alignment);
+    bool keep(Piece piece);
+    void collectKeptPieces();
+    void free(Piece piece);
 
     Ref<TravikNyxelBuffer> backing_;
-    mutable std::mutex lock_;
+    mutable sys::UnfairLock lock_;
     RangeAllocator addresses_;
     uint64_t usedSize_ = 0;
-    bool hasReturns_ = false;  ///< Named in `returns_` already.
+    std::unique_ptr<ThreadShares> ofThreads_;  ///< Null unless letThreadsKeepPieces() was called.
+    bool hasReturns_ = false;                  ///< Named in `returns_` already.
     // Of an arena in a pool.
     std::shared_ptr<Returns> returns_;
     uint64_t openClasses_ = 0;  ///< The pool's own, outside the lock.
@@ -58,9 +78,10 @@ public:
 private:
     friend class TravikArena;
     TravikSubResource(TravikArena& arena, uint64_t offset, uint64_t size, bool taken)
-        : arena_(&arena), offset_(offset), size_(size), taken_(taken) {}
+        : heldArena_(&arena), arena_(&arena), offset_(offset), size_(size), taken_(taken) {}
 
-    Ref<TravikArena> arena_;
+    Hold heldArena_;
+    TravikArena* arena_;
     uint64_t offset_;
     uint64_t size_;
     bool taken_;

@@ -1,5 +1,7 @@
 #include "platform/travik/resources/buffer.h"
 
+#include <nyxel/heap.h>
+
 #include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
 #include "support/zqvs_math.h"
@@ -52,9 +54,9 @@ bool TravikNyxelBuffer::initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint
     return initWithPiece(std::move(piece), length, options, gpuTag);
 }
 
-bool TravikNyxelBuffer::initWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length,
-                                     uint64_t gpuTag) {
-    heap_ = std::move(heap);
+bool TravikNyxelBuffer::initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag) {
+    heldHeap_ = Hold(&heap);
+    heap_ = &heap;
     const NYQResourceOptions options = piece->backing().resourceOptions();
     return initWithPiece(std::move(piece), length, options, gpuTag);
 }

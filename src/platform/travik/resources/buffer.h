@@ -24,7 +24,7 @@ public:
     bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
                                uint64_t gpuTag = 0);
     /// With a piece from the heap's arena. The heap is kept alive.
-    bool initWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
+    bool initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
 
     uint64_t length() const final { return length_; }
     void* contents() const final { return _res.virtualAddress; }
@@ -34,7 +34,7 @@ public:
 
     /// Null unless the buffer is sub-allocated.
     const TravikNyxelBuffer* primaryBuffer() const;
-    NYQHeap* heap() const { return heap_.get(); }
+    NYQHeap* heap() const { return heap_; }
     const TravikResourceArgs& resourceArgs() const { return args_; }
 
 private:
@@ -43,7 +43,8 @@ private:
 
     uint64_t length_ = 0;
     NYQSparsePageSize sparsePageSize_ = NYQSparsePageSize::None;
-    Ref<NYQHeap> heap_;
+    Hold heldHeap_;
+    NYQHeap* heap_ = nullptr;
     PaneoSurface* surface_ = nullptr;  ///< The record holds it.
     TravikResourceArgs args_;
 };

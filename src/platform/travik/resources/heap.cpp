@@ -12,6 +12,7 @@ bool TravikNyxelHeap::initWithDevice(TravikDevice& device, NYQHeapType type, NYQ
     }
     initWithType(device.object(), type, options);
     arena_ = makeRef<TravikArena>(std::move(memory));
+    arena_->letThreadsKeepPieces();
     return true;
 }
 

@@ -122,7 +122,9 @@ bool TravikResourceRecord::initWithSubResource(Ref<TravikSubResource> piece, NYQ
         return false;
     }
     subResource_ = std::move(piece);
-    return attach(backing.allocation_, subResource_->offset(), subResource_->size());
+    // The piece keeps it, so that the pieces of one allocation have no count in common.
+    return attach({backing.allocation_.get(), Ref<NYQObject>(subResource_)}, subResource_->offset(),
+                  subResource_->size());
 }
 
 bool TravikResourceRecord::initAsView(TravikNyxelResource& viewed, uint64_t offset) {

@@ -143,6 +143,7 @@ bool TravikNyxelTexture::initPlacementSparse(TravikDevice& device, const NYQText
 
 bool TravikNyxelTexture::initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, TravikDevice& device,
                                       const NYQTextureDescriptor& descriptor) {
+    heldHeap_ = Hold(&heap);
     heap_ = &heap;
     if (!piece) {
         return finishTexture(_res.initWithoutMemory(device, descriptor.resourceOptions), descriptor);

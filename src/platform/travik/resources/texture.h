@@ -23,7 +23,7 @@ public:
     uint64_t heapOffset() const final;
     bool isCompressed() const final { return compressed_; }
 
-    bool isInHeap() const { return bool(heap_); }
+    bool isInHeap() const { return heap_ != nullptr; }
     const TravikResourceArgs& resourceArgs() const { return args_; }
 
     /// Whether such a texture may lie over a buffer. A row pitch of 0 asks for the driver's own layout.
@@ -79,7 +79,8 @@ private:
     uint64_t parentSlice_ = 0;
     Ref<PaneoSurface> surface_;
     uint32_t plane_ = 0;
-    Ref<NYQHeap> heap_;
+    Hold heldHeap_;
+    NYQHeap* heap_ = nullptr;
     bool compressed_ = false;
 };
 
