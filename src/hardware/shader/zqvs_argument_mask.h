@@ -210,6 +210,13 @@ struct GlobalBindingBlock : GlobalBindingTableLayout {
             added.push_back(bindings);
         }
     }
+    GlobalBindingTableLayout all() const {
+        GlobalBindingTableLayout bindings = *this;
+        for (const GlobalBindingTableLayout& later : added) {
+            bindings.merge(later);
+        }
+        return bindings;
+    }
     using GlobalBindingTableLayout::operator==;
     bool operator==(const GlobalBindingBlock&) const = default;
 

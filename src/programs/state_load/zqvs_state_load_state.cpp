@@ -104,6 +104,15 @@ void ProgramVariantESLState::addFinalDirtyBits() {
     }
 }
 
+void ProgramVariantESLState::addGlobalBindings(const GlobalBindingTableLayout& global) {
+    ArgumentSet& used = facts_.groups.used;
+    used.buffers.low |= global.global_binding_buffers;
+    used.textures |= global.global_binding_textures;
+    used.samplers.low |= global.global_binding_samplers;
+    facts_.bufferUnion |= used.buffers;
+    facts_.textureUnion |= used.textures;
+}
+
 ESLStateLoadEncoderGen2 ProgramVariantESLState::buildProgram(const UniformLoads& loads, LoadShaderEmitType form,
                                                              const ProgramBlock& code,
                                                              ShaderAllocation allocation) const {

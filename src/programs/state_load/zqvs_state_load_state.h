@@ -61,6 +61,8 @@ public:
     /// The render dirty bits that the variant can cause; binding it sets them all.
     uint64_t potentialDirtyBits() const { return facts_.potentialDirtyBits; }
     void addFinalDirtyBits();
+    /// What linked code reads of the bindings counts among the program's own arguments.
+    void addGlobalBindings(const GlobalBindingTableLayout& global);
 
     // ---- Programs ----
 

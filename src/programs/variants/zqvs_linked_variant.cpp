@@ -78,8 +78,12 @@ ArgumentMask LinkedProgramVariant::writtenTexturesWith(bool storesInLinkedCode) 
 }
 
 ProgramNeeds LinkedProgramVariant::needsAfter(const DynamicLoader::RuntimeState& state) const {
-    return {state.stackBytes(), state.total_ipr_buffer_bytes, state.global_binding_table_layout,
-            writtenTexturesWith(state.has_texture_stores)};
+    const uint64_t globalBuffers = state.global_binding_table_layout.all().global_binding_buffers;
+    return {state.stackBytes(),
+            state.total_ipr_buffer_bytes,
+            state.global_binding_table_layout,
+            writtenTexturesWith(state.has_texture_stores),
+            {state.has_side_effects ? globalBuffers : 0}};
 }
 
 void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,

@@ -142,6 +142,8 @@ void ProgramVariant::reportCompiledEvent() {
 
 void ProgramVariant::publish(const ProgramNeeds& needs) {
     esl_state.addFinalDirtyBits();
+    esl_state.addGlobalBindings(needs.global_binding_table_layout.all());
+    writtenBuffers |= needs.writtenGlobalBuffers;
     ESLStateLoadEncoderGen2 encoder = esl_state.buildDirectProgram(code(), needs.allocation());
     BindingLayout layout = layout_;
     layout.updateGlobalBindingTableInfo(row_, needs.global_binding_table_layout);

@@ -15,6 +15,7 @@ struct ProgramNeeds {
     uint32_t ipr_buffer_bytes = 0;
     GlobalBindingBlock global_binding_table_layout{};
     ArgumentMask writtenTextures{};
+    ArgumentMask writtenGlobalBuffers{};  ///< All that linked code reads, if any of the code writes at all.
 
     ShaderAllocation allocation() const { return ShaderAllocation::fromBytes(spill_and_tls_bytes, ipr_buffer_bytes); }
     bool operator==(const ProgramNeeds&) const = default;
@@ -100,7 +101,11 @@ protected:
     /// Builds the view, once the image is as it will stay.
     void publish(const ProgramNeeds& needs);
     ProgramNeeds compiledNeeds() const {
-        return {total_spill_buffer_bytes, total_ipr_buffer_bytes, {layout_.ownGlobalBindings}, layout_.writtenTextures};
+        return {total_spill_buffer_bytes,
+                total_ipr_buffer_bytes,
+                {layout_.ownGlobalBindings},
+                layout_.writtenTextures,
+                {has_side_effects ? layout_.ownGlobalBindings.global_binding_buffers : 0}};
     }
     void reportCompiledEvent();
 
