@@ -8,9 +8,14 @@ namespace {
 
 /// Takes the next `count` elements of a block. An empty section has no address, and so reads as zeros.
 template <class Element>
-std::span<Element> carveSection(std::byte*& cursor, size_t count, uint32_t& sectionBytes) {
+std::span<Element> carve(std::byte*& cursor, size_t count) {
     const std::span<Element> section(count != 0 ? reinterpret_cast<Element*>(cursor) : nullptr, count);
     cursor += section.size_bytes();
+    return section;
+}
+template <class Element>
+std::span<Element> carveSection(std::byte*& cursor, size_t count, uint32_t& sectionBytes) {
+    const auto section = carve<Element>(cursor, count);
     if (count != 0) {
         sectionBytes = narrow<uint32_t>(section.size_bytes());
     }
@@ -78,6 +83,15 @@ size_t usableSlots(const auto& section, uint32_t namedByPrograms) {
     return std::min<size_t>(section.size(), namedByPrograms);
 }
 
+/// False if it held the same.
+template <class Record>
+bool replaceRecord(Record& record, const std::type_identity_t<Record>& value) {
+    static_assert(std::has_unique_object_representations_v<Record>);
+    const bool differs = std::memcmp(&record, &value, sizeof value) != 0;
+    record = value;
+    return differs;
+}
+
 }  // namespace
 
 bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
@@ -85,9 +99,11 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     setDevice(&device);
     setLabel(descriptor.label);
     const size_t strides = descriptor.supportAttributeStrides ? descriptor.maxBufferBindCount : 0;
-    const size_t bytes = descriptor.maxBufferBindCount * sizeof(GpuAddress) +
-                         descriptor.maxTextureBindCount * sizeof(TextureArgument) +
-                         descriptor.maxSamplerStateBindCount * sizeof(SamplerArgument) + strides * sizeof(uint32_t);
+    constexpr size_t kVersionBytes = sizeof(uint64_t);
+    const size_t bytes = descriptor.maxBufferBindCount * (sizeof(GpuAddress) + kVersionBytes) +
+                         descriptor.maxTextureBindCount * (sizeof(TextureArgument) + kVersionBytes) +
+                         descriptor.maxSamplerStateBindCount * (sizeof(SamplerArgument) + kVersionBytes) +
+                         strides * sizeof(uint32_t);
     if (bytes == 0) {
         return true;
     }
@@ -96,6 +112,9 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     }
     _impl.storage_ = std::make_unique<std::byte[]>(bytes);
     std::byte* cursor = _impl.storage_.get();
+    _impl.bufferVersions_.ofSlots = carve<uint64_t>(cursor, descriptor.maxBufferBindCount);
+    _impl.textureVersions_.ofSlots = carve<uint64_t>(cursor, descriptor.maxTextureBindCount);
+    _impl.samplerVersions_.ofSlots = carve<uint64_t>(cursor, descriptor.maxSamplerStateBindCount);
     const auto sizeOf = [&](SectionType section) -> uint32_t& { return _impl.sectionSizes_[toUnderlying(section)]; };
     using enum SectionType;
     _impl.buffers_ = carveSection<GpuAddress>(cursor, descriptor.maxBufferBindCount, sizeOf(Buffers));
@@ -108,16 +127,19 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     return true;
 }
 
+// What is set again to what it is changes nothing, so that draws need no new arguments.
+
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
-    if (checkIndex(index, usableSlots(_impl.buffers_, kUserBufferSlots), "buffer slots")) {
-        _impl.buffers_[index] = gpuAddress;
-        _impl.noteChange();
+    if (checkIndex(index, usableSlots(_impl.buffers_, kUserBufferSlots), "buffer slots") &&
+        std::exchange(_impl.buffers_[index], gpuAddress) != gpuAddress) {
+        _impl.noteChange(_impl.bufferVersions_, index);
     }
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t attributeStride, uint32_t index) {
-    if (index < usableSlots(_impl.attributeStrides_, kUserBufferSlots)) {
-        _impl.attributeStrides_[index] = attributeStride;
+    if (index < usableSlots(_impl.attributeStrides_, kUserBufferSlots) &&
+        std::exchange(_impl.attributeStrides_[index], attributeStride) != attributeStride) {
+        _impl.noteChange(_impl.bufferVersions_, index);
     }
     setAddress(gpuAddress, index);
 }
@@ -126,7 +148,11 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t
     if (!checkIndex(index, usableSlots(_impl.textures_, FixedArgumentTable::kTextures), "texture slots")) {
         return;
     }
-    const TextureArgument& record = _impl.textures_[index] = lookUpTexture(Device::of(*device()), resourceID);
+    // A new texture may have the identifier of one that is gone.
+    const TextureArgument record = lookUpTexture(Device::of(*device()), resourceID);
+    if (!replaceRecord(_impl.textures_[index], record)) {
+        return;
+    }
     _impl.boundTextures_.clear(index);
     _impl.compressedTextures_.clear(index);
     if (record.identifier != 0) {
@@ -135,7 +161,7 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t
             _impl.compressedTextures_.set(index);
         }
     }
-    _impl.noteChange();
+    _impl.noteChange(_impl.textureVersions_, index);
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setSamplerState(uint64_t resourceID, uint32_t index) {
@@ -143,8 +169,9 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setSamplerState(uint64_t resourceID, uin
         return;
     }
     const auto entry = Device::of(*device()).samplerHeap.readOrZero<SamplerEntry>(resourceID);
-    _impl.samplers_[index] = {resourceID, entry.word, entry.borderColor};
-    _impl.noteChange();
+    if (replaceRecord(_impl.samplers_[index], {resourceID, entry.word, entry.borderColor})) {
+        _impl.noteChange(_impl.samplerVersions_, index);
+    }
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::getBufferBindings(std::span<uint64_t> addresses) const {

@@ -1,5 +1,6 @@
 // The bindings behind an argument table of the newer interface: one block with as many buffer addresses, texture
-// records, sampler records and attribute strides as the application asked for. Encoders only read it.
+// records, sampler records and attribute strides as the application asked for. Encoders only read it, any number of
+// them at a time, and ask which slots have changed since their last draw.
 #pragma once
 
 #include "bindings/zqvs_user_argument_table.h"
@@ -9,11 +10,30 @@
 
 namespace ZQV {
 
+/// In which version of its table each slot of a section has last changed.
+struct SlotVersions {
+    void note(uint32_t slot, uint64_t version) {
+        ofSlots[slot] = version;
+        latest.store(version, std::memory_order_relaxed);
+    }
+    bool anySince(uint64_t version) const { return latest.load(std::memory_order_relaxed) > version; }
+    /// Of some slots. It leaves the others alone, which another thread may be setting.
+    ArgumentMask changedSince(uint64_t version, const ArgumentMask& slots) const {
+        ArgumentMask changed;
+        for (const uint32_t slot : slots) {
+            if (slot < ofSlots.size() && ofSlots[slot] > version) {
+                changed.set(slot);
+            }
+        }
+        return changed;
+    }
+
+    std::span<uint64_t> ofSlots;
+    std::atomic<uint64_t> latest = 0;
+};
+
 class ConfigurableLayoutUserArgumentTable {
 public:
-    /// The version of a table that must be taken as changed every time, and what an encoder records when it binds one.
-    static constexpr uint64_t kAlwaysChanged = UINT64_MAX;
-
     // Each is empty for a table without such slots.
     std::span<const GpuAddress> buffers() const { return buffers_; }
     std::span<const TextureArgument> textures() const { return textures_; }
@@ -31,20 +51,11 @@ public:
                                                     attributeStrides_.data(), &sectionSizes_);
     }
 
+    /// Every change of a slot raises it.
     uint64_t version() const { return version_.load(std::memory_order_relaxed); }
-    /// Takes the contents as they are and returns their version, which the next setter raises.
-    uint64_t capture() const {
-        captured_.store(true, std::memory_order_relaxed);
-        return version();
-    }
-    /// True, having captured the contents and updated `recorded`, unless they are still those of that version.
-    bool captureIfChanged(uint64_t& recorded) const {
-        if (recorded == version() && recorded != kAlwaysChanged) {
-            return false;
-        }
-        recorded = capture();
-        return true;
-    }
+    const SlotVersions& bufferVersions() const { return bufferVersions_; }  ///< And of their strides.
+    const SlotVersions& textureVersions() const { return textureVersions_; }
+    const SlotVersions& samplerVersions() const { return samplerVersions_; }
 
 private:
     friend class ZQVQ7TFamilyArgumentTable_nyqnext;
@@ -55,11 +66,10 @@ private:
         return sizes;
     }();
 
-    void noteChange() {
-        if (captured_.load(std::memory_order_relaxed)) {
-            version_.fetch_add(version() != kAlwaysChanged, std::memory_order_relaxed);
-            captured_.store(false, std::memory_order_relaxed);
-        }
+    void noteChange(SlotVersions& section, uint32_t slot) {
+        const uint64_t version = this->version() + 1;
+        section.note(slot, version);
+        version_.store(version, std::memory_order_relaxed);
     }
 
     std::span<GpuAddress> buffers_;
@@ -73,7 +83,9 @@ private:
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;
     std::atomic<uint64_t> version_ = 0;
-    mutable std::atomic<bool> captured_ = false;
+    SlotVersions bufferVersions_;
+    SlotVersions textureVersions_;
+    SlotVersions samplerVersions_;
 };
 
 }  // namespace ZQV

@@ -241,22 +241,32 @@ void StageBindings::setArgumentTable(NYQ4ArgumentTable* table) {
     if (argumentTable_.get() == table && rules_.ignoresRepeatedTables) {
         return;
     }
-    if (configurable_) {
-        markArgumentTable();  // The slots that the next one lacks change too.
-    }
     argumentTable_ = table;
     configurable_ = table ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table) : nullptr;
-    argumentTableVersion_ = ConfigurableLayoutUserArgumentTable::kAlwaysChanged;
     tableSections_ =
         configurable_ ? configurable_->sections(driverTable_) : ArgumentSections::fixedLayout(driverTable_, nullptr);
+    argumentTableVersion_ = configurable_ ? configurable_->version() : 0;
+
+    ArgumentSet& marked = marks_.slots.arguments;
+    marked.buffers |= ArgumentMask::first(kUserBufferSlots);
+    marked.textures = marked.samplers = ArgumentMask::all();
+    marks_.summary |= marks_.argumentsChanged | marks_.texturesNeedResidency;
 }
 
-void StageBindings::markArgumentTable() {
-    const auto slotsOf = [](auto slots) { return ArgumentMask::first(narrow<uint32_t>(slots.size())); };
-    marks_.slots.arguments.buffers |= slotsOf(configurable_->buffers());
-    marks_.slots.arguments.textures |= slotsOf(configurable_->textures());
-    marks_.slots.arguments.samplers |= slotsOf(configurable_->samplers());
-    marks_.summary |= marks_.argumentsChanged | marks_.texturesNeedResidency;
+void StageBindings::markTableChanges() {
+    const uint64_t since = std::exchange(argumentTableVersion_, configurable_->version());
+    const auto mark = [&](const SlotVersions& section, ArgumentMask ArgumentSet::* slots, uint64_t summary) {
+        if (section.anySince(since)) {
+            if (const ArgumentMask changed = section.changedSince(since, tableReads_.*slots); changed.any()) {
+                marks_.slots.arguments.*slots |= changed;
+                marks_.summary |= summary;
+            }
+        }
+    };
+    mark(configurable_->bufferVersions(), &ArgumentSet::buffers, marks_.argumentsChanged);
+    mark(configurable_->textureVersions(), &ArgumentSet::textures,
+         marks_.argumentsChanged | marks_.texturesNeedResidency);
+    mark(configurable_->samplerVersions(), &ArgumentSet::samplers, marks_.argumentsChanged);
 }
 
 std::span<const GpuAddress> StageBindings::userBuffers() const {
@@ -284,6 +294,7 @@ void StageBindings::unbindAll() {
 
 void StageBindings::setProgram(const ProgramUse& use, bool isDrivers) {
     const ProgramUse old = std::exchange(use_, use);
+    tableReads_ = {use.buffers & ArgumentMask::first(kUserBufferSlots), use.textures, use.samplers};
     readsOwnTable_ = encoding_ == CommandEncoding::Classic || isDrivers;
     const ArgumentMask bindable = ArgumentMask::first(kUserBufferSlots + narrow<uint32_t>(driverAddresses_.size())) &
                                   ~ArgumentMask::first(readsOwnTable_ ? 0 : kUserBufferSlots);

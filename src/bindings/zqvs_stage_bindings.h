@@ -89,10 +89,10 @@ public:
 
     void setArgumentTable(NYQ4ArgumentTable* table);
     NYQ4ArgumentTable* argumentTable() const { return argumentTable_.get(); }
-    /// Marks all of the argument table's slots if it has been written since the last call.
+    /// Marks the slots of the argument table that the program reads and that have changed since the last call.
     void pollArgumentTable() {
-        if (configurable_ && configurable_->captureIfChanged(argumentTableVersion_)) {
-            markArgumentTable();
+        if (configurable_ && configurable_->version() != argumentTableVersion_) {
+            markTableChanges();
         }
     }
 
@@ -207,7 +207,7 @@ private:
         marks_.slots.residencyBuffers.set(slot);
         marks_.summary |= marks_.argumentsChanged | marks_.buffersNeedResidency;
     }
-    void markArgumentTable();
+    void markTableChanges();
     FixedArgumentTable& createOwnTable();
     /// `memory` gives the base, the length and the resource. Null empties the slot.
     void bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset = 0,
@@ -241,7 +241,8 @@ private:
     ArgumentMask compressedTextures_;
     Ref<NYQ4ArgumentTable> argumentTable_;
     const ConfigurableLayoutUserArgumentTable* configurable_ = nullptr;
-    uint64_t argumentTableVersion_ = ConfigurableLayoutUserArgumentTable::kAlwaysChanged;
+    uint64_t argumentTableVersion_ = 0;  ///< Whose changes are marked.
+    ArgumentSet tableReads_;             ///< What the program would read of one.
     std::array<const NYQResource*, kRenderSlotCount> resources_{};
     std::optional<OwnBindings> own_;
 };

@@ -131,19 +131,5 @@ TEST_F(ArgumentTable, DescribesATextureLikeTheClassicTable) {
     EXPECT_FALSE(impl.boundTextures().any());
 }
 
-TEST_F(ArgumentTable, ACaptureMakesTheNextSetterRaiseTheVersion) {
-    uint64_t recorded = impl.kAlwaysChanged;
-    EXPECT_TRUE(impl.captureIfChanged(recorded));
-    const std::function<void()> setters[] = {[&] { table->setAddress(1, 0); }, [&] { table->setAddress(1, 4, 0); },
-                                             [&] { table->setTexture(0, 0); }, [&] { table->setSamplerState(0, 0); }};
-    for (const auto& set : setters) {
-        EXPECT_FALSE(impl.captureIfChanged(recorded));
-        set();
-        set();
-        EXPECT_EQ(impl.version(), recorded + 1);
-        EXPECT_TRUE(impl.captureIfChanged(recorded));
-    }
-}
-
 }  // namespace
 }  // namespace ZQV

@@ -17,11 +17,13 @@ protected:
 
     struct Contents {
         std::array<uint64_t, kBuffers> buffers{};
+        std::array<uint32_t, 2> strides{};  ///< Of the first buffers.
         std::array<uint64_t, kTextures> textures{};
         uint64_t sampler = 0;
     };
     struct Table {
         Ref<NYQ4ArgumentTable> object;
+        bool hasStrides;
         Contents contents{};
     };
 
@@ -29,15 +31,18 @@ protected:
     struct Uses {
         std::vector<uint32_t> buffers;
         bool samples = false;
+        bool fetches = false;  ///< With the strides of its first buffers.
 
         std::string fields() const {
             std::string text = "buffers: [";
             for (const uint32_t slot : buffers) {
                 text += std::to_string(slot) + ", ";
             }
-            return text + (samples ? "], constants: [{kind: 97, slot: 0, words: 2}, {kind: 97, slot: 1, words: 2}, "
-                                     "{kind: 98, words: 2}]"
-                                   : "]");
+            text += "], constants: [";
+            if (samples) {
+                text += "{kind: 97, slot: 0, words: 2}, {kind: 97, slot: 1, words: 2}, {kind: 98, words: 2}, ";
+            }
+            return text + (fetches ? "{kind: 131, slot: 0, words: 1}, {kind: 131, slot: 1, words: 1}]" : "]");
         }
         std::vector<uint64_t> valuesIn(const Contents& contents) const {
             std::vector<uint64_t> values;
@@ -46,6 +51,9 @@ protected:
             }
             if (samples) {
                 values.insert(values.end(), {contents.textures[0], contents.textures[1], contents.sampler});
+            }
+            if (fetches) {
+                values.push_back(contents.strides[0] | uint64_t{contents.strides[1]} << 32);
             }
             return values;
         }
@@ -61,7 +69,9 @@ protected:
     void addTable() {
         const std::array<uint8_t, 3> slots{narrow<uint8_t>(dice.below(kBuffers + 1)),
                                            narrow<uint8_t>(dice.below(kTextures + 1)), narrow<uint8_t>(dice.below(2))};
-        tables.push_back({device->newArgumentTableWithDescriptor({slots[0], slots[1], slots[2], dice.flip(), true})});
+        const bool hasStrides = dice.flip();
+        tables.push_back(
+            {device->newArgumentTableWithDescriptor({slots[0], slots[1], slots[2], hasStrides, true}), hasStrides});
     }
 
     uint64_t newTexture() {
@@ -75,47 +85,83 @@ protected:
             ->gpuResourceID();
     }
 
+    /// Some slots are set to what they hold.
     void write(Table& table) {
         const uint32_t kind = dice.below(4);
+        const bool isOther = !dice.oneIn(4);
         if (const uint32_t count = table.object->bufferBindingCount(); kind < 2 && count != 0) {
             const uint32_t slot = dice.below(count);
-            table.object->setAddress(table.contents.buffers[slot] = nextAddress += 0x100, slot);
+            uint64_t& address = table.contents.buffers[slot];
+            address = isOther ? nextAddress += 0x100 : address;
+            if (slot == 2 || dice.flip()) {
+                return table.object->setAddress(address, slot);
+            }
+            const uint32_t stride = 16 * dice.below(3);
+            table.object->setAddress(address, stride, slot);
+            table.contents.strides[slot] = table.hasStrides ? stride : 0;
         } else if (const uint32_t more = table.object->textureBindingCount(); kind == 2 && more != 0) {
             const uint32_t slot = dice.below(more);
-            table.object->setTexture(table.contents.textures[slot] = dice.oneIn(4) ? 0 : newTexture(), slot);
+            uint64_t& texture = table.contents.textures[slot];
+            table.object->setTexture(texture = isOther ? dice.oneIn(4) ? 0 : newTexture() : texture, slot);
         } else if (kind == 3 && table.object->samplerBindingCount() != 0) {
-            table.object->setSamplerState(table.contents.sampler = dice.oneIn(4) ? 0 : newSampler(), 0);
+            uint64_t& sampler = table.contents.sampler;
+            table.object->setSamplerState(sampler = isOther ? dice.oneIn(4) ? 0 : newSampler() : sampler, 0);
         }
     }
 
+    /// What an encoder has bound.
+    struct Bound {
+        std::array<const Table*, 2> tables{};
+        std::optional<uint32_t> pipeline{};
+    };
     /// `bind(table, stages)`, `setPipeline(index)` and `run(number)` are the encoder's.
-    void encodeSteps(auto&& bind, auto&& setPipeline, auto&& run) {
-        std::array<const Table*, 2> bound{};
-        uint32_t pipeline = dice.below(uses.size());
-        setPipeline(pipeline);
-        for (int step = 0; step < 40; ++step) {
-            if (dice.oneIn(5)) {
-                const Table* table = dice.oneIn(6) ? nullptr : &dice.pickFrom(tables);
-                const uint32_t stages = dice.between(1, 3);
-                bind(table ? table->object.get() : nullptr, stages);
-                for (uint32_t stage = 0; stage < 2; ++stage) {
-                    bound[stage] = testBit(stages, stage) ? table : bound[stage];
-                }
-            } else if (dice.oneIn(5)) {
-                setPipeline(pipeline = dice.below(uses.size()));
-            } else if (dice.flip()) {
-                write(dice.pickFrom(tables));
-            } else if (dice.oneIn(4)) {
-                newSampler();  // Programs can find it through any buffer.
-            } else {
-                const auto valuesOf = [&](uint32_t stage) {
-                    return uses[pipeline][stage].valuesIn(bound[stage] ? bound[stage]->contents : Contents());
-                };
-                run(kFirstNumber + narrow<uint32_t>(work.size()));
-                const uint32_t highest = core.samplerHeap.highestIndex();
-                work.push_back({valuesOf(0), valuesOf(1), highest != 0 ? highest + 1 : 0});
+    void encodeStep(Bound& bound, auto&& bind, auto&& setPipeline, auto&& run) {
+        if (!bound.pipeline || dice.oneIn(6)) {
+            setPipeline(*(bound.pipeline = dice.below(uses.size())));
+        } else if (dice.oneIn(5)) {
+            const Table* table = dice.oneIn(6) ? nullptr : &dice.pickFrom(tables);
+            const uint32_t stages = dice.between(1, 3);
+            bind(table ? table->object.get() : nullptr, stages);
+            for (uint32_t stage = 0; stage < 2; ++stage) {
+                bound.tables[stage] = testBit(stages, stage) ? table : bound.tables[stage];
             }
+        } else if (dice.flip()) {
+            write(dice.pickFrom(tables));
+        } else if (dice.oneIn(4)) {
+            newSampler();  // Programs can find it through any buffer.
+        } else {
+            const auto valuesOf = [&](uint32_t stage) {
+                const Table* table = bound.tables[stage];
+                return uses[*bound.pipeline][stage].valuesIn(table ? table->contents : Contents());
+            };
+            run(kFirstNumber + narrow<uint32_t>(work.size()));
+            const uint32_t highest = core.samplerHeap.highestIndex();
+            work.push_back({valuesOf(0), valuesOf(1), highest != 0 ? highest + 1 : 0});
         }
+    }
+
+    /// Encoders of one commit that share the tables, and are used in turns. `begin(buffer, member, count)` makes one.
+    Commands encodeInTurns(auto&& begin, auto&& step) {
+        for (uint32_t count = dice.between(1, 4); count > 0; --count) {
+            addTable();
+        }
+        const uint32_t count = dice.between(1, 3);
+        std::vector<std::pair<decltype(begin(*pending[0], 0, 0)), Bound>> encoders;
+        std::vector<Ref<NYQ4CommandAllocator>> allocators;
+        for (uint32_t member = 0; member < count; ++member) {
+            NYQ4CommandBuffer& buffer = *pending.emplace_back(device->newCommandBuffer());
+            buffer.beginCommandBufferWithAllocator(allocators.emplace_back(device->newCommandAllocator()).get());
+            encoders.push_back({begin(buffer, member, count), {}});
+        }
+        for (uint32_t left = 40 * count; left > 0; --left) {
+            auto& [encoder, bound] = dice.pickFrom(encoders);
+            step(*encoder, bound);
+        }
+        for (uint32_t member = 0; member < count; ++member) {
+            encoders[member].first->endEncoding();
+            pending[member]->endCommandBuffer();
+        }
+        return commitPending();
     }
 
     static void expectValues(const test::StateLoadTrace& registers, const std::vector<uint64_t>& values) {
@@ -126,7 +172,7 @@ protected:
 
     test::Dice dice{GetParam()};
     const std::vector<std::array<Uses, 2>> uses{
-        {{{{0, 1, 2}, true}, {{0, 1, 2}, true}}}, {{{{1}}, {{2}, true}}}, {{{{2, 0}}, {{}}}}};
+        {{{{0, 1, 2}, true, true}, {{0, 1, 2}, true, true}}}, {{{{1}}, {{2}, true}}}, {{{{2, 0}}, {{}}}}};
     std::vector<Table> tables;
     std::vector<Ref<NYQTexture>> textures;
     std::vector<Ref<NYQSamplerState>> samplers;
@@ -141,13 +187,15 @@ TEST_P(RandomTables, EachDrawFindsWhatIsBound) {
     for (const auto& [vertex, fragment] : uses) {
         pipelines.push_back(pipeline(vertex.fields().c_str(), fragment.fields().c_str()));
     }
-    for (uint32_t count = dice.between(1, 4); count > 0; --count) {
-        addTable();
-    }
-    const Commands commands = encodeMerged(dice.between(1, 3), [&](NYQ4RenderCommandEncoder& encoder, uint32_t) {
-        encodeSteps([&](NYQ4ArgumentTable* table, uint32_t stages) { encoder.setArgumentTable(table, stages); },
-                    [&](uint32_t index) { encoder.setRenderPipelineState(pipelines[index].get()); },
-                    [&](uint32_t number) { encoder.drawPrimitives(NYQPrimitiveType::Triangle, 0, number); });
+    const auto begin = [&](NYQ4CommandBuffer& buffer, uint32_t member, uint32_t count) {
+        return buffer.renderCommandEncoderWithDescriptor(
+            pass, (member != 0 ? kResuming : 0) | (member + 1 != count ? kSuspending : 0));
+    };
+    const Commands commands = encodeInTurns(begin, [&](NYQ4RenderCommandEncoder& encoder, Bound& bound) {
+        encodeStep(
+            bound, [&](NYQ4ArgumentTable* table, uint32_t stages) { encoder.setArgumentTable(table, stages); },
+            [&](uint32_t index) { encoder.setRenderPipelineState(pipelines[index].get()); },
+            [&](uint32_t number) { encoder.drawPrimitives(NYQPrimitiveType::Triangle, 0, number); });
     });
     size_t drawn = 0;
     for (const KernelCommand& command : commands) {
@@ -171,21 +219,18 @@ TEST_P(RandomTables, EachDispatchFindsWhatIsBound) {
         descriptor.computeFunction = function("Kernel", kernel.fields().c_str());
         pipelines.push_back(device->newComputePipelineStateWithDescriptor(descriptor, &error));
     }
-    for (uint32_t count = dice.between(1, 4); count > 0; --count) {
-        addTable();
-    }
-    addBuffer([&](NYQ4CommandBuffer& buffer) {
-        for (uint32_t encoders = dice.between(1, 3); encoders > 0; --encoders) {
-            const auto encoder = buffer.computeCommandEncoder();
-            encodeSteps([&](NYQ4ArgumentTable* table,
-                            uint32_t stages) { testBit(stages, 0) ? encoder->setArgumentTable(table) : void(); },
-                        [&](uint32_t index) { encoder->setComputePipelineState(pipelines[index].get()); },
-                        [&](uint32_t number) { encoder->dispatchThreads({number, 1, 1}, {1, 1, 1}); });
-            encoder->endEncoding();
-        }
+    const auto begin = [](NYQ4CommandBuffer& buffer, uint32_t, uint32_t) { return buffer.computeCommandEncoder(); };
+    const Commands commands = encodeInTurns(begin, [&](NYQ4ComputeCommandEncoder& encoder, Bound& bound) {
+        encodeStep(
+            bound,
+            [&](NYQ4ArgumentTable* table, uint32_t stages) {
+                testBit(stages, 0) ? encoder.setArgumentTable(table) : void();
+            },
+            [&](uint32_t index) { encoder.setComputePipelineState(pipelines[index].get()); },
+            [&](uint32_t number) { encoder.dispatchThreads({number, 1, 1}, {1, 1, 1}); });
     });
     size_t dispatched = 0;
-    for (const KernelCommand& command : commitPending()) {
+    for (const KernelCommand& command : commands) {
         for (const test::ComputeStep& launch : test::launchesOf(test::decodeComputeStream(command))) {
             const uint32_t index = launch.launch.threadsPerGrid[0] - kFirstNumber;
             SCOPED_TRACE(testing::Message() << "dispatch " << index);

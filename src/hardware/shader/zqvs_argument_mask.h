@@ -92,6 +92,7 @@ struct ProgramUse {
     ArgumentMask writtenBuffers;
     ArgumentMask textures;
     ArgumentMask writtenTextures;
+    ArgumentMask samplers;  ///< Which are always resident.
 };
 
 /// A program's arguments, by the way it consumes them.

@@ -72,7 +72,7 @@ public:
     ProgramUse use() const {
         const ArgumentMask writtenTextures = view_->needs.writtenTextures;
         return {esl_state.bufferUnion() | writtenBuffers, writtenBuffers, esl_state.textureUnion() | writtenTextures,
-                writtenTextures};
+                writtenTextures, esl_state.groups().used.samplers};
     }
 
 protected:

@@ -141,7 +141,6 @@ bool RenderContext::bindTilePipelineResources() {
         *parameters.cpu = tileTable_.dispatch;
         tile_.setListedMemory(kRenderSlotToolsRecord, parameters.gpu, pools[Pool::FragmentState].resource);
     }
-    tile_.pollArgumentTable();
     tile_.makeAllResident(NullResources::Skip);
     const bool writesDeclaredTexture =
         writesCompressedTexture && pipeline_->stage(RenderStage::Tile).loader_runtime_state.has_texture_stores;
