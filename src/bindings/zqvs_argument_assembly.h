@@ -145,6 +145,9 @@ public:
     uint32_t byteSize() const { return narrow<uint32_t>(entries_.size() * sizeof(Word)); }
 
     void gatherArguments(uint8_t* out, const ArgumentSections& sections) const {
+        if (entries_.empty()) {
+            return;
+        }
         if (const SectionSizes* sizes = sections.sizes(); sizes && exceeds(*sizes)) [[unlikely]] {
             gatherWithin(*sizes, out, sections);
             return;
@@ -157,10 +160,13 @@ public:
 
 private:
     using Entry = DriverArgumentOffset;
+    static constexpr size_t kLastSizedSection = toUnderlying(SectionType::AttributeStrides);
 
+    /// Only the sections that an application can make shorter count.
     bool exceeds(const SectionSizes& sizes) const {
         bool any = false;
-        for (size_t section = 0; section < kSectionCount; ++section) {
+#pragma GCC unroll 4
+        for (size_t section = toUnderlying(SectionType::Buffers); section <= kLastSizedSection; ++section) {
             any |= reach_[section] > sizes[section];
         }
         return any;
