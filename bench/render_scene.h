@@ -16,11 +16,13 @@ namespace bench {
 struct RenderScene {
     static constexpr int kDrawsPerPass = 20'000;
 
-    RenderScene() {
+    explicit RenderScene(const std::string& fragmentFields = {}) {
         using namespace nyxel;
-        const auto library = device->newLibraryWithSource(
-            R"({functions: [{name: "vertex", type: Vertex, buffers: [0]}, {name: "fragment", type: Fragment}]})",
-            nullptr);
+        const auto library =
+            device->newLibraryWithSource(R"({functions: [{name: "vertex", type: Vertex, buffers: [0]},)"
+                                         R"( {name: "fragment", type: Fragment, )" +
+                                             fragmentFields + "}]}",
+                                         nullptr);
         NYQRenderPipelineDescriptor descriptor;
         descriptor.vertexFunction = library->newFunctionWithName("vertex");
         descriptor.fragmentFunction = library->newFunctionWithName("fragment");
