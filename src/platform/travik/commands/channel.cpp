@@ -80,55 +80,83 @@ void TravikChannel::begin() {
 }
 
 bool TravikChannel::mustWait(const Work& work) {
-    const auto resumeLater = [this] { return [self = Ref(this)] { self->resume(Runner::Signaller); }; };
     if (const TravikEventOperation& wait = work.operation; wait.isWait) {
-        return wait.event->signaledValue() < wait.value && wait.event->deferUntil(wait.value, resumeLater());
+        return wait.event->signaledValue() < wait.value && wait.event->deferUntil(wait.value, *this);
     }
     return work.completion.run && travikControl().holdsCompletions() &&
-           travikControl().deferUntilRelease(resumeLater());
+           travikControl().deferUntilRelease([self = Ref(this)] { self->resume(); });
 }
 
 thread_local const TravikChannel* TravikChannel::running_ = nullptr;
 
 void TravikChannel::run(std::unique_lock<std::mutex> guard, Runner runner) noexcept {
-    // A caller does not stay for what others add, or it might never return. And what a handler sets off is for another
-    // thread: the handler may wait for it.
-    const bool isInsideAnother = running_ != nullptr;
-    size_t due = runner == Runner::WorkQueue ? SIZE_MAX : pending_.size() - next_;
-    for (; next_ < pending_.size(); --due) {
-        if (due == 0 || (isInsideAnother && pending_[next_].completion.run)) {
-            guard.unlock();
-            return sys::WorkQueue::global().async([self = Ref(this)] { self->resume(Runner::WorkQueue); });
-        }
-        if (mustWait(pending_[next_])) {
+    Turn turn = beginTurn(runner, running_ != nullptr);
+    // Whoever a signal resumes comes first, as in a call. But more queues can wait for one another than a thread's
+    // stack has room for calls.
+    std::vector<Turn> interrupted;
+    for (;;) {
+        if (const Ref<TravikChannel> resumed = turn.channel->work(std::move(guard), turn)) {
+            interrupted.push_back(std::move(turn));
+            guard = std::unique_lock(resumed->lock_);
+            turn = resumed->beginTurn(Runner::Signaller, true);
+        } else if (!interrupted.empty()) {
+            turn = std::move(interrupted.back());
+            interrupted.pop_back();
+            guard = std::unique_lock(turn.channel->lock_);
+        } else {
             return;
         }
-        Work work = std::move(pending_[next_++]);
-        guard.unlock();
-        if (work.submission && runner != Runner::Submitter && travikControl().checkSubmissions) {
-            TravikCheckDelayedSubmission(*work.submission);
+    }
+}
+
+TravikChannel::Turn TravikChannel::beginTurn(Runner runner, bool isInsideAnother) {
+    return {this, runner, runner == Runner::WorkQueue ? SIZE_MAX : pending_.size() - next_, isInsideAnother};
+}
+
+Ref<TravikChannel> TravikChannel::work(std::unique_lock<std::mutex> guard, Turn& turn) {
+    while (next_ < pending_.size()) {
+        // What a handler sets off is for another thread: the handler may wait for it.
+        if (turn.due == 0 || (turn.isInsideAnother && pending_[next_].completion.run)) {
+            guard.unlock();
+            sys::WorkQueue::global().async(
+                [self = Ref(this)] { self->run(std::unique_lock(self->lock_), Runner::WorkQueue); });
+            return nullptr;
         }
-        perform(work);
-        guard.lock();
+        if (mustWait(pending_[next_])) {
+            return nullptr;
+        }
+        --turn.due;
+        Work work = std::move(pending_[next_++]);
         if (next_ >= 64 && next_ * 2 >= pending_.size()) {
             pending_.erase(pending_.begin(), pending_.begin() + static_cast<ptrdiff_t>(next_));
             next_ = 0;
         }
+        guard.unlock();
+        if (work.submission && turn.runner != Runner::Submitter && travikControl().checkSubmissions) {
+            TravikCheckDelayedSubmission(*work.submission);
+        }
+        if (Ref<TravikChannel> resumed = perform(work)) {
+            return resumed;
+        }
+        guard.lock();
     }
     pending_.clear();
     next_ = 0;
     busy_ = false;
+    return nullptr;
 }
 
-void TravikChannel::perform(Work& work) const {
+Ref<TravikChannel> TravikChannel::perform(Work& work) const {
     const TravikChannel* const outer = std::exchange(running_, this);
+    Ref<TravikChannel> resumed;
     if (work.completion.run) {
         work.completion.run(*work.completion.target);
     } else if (!work.operation.isWait) {
-        work.operation.event->setSignaledValue(work.operation.value);
+        resumed = work.operation.event->signal(work.operation.value);
     }
     work = {};  // Whatever this lets go of may call the application too.
     running_ = outer;
+    return resumed;
 }
 
 }  // namespace nyxel

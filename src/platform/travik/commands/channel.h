@@ -44,6 +44,9 @@ public:
     void add(TravikCompletion completion);
     void begin();
 
+    /// Goes on after a wait.
+    void resume() { run(std::unique_lock(lock_), Runner::Signaller); }
+
     /// True within a completion. No later work of the channel completes before that returns.
     bool isCompletingOnThisThread() const { return running_ == this; }
 
@@ -55,6 +58,13 @@ private:
         const TravikNyxelCommandBufferStorage* submission = nullptr;  ///< What completes, if it is a command buffer.
     };
     enum class Runner { Submitter, Signaller, WorkQueue };
+    /// A thread's work on the pending list of one channel.
+    struct Turn {
+        Ref<TravikChannel> channel;
+        Runner runner;
+        size_t due = 0;  ///< A caller does not stay for what others add, or it might never return.
+        bool isInsideAnother = false;
+    };
 
     /// Whose pending list the thread is working through.
     static thread_local const TravikChannel* running_;
@@ -63,11 +73,13 @@ private:
 
     void inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args);
     bool mustWait(const Work& work);
-    /// Goes on with the pending list where it has stopped.
-    void resume(Runner runner) { run(std::unique_lock(lock_), runner); }
-    /// An exception of a handler's ends the process where it arises.
+    /// Goes on with the pending list where it has stopped, and with those of the channels that its signals set off. An
+    /// exception of a handler's ends the process where it arises.
     void run(std::unique_lock<std::mutex> guard, Runner runner) noexcept;
-    void perform(Work& work) const;
+    Turn beginTurn(Runner runner, bool isInsideAnother);
+    /// Until the list ends or must wait, or until a signal resumes another channel, which is the result.
+    Ref<TravikChannel> work(std::unique_lock<std::mutex> guard, Turn& turn);
+    Ref<TravikChannel> perform(Work& work) const;
 
     const uint64_t flags_;
     std::mutex lock_;

@@ -1,6 +1,7 @@
 #include "platform/travik/commands/sync.h"
 
 #include "platform/system/work_queue.h"
+#include "platform/travik/commands/channel.h"
 #include "platform/travik/device.h"
 #include "platform/travik/trace.h"
 
@@ -48,6 +49,12 @@ uint64_t TravikNyxelEvent::signaledValue() const {
 }
 
 void TravikNyxelEvent::setSignaledValue(uint64_t value) {
+    if (const Ref<TravikChannel> first = signal(value)) {
+        first->resume();
+    }
+}
+
+Ref<TravikChannel> TravikNyxelEvent::signal(uint64_t value) {
     std::vector<Deferred> reached;
     {
         const std::lock_guard guard(lock_);
@@ -61,11 +68,9 @@ void TravikNyxelEvent::setSignaledValue(uint64_t value) {
     }
     // Each may run handlers, which may wait for what another one runs.
     for (size_t index = 1; index < reached.size(); ++index) {
-        sys::WorkQueue::global().async(std::move(reached[index].resume));
+        sys::WorkQueue::global().async([channel = std::move(reached[index].channel)] { channel->resume(); });
     }
-    if (!reached.empty()) {
-        reached.front().resume();
-    }
+    return reached.empty() ? nullptr : std::move(reached.front().channel);
 }
 
 bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) {
@@ -79,10 +84,10 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
     return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });
 }
 
-bool TravikNyxelEvent::deferUntil(uint64_t value, std::function<void()> resume) {
+bool TravikNyxelEvent::deferUntil(uint64_t value, TravikChannel& channel) {
     const std::lock_guard guard(lock_);
     if (value_ < value) {
-        deferred_.push_back({value, std::move(resume)});
+        deferred_.push_back({value, &channel});
     }
     return value_ < value;
 }

@@ -6,13 +6,13 @@
 #include <nyxel/sync.h>
 
 #include <condition_variable>
-#include <functional>
 #include <mutex>
 #include <optional>
 #include <vector>
 
 namespace nyxel {
 
+class TravikChannel;
 class TravikDevice;
 
 /// The 16-bit indices by which the kernel knows the fences of one device.
@@ -55,8 +55,11 @@ public:
     void setSignaledValue(uint64_t value) override;
     bool waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) override;
 
-    /// Runs `resume` once the event has reached the value. False, and nothing is kept, when it has already.
-    bool deferUntil(uint64_t value, std::function<void()> resume);
+    /// Sets the value as setSignaledValue() does, but leaves a channel that has waited for it to the caller: it is to
+    /// be resumed before anything else. Other threads see to the rest.
+    [[nodiscard]] Ref<TravikChannel> signal(uint64_t value);
+    /// Resumes the channel once the event has reached the value. False, and nothing is kept, when it has already.
+    bool deferUntil(uint64_t value, TravikChannel& channel);
 
     // Each fills the arguments of a kernel command and returns its type.
 
@@ -69,7 +72,7 @@ public:
 private:
     struct Deferred {
         uint64_t value;
-        std::function<void()> resume;
+        Ref<TravikChannel> channel;
     };
 
     mutable std::mutex lock_;
