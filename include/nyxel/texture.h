@@ -81,7 +81,7 @@ public:
 
     // Where the memory comes from. Each is null, or 0, when it does not apply.
 
-    virtual NYQTexture* parentTexture() const = 0;
+    virtual NYQTexture* parentTexture() const = 0;  ///< Of a view of a view, too, the texture that has the memory.
     virtual uint64_t parentRelativeLevel() const = 0;
     virtual uint64_t parentRelativeSlice() const = 0;
     virtual NYQBuffer* buffer() const = 0;

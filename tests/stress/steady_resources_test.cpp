@@ -29,6 +29,20 @@ protected:
     const Ref<ZQVDeviceBase> device = newTestDevice();
 };
 
+/// A program that goes on from its last view, and releases that.
+TEST_F(SteadyResources, AViewNeedsNoneOfTheViewsBeforeIt) {
+    Ref<NYQTexture> view = device->newTextureWithDescriptor({.width = 64, .height = 64});
+    const auto viewAgain = [&](uint32_t times) {
+        for (; times > 0; --times) {
+            view = view->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8UI);
+        }
+        upkeep();
+        return test::allocatedBytes();
+    };
+    const uint64_t afterTheFirst = viewAgain(100);
+    EXPECT_LT(viewAgain(200000), afterTheFirst + 64 * KiB);
+}
+
 /// Each waits for the one before it. There are more of them than a stack has room for calls.
 TEST_F(SteadyResources, AnyNumberOfQueuesCanWaitForOneAnother) {
     const Ref<NYQSharedEvent> first = device->newSharedEvent();

@@ -41,6 +41,8 @@ TEST_F(TextureViews, ShareTheirParentsPixels) {
         EXPECT_EQ(readLevel(parent, 3, 3), pixels);
         EXPECT_EQ(std::pair(nested->res().parent, nested->isCompressed()),
                   std::pair(&std::as_const(*parent).res(), false));
+        EXPECT_EQ(std::tuple(nested->parentTexture(), nested->parentRelativeLevel(), nested->parentRelativeSlice()),
+                  std::tuple(parent.get(), 3u, 3u));
     }
     EXPECT_TRUE(core.telemetry.usage().has(Usage::TextureViews));
 }

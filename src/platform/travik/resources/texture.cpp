@@ -191,9 +191,10 @@ bool TravikNyxelTexture::initWithBytes(TravikDevice& device, const NYQTextureDes
 
 bool TravikNyxelTexture::finishView(NYQTexture& parent, const NYQTextureViewDescriptor& view) {
     const auto atBaseLevel = [&](uint64_t extent) { return std::max<uint64_t>(extent >> view.levels.location, 1); };
-    parent_ = &parent;
-    parentLevel_ = view.levels.location;
-    parentSlice_ = view.slices.location;
+    // The views between need not stay for it, and a chain of them could not be released by calls within calls.
+    parent_ = parent.parentTexture() ? parent.parentTexture() : &parent;
+    parentLevel_ = parent.parentRelativeLevel() + view.levels.location;
+    parentSlice_ = parent.parentRelativeSlice() + view.slices.location;
 
     NYQTextureDescriptor descriptor = parent.descriptor();
     descriptor.pixelFormat = view.pixelFormat;
@@ -206,7 +207,7 @@ bool TravikNyxelTexture::finishView(NYQTexture& parent, const NYQTextureViewDesc
     descriptor.swizzle = view.swizzle;
     descriptor.writeAccessPattern = view.writeAccessPattern;
     descriptor.resourceIndex = view.resourceIndex;
-    return finishTexture(_res.initAsView(parent), descriptor);
+    return finishTexture(_res.initAsView(*parent_), descriptor);
 }
 
 bool TravikNyxelTexture::initWithTexture(NYQTexture& parent, const NYQTextureViewDescriptor& view) {
