@@ -29,6 +29,73 @@ protected:
     const Ref<ZQVDeviceBase> device = newTestDevice();
 };
 
+/// What the process has in the machine's memory.
+uint64_t residentBytes() {
+    uint64_t total = 0;
+    uint64_t resident = 0;
+    std::ifstream("/proc/self/statm") >> total >> resident;
+    return resident * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+}
+
+TEST_F(SteadyResources, ReplacedAtRandomTheyLeaveNothingBehind) {
+    test::Dice dice(1);
+    const Ref<NYQCommandQueue> queue = device->newCommandQueue();
+    const Ref<NYQSharedEvent> never = device->newSharedEvent();
+    const Ref<NYQCommandBuffer> waiting = queue->commandBuffer();  // As a renderer, it always has work.
+    waiting->encodeWaitForEvent(never.get(), 1);
+    waiting->commit();
+
+    const Ref<NYQTexture> atlas = device->newTextureWithDescriptor({.width = 64, .height = 64});
+    const auto make = [&]() -> Ref<NYQObject> {
+        const uint64_t size = dice.upTo(300);
+        switch (dice.below(4)) {
+            case 0: return device->newTextureWithDescriptor({.width = size, .height = dice.upTo(300)});
+            case 1: return atlas->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8UI);
+            case 2: return device->newSamplerStateWithDescriptor({.lodMinClamp = static_cast<float>(size) / 16});
+            default: return device->newBufferWithLength(size * size);
+        }
+    };
+    std::vector<Ref<NYQObject>> kept(100);
+    const auto replace = [&](uint32_t count) {
+        std::vector<Ref<NYQObject>> objects(500);
+        for (uint32_t step = 0; step < count; ++step) {
+            Ref<NYQObject>& object = dice.pickFrom(objects);
+            object = make();
+            if (!kept.back() && step % 10 == 0) {
+                kept[step / 10] = object;
+            }
+        }
+        objects.clear();
+        upkeep();
+        return std::pair(test::allocatedBytes(), device->currentAllocatedSize());
+    };
+    const auto [hostBytes, gpuBytes] = replace(5000);
+    const auto [hostBytesLater, gpuBytesLater] = replace(50000);
+    EXPECT_LT(hostBytesLater, hostBytes + 256 * KiB);
+    EXPECT_LE(gpuBytesLater, gpuBytes);
+    never->setSignaledValue(1);
+}
+
+TEST_F(SteadyResources, ThoseThatAreReleasedGoBackToTheHostWithTheNextUpkeep) {
+#ifdef NYXEL_SANITIZED
+    GTEST_SKIP() << "The sanitizers keep what is freed.";
+#endif
+    const Ref<NYQTexture> atlas = device->newTextureWithDescriptor({.width = 64, .height = 64});
+    malloc_trim(0);
+    const uint64_t before = residentBytes();
+    std::vector<Ref<NYQObject>> objects;
+    for (uint32_t step = 0; step < 3000; ++step) {
+        objects.push_back(device->newTextureWithDescriptor({.width = 32, .height = 32}));
+        objects.push_back(atlas->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8UI));
+        objects.push_back(device->newBufferWithLength(4096));
+    }
+    const uint64_t taken = residentBytes() - before;
+    const Ref<NYQObject> last = objects.back();  // Something of a later date always stays.
+    objects = {};
+    upkeep();
+    EXPECT_LT(residentBytes(), before + taken / 8) << taken << " bytes were taken";
+}
+
 /// A program that goes on from its last view, and releases that.
 TEST_F(SteadyResources, AViewNeedsNoneOfTheViewsBeforeIt) {
     Ref<NYQTexture> view = device->newTextureWithDescriptor({.width = 64, .height = 64});

@@ -16,6 +16,8 @@
 
 #include <cstring>
 
+#include <malloc.h>
+
 namespace nyxel {
 namespace {
 
@@ -23,20 +25,45 @@ constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
 /// Smaller gaps between pieces would hardly serve anybody, and only make every later search longer.
 constexpr uint64_t kSubAllocationGranule = 256;
 constexpr std::chrono::seconds kTrimInterval{10};
+/// What a resource takes beside its memory, roughly.
+constexpr uint64_t kBytesOfResource = 2 * ZQV::KiB;
+/// Less than this is not worth the wait.
+constexpr uint64_t kLeastReturn = 16 * ZQV::MiB;
 
 }  // namespace
 
 struct TravikDevice::Upkeep {
-    Upkeep(TravikDevice& device, const Ref<sys::WorkQueue>& queue)
-        : timer(queue, [&device] { device.giveBack(&TravikNyxelResourcePool::trim); }),
-          pressure(queue, [&device](sys::MemoryPressure level) {
+    Upkeep(TravikDevice& owner, const Ref<sys::WorkQueue>& queue)
+        : device(owner),
+          timer(queue,
+                [this] {
+                    device.giveBack(&TravikNyxelResourcePool::trim);
+                    returnFreedMemory(false);
+                }),
+          pressure(queue, [this](sys::MemoryPressure level) {
               if (level == sys::MemoryPressure::Critical) {
                   device.purge();
+                  returnFreedMemory(true);
               }
           }) {
         timer.schedule(kTrimInterval, kTrimInterval);
     }
 
+    /// The C library keeps what is freed until it is told to return it to the host. While it does that, others wait to
+    /// allocate. So unless it is urgent, resources must first have come to need less than half of what they did.
+    void returnFreedMemory(bool isUrgent) {
+        const auto [count, mostCount] = device.memoryInfo().prune();
+        const auto [bytes, mostBytes] = device.addressSpace().takeBorrowedBytes();
+        const uint64_t held = bytes + count * kBytesOfResource;
+        mostHeld = std::max(mostHeld, mostBytes + mostCount * kBytesOfResource);
+        if (isUrgent || mostHeld > 2 * held + kLeastReturn) {
+            malloc_trim(0);
+            mostHeld = held;
+        }
+    }
+
+    TravikDevice& device;
+    uint64_t mostHeld = 0;
     sys::Timer timer;
     sys::MemoryPressureSource pressure;
 };
