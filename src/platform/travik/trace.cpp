@@ -1,6 +1,5 @@
 #include "platform/travik/trace.h"
 
-#include "platform/system/per_thread.h"
 #include "platform/travik/control.h"
 
 namespace nyxel {
@@ -17,8 +16,15 @@ void TravikDeviceTraceEvent(const TravikDevice*, uint32_t eventClass, uint32_t c
 }
 
 uint64_t TravikNextGlobalTraceObjectID() {
-    static auto& numbers = *new sys::Numbers<>;
-    return numbers.next();
+    // Each thread draws from a run of its own.
+    constexpr uint64_t kRunLength = 256;
+    static std::atomic<uint64_t> nextRun = 1;
+    [[gnu::tls_model("initial-exec")]] static thread_local uint64_t next = 0, end = 0;
+    if (next == end) {
+        next = nextRun.fetch_add(kRunLength, std::memory_order_relaxed);
+        end = next + kRunLength;
+    }
+    return next++;
 }
 
 }  // namespace nyxel
