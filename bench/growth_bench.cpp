@@ -7,6 +7,7 @@
 #include <nyxel/command_queue.h>
 #include <nyxel/compute_encoder.h>
 #include <nyxel/compute_pipeline.h>
+#include <nyxel/heap.h>
 #include <nyxel/indirect_command.h>
 #include <nyxel/library.h>
 
@@ -82,6 +83,29 @@ void replaceStructures(benchmark::State& state) {
     reportCostInMemcpyBytes(state);
 }
 BENCHMARK(replaceStructures)->Name("growth/acceleration_structures")->Arg(8'000)->Arg(64'000);
+
+/// Replaces buffers of mixed sizes at random, in a heap that they fill by half.
+void replaceHeapBuffers(benchmark::State& state) {
+    constexpr uint64_t kLargest = 65536;
+    const auto device = loadDevice();
+    const auto heap = device->newHeapWithDescriptor({.size = kLargest * static_cast<uint64_t>(state.range())});
+    std::mt19937 random(1);
+    std::vector<Ref<NYQBuffer>> buffers(state.range());
+    const auto replace = [&](Ref<NYQBuffer>& buffer) {
+        buffer.reset();
+        buffer = heap->newBufferWithLength(1 + random() % kLargest, NYQResourceStorageModePrivate);
+    };
+    std::ranges::for_each(buffers, replace);
+    // Until the free memory is as scattered as it will be.
+    for (size_t round = 0; round < 10 * buffers.size(); ++round) {
+        replace(buffers[random() % buffers.size()]);
+    }
+    for (auto _ : state) {
+        replace(buffers[random() % buffers.size()]);
+    }
+    reportCostInMemcpyBytes(state);
+}
+BENCHMARK(replaceHeapBuffers)->Name("growth/heap_buffers")->Arg(4'000)->Arg(32'000);
 
 /// Executes indirect dispatches with no barrier between them.
 void executeDispatches(benchmark::State& state) {

@@ -1,5 +1,6 @@
 #include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/dice.h"
 
 #include <nyxel/nyxel.h>
 
@@ -47,6 +48,36 @@ TEST(SteadyMemory, CommandAllocatorsLeaveNothingBehind) {
     };
     const size_t afterTheFirst = useAllocators(20);
     EXPECT_LT(useAllocators(200), afterTheFirst + 256 * KiB);
+}
+
+/// A game that streams its surroundings into one heap, beside what it keeps for good.
+TEST(SteadyMemory, AHeapStaysWholeWhileItsResourcesAreReplacedAtRandom) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    const Ref<NYQHeap> heap = device->newHeapWithDescriptor({.size = 256 * MiB});
+    test::Dice dice(1);
+    std::vector<Ref<NYQResource>> resources(1000);
+    const auto replace = [&](Ref<NYQResource>& resource) {
+        resource.reset();
+        dice.choose([&] { resource = heap->newBufferWithLength(dice.upTo(MiB / 2), NYQResourceStorageModePrivate); },
+                    [&] { resource = heap->newTextureWithDescriptor({.width = dice.upTo(512), .height = 256}); },
+                    [&] { resource = heap->newAccelerationStructureWithSize(dice.upTo(MiB / 4)); });
+        ASSERT_TRUE(resource);
+    };
+    const auto stream = [&](uint32_t count) {
+        for (; count > 0; --count) {
+            replace(resources[dice.between(200, 999)]);
+        }
+        EXPECT_TRUE(heap->newBufferWithLength((heap->size() - heap->usedSize()) / 2, NYQResourceStorageModePrivate));
+    };
+    std::ranges::for_each(resources, replace);
+    stream(20000);
+    const uint64_t gpuBytes = device->currentAllocatedSize();
+    const size_t hostBytes = test::allocatedBytes();
+    for (int round = 0; round < 20; ++round) {
+        stream(5000);
+    }
+    EXPECT_EQ(device->currentAllocatedSize(), gpuBytes);
+    EXPECT_LT(test::allocatedBytes(), hostBytes + 256 * KiB);
 }
 
 /// A ring of frames: each is committed before the event for which the last one waits. The queue never runs empty.

@@ -166,12 +166,53 @@ TEST_F(RandomPlacement, GivesEachResourceItsOwnMemoryAndLeavesItAlone) {
     }
 }
 
+TEST_F(Heaps, HoldAllThatTheirSizeIsTheSumOf) {
+    std::vector<Ref<NYQTexture>> textures(200);
+    const uint64_t size = textures.size() * device->heapTextureSizeAndAlignWithDescriptor(kTexture).size;
+    const auto heap = device->newHeapWithDescriptor({.size = size});
+    std::ranges::generate(textures, [&] { return heap->newTextureWithDescriptor(kTexture); });
+    EXPECT_TRUE(textures.back());
+}
+
 TEST_F(Heaps, GiveABufferOfTheSizeThatTheyCallAvailable) {
     const auto heap = device->newHeapWithDescriptor({.size = 65536, .type = NYQHeapType::Automatic});
     const auto first = heap->newBufferWithLength(100, NYQResourceStorageModePrivate);
     const uint64_t available = heap->maxAvailableSizeWithAlignment(1);
     EXPECT_EQ(available, 65536u - 256);
     EXPECT_TRUE(heap->newBufferWithLength(available, NYQResourceStorageModePrivate));
+}
+
+TEST_F(Heaps, StayWholeWhileWhatFillsHalfOfThemIsReplacedAtRandom) {
+    using Make = Ref<NYQResource> (*)(test::Dice&, NYQHeap&);
+    const auto square = [](uint64_t side) { return plainTexture(NYQPixelFormat::RGBA8, side, side); };
+    static const NYQTextureDescriptor kTile = square(512), kLarge = square(2048);
+    const std::pair<const char*, Make> cases[] = {
+        {"map tiles",
+         [](test::Dice&, NYQHeap& heap) -> Ref<NYQResource> { return heap.newTextureWithDescriptor(kTile); }},
+        {"mixed buffers",
+         [](test::Dice& dice, NYQHeap& heap) -> Ref<NYQResource> {
+             return heap.newBufferWithLength(dice.upTo(MiB), NYQResourceStorageModePrivate);
+         }},
+    };
+    for (const auto& [name, newResource] : cases) {
+        SCOPED_TRACE(name);
+        test::Dice dice(1);
+        const auto heap = device->newHeapWithDescriptor({.size = 256 * MiB});
+        std::vector<Ref<NYQResource>> live;
+        while (heap->usedSize() < 129 * MiB) {
+            live.push_back(newResource(dice, *heap));
+            ASSERT_TRUE(live.back());
+        }
+        for (int step = 0; step < 30000; ++step) {
+            Ref<NYQResource>& replaced = dice.pickFrom(live);
+            replaced.reset();
+            replaced = newResource(dice, *heap);
+            if (step % 300 == 0) {
+                ASSERT_TRUE(heap->newTextureWithDescriptor(kLarge));
+                ASSERT_GT(heap->maxAvailableSizeWithAlignment(1), (heap->size() - heap->usedSize()) / 2);
+            }
+        }
+    }
 }
 
 TEST_F(Heaps, ChangeTheirPurgeableStateAsResourcesDo) {

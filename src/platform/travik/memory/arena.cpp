@@ -12,8 +12,9 @@ uint64_t atLeastOne(uint64_t value) {
 
 }  // namespace
 
-TravikArena::TravikArena(Ref<TravikNyxelBuffer> backing)
-    : backing_(std::move(backing)), addresses_(backing_->gpuAddress(), backing_->gpuAddress() + backing_->length()) {}
+TravikArena::TravikArena(Ref<TravikNyxelBuffer> backing, RangeAllocator::Packing packing)
+    : backing_(std::move(backing)),
+      addresses_(backing_->gpuAddress(), backing_->gpuAddress() + backing_->length(), packing) {}
 
 Ref<TravikSubResource> TravikArena::take(uint64_t gpuAddress, uint64_t size) {
     return Ref<TravikSubResource>::adopt(new TravikSubResource(*this, gpuAddress - backing_->gpuAddress(), size, true));

@@ -14,7 +14,8 @@ namespace nyxel {
 /// Thread-safe. Each method gives an empty Ref for a piece that does not fit or is misaligned.
 class TravikArena final : public NYQObject {
 public:
-    explicit TravikArena(Ref<TravikNyxelBuffer> backing);
+    explicit TravikArena(Ref<TravikNyxelBuffer> backing,
+                         RangeAllocator::Packing packing = RangeAllocator::Packing::Loose);
 
     Ref<TravikSubResource> allocate(uint64_t size, uint64_t alignment);
     Ref<TravikSubResource> allocateAt(uint64_t offset, uint64_t size, uint64_t alignment);

@@ -6,59 +6,92 @@
 
 namespace nyxel {
 
-RangeAllocator::RangeAllocator(uint64_t start, uint64_t end) : endOfFreeRun_{{start, end}}, searchFrom_(start) {}
+RangeAllocator::RangeAllocator(uint64_t start, uint64_t end, Packing packing)
+    : bySize_(packing == Packing::Tight ? std::make_unique<FreeRunsBySize>() : nullptr), searchFrom_(start) {
+    addRun(start, end);
+}
 
 std::optional<uint64_t> RangeAllocator::allocate(uint64_t size, uint64_t alignment) {
+    const auto [run, start] = bySize_ ? bySize_->findPlace(size, alignment) : findOnward(size, alignment);
+    if (!run) {
+        return std::nullopt;
+    }
+    take(*run, start, size);
+    searchFrom_ = start + size;
+    return start;
+}
+
+FreePlace RangeAllocator::findOnward(uint64_t size, uint64_t alignment) {
     for (const uint64_t from : {searchFrom_, uint64_t{0}}) {
-        auto run = endOfFreeRun_.upper_bound(from);
-        if (run != endOfFreeRun_.begin()) {
-            --run;
-        }
-        for (; run != endOfFreeRun_.end(); ++run) {
-            const uint64_t start = ZQV::roundUp(std::max(run->first, from), alignment);
-            if (start >= run->first && ZQV::rangeFits(start, size, run->second) && allocateAt(start, size)) {
-                searchFrom_ = start + size;
-                return start;
+        for (auto run = freeRuns_.upper_bound(from); run != freeRuns_.end(); ++run) {
+            const FreeRun rest{std::max(run->second.start, from), run->second.end};
+            if (const auto start = rest.placeFor(size, alignment)) {
+                return {&run->second, *start};
             }
         }
     }
-    return std::nullopt;
+    return {};
 }
 
 bool RangeAllocator::allocateAt(uint64_t start, uint64_t size) {
-    auto run = endOfFreeRun_.upper_bound(start);
-    if (run == endOfFreeRun_.begin() || !ZQV::rangeFits(start, size, (--run)->second)) {
+    const auto run = freeRuns_.upper_bound(start);
+    if (run == freeRuns_.end() || start < run->second.start || !ZQV::rangeFits(start, size, run->second.end)) {
         return false;
     }
-    const uint64_t runEnd = std::exchange(run->second, start);
-    if (run->first == start) {
-        endOfFreeRun_.erase(run);
-    }
-    if (start + size < runEnd) {
-        endOfFreeRun_[start + size] = runEnd;
-    }
+    take(run->second, start, size);
     return true;
 }
 
-void RangeAllocator::free(uint64_t start, uint64_t size) {
-    uint64_t end = start + size;
-    if (const auto next = endOfFreeRun_.extract(end)) {
-        end = next.mapped();
-    }
-    const auto after = endOfFreeRun_.upper_bound(start);
-    if (after != endOfFreeRun_.begin() && std::prev(after)->second == start) {
-        std::prev(after)->second = end;
+void RangeAllocator::take(FreeRun& run, uint64_t start, uint64_t size) {
+    const uint64_t runStart = run.start;
+    if (start + size < run.end) {
+        moveStart(run, start + size);
     } else {
-        endOfFreeRun_.emplace_hint(after, start, end);
+        removeRun(freeRuns_.find(run.end));
+    }
+    if (runStart < start) {
+        addRun(runStart, start);
     }
 }
 
-uint64_t RangeAllocator::largestFreePiece(uint64_t alignment) const {
-    uint64_t largest = 0;
-    for (const auto& [start, end] : endOfFreeRun_) {
-        largest = std::max(largest, end - std::min(end, ZQV::roundUp(start, alignment)));
+void RangeAllocator::free(uint64_t start, uint64_t size) {
+    const uint64_t end = start + size;
+    const auto next = freeRuns_.upper_bound(start);
+    if (next != freeRuns_.begin()) {
+        if (const auto previous = std::prev(next); previous->second.end == start) {
+            start = previous->second.start;
+            removeRun(previous);
+        }
     }
-    return largest;
+    if (next != freeRuns_.end() && next->second.start == end) {
+        moveStart(next->second, start);
+    } else {
+        addRun(start, end);
+    }
+}
+
+void RangeAllocator::addRun(uint64_t start, uint64_t end) {
+    FreeRun& run = freeRuns_.try_emplace(end, FreeRun{start, end}).first->second;
+    if (bySize_) {
+        bySize_->add(run);
+    }
+}
+
+void RangeAllocator::removeRun(std::map<uint64_t, FreeRun>::iterator run) {
+    if (bySize_) {
+        bySize_->remove(run->second);
+    }
+    freeRuns_.erase(run);
+}
+
+void RangeAllocator::moveStart(FreeRun& run, uint64_t start) {
+    if (bySize_) {
+        bySize_->remove(run);
+    }
+    run.start = start;
+    if (bySize_) {
+        bySize_->add(run);
+    }
 }
 
 }  // namespace nyxel

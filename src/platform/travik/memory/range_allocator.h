@@ -1,26 +1,40 @@
 // Hands out pieces of one range of addresses or offsets. It is not thread-safe.
 #pragma once
 
-#include <cstdint>
+#include "platform/travik/memory/free_runs_by_size.h"
+
 #include <map>
-#include <optional>
+#include <memory>
 
 namespace nyxel {
 
 class RangeAllocator {
 public:
-    RangeAllocator(uint64_t start, uint64_t end);
+    enum class Packing {
+        Loose,  ///< A freed address stays unused for as long as possible.
+        Tight,  ///< Free room stays in one piece as far as it can, so that large resources still fit.
+    };
 
-    /// Searches onward from the last piece, so that a freed address stays unused for as long as possible.
+    RangeAllocator(uint64_t start, uint64_t end, Packing packing = Packing::Loose);
+
     std::optional<uint64_t> allocate(uint64_t size, uint64_t alignment);
     /// False when any of the piece is taken or lies outside the range.
     bool allocateAt(uint64_t start, uint64_t size);
     void free(uint64_t start, uint64_t size);
 
-    uint64_t largestFreePiece(uint64_t alignment) const;
+    /// Only for a tight range.
+    uint64_t largestFreePiece(uint64_t alignment) const { return bySize_->largestPiece(alignment); }
 
 private:
-    std::map<uint64_t, uint64_t> endOfFreeRun_;  ///< By the run's start. Runs never touch.
+    FreePlace findOnward(uint64_t size, uint64_t alignment);
+    void take(FreeRun& run, uint64_t start, uint64_t size);
+
+    void addRun(uint64_t start, uint64_t end);
+    void removeRun(std::map<uint64_t, FreeRun>::iterator run);
+    void moveStart(FreeRun& run, uint64_t start);
+
+    std::map<uint64_t, FreeRun> freeRuns_;    ///< By their ends. They never touch.
+    std::unique_ptr<FreeRunsBySize> bySize_;  ///< Of a tight range.
     uint64_t searchFrom_;
 };
 

@@ -11,7 +11,7 @@ bool TravikNyxelHeap::initWithDevice(TravikDevice& device, NYQHeapType type, NYQ
         return false;
     }
     initWithType(device.object(), type, options);
-    arena_ = makeRef<TravikArena>(std::move(memory));
+    arena_ = makeRef<TravikArena>(std::move(memory), RangeAllocator::Packing::Tight);
     arena_->letThreadsKeepPieces();
     return true;
 }
