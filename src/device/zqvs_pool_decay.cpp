@@ -57,7 +57,7 @@ void PoolDecay::stop() {
 }
 
 void PoolDecay::alertCommandBufferActivityStart() {
-    activities_.unguardedOwn().count.fetch_add(1, std::memory_order_seq_cst);
+    activities_.unguardedOwn().begun.fetch_add(1, std::memory_order_seq_cst);
     if (fullyPurged_.load(std::memory_order_seq_cst)) {
         fullyPurged_.store(false);
     }
@@ -66,12 +66,14 @@ void PoolDecay::alertCommandBufferActivityStart() {
 void PoolDecay::alertCommandBufferActivityComplete() {
     Activity& own = activities_.unguardedOwn();
     own.lastEndMicroseconds.store(sys::wallTimeMicroseconds(), std::memory_order_relaxed);
-    own.count.fetch_sub(1, std::memory_order_release);
+    own.ended.fetch_add(1, std::memory_order_release);
 }
 
+// The ends are counted first. So each comes with its beginning, whatever happens meanwhile and on whichever threads.
 int64_t PoolDecay::activityCount() {
     int64_t count = 0;
-    activities_.forEach([&](const Activity& activity) { count += activity.count.load(std::memory_order_seq_cst); });
+    activities_.forEach([&](const Activity& activity) { count -= activity.ended.load(std::memory_order_acquire); });
+    activities_.forEach([&](const Activity& activity) { count += activity.begun.load(std::memory_order_seq_cst); });
     ZQV_ASSERT(count >= 0);
     return count;
 }
@@ -95,8 +97,10 @@ void PoolDecay::tick() {
         purge_(1 / std::max(kDecaySeconds - idle, 1.0f));
         if (idle >= kDecaySeconds) {
             fullyPurged_ = true;
-            // Whoever began before that has not seen it.
-            fullyPurged_ = activityCount() == 0 && lastActivityMicroseconds() == lastActivity;
+            // Whoever began before that has not seen it; who begins from now on takes it back.
+            if (activityCount() != 0 || lastActivityMicroseconds() != lastActivity) {
+                fullyPurged_ = false;
+            }
         }
     }
 }

@@ -69,9 +69,10 @@ private:
 
     const std::function<void(float)> purge_;
 
-    /// What a thread has begun, less what it has seen to its end.
+    /// What a thread has begun, and what it has seen to its end.
     struct Activity {
-        std::atomic<int64_t> count{0};
+        std::atomic<int64_t> begun{0};
+        std::atomic<int64_t> ended{0};
         std::atomic<uint64_t> lastEndMicroseconds{0};
     };
 

@@ -63,6 +63,9 @@ uint32_t Mempool::allocate(uint32_t count, uint32_t requestedIndex) {
     uint32_t first = requestedIndex;
     if (count == 1 && first == 0) {
         first = takeOwnIndex();
+        if (first == 0 && collectIndices()) {
+            first = takeOwnIndex();
+        }
     } else {
         const std::lock_guard guard(lock_);
         if (first == 0) {
@@ -158,13 +161,16 @@ void Mempool::deallocate(uint32_t first, uint32_t count) {
     });
 }
 
-/// Takes back what the threads have in advance or have not given back yet.
-void Mempool::collectIndices() {
-    ownIndices_.forEach([this](OwnIndices& own) {
+/// Takes back what the threads have in advance or have not given back yet. False if there is nothing.
+bool Mempool::collectIndices() {
+    bool found = false;
+    ownIndices_.forEach([&](OwnIndices& own) {
         const std::lock_guard guard(lock_);
+        found |= !own.free.empty();
         std::ranges::for_each(own.free, [this](uint32_t index) { free_.push(index, index); });
         own = {};
     });
+    return found;
 }
 
 /// The first doubling that holds `index`, or the pool's limit if that comes sooner.

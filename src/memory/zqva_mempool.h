@@ -95,7 +95,7 @@ public:
 private:
     uint32_t allocate(uint32_t count, uint32_t requestedIndex);
     uint32_t takeOwnIndex();
-    void collectIndices();
+    bool collectIndices();
     void noteInUse(uint32_t index);
     uint32_t takeFreeRun(uint32_t count);
     /// Makes the pool large enough for a run that the caller chose, and lists what is new around it as free.

@@ -98,6 +98,14 @@ TEST_F(MempoolTest, StaysConsistentWithoutMemory) {
     EXPECT_EQ(pool.read<uint64_t>(0, 1), 9u);
 }
 
+TEST_F(MempoolTest, WithoutMemoryAThreadGetsWhatOthersHaveGivenBack) {
+    const Range most(pool, 14);
+    test::runOnThreads(1, [&](unsigned) { const Range givenBack(pool); });
+    travikControl().fault(TravikFailure::Resource).failAlways();
+    EXPECT_EQ(Range(pool).first(), 15u);
+    EXPECT_FALSE(Range(pool, 2));
+}
+
 TEST_F(MempoolTest, EntriesSurviveGrowthOnOtherThreads) {
     test::runOnThreads(4, [&](unsigned thread) {
         std::vector<Range> own;

@@ -92,6 +92,23 @@ TEST_F(VariantCache, ReflectionIsAskedForOnceAndNeverLosesBits) {
     EXPECT_EQ(NYQFunctionReflectionInternal(reflection->compute.data).options, 0x30003u);
 }
 
+TEST(ReflectionCache, AThreadForgetsWhatALaterAnswerLacks) {
+    ReflectionCache cache;
+    const ReflectionKey key{};
+    const NYQData answer = makeData({1});
+    const auto ask = [&](NYQPipelineOptions options) { return cache.getOrCreateCompileOptions(options, key); };
+
+    const NYQPipelineOptions failing = ask(NYQPipelineOption::kBindingInfo);
+    const NYQPipelineOptions complete = ask(kBit16);
+    cache.signalPending(failing, nullptr, key);
+    const NYQPipelineOptions partial = ask(kBit17);
+    cache.signalPending(complete, answer, key);
+    EXPECT_EQ(ask(kBit16), 0u);
+    cache.signalPending(partial, answer, key);
+    EXPECT_NE(ask(kBit16), 0u);
+    EXPECT_EQ(ask(kBit17), 0u);
+}
+
 TEST_F(VariantCache, CompilerErrorsStayCachedUnlessCompilationIsDisabled) {
     for (const auto& [compilerError, code] : {std::pair{1, "2"}, {2, "3"}, {3, "4"}, {7, "5"}}) {
         const NYQComputePipelineDescriptor descriptor = kernel();

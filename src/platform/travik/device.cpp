@@ -165,7 +165,6 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
 
 void TravikDevice::giveBack(void (TravikNyxelResourcePool::*shrinkPool)()) {
     idleStorages_.takeAll();
-    TravikTrimMappedMemory(shrinkPool == &TravikNyxelResourcePool::purge);
     std::vector<Ref<TravikArena>> arenas;  // They go after the locks.
     primaries_.forEach(
         [&](TravikArenaPool& pool) { std::ranges::move(pool.takeUnused(), std::back_inserter(arenas)); });
@@ -174,6 +173,9 @@ void TravikDevice::giveBack(void (TravikNyxelResourcePool::*shrinkPool)()) {
             (*pool.*shrinkPool)();
         }
     }
+    arenas.clear();
+    // Last, since threads keep memory of what has just gone.
+    TravikTrimMappedMemory(shrinkPool == &TravikNyxelResourcePool::purge);
 }
 
 bool TravikNyxelDevice::initWithAcceleratorPort(uint32_t port, uint16_t options) {

@@ -28,13 +28,19 @@ void ReflectionCache::signalPending(NYQPipelineOptions options, NYQData data, co
     if (answered == 0) {
         return;
     }
-    const std::lock_guard guard(lock_);
-    ReflectionEntry& entry = reflections_[key];
-    if (!data) {
-        entry.requested_options = entry.completed_options;
-    } else if ((answered & ~entry.completed_options) != 0) {
-        entry.reflection_data = std::move(data);
-        entry.completed_options = answered;
+    NYQPipelineOptions lost = 0;
+    {
+        const std::lock_guard guard(lock_);
+        ReflectionEntry& entry = reflections_[key];
+        if (!data) {
+            entry.requested_options = entry.completed_options;
+        } else if ((answered & ~entry.completed_options) != 0) {
+            entry.reflection_data = std::move(data);
+            lost = std::exchange(entry.completed_options, answered) & ~answered;
+        }
+    }
+    if (lost != 0) {
+        ownCompleted_.forEach([&](auto& ownCompleted) { ownCompleted.erase(key); });
     }
 }
 

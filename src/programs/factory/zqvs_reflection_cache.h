@@ -28,7 +28,7 @@ private:
 
     sys::UnfairLock lock_;
     std::map<ReflectionKey, ReflectionEntry> reflections_;
-    /// What the calling thread has seen answered: the completed options only become more.
+    /// What the calling thread has seen answered. It is forgotten when a later answer lacks some of it.
     sys::PerThread<std::map<ReflectionKey, NYQPipelineOptions>> ownCompleted_;
 };
 

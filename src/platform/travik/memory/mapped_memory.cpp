@@ -99,9 +99,14 @@ void* TravikMapMemory(uint64_t size) {
     if (memory) {
         return memory;
     }
-    memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (memory == MAP_FAILED) {
-        return nullptr;
+    const auto map = [size] {
+        return mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    };
+    if ((memory = map()) == MAP_FAILED) {
+        TravikTrimMappedMemory(true);
+        if ((memory = map()) == MAP_FAILED) {
+            return nullptr;
+        }
     }
     if (size >= kLargeMemorySize) {
         madvise(memory, size, MADV_HUGEPAGE);
