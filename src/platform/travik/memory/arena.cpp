@@ -31,8 +31,10 @@ Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) 
         return free;
     };
     if (!address && !(address = takeFree()) && ofThreads_) {
+        ++ofThreads_->inNeed;
         collectKeptPieces();
         address = takeFree();
+        --ofThreads_->inNeed;
     }
     if (address && ofThreads_) {
         ofThreads_->usedSize.add(0, size);
@@ -57,7 +59,7 @@ std::optional<uint64_t> TravikArena::takeKept(uint64_t size, uint64_t alignment)
 
 bool TravikArena::keep(Piece piece) {
     return ofThreads_->keptPieces.withOwn([&](std::vector<Piece>& pieces) {
-        if (pieces.size() == kMostKeptPieces) {
+        if (pieces.size() == kMostKeptPieces || ofThreads_->inNeed != 0) {
             return false;
         }
         pieces.push_back(piece);
@@ -110,7 +112,9 @@ Ref<TravikSubResource> TravikArena::placeAt(uint64_t offset, uint64_t size, uint
 
 uint64_t TravikArena::usedSize() const {
     if (ofThreads_) {
-        return ofThreads_->usedSize.sum(0);
+        // While others take and free pieces, the sum may miss one of the two.
+        return static_cast<uint64_t>(std::clamp<int64_t>(static_cast<int64_t>(ofThreads_->usedSize.sum(0)), 0,
+                                                         static_cast<int64_t>(backing_->length())));
     }
     const std::lock_guard guard(lock_);
     return usedSize_;

@@ -48,6 +48,8 @@ private:
     struct ThreadShares {
         sys::PerThread<std::vector<Piece>> keptPieces;
         sys::Counters<1> usedSize;
+        /// The threads that found no room. Until they have looked everywhere, nobody keeps a piece.
+        std::atomic<uint32_t> inNeed{0};
     };
 
     Ref<TravikSubResource> take(uint64_t gpuAddress, uint64_t size);
