@@ -412,18 +412,22 @@ TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {
     };
     EXPECT_THAT(each(blits, summary), ElementsAre(std::tuple(4, 14, 2, entryOf(3)), std::tuple(4, 0, 3, entryOf(5))));
 
-    NYQTextureDescriptor descriptor = slices(512, 64);
-    descriptor.textureType = NYQTextureType::Type3D;
-    descriptor.depth = std::exchange(descriptor.arrayLength, 1) * 2;
-    const auto volume = newPlacementTexture(descriptor);
-    const uint64_t tailPages = volume->tailSizeInBytes() / 65536;
-    uint64_t mapped = 0;
-    for (const DecodedBlit& blit : resourceState([&](auto& e) {
-             e.updateTextureMapping(volume.get(), Map, {{}, {tailPages, 1, 8}}, 0, 0, pages.get(), 0);
-         })) {
-        mapped += blit.recordAt<Inputs>(0).tileCount();
+    for (const auto& [width, height, depth] : {std::tuple(512, 64, 8), {64, 512, 3}, {600, 300, 5}, {100, 100, 60}}) {
+        SCOPED_TRACE(testing::Message() << width << " x " << height << " x " << depth);
+        NYQTextureDescriptor descriptor = slices(width, height);
+        descriptor.textureType = NYQTextureType::Type3D;
+        descriptor.arrayLength = 1;
+        descriptor.depth = depth;
+        const auto volume = newPlacementTexture(descriptor);
+        const uint64_t level = volume->firstMipmapInTail(), tailPages = volume->tailSizeInBytes() / 65536;
+        const NYQRegion tail{{}, {tailPages, 1, std::max<uint64_t>(descriptor.depth >> level, 1)}};
+        uint64_t mapped = 0;
+        for (const DecodedBlit& blit : resourceState(
+                 [&](auto& e) { e.updateTextureMapping(volume.get(), Map, tail, level, 0, pages.get(), 0); })) {
+            mapped += blit.recordAt<Inputs>(0).tileCount();
+        }
+        EXPECT_EQ(mapped, tailPages);
     }
-    EXPECT_EQ(mapped, tailPages);
 }
 
 TEST_F(SparseMappingTest, TheNewerQueueMapsTier2TexturesOnTheGPU) {
