@@ -6,6 +6,8 @@
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
 
+#include <future>
+#include <set>
 #include <thread>
 
 namespace nyxel::test {
@@ -73,6 +75,36 @@ TEST(CompilerThreads, ARequestMayBeTheLastToHoldItsDevice) {
         sys::waitUntilIdle();
         EXPECT_EQ(kernel::openConnectionCount(), 0u);
     }
+}
+
+TEST(CompilerThreads, AreFewForManyRequestsAndMoreForHandlersThatWait) {
+    const Ref<NYQDevice> device = ZQV::newTestDevice();
+    const auto request = [&](std::function<void()> handler) {
+        NYQComputePipelineDescriptor descriptor;
+        descriptor.computeFunction = newFunction("{name: \"main\"}", device.get());  // New to every cache.
+        device->newComputePipelineStateWithDescriptor(descriptor, [handler = std::move(handler)](auto pipeline, auto) {
+            EXPECT_TRUE(pipeline);
+            handler();
+        });
+    };
+    std::vector<std::thread::id> threads(500);
+    for (std::thread::id& thread : threads) {
+        request([&thread] { thread = std::this_thread::get_id(); });
+    }
+    sys::waitUntilIdle();
+    EXPECT_LE(std::set(threads.begin(), threads.end()).size(), 4 * std::thread::hardware_concurrency());
+
+    std::atomic<int> served = 0;
+    for (int i = 0; i < 60; ++i) {
+        request([&] {
+            const auto other = std::make_shared<std::promise<void>>();
+            request([other] { other->set_value(); });
+            other->get_future().wait();
+            ++served;
+        });
+    }
+    sys::waitUntilIdle();
+    EXPECT_EQ(served, 60);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "platform/compiler_service/description.h"
 #include "platform/system/log.h"
+#include "platform/system/work_queue.h"
 
 #include <condition_variable>
 
@@ -121,7 +122,11 @@ std::optional<CompilerProbe::Rule> CompilerProbe::intercept(const CompilerReques
 
     const auto fits = [&](const Selector& selector) { return selects(selector, request); };
     if (std::ranges::any_of(probe.holds, fits)) {
-        probe.changed.wait(lock, [&, before = probe.releases] { return probe.releases != before; });
+        const uint64_t before = probe.releases;
+        lock.unlock();
+        const sys::WaitingForOthers waiting;
+        lock.lock();
+        probe.changed.wait(lock, [&] { return probe.releases != before; });
     }
     const auto rule = std::ranges::find_if(probe.rules, fits, &Rule::requests);
     return rule == probe.rules.end() ? std::nullopt : std::optional(*rule);

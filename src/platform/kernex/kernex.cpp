@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <latch>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -305,14 +304,13 @@ void postNotification(int32_t result, uint64_t type, uint64_t value) {
         if (!mailbox) {
             continue;
         }
-        const auto delivered = std::make_shared<std::latch>(1);
-        mailbox->queue.async([=, reference = receiver.reference] {
+        const auto delivery = makeRef<sys::WorkGroup>();
+        delivery->async(mailbox->queue, [=, reference = receiver.reference] {
             if (const std::lock_guard guard(mailbox->delivering); mailbox->open) {
                 reference.callback(reference.argument, result, type, value);
             }
-            delivered->count_down();
         });
-        delivered->wait();
+        delivery->wait();
     }
 }
 

@@ -26,9 +26,7 @@ public:
         const std::lock_guard guard(mutex_);
         remove(handler);
         alarms_.push_back({handler, now() + delay, interval});
-        if (!std::exchange(threadStarted_, true)) {
-            std::thread([this] { fireInRealTime(); }).detach();
-        }
+        threadStarted_ = threadStarted_ || startThread([this] { fireInRealTime(); });
         changed_.notify_one();
     }
 

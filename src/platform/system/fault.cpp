@@ -11,6 +11,7 @@ void disarmSystemFaults() {
     SystemFaults& faults = systemFaults();
     faults.hostAllocation.disarm();
     faults.workQueueCreation.disarm();
+    faults.threadCreation.disarm();
     faults.notificationStateRead.disarm();
 }
 

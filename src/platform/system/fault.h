@@ -31,6 +31,7 @@ private:
 struct SystemFaults {
     FaultTrigger hostAllocation;
     FaultTrigger workQueueCreation;
+    FaultTrigger threadCreation;
     FaultTrigger notificationStateRead;
 };
 

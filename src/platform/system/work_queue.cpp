@@ -3,9 +3,27 @@
 #include "platform/system/fault.h"
 #include "platform/system/log.h"
 
+#include <unistd.h>
+
+#include <fstream>
+#include <system_error>
+
 namespace nyxel::sys {
 namespace {
 
+using namespace std::chrono_literals;
+
+/// Whether a thread of this process sleeps. One that has to wait for a processor does not.
+bool isAsleep(pid_t thread) {
+    std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+    std::string status;
+    std::getline(file, status);
+    const size_t endOfName = status.rfind(") ");
+    return endOfName == std::string::npos || status[endOfName + 2] == 'S';
+}
+
+/// Its threads take work in the order submitted while fewer of them run than there are processors. One more watches the
+/// others as long as there is work that none may take.
 class ThreadPool {
 public:
     /// Never destroyed: its threads outlive main().
@@ -18,45 +36,184 @@ public:
         const std::lock_guard guard(mutex_);
         ready_.push_back(std::move(work));
         ++unfinished_;
-        if (unfinished_ > threads_ && threads_ < kMaxThreads) {
-            ++threads_;
-            std::thread([this] { serve(); }).detach();
+        callThreads();
+    }
+
+    /// The calling thread, which need not be one of the pool's, is about to wait for others.
+    void beginWait() {
+        std::unique_lock guard(mutex_);
+        if (self_) {
+            setState(*self_, State::Waiting);
         }
-        workArrived_.notify_one();
+        callThreads();
+        while (!ready_.empty() && running_ == 0 && called_ == 0 && !isWatched_) {
+            runNextHere(guard);
+        }
+    }
+
+    void endWait() {
+        const std::lock_guard guard(mutex_);
+        if (self_) {
+            setState(*self_, State::Running);
+        }
     }
 
     void waitUntilIdle() {
+        const WaitingForOthers waiting;
         std::unique_lock guard(mutex_);
         becameIdle_.wait(guard, [this] { return unfinished_ == 0; });
     }
 
 private:
-    static constexpr size_t kMaxThreads = 512;
+    enum class State { Free, Running, Waiting };
 
-    [[noreturn]] void serve() {
-        std::unique_lock guard(mutex_);
-        for (;;) {
-            workArrived_.wait(guard, [this] { return !ready_.empty(); });
-            Task work = std::move(ready_.front());
-            ready_.pop_front();
-            guard.unlock();
-            work.run();
-            guard.lock();
-            if (--unfinished_ == 0) {
-                becameIdle_.notify_all();
+    struct Worker {
+        const pid_t id = gettid();
+        State state = State::Free;
+        uint64_t work = 0;  ///< The number of what it has begun last.
+        bool isCalled = false;
+        std::condition_variable called;
+    };
+
+    static constexpr auto kLook = 5ms;
+    static constexpr int kMostLooksInVain = 20;
+    static constexpr auto kLongestRest = 10s;
+
+    void setState(Worker& worker, State state) {
+        running_ += (state == State::Running) - (worker.state == State::Running);
+        worker.state = state;
+    }
+
+    /// Sees to it that enough threads are on their way to the work. When the host has none to give, the work is left to
+    /// those that there are, and every later call tries again.
+    void callThreads() {
+        const int mayBegin = std::max(processors_ - running_, 0) + !isWatched_;
+        const size_t wanted = std::min<size_t>(ready_.size(), mayBegin);
+        for (; called_ < wanted; ++called_) {
+            if (!resting_.empty()) {
+                resting_.back()->isCalled = true;
+                resting_.back()->called.notify_one();
+                resting_.pop_back();
+            } else if (!startThread([this] { serve(); })) {
+                return;
             }
         }
     }
 
+    void serve() {
+        Worker self;
+        self_ = &self;
+        std::unique_lock guard(mutex_);
+        workers_.push_back(&self);
+        --called_;
+        do {
+            while (!ready_.empty() && (running_ < processors_ || !isWatched_)) {
+                running_ < processors_ ? runNext(guard, self) : watch(guard);
+            }
+        } while (rest(guard, self));
+        std::erase(workers_, &self);
+    }
+
+    /// An exception ends the process where it arises.
+    void runNext(std::unique_lock<std::mutex>& guard, Worker& self) noexcept {
+        Task work = std::move(ready_.front());
+        ready_.pop_front();
+        self.work = ++begun_;
+        setState(self, State::Running);
+        callThreads();
+        guard.unlock();
+        work.run();
+        guard.lock();
+        setState(self, State::Free);
+        if (--unfinished_ == 0) {
+            becameIdle_.notify_all();
+        }
+    }
+
+    /// For a thread that would wait in vain, as the pool has none left to run what it waits for.
+    void runNextHere(std::unique_lock<std::mutex>& guard) {
+        Worker here;
+        Worker* const outer = std::exchange(self_, &here);
+        workers_.push_back(&here);
+        runNext(guard, here);
+        std::erase(workers_, &here);
+        self_ = outer;
+    }
+
+    /// Work may wait for other work without saying so: an application's handlers know only its own means. Whoever
+    /// sleeps at the end of a look, and has begun nothing since its start, is taken to wait. So is somebody who may be
+    /// waiting awake, now and then, as long as nobody begins anything.
+    void watch(std::unique_lock<std::mutex>& guard) {
+        isWatched_ = true;
+        const uint64_t before = begun_;
+        guard.unlock();
+        std::this_thread::sleep_for(kLook);
+        guard.lock();
+        isWatched_ = false;
+        looksInVain_ = begun_ == before ? looksInVain_ + 1 : 0;
+        for (Worker* worker : workers_) {
+            if (worker->state == State::Running && worker->work <= before &&
+                (looksInVain_ >= kMostLooksInVain || isAsleep(worker->id))) {
+                setState(*worker, State::Waiting);
+                looksInVain_ = 0;
+            }
+        }
+    }
+
+    /// Sleeps until the thread is called. False when it may end; the last one stays, as another might not be had.
+    bool rest(std::unique_lock<std::mutex>& guard, Worker& self) {
+        resting_.push_back(&self);
+        while (!self.called.wait_for(guard, kLongestRest, [&] { return self.isCalled; })) {
+            if (workers_.size() > 1) {
+                std::erase(resting_, &self);
+                return false;
+            }
+        }
+        self.isCalled = false;
+        --called_;
+        return true;
+    }
+
+    static thread_local Worker* self_;
+    const int processors_ = std::max<int>(std::thread::hardware_concurrency(), 1);
+
     std::mutex mutex_;
-    std::condition_variable workArrived_;
     std::condition_variable becameIdle_;
     std::deque<Task> ready_;
     size_t unfinished_ = 0;
-    size_t threads_ = 0;
+    uint64_t begun_ = 0;
+
+    std::vector<Worker*> workers_;
+    std::vector<Worker*> resting_;  ///< The last to rest is the first to be called, so that the others may end.
+    int running_ = 0;
+    size_t called_ = 0;  ///< Those that have not come yet.
+    bool isWatched_ = false;
+    int looksInVain_ = 0;
 };
 
+thread_local ThreadPool::Worker* ThreadPool::self_ = nullptr;
+
 }  // namespace
+
+bool startThread(Task body) {
+    if (systemFaults().threadCreation.fires()) {
+        return false;
+    }
+    try {
+        std::thread([body = std::move(body)]() mutable { body.run(); }).detach();
+        return true;
+    } catch (const std::system_error&) {
+        return false;
+    }
+}
+
+WaitingForOthers::WaitingForOthers() {
+    ThreadPool::shared().beginWait();
+}
+
+WaitingForOthers::~WaitingForOthers() {
+    ThreadPool::shared().endWait();
+}
 
 WorkQueue::WorkQueue(std::string label, QualityOfService quality, bool isSerial)
     : label_(std::move(label)), quality_(quality), isSerial_(isSerial) {}
@@ -75,50 +232,55 @@ WorkQueue& WorkQueue::global() {
 
 void WorkQueue::async(Task work) {
     if (!isSerial_) {
-        ThreadPool::shared().submit(std::move(work));
-        return;
+        return ThreadPool::shared().submit(std::move(work));
     }
     const std::lock_guard guard(mutex_);
-    pending_.push_back({nextTicket_++, std::move(work)});
-    startPendingIfDue();
+    pending_.push_back(std::move(work));
+    if (!std::exchange(isServed_, true)) {
+        servePending();
+    }
 }
 
 void WorkQueue::beginTurn() {
-    synchronousRuns_.fetch_add(1, std::memory_order_relaxed);
     if (!isSerial_) {
         return;
     }
     if (isCurrent()) {
         crash("synchronous call on the queue \"%s\" from its own work", label_.c_str());
     }
-    std::unique_lock guard(mutex_);
-    const uint64_t ticket = nextTicket_++;
-    turnEnded_.wait(guard, [&] { return servedTicket_ == ticket; });
+    turn_.lock();
     runner_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+    runPending();
 }
 
 void WorkQueue::endTurn() {
-    if (!isSerial_) {
-        return;
-    }
-    const std::lock_guard guard(mutex_);
-    runner_.store({}, std::memory_order_relaxed);
-    if (++servedTicket_ != nextTicket_) {
-        startPendingIfDue();
-        turnEnded_.notify_all();
+    if (isSerial_) {
+        runner_.store({}, std::memory_order_relaxed);
+        turn_.unlock();
     }
 }
 
-void WorkQueue::startPendingIfDue() {
-    if (pending_.empty() || pending_.front().ticket != servedTicket_) {
-        return;
-    }
-    ThreadPool::shared().submit([self = Ref(this), work = std::move(pending_.front().work)]() mutable {
-        self->runner_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+/// Leaves what is submitted meanwhile to the next turn. An exception ends the process where it arises.
+void WorkQueue::runPending() noexcept {
+    std::unique_lock guard(mutex_);
+    for (size_t due = pending_.size(); due != 0; --due) {
+        Task work = std::move(pending_.front());
+        pending_.pop_front();
+        guard.unlock();
         work.run();
-        self->endTurn();
+        guard.lock();
+    }
+}
+
+void WorkQueue::servePending() {
+    ThreadPool::shared().submit([self = Ref(this)] {
+        const Turn turn(*self);
+        const std::lock_guard guard(self->mutex_);
+        self->isServed_ = !self->pending_.empty();
+        if (self->isServed_) {
+            self->servePending();
+        }
     });
-    pending_.pop_front();
 }
 
 void WorkGroup::enter() {
@@ -142,8 +304,13 @@ void WorkGroup::leave() {
 
 void WorkGroup::wait() {
     std::unique_lock guard(mutex_);
-    const uint64_t before = timesEmptied_;
-    emptied_.wait(guard, [&] { return members_ == 0 || timesEmptied_ != before; });
+    const auto wasEmpty = [this, before = timesEmptied_] { return members_ == 0 || timesEmptied_ != before; };
+    if (!wasEmpty()) {
+        guard.unlock();
+        const WaitingForOthers waiting;
+        guard.lock();
+        emptied_.wait(guard, wasEmpty);
+    }
 }
 
 void WorkGroup::async(WorkQueue& queue, Task work) {

@@ -1,7 +1,8 @@
-// Work queues and groups, served by one pool of threads that grows whenever all of them are busy or blocked.
+// Work queues and groups. One pool of threads serves them: as many as there are processors, not counting those that
+// wait for others.
 #pragma once
 
-#include "platform/system/callable.h"
+#include "platform/system/lock.h"
 
 #include <nyxel/ref.h>
 
@@ -26,9 +27,11 @@ public:
 
     void async(Task work);
 
-    /// Runs the work on the caller's thread when its turn comes, and returns its result. Allocates nothing.
+    /// Runs the work on the caller's thread when its turn comes, and returns its result. Allocates nothing. Before that
+    /// the caller runs what has been submitted to a serial queue and not begun, so it never waits for a thread.
     template <class F>
     decltype(auto) sync(F&& work) {
+        synchronousRuns_.fetch_add(1, std::memory_order_relaxed);
         const Turn turn(*this);
         return work();
     }
@@ -47,29 +50,24 @@ private:
         WorkQueue& queue;
     };
 
-    /// Every item of a serial queue, synchronous or not, draws a ticket and runs when that is served.
-    struct Pending {
-        uint64_t ticket;
-        Task work;
-    };
-
     WorkQueue(std::string label, QualityOfService quality, bool isSerial);
 
     void beginTurn();
     void endTurn();
-    void startPendingIfDue();
+    void runPending() noexcept;
+    void servePending();
 
     const std::string label_;
     const QualityOfService quality_;
     const bool isSerial_;
     std::atomic<uint64_t> synchronousRuns_{0};
+
+    UnfairLock turn_;  ///< Whoever holds it runs, and begins with what is pending.
     std::atomic<std::thread::id> runner_{};
 
     std::mutex mutex_;
-    std::condition_variable turnEnded_;
-    uint64_t nextTicket_ = 0;
-    uint64_t servedTicket_ = 0;
-    std::deque<Pending> pending_;
+    std::deque<Task> pending_;
+    bool isServed_ = false;  ///< The pool has been told of what is pending.
 };
 
 /// Counts outstanding work, so that others can wait for it or follow it.
@@ -97,6 +95,19 @@ private:
     uint64_t timesEmptied_ = 0;
     std::vector<Follower> followers_;
 };
+
+/// Held by a thread while it sleeps until others have done something. If it is one of the pool's, another one serves
+/// the queues meanwhile. Where the host has none to give and nobody else runs, the constructor runs what is ready: take
+/// no lock before it. Waiting for a lock or a turn needs none of this, as its holder has a thread.
+class WaitingForOthers {
+public:
+    WaitingForOthers();
+    ~WaitingForOthers();
+    WaitingForOthers(const WaitingForOthers&) = delete;
+};
+
+/// Starts a thread that nobody joins. False when the host has none to give.
+bool startThread(Task body);
 
 /// Waits until no queue has asynchronous work left. For tests; never call it from such work.
 void waitUntilIdle();

@@ -1,6 +1,7 @@
 #include "platform/travik/commands/command_queue.h"
 
 #include "platform/system/log.h"
+#include "platform/system/work_queue.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
 #include "support/zqvs_misuse.h"
@@ -160,15 +161,17 @@ void TravikNyxelCommandBuffer::complete() {
 }
 
 void TravikNyxelCommandBuffer::waitUntilCompleted() {
-    if (!handlersDone_ && queue_->channel().isCompletingOnThisThread()) {
+    if (handlersDone_) {
+        return;
+    }
+    if (queue_->channel().isCompletingOnThisThread()) {
         return sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
     }
     if (status_ == NYQCommandBufferStatus::NotEnqueued) {
         sys::reportFailure("waitUntilCompleted is called before commit");  // Which another thread may still do.
     }
-    if (!handlersDone_) {
-        handlersDone_.wait(false);
-    }
+    const sys::WaitingForOthers waiting;
+    handlersDone_.wait(false);
 }
 
 void TravikNyxelCommandBuffer::allocDebugBuffer() {

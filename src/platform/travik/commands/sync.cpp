@@ -80,6 +80,10 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
     }
     // Longer time-outs would overflow the clock's arithmetic.
     const std::chrono::milliseconds timeout(std::min<uint64_t>(timeoutMS, UINT32_MAX));
+    if (signaledValue() >= value) {
+        return true;
+    }
+    const sys::WaitingForOthers waiting;
     std::unique_lock guard(lock_);
     return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });
 }

@@ -1,0 +1,99 @@
+// How many threads serve the work queues, and that no work is lost where the host has none to give.
+#include "platform/system/event_source.h"
+#include "platform/system/fault.h"
+#include "tests/support/process.h"
+
+#include <gmock/gmock.h>
+
+#include <latch>
+#include <set>
+
+namespace nyxel::sys {
+namespace {
+
+const int kProcessors = static_cast<int>(std::max(std::thread::hardware_concurrency(), 1U));
+
+/// On how many threads that many pieces of short work run.
+size_t threadsThatServe(int pieces) {
+    std::vector<std::thread::id> runners(pieces);
+    for (std::thread::id& runner : runners) {
+        WorkQueue::global().async([&runner] { runner = std::this_thread::get_id(); });
+    }
+    waitUntilIdle();
+    return std::set(runners.begin(), runners.end()).size();
+}
+
+TEST(WorkThreads, AreAboutAsManyAsProcessors) {
+    EXPECT_THAT(threadsThatServe(2000), testing::AllOf(testing::Ge(1), testing::Le(2 * kProcessors)));
+}
+
+/// None goes on before all have come, so that each needs a thread of its own.
+TEST(WorkThreads, TakeThePlaceOfThoseThatWait) {
+    const auto meet = [](int count, const std::function<void()>& arriveAndWait) {
+        for (int i = 0; i < count; ++i) {
+            WorkQueue::global().async(arriveAndWait);
+        }
+        waitUntilIdle();
+    };
+    {
+        const int count = 12 * kProcessors;
+        const auto missing = makeRef<WorkGroup>();
+        for (int i = 0; i < count; ++i) {
+            missing->enter();
+        }
+        meet(count, [&] {
+            missing->leave();
+            missing->wait();
+        });
+    }
+    {
+        std::latch missing(5 * kProcessors);
+        meet(5 * kProcessors, [&] { missing.arrive_and_wait(); });
+    }
+    {
+        std::atomic<int> missing = kProcessors + 1;
+        meet(kProcessors + 1, [&] {
+            for (--missing; missing != 0;) {
+                std::this_thread::yield();
+            }
+        });
+    }
+    EXPECT_LE(threadsThatServe(2000), 2 * kProcessors) << "once nobody waits any longer";
+}
+
+TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToOthers) {
+    test::runInChildProcess([] {
+        FaultTrigger& creation = systemFaults().threadCreation;
+        creation.failAlways();
+        const auto queue = WorkQueue::serial("work without a thread");
+        std::vector<int> order;
+        queue->async([&] { order.push_back(1); });
+        queue->async([&] { order.push_back(2); });
+        queue->sync([&] { order.push_back(3); });
+        EXPECT_THAT(order, testing::ElementsAre(1, 2, 3));
+
+        const auto group = makeRef<WorkGroup>();
+        std::thread::id runner;
+        group->async(WorkQueue::global(), [&] {
+            const auto inner = makeRef<WorkGroup>();
+            inner->async(WorkQueue::global(), [&] { runner = std::this_thread::get_id(); });
+            inner->wait();
+        });
+        group->wait();
+        EXPECT_EQ(runner, std::this_thread::get_id()) << "as no other thread can be had";
+
+        const auto fired = makeRef<WorkGroup>();
+        fired->enter();
+        Timer timer(queue, [&] { fired->leave(); });
+        timer.schedule(Duration::zero());
+        creation.disarm();
+        timer.schedule(Duration::zero());
+        fired->wait();
+
+        creation.failAlways();
+        EXPECT_EQ(threadsThatServe(2000), 1u) << "which the timer has needed";
+    });
+}
+
+}  // namespace
+}  // namespace nyxel::sys
