@@ -29,8 +29,7 @@ void parseAndLink(benchmark::State& state) {
             return state.SkipWithError("the image is refused");
         }
         test::PlacedImage placed(reply, Device::of(*device), "image", uint64_t{1} << 36);
-        GOTOffsetCounter counter;
-        placed.linkInfo.applyInternalRelocations(placed.sections, counter);
+        placed.linkInfo.applyInternalRelocations(placed.sections, ImageRole::Program);
 
         RuntimeState result;
         const ModuleInfo modules[] = {{&placed.linkInfo, placed.sections}};

@@ -31,8 +31,7 @@ void remap(const ZQKDeserializedReply& reply) {
 
 void link(Device& device, const ZQKDeserializedReply& reply) {
     test::PlacedImage placed(reply, device, "input", uint64_t{1} << 36);
-    GOTOffsetCounter counter;
-    placed.linkInfo.applyInternalRelocations(placed.sections, counter);
+    placed.linkInfo.applyInternalRelocations(placed.sections, ImageRole::Callee);
     constexpr std::array<uint8_t, 8> kValue{1};
     for (const auto& [name, symbol] : placed.linkInfo.exportedSymbols) {
         placed.linkInfo.applySPIConstantRelocation(name, kValue, placed.sections);

@@ -13,6 +13,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 namespace ZQV::DynamicLoader {
 namespace {
 
@@ -35,13 +37,14 @@ std::vector<uint64_t> slotsOf(const HeapBuffer& table) {
 
 class Linker : public DeviceTest {
 protected:
-    /// Image n has its sections from address n + 1 times 2^36 on.
+    /// Image n has its sections from address n + 1 times 2^36 on. The first image of a link is its program.
     PlacedImage& place(TestImage& image, const char* name = "image") {
         const Bytes bytes = image.build();
         ZQKDeserializedReply reply;
         EXPECT_TRUE(reply.deserialize(bytes));
         PlacedImage& placed = images.emplace_back(reply, core, name, (images.size() + 1) << 36);
-        placed.linkInfo.applyInternalRelocations(placed.sections, counter);
+        placed.linkInfo.applyInternalRelocations(placed.sections,
+                                                 modules.empty() ? ImageRole::Program : ImageRole::Callee, offsets);
         modules.push_back({&placed.linkInfo, placed.sections});
         return placed;
     }
@@ -67,7 +70,7 @@ protected:
         return link();
     }
 
-    GOTOffsetCounter counter;
+    GOTOffsets offsets;
     std::list<PlacedImage> images;
     std::vector<ModuleInfo> modules;
     RuntimeState state;
@@ -97,7 +100,7 @@ TEST_F(Linker, SectionAddressesAreAppliedOnceAndRevertedExactly) {
         view->gpuAddress = std::exchange(address, address + 0x1'00000000);
     }
 
-    placed.linkInfo.applyInternalRelocations(sections, counter);
+    placed.linkInfo.applyInternalRelocations(sections, ImageRole::Program);
     for (uint32_t& offset : offsets) {
         offset = placed.immediate(offset);
     }
@@ -111,17 +114,15 @@ TEST_F(Linker, SectionAddressesAreAppliedOnceAndRevertedExactly) {
 }
 
 TEST_F(Linker, ImagesGetDisjointPartsOfOneOffsetTable) {
-    TestImage plain, first, second;
+    TestImage first, second;
     const uint32_t a = first.function("a"), b = first.function("b"), c = first.function("c");
     const uint32_t loads[] = {first.load(GotAddress, "a"), first.load(GotValue, "b"), first.load(GotAddress, "c"),
                               first.load(GotAddress, "a")};
     const uint32_t low = second.load(GotAddressLow, "c");
-    EXPECT_EQ(place(plain).linkInfo.gotBase, 152u);
     const PlacedImage& owner = place(first);
     ASSERT_EQ(link(), "");
     EXPECT_EQ(state.got->size(), 176u);
-    EXPECT_EQ(place(second).immediate(low), 176u / 4);
-    EXPECT_EQ(counter.getNextGOTOffset(1), 184u);
+    EXPECT_EQ(place(second).immediate(low), 256u / 4);
 
     ASSERT_EQ(link(), "");
     const GpuAddress code = owner.sections.code.gpuAddress;
@@ -130,9 +131,44 @@ TEST_F(Linker, ImagesGetDisjointPartsOfOneOffsetTable) {
                             owner.immediate(loads[3])}),
                 ElementsAre(38, 80, 42, 38));
     EXPECT_THAT((std::array<uint64_t, 4>{valueAt<uint64_t>(got, 152), valueAt<uint64_t>(got, 160),
-                                         valueAt<uint64_t>(got, 168), valueAt<uint32_t>(got, 176)}),
+                                         valueAt<uint64_t>(got, 168), valueAt<uint32_t>(got, 256)}),
                 ElementsAre(code + a, b, code + c, c));
-    EXPECT_EQ(got.size, 180u);
+    EXPECT_EQ(got.size, 260u);
+}
+
+TEST(GOTOffsets, CalleesTakeThePlacesOfThoseBeforeThemAndNeverAProgramsOrEachOthers) {
+    constexpr auto overlap = [](const auto& a, const auto& b) {
+        return a.first->first() < b.first->first() + b.second && b.first->first() < a.first->first() + a.second;
+    };
+    GOTOffsets offsets;
+    std::mt19937 random(1);
+    using Image = std::pair<std::unique_ptr<GOTOffsets::Range>, uint32_t>;
+    const auto imageOf = [&](ImageRole role, uint32_t size) {
+        return Image(std::make_unique<GOTOffsets::Range>(offsets, role, size), size);
+    };
+    std::vector<Image> callees(200);
+    uint32_t end = 0;
+    for (int round = 0; round < 20'000; ++round) {
+        Image& image = callees[random() % callees.size()];
+        image = {};
+        Image next = imageOf(ImageRole::Callee, 1 + random() % 60);
+        for (const Image& other : callees) {
+            ASSERT_FALSE(other.first && overlap(next, other));
+        }
+        end = std::max(end, next.first->first() + next.second);
+        image = std::move(next);
+    }
+    EXPECT_LE(end, 16 * KiB);
+
+    callees.push_back(imageOf(ImageRole::Callee, 100'000));
+    for (uint32_t size = 1; size < 1'000'000; size = size * 5 / 4 + 1) {
+        const Image program = imageOf(ImageRole::Program, size);
+        EXPECT_LE(program.first->first(), std::max(152u, 16 * size));
+        EXPECT_TRUE(std::ranges::none_of(callees, [&](const Image& callee) {
+            return callee.first && overlap(program, callee);
+        })) << size;
+    }
+    EXPECT_EQ(imageOf(ImageRole::Callee, 0).first->first(), 152u);
 }
 
 TEST_F(Linker, ManySymbolsKeepTheirOwnMetadataAndAddresses) {
@@ -373,7 +409,8 @@ TEST_F(Linker, LaterLinksShareOrExtendTheTablesOfTheirBase) {
 
     const GpuAddress addedCode = place(added).sections.code.gpuAddress;
     const RuntimeState grown = linkLast(false);
-    EXPECT_THAT(std::span(grown.got->cpuAddress<uint64_t>() + 19, 2), ElementsAre(code + 4, code + 4));
+    EXPECT_EQ(slotsOf(*grown.got)[152 / 8], code + 4);
+    EXPECT_EQ(slotsOf(*grown.got)[256 / 8], code + 4);
     EXPECT_THAT(slotsOf(*grown.global_constructors), ElementsAre(16, code + constructor, addedCode + 4, 0));
 }
 

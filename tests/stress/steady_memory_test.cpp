@@ -109,7 +109,9 @@ TEST(SteadyMemory, PipelinesReplacedAtRandomLeaveNothingBehind) {
     std::vector<Ref<NYQComputePipelineState>> pipelines(100);
     const auto replace = [&](uint32_t count) {
         for (; count > 0; --count) {
-            const std::string data = "common_bytes: " + std::to_string(random() % 8000);
+            std::string data = "common_bytes: " + std::to_string(random() % 8000);
+            data += random() % 2 ? R"(, data_symbols: [{name: "zeros", section: Common}], table_references: ["zeros"])"
+                                 : "";
             const auto library = device->newLibraryWithSource("{functions: [{name: \"f\", " + data + "}]}", nullptr);
             NYQComputePipelineDescriptor descriptor;
             descriptor.computeFunction = library->newFunctionWithName("f");
@@ -125,6 +127,36 @@ TEST(SteadyMemory, PipelinesReplacedAtRandomLeaveNothingBehind) {
     replace(10000);
     EXPECT_EQ(device->currentAllocatedSize(), gpuBytes);
     EXPECT_LT(test::allocatedBytes(), hostBytes + 256 * KiB);
+}
+
+/// Each has a place of its own in the table through which code finds data.
+TEST(SteadyMemory, KernelsThatReachDataByAddressTakeWhatTheyNeed) {
+    constexpr uint32_t kKernels = 4000;
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    std::string source = "{functions: [";
+    for (uint32_t index = 0; index < kKernels; ++index) {
+        source += "{name: \"" + std::to_string(index) +
+                  R"(", constant_data: [1], data_symbols: [{name: "one"}], table_references: ["one"]},)";
+    }
+    source.back() = ']';
+    const auto makeKernels = [&] {
+        const Ref<NYQLibrary> library = device->newLibraryWithSource(source + "}", nullptr);
+        std::vector<Ref<NYQComputePipelineState>> kernels(kKernels);
+        for (uint32_t index = 0; index < kKernels; ++index) {
+            NYQComputePipelineDescriptor descriptor;
+            descriptor.computeFunction = library->newFunctionWithName(std::to_string(index));
+            kernels[index] = device->newComputePipelineStateWithDescriptor(descriptor, nullptr);
+        }
+        return kernels;
+    };
+    const uint64_t before = device->currentAllocatedSize();
+    makeKernels();
+    const uint64_t afterTheFirst = device->currentAllocatedSize();
+    EXPECT_LT(afterTheFirst, before + kKernels * 4 * KiB);
+    for (int round = 0; round < 4; ++round) {
+        makeKernels();
+    }
+    EXPECT_EQ(device->currentAllocatedSize(), afterTheFirst);
 }
 
 }  // namespace

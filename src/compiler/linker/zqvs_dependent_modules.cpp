@@ -73,7 +73,7 @@ DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modul
                 definitions_.emplace(name, Definition{&exported.second, &module, dataAreaOffset});
             });
         if (image.usesGOT()) {
-            gotSize_ = std::max(gotSize_, uint64_t{image.gotBase.value()} + image.gotLayout.size());
+            gotSize_ = std::max(gotSize_, uint64_t{image.gotBase()} + image.gotLayout.size());
         }
     }
     dataAreaSize_ = alignUp(std::max(dataAreaSize_, dataAreaEnd), kDataAreaAlignment);

@@ -134,7 +134,7 @@ void DynamicLibrary::allocateCodeHeap() {
         return;
     }
     place();
-    contents_->linkInfo.applyInternalRelocations(module_.sections);
+    contents_->linkInfo.applyInternalRelocations(module_.sections, DynamicLoader::ImageRole::Callee);
     linkInfo().applySPIRelocations(relocations_, module_.sections);
     keepPlacedCode();
     reportPlacement();

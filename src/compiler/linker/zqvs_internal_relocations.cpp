@@ -64,19 +64,9 @@ void withValue(const NYQRelocation& relocation, Use use) {
 
 }  // namespace
 
-GOTOffsetCounter& GOTOffsetCounter::shared() {
-    static GOTOffsetCounter counter;
-    return counter;
-}
-
-uint32_t GOTOffsetCounter::getNextGOTOffset(uint32_t size) {
-    return size == 0 ? kFirstOffset
-                     : next_got_offset_.fetch_add(alignUp<uint32_t>(size, sizeof(uint64_t)), std::memory_order_relaxed);
-}
-
-void LinkInfo::applyInternalRelocations(const ImageSections& sections, GOTOffsetCounter& counter) {
-    if (!gotBase) {
-        gotBase = counter.getNextGOTOffset(gotLayout.size());
+void LinkInfo::applyInternalRelocations(const ImageSections& sections, ImageRole role, GOTOffsets& offsets) {
+    if (!gotRange_) {
+        gotRange_.emplace(offsets, role, gotLayout.size());
     }
     relocate(sections);
 }

@@ -2,6 +2,7 @@
 // the global offset table (GOT), and what its functions need of the program that calls them.
 #pragma once
 
+#include "compiler/linker/zqvs_got_offsets.h"
 #include "compiler/reply/zqvs_relocation_kinds.h"
 #include "hardware/shader/zqvs_argument_mask.h"
 #include "hardware/shader/zqvs_ray_payload.h"
@@ -10,7 +11,6 @@
 
 #include <nyxel/relocation.h>
 
-#include <atomic>
 #include <memory>
 
 namespace ZQV {
@@ -79,19 +79,6 @@ struct ImageSections {
 /// The symbol's name in a reference to it, which may be marked as one through a table of visible functions.
 std::string_view symbolNameOf(std::string_view reference);
 
-/// Hands out the images' parts of the GOT, so that any images can be linked together. It never takes one back.
-class GOTOffsetCounter {
-public:
-    /// In front of them lies the pipeline's built-in state.
-    static constexpr uint32_t kFirstOffset = 152;
-
-    static GOTOffsetCounter& shared();
-    uint32_t getNextGOTOffset(uint32_t size);
-
-private:
-    std::atomic<uint32_t> next_got_offset_ = kFirstOffset;
-};
-
 /// An image's own slots, by the index of the symbol's name.
 class GOTEntryLayout {
 public:
@@ -105,7 +92,7 @@ private:
     std::vector<std::optional<uint32_t>> offsets_;
 };
 
-/// Filled once; after that only the GOT base changes, when the image is first placed.
+/// Filled once; after that the image only gets its slots' places in the GOT, when it is first placed.
 class LinkInfo {
 public:
     static constexpr uint64_t kNoAddress = ~uint64_t{0};
@@ -127,8 +114,8 @@ public:
                     bool isDynamicLibrary);
 
     /// Writes the sections' addresses, the GOT slots' indices and the image's own symbols into the placed image.
-    void applyInternalRelocations(const ImageSections& sections,
-                                  GOTOffsetCounter& counter = GOTOffsetCounter::shared());
+    void applyInternalRelocations(const ImageSections& sections, ImageRole role,
+                                  GOTOffsets& offsets = GOTOffsets::shared());
     /// The same for a copy of the image.
     void relocate(const ImageSections& sections) const;
     /// Takes the addresses out of `sections` again, whose code address must be the one that was applied.
@@ -150,7 +137,8 @@ public:
     /// The name that a relocation refers to, or the label of its section.
     std::string_view symbolOf(const Relocation& relocation) const;
     bool usesGOT() const { return gotLayout.size() != 0 || usesBuiltinState; }
-    uint32_t gotSlotOffset(uint32_t symbol) const { return gotBase.value() + gotLayout.getOffset(symbol); }
+    uint32_t gotBase() const { return gotRange_.value().first(); }
+    uint32_t gotSlotOffset(uint32_t symbol) const { return gotBase() + gotLayout.getOffset(symbol); }
 
     std::string name;
     uint32_t functionId = 0;
@@ -168,7 +156,6 @@ public:
     std::vector<Relocation> externalRelocations;
     std::vector<Relocation> internalRelocations;
     GOTEntryLayout gotLayout;
-    std::optional<uint32_t> gotBase;
 
     /// The maxima of the functions that tables call, and of those that read the pipeline's built-in state.
     FunctionRequirements visibleFunctionMaxima;
@@ -197,6 +184,8 @@ private:
     const ExternalSymbolInfo* ownSymbol(const Relocation& relocation) const;
     /// Where an application's value belongs. Empty when the image has no such place, or one that is too small.
     std::span<uint8_t> placeOf(std::string_view symbol, size_t bytes, const ImageSections& sections) const;
+
+    std::optional<GOTOffsets::Range> gotRange_;
 };
 
 }  // namespace DynamicLoader

@@ -19,7 +19,9 @@ LinkedProgramVariant::LinkedProgramVariant(const ProgramRow& row, Device& device
     auto image = std::make_shared<DynamicLoader::LinkInfo>();
     if (linking == Linking::Relocate) {
         image->initialize(reply, device, function_name, false);
-        image->applyInternalRelocations(imageSections());
+        image->applyInternalRelocations(imageSections(), row.type == ProgramVariantType::Intersection
+                                                             ? DynamicLoader::ImageRole::Callee
+                                                             : DynamicLoader::ImageRole::Program);
     }
     link_info = std::move(image);
 

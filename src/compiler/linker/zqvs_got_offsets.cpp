@@ -1,0 +1,57 @@
+#include "compiler/linker/zqvs_got_offsets.h"
+
+#include "support/zqvs_diagnostics.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV::DynamicLoader {
+namespace {
+
+constexpr uint32_t kSlotBytes = 8;
+
+/// Programs and callees have alternate parts of the table, the first of them for programs. Each of the others ends at
+/// four times the offset where it begins, so that there is room for any image, and small ones lie near the start.
+constexpr uint64_t kEndOfFirstPart = 256;
+constexpr uint64_t kPartGrowth = 4;
+
+uint32_t offsetForProgram(uint32_t size) {
+    uint64_t start = GOTOffsets::kFirstOffset;
+    for (uint64_t end = kEndOfFirstPart; end - start < size; end = start * kPartGrowth) {
+        start = end * kPartGrowth;
+    }
+    return narrow<uint32_t>(start);
+}
+
+}  // namespace
+
+GOTOffsets::GOTOffsets() {
+    for (uint64_t start = kEndOfFirstPart; start <= UINT32_MAX; start *= kPartGrowth * kPartGrowth) {
+        free_.push(narrow<uint32_t>(start / kSlotBytes), narrow<uint32_t>(start * kPartGrowth / kSlotBytes - 1));
+    }
+}
+
+GOTOffsets& GOTOffsets::shared() {
+    // Never destroyed: an image may go after the statics.
+    static auto& offsets = *new GOTOffsets;
+    return offsets;
+}
+
+uint32_t GOTOffsets::getNextGOTOffset(uint32_t size) {
+    const std::lock_guard guard(lock_);
+    const uint32_t slot = free_.pop(divideRoundingUp(size, kSlotBytes));
+    ZQV_VERIFY(slot != 0);
+    return slot * kSlotBytes;
+}
+
+GOTOffsets::Range::Range(GOTOffsets& offsets, ImageRole role, uint32_t size)
+    : owner_(role == ImageRole::Callee && size != 0 ? &offsets : nullptr),
+      first_(owner_ ? owner_->getNextGOTOffset(size) : offsetForProgram(size)),
+      size_(size) {}
+
+GOTOffsets::Range::~Range() {
+    if (owner_) {
+        const std::lock_guard guard(owner_->lock_);
+        owner_->free_.push(first_ / kSlotBytes, (first_ + size_ - 1) / kSlotBytes);
+    }
+}
+
+}  // namespace ZQV::DynamicLoader
