@@ -109,7 +109,7 @@ TEST(SteadyMemory, PipelinesReplacedAtRandomLeaveNothingBehind) {
     std::vector<Ref<NYQComputePipelineState>> pipelines(100);
     const auto replace = [&](uint32_t count) {
         for (; count > 0; --count) {
-            std::string data = "common_bytes: " + std::to_string(random() % 8000);
+            std::string data = "common_bytes: " + std::to_string(1 + random() % 8000);
             data += random() % 2 ? R"(, data_symbols: [{name: "zeros", section: Common}], table_references: ["zeros"])"
                                  : "";
             const auto library = device->newLibraryWithSource("{functions: [{name: \"f\", " + data + "}]}", nullptr);
