@@ -113,14 +113,15 @@ TEST(BindingRemap, BuffersGoWhereTheirStyleAndStageKeepThem) {
         {kIndirect, Compute, 59, 0x600018},
         {kIndirect, Compute, 63, 0xC00000},
         {kIndirect, Compute, 67, 0x300004},
-        {kIndirect, Compute, 0x900021, 0x900021},
         {kIntersection, Intersection, 47, 0x90000D},
         {kIntersection, Intersection, 44, 1},
         {kIntersection, Intersection, 0x900021, 0x900021},
         {kIntersection, Intersection, 3, 0x82C00003},
     };
     for (const auto& [style, type, bindPoint, word] : cases) {
-        const Reply reply("buffer_table_bytes: 16, buffers: [{index: 2, slot: " + std::to_string(bindPoint) + "}]");
+        const Reply reply(
+            TestImage("buffer_table_bytes: 16, buffers: [{index: 2, slot: " + std::to_string(bindPoint) + "}]", "",
+                      type == Intersection ? "intersection: {}" : ""));
         EXPECT_EQ(ProgramBindingRemap(reply, type, {.style = style}).bufferWords[1], word) << bindPoint;
     }
 }

@@ -168,6 +168,7 @@ TEST(CompilerReply, RefusesMetadataThatPointsOutsideItsTables) {
         {"buffer_table_bytes: 65536", ""},
         {"buffer_table_bytes: 8, buffers: [{index: 2}]", ""},
         {"buffer_table_bytes: 8, buffers: [{slot: 0x200000}]", ""},
+        {"buffer_table_bytes: 8, buffers: [{slot: 0x900000}]", ""},  // Only an intersection program has this class.
         {"texture_table_bytes: 56, textures: [{index: 1}]", ""},
         {"texture_table_bytes: 32, textures: [{index: 0x40000000}]", ""},
         {"samplers: [{}]", ""},

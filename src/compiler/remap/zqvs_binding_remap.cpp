@@ -34,11 +34,7 @@ uint32_t intersectionBufferWord(uint32_t word, uint32_t index) {
                                         : remapped(RemapClass::Gathered, index);
 }
 
-/// The constant space is that of intersection programs: no indirect command has it.
 uint32_t indirectBufferWord(uint32_t word, ProgramType type) {
-    if (BindingWord::kClass.get<RemapClass>(word) == RemapClass::ConstantSpace) {
-        return word;
-    }
     if (word == SpecialBindPoints::of(type == ProgramType::Compute).indirectSamplers) {
         return remapped(RemapClass::Gathered, word);
     }

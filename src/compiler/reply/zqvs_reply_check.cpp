@@ -35,7 +35,7 @@ bool allOf(const flatbuffers::Vector<T>* list, Predicate holds) {
     return true;
 }
 
-bool bindingsFit(const ProgramInfo& program) {
+bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
     if (std::max({program.buffer_table_bytes(), program.texture_table_bytes(), program.sampler_table_bytes(),
                   program.driver_constant_bytes(), program.constant_sampler_bytes()}) > kMaxTableBytes) {
         return false;
@@ -44,8 +44,9 @@ bool bindingsFit(const ProgramInfo& program) {
     uint32_t threadgroupBuffers = 0;
     const auto bufferFits = [&](const Binding& buffer) {
         const uint32_t slot = buffer.slot();
-        const bool hasClass = BindingWord::isInArgumentBuffer(slot) ||
-                              BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace;
+        const bool hasClass =
+            BindingWord::isInArgumentBuffer(slot) ||
+            (isIntersection && BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace);
         return buffer.index() / 2 < sizes.buffers && (hasClass || slot <= BindingWord::kIndex.max);
     };
     const auto constantFits = [&](const Binding& constant) {
@@ -214,10 +215,11 @@ bool ReplyCheck::codeOffsetsFit() const {
 }
 
 bool ReplyCheck::metadataFits() const {
-    const auto programFits = [this](const ProgramRoot& root) {
+    const bool isIntersection = reply_.linkerRoot().intersection() != nullptr;
+    const auto programFits = [&](const ProgramRoot& root) {
         const ProgramInfo& program = orEmpty(root.program());
-        return bindingsFit(program) && loadsFit(program) && constantSamplersFit(program, reply_.linkerInfo()) &&
-               varyingsFit(root.fragment());
+        return bindingsFit(program, isIntersection) && loadsFit(program) &&
+               constantSamplersFit(program, reply_.linkerInfo()) && varyingsFit(root.fragment());
     };
     return fitsStageWords(reply_.programRoot(), reply_.linkerRoot()) && rayFiguresFit(reply_.linkerRoot()) &&
            allOf(reply_.linkerInfo().constant_samplers(), fitsSamplerDescriptor) && programFits(reply_.programRoot()) &&
