@@ -7,9 +7,11 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <atomic>
 #include <barrier>
 #include <latch>
 #include <memory>
+#include <utility>
 
 namespace bench {
 namespace {
@@ -39,7 +41,19 @@ struct Shared {
     Ref<NYQRenderPipelineState> renderPipeline;
     Ref<NYQHeap> heap = device->newHeapWithDescriptor({.size = 256 << 20});
 
+    /// Has `run` called for each number below `count`, by whichever thread is free. So a slow processor does less, and
+    /// nobody waits for it long.
+    void share(int64_t count, auto run) {
+        const int64_t batch = std::max<int64_t>(count / 512, 1);
+        for (int64_t first; (first = taken.fetch_add(batch)) < count;) {
+            for (int64_t i = first; i < std::min(first + batch, count); ++i) {
+                run(i);
+            }
+        }
+    }
+
     std::barrier<> meeting;
+    std::atomic<int64_t> taken = 0;
     /// Of the pass that each thread has open.
     std::vector<std::array<Ref<NYQRenderCommandEncoder>, kSubEncodersPerPass>> subEncoders;
 };
@@ -158,19 +172,22 @@ struct NewerThread : Thread {
     std::array<Frame, 3> newerFrames;
 };
 
-/// Registers a case for 1, 2, 4 and 8 threads. `unit` is what each thread does again and again with its `Owner`.
-template <class Owner = Thread, class Unit>
+/// Registers a case for 1, 2, 4 and 8 threads. `unit` is what the threads do again and again, each with its `Owner`:
+/// all together if they are in step, or else as each finds time.
+template <class Owner = Thread, bool kInStep = false, class Unit>
 void onThreads(const std::string& name, Unit unit) {
     const auto run = [unit](benchmark::State& state) {
         Owner thread(state.thread_index());
         for (int warmUp = 0; warmUp < 8; ++warmUp) {
             unit(thread);
         }
-        benchmark::IterationCount left = state.max_iterations;
+        bool isDone = false;
         for (auto _ : state) {
-            unit(thread);
-            if (--left == 0) {
-                shared->meeting.arrive_and_wait();  // The time is that of the slowest.
+            if constexpr (kInStep) {
+                unit(thread);
+            } else if (!std::exchange(isDone, true)) {  // The other rounds are empty.
+                shared->share(state.max_iterations * state.threads(), [&](int64_t) { unit(thread); });
+                shared->meeting.arrive_and_wait();
             }
         }
         state.SetItemsProcessed(state.iterations());
@@ -226,15 +243,16 @@ void registerCommandBuffers() {
     }
 }
 
-/// Each thread opens a pass and encodes a part of every thread's. A unit is a pass with 8 times 1,000 draws.
+/// Each thread opens a pass, and all encode the parts of all. A unit is a pass with 8 times 1,000 draws.
 void encodeParallelPass(Thread& thread) {
     thread.runCommandBuffer([&](NYQCommandBuffer& commandBuffer) {
         const auto parallel = commandBuffer.parallelRenderCommandEncoderWithDescriptor(thread.pass);
         std::ranges::generate(shared->subEncoders[thread.index], [&] { return parallel->renderCommandEncoder(); });
+        shared->taken = 0;
         shared->meeting.arrive_and_wait();
-        for (size_t part = 0; part < kSubEncodersPerPass; ++part) {
-            thread.draw(*shared->subEncoders[(thread.index + part) % shared->subEncoders.size()][part], 1000);
-        }
+        shared->share(static_cast<int64_t>(shared->subEncoders.size() * kSubEncodersPerPass), [&](int64_t part) {
+            thread.draw(*shared->subEncoders[part / kSubEncodersPerPass][part % kSubEncodersPerPass], 1000);
+        });
         shared->meeting.arrive_and_wait();
         shared->subEncoders[thread.index] = {};
         parallel->endEncoding();
@@ -357,9 +375,21 @@ void loadingScreen(benchmark::State& state, bool atOnce) {
     shared.reset();
 }
 
+/// What the machine itself makes of several threads, with a processor's every unit busy.
+void countUp(Thread&) {
+    std::array<uint64_t, 8> sums{};
+    for (uint64_t i = 0; i < 10'000; ++i) {
+        for (uint64_t& sum : sums) {
+            sum += i ^ (sum >> 3);
+            benchmark::DoNotOptimize(sum);
+        }
+    }
+}
+
 [[maybe_unused]] const bool registered = [] {
+    onThreads("arithmetic", countUp);
     registerCommandBuffers();
-    onThreads("parallel_pass", encodeParallelPass);
+    onThreads<Thread, /*kInStep=*/true>("parallel_pass", encodeParallelPass);
     registerCopies();
     registerPipelines();
     registerResources();
