@@ -1,4 +1,5 @@
 #include "hardware/indirect/zqvs_indirect_render_execution.h"
+#include "platform/system/recorder.h"
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "tests/indirect/command_fixture.h"
@@ -606,6 +607,23 @@ TEST_F(IndirectExecution, StartsOverInANewPassWhereverTheListRefuses) {
         EXPECT_EQ(outlineOf(passes[0]), "") << nth;
         EXPECT_EQ(outlineOf(passes[1]), "p|c") << nth;
         EXPECT_EQ(passes[1].usageOf(*vertices), 5) << nth;
+    }
+}
+
+TEST_F(IndirectExecution, AListTooSmallForThePipelineAndTheCommandsIsNamed) {
+    const auto commands = triangles(kOwnState);
+    const NYQRenderPassDescriptor pass = plainPass();
+    const auto execute = [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(state.get());
+        encoder.executeCommandsInBuffer(*commands, *range, 0);
+    };
+    const auto needed = static_cast<uint32_t>(encode(pass, execute).at(0).resources().size());
+    for (uint32_t capacity = needed / 2; capacity < needed; ++capacity) {
+        travikControl().resourceListCapacity = capacity;
+        commandBuffer = queue->commandBuffer();
+        const sys::Recorder reports;
+        EXPECT_TRUE(encode(pass, execute).back().head().skip) << capacity << " of " << needed;
+        EXPECT_THAT(reports.messages(), ElementsAre(testing::HasSubstr("resources that its list can hold")));
     }
 }
 

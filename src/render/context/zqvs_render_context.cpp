@@ -102,8 +102,9 @@ void RenderContext::dropPass() {
         ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");
         return;
     }
+    // Work that fills the list of each pass it is tried in leaves a new one behind, where nothing is missing.
     const NYQRenderSplitReasons missing = pendingSplitReasons();
-    if (command().skip || (missing & NYQRenderSplitResourceListFull)) {
+    if (command().skip || missing == 0 || (missing & NYQRenderSplitResourceListFull)) {
         return dropCommandWithoutRoom();
     }
     ZQV_ERROR("A render pass that cannot be split has filled its %s table, and will not run",
