@@ -113,6 +113,7 @@ TEST(BindingRemap, BuffersGoWhereTheirStyleAndStageKeepThem) {
         {kIndirect, Compute, 59, 0x600018},
         {kIndirect, Compute, 63, 0xC00000},
         {kIndirect, Compute, 67, 0x300004},
+        {kIndirect, Compute, 0x900021, 0x900021},
         {kIntersection, Intersection, 47, 0x90000D},
         {kIntersection, Intersection, 44, 1},
         {kIntersection, Intersection, 0x900021, 0x900021},
@@ -121,7 +122,7 @@ TEST(BindingRemap, BuffersGoWhereTheirStyleAndStageKeepThem) {
     for (const auto& [style, type, bindPoint, word] : cases) {
         const Reply reply(
             TestImage("buffer_table_bytes: 16, buffers: [{index: 2, slot: " + std::to_string(bindPoint) + "}]", "",
-                      type == Intersection ? "intersection: {}" : ""));
+                      "intersection: {}"));
         EXPECT_EQ(ProgramBindingRemap(reply, type, {.style = style}).bufferWords[1], word) << bindPoint;
     }
 }

@@ -176,6 +176,7 @@ TEST(CompilerReply, RefusesMetadataThatPointsOutsideItsTables) {
         {"driver_constant_bytes: 4, driver_constants: [" + threadgroupBuffers + "]", ""},
         {"loads: [{kind: 6, destination: 255, count: 2}]", ""},
         {"buffer_table_bytes: 8, loads: [{kind: 3, offset: 1, count: 2}]", ""},
+        {"buffer_table_bytes: 8, loads: [{kind: 3, destination: 255, count: 1}]", ""},
         {"loads: [{kind: 0, count: 1}]", ""},
         {"loads: [{kind: 5, offset: 0x40000000, count: 1}]", ""},
         {"constant_sampler_bytes: 8, constant_sampler_bindings: [{kind: 18}]", ""},
@@ -247,6 +248,13 @@ TEST(CompilerReply, RefusesNumbersThatTheHardwaresWordsCannotHold) {
     }
     EXPECT_TRUE(parses(TestImage("invariant_spill_bytes: 1048572", "").build()));
     EXPECT_FALSE(parses(TestImage("invariant_spill_bytes: 1048573", "").build()));
+    const auto parsesWithConstantSpaceSlot = [](uint32_t slot) {
+        return parses(TestImage("buffer_table_bytes: 8, buffers: [{slot: " + std::to_string(0x900000 + slot) + "}]", "",
+                                "intersection: {}")
+                          .build());
+    };
+    EXPECT_TRUE(parsesWithConstantSpaceSlot(8191));
+    EXPECT_FALSE(parsesWithConstantSpaceSlot(8192));
 }
 
 TEST(ReplyArray, FindsItsMembersByName) {

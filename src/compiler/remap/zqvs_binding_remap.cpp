@@ -34,7 +34,11 @@ uint32_t intersectionBufferWord(uint32_t word, uint32_t index) {
                                         : remapped(RemapClass::Gathered, index);
 }
 
+/// An indirect command has no constant space, so a word of that class stays, and its loader finds it out of reach.
 uint32_t indirectBufferWord(uint32_t word, ProgramType type) {
+    if (BindingWord::kClass.get<RemapClass>(word) == RemapClass::ConstantSpace) {
+        return word;
+    }
     if (word == SpecialBindPoints::of(type == ProgramType::Compute).indirectSamplers) {
         return remapped(RemapClass::Gathered, word);
     }

@@ -24,6 +24,8 @@ constexpr uint32_t kUniformRegisters = 256;
 constexpr uint32_t kMaxVaryings = 127;
 /// In words, so that the bytes have 32 bits.
 constexpr uint32_t kMaxLoadOffset = (1u << 30) - kUniformRegisters;
+/// Of the shader constant space: as many as the 16-bit offset of a load reaches.
+constexpr uint32_t kConstantSpaceSlots = (1u << 16) / sizeof(uint64_t);
 
 template <class T, class Predicate>
 bool allOf(const flatbuffers::Vector<T>* list, Predicate holds) {
@@ -44,10 +46,11 @@ bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
     uint32_t threadgroupBuffers = 0;
     const auto bufferFits = [&](const Binding& buffer) {
         const uint32_t slot = buffer.slot();
-        const bool hasClass =
-            BindingWord::isInArgumentBuffer(slot) ||
-            (isIntersection && BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace);
-        return buffer.index() / 2 < sizes.buffers && (hasClass || slot <= BindingWord::kIndex.max);
+        const bool isInConstantSpace = isIntersection &&
+                                       BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace &&
+                                       BindingWord::kIndex.get(slot) < kConstantSpaceSlots;
+        return buffer.index() / 2 < sizes.buffers &&
+               (BindingWord::isInArgumentBuffer(slot) || isInConstantSpace || slot <= BindingWord::kIndex.max);
     };
     const auto constantFits = [&](const Binding& constant) {
         const auto kind = static_cast<ConstantKind>(constant.kind());
@@ -85,7 +88,9 @@ bool loadsFit(const ProgramInfo& program) {
         }
         switch (static_cast<LoadKind>(load.kind())) {
             case LoadKind::DriverConstants: return rangeFits(load.offset(), load.count(), sizes.driverConstants);
-            case LoadKind::BufferAddresses: return rangeFits(load.offset(), load.count(), 2 * sizes.buffers);
+            case LoadKind::BufferAddresses:  // Even half an address is loaded whole.
+                return rangeFits(load.offset(), load.count(), 2 * sizes.buffers) &&
+                       rangeFits(load.destination(), alignUp(load.count(), 2u), kUniformRegisters);
             default: return true;
         }
     };
