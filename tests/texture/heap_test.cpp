@@ -215,6 +215,25 @@ TEST_F(Heaps, StayWholeWhileWhatFillsHalfOfThemIsReplacedAtRandom) {
     }
 }
 
+TEST_F(Heaps, GrowWholeAgainAfterTheyWereFull) {
+    const auto tiles = [](uint64_t count) { return plainTexture(NYQPixelFormat::RGBA8, 512 * count, 512 * count); };
+    const auto heap = device->newHeapWithDescriptor({.size = 128 * MiB});
+    test::Dice dice(1);
+    std::vector<Ref<NYQTexture>> live;
+    while (const Ref<NYQTexture> texture = heap->newTextureWithDescriptor(tiles(1))) {
+        live.push_back(texture);
+    }
+    std::ranges::shuffle(live, std::mt19937(1));
+    live.resize(live.size() / 2);
+    EXPECT_FALSE(heap->newTextureWithDescriptor(tiles(4)));
+    for (int step = 0; step < 10000; ++step) {
+        Ref<NYQTexture>& replaced = dice.pickFrom(live);
+        replaced.reset();
+        replaced = heap->newTextureWithDescriptor(tiles(1));
+    }
+    EXPECT_TRUE(heap->newTextureWithDescriptor(tiles(4)));
+}
+
 TEST_F(Heaps, ChangeTheirPurgeableStateAsResourcesDo) {
     const auto check = [](const auto& object) {
         using enum NYQPurgeableState;

@@ -45,12 +45,13 @@ Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) 
 std::optional<uint64_t> TravikArena::takeKept(uint64_t size, uint64_t alignment) {
     std::optional<uint64_t> address;
     if (ofThreads_) {
-        ofThreads_->keptPieces.withOwn([&](std::vector<Piece>& pieces) {
-            const auto fitting = std::ranges::find_if(
-                pieces, [&](const Piece& piece) { return piece.size == size && piece.gpuAddress % alignment == 0; });
-            if (fitting != pieces.end()) {
+        ofThreads_->kept.withOwn([&](KeptPieces& kept) {
+            const auto fitting = std::ranges::find_if(kept.pieces, [&](const Piece& piece) {
+                return piece.size == size && piece.gpuAddress % alignment == 0;
+            });
+            if (fitting != kept.pieces.end()) {
                 address = fitting->gpuAddress;
-                pieces.erase(fitting);
+                kept.pieces.erase(fitting);
             }
         });
     }
@@ -58,19 +59,20 @@ std::optional<uint64_t> TravikArena::takeKept(uint64_t size, uint64_t alignment)
 }
 
 bool TravikArena::keep(Piece piece) {
-    return ofThreads_->keptPieces.withOwn([&](std::vector<Piece>& pieces) {
-        if (pieces.size() == kMostKeptPieces || ofThreads_->inNeed != 0) {
+    return ofThreads_->kept.withOwn([&](KeptPieces& kept) {
+        if (++kept.freed % kFreedForEachReturned == 0 || kept.pieces.size() == kMostKeptPieces ||
+            ofThreads_->inNeed != 0) {
             return false;
         }
-        pieces.push_back(piece);
+        kept.pieces.push_back(piece);
         return true;
     });
 }
 
 void TravikArena::collectKeptPieces() {
-    ofThreads_->keptPieces.forEach([this](std::vector<Piece>& pieces) {
+    ofThreads_->kept.forEach([this](KeptPieces& kept) {
         const std::lock_guard guard(lock_);
-        for (const Piece& piece : std::exchange(pieces, {})) {
+        for (const Piece& piece : std::exchange(kept.pieces, {})) {
             addresses_.free(piece.gpuAddress, piece.size);
         }
     });

@@ -44,9 +44,16 @@ private:
         uint64_t gpuAddress;
         uint64_t size;
     };
+    struct KeptPieces {
+        std::vector<Piece> pieces;
+        uint32_t freed = 0;  ///< How many the thread has freed, whether it kept them or not.
+    };
     static constexpr size_t kMostKeptPieces = 8;
+    /// One of so many goes back to the heap, and the next resource takes the lowest room. So the free memory grows
+    /// together again after the heap was full, though threads replace most resources in their places.
+    static constexpr uint32_t kFreedForEachReturned = 8;
     struct ThreadShares {
-        sys::PerThread<std::vector<Piece>> keptPieces;
+        sys::PerThread<KeptPieces> kept;
         sys::Counters<1> usedSize;
         /// The threads that found no room. Until they have looked everywhere, nobody keeps a piece.
         std::atomic<uint32_t> inNeed{0};
