@@ -252,14 +252,15 @@ GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandB
     if (buffer.flags().inheritsBuffers() && bindings_.hasUserTable()) {
         const std::span<const GpuAddress> bound = bindings_.userBuffers();
         const std::span<const uint32_t> strides = bindings_.attributeStrides();
+        // What an argument table lacks reads as 0.
         InheritedBuffers buffers{};
         std::copy_n(bound.begin(), std::min<size_t>(bound.size(), kComputeSlotFirstDriver), buffers.begin());
         std::copy_n(driverBuffers.begin(), kInheritedDriverSlots, buffers.begin() + kComputeSlotFirstDriver);
         addresses.bufferTable = put(buffers);
         if (!strides.empty()) {
-            const auto copy = pools.allocate<uint32_t>(Pool::Arguments, strides.size_bytes());
-            std::ranges::copy(strides, copy.cpu);
-            addresses.attributeStrides = copy.gpu;
+            std::array<uint32_t, kComputeSlotFirstDriver> inherited{};
+            std::copy_n(strides.begin(), std::min(strides.size(), inherited.size()), inherited.begin());
+            addresses.attributeStrides = put(inherited);
         }
     }
 

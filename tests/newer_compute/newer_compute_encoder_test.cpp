@@ -113,6 +113,26 @@ TEST_F(NewerCompute, AnAliasBarrierAgainstTheQueueCoversTheArgumentsOfIndirectWo
     EXPECT_EQ(outlineOf(command), round + "B" + round);
 }
 
+TEST_F(NewerCompute, IndirectCommandsInheritZerosWhereTheTableHasNoSlot) {
+    const auto commands = device->newIndirectCommandBufferWithDescriptor(
+        {.commandTypes = NYQIndirectCommandTypeConcurrentDispatch, .inheritBuffers = true}, 1);
+    NYQ4ArgumentTable* table = newArgumentTable({.maxBufferBindCount = 2, .supportAttributeStrides = true});
+    table->setAddress(0x1000, 16, 1);
+    const auto command = encode4([&](Encoder& encoder) {
+        encoder.setArgumentTable(table);
+        encoder.executeCommandsInBuffer(commands.get(), NYQRange{0, 1});
+    })[0];
+    const auto steps = test::decodeComputeStream(command);
+    const auto call = std::ranges::find(steps, test::ComputeStep::Kind::StateLoadLaunch, &test::ComputeStep::kind);
+    const auto prologue = registersOf(command, *call).abiBuffers;
+    const auto addresses = command.read<std::array<uint64_t, kUserBufferSlots>>(prologue.at(6));
+    const auto strides = command.read<std::array<uint32_t, kUserBufferSlots>>(prologue.at(14));
+    for (uint32_t slot = 0; slot < kUserBufferSlots; ++slot) {
+        EXPECT_EQ(addresses[slot], slot == 1 ? 0x1000 : 0);
+        EXPECT_EQ(strides[slot], slot == 1 ? 16 : 0);
+    }
+}
+
 TEST_F(NewerCompute, AnAliasBarrierHoldsThePassBackThoughItIsSplit) {
     NYQ4CounterHeap* heap = keep(device->newCounterHeapWithDescriptor({.entryCount = 1}, nullptr));
     const auto commands = encode4([&](Encoder& encoder) {

@@ -629,30 +629,42 @@ TEST_F(IndirectExecution, AListTooSmallForThePipelineAndTheCommandsIsNamed) {
 
 TEST_F(IndirectExecution, TheNewerEncoderTakesAddressesAndTheBuffersThatCommandsCanInherit) {
     const auto commands = triangles(kInheritBuffers);
-    const auto table =
-        device->newArgumentTableWithDescriptor({.maxBufferBindCount = 255, .supportAttributeStrides = true}, nullptr);
-    for (uint32_t index = 0; index < kUserBufferSlots; ++index) {
-        table->setAddress(0x1234'0000 + index, 100 + index, index);
-    }
     const auto allocator = device->newCommandAllocator();
     const auto newer = device->newCommandBuffer();
+    const auto queue = device->newNYQ4CommandQueue();
     const NYQRenderPassDescriptor pass = plainPass();
-    newer->beginCommandBufferWithAllocator(allocator.get());
-    const auto encoder = newer->renderCommandEncoderWithDescriptor(pass);
-    encoder->setArgumentTable(table.get(), NYQRenderStageVertex);
-    encoder->executeCommandsInBuffer(*commands, range->gpuAddress());
-    encoder->endEncoding();
-    newer->endCommandBuffer();
-    NYQ4CommandBuffer* const buffers[] = {newer.get()};
-    device->newNYQ4CommandQueue()->commit(buffers);
+    // Each execution finds memory that the one before has written.
+    for (const bool hasStrides : {true, false}) {
+        for (const uint8_t slots : {255, 2}) {
+            SCOPED_TRACE(testing::Message() << uint32_t{slots} << " slots, strides: " << hasStrides);
+            const auto table = device->newArgumentTableWithDescriptor(
+                {.maxBufferBindCount = slots, .supportAttributeStrides = hasStrides}, nullptr);
+            for (uint32_t index = 0; index < std::min<uint32_t>(slots, kUserBufferSlots); ++index) {
+                table->setAddress(0x1234'0000 + index, 100 + index, index);
+            }
+            newer->beginCommandBufferWithAllocator(allocator.get());
+            const auto encoder = newer->renderCommandEncoderWithDescriptor(pass);
+            encoder->setArgumentTable(table.get(), NYQRenderStageVertex);
+            encoder->executeCommandsInBuffer(*commands, range->gpuAddress());
+            encoder->endEncoding();
+            newer->endCommandBuffer();
+            NYQ4CommandBuffer* const buffers[] = {newer.get()};
+            queue->commit(buffers);
 
-    const KernelCommand command = test::segmentsOf(recorder.last()).at(0);
-    EXPECT_EQ(outlineOf(command), "r|p|c");
-    EXPECT_FALSE(command.usageOf(*range));
-    const auto prologue = stepsBeforeCall(command).at(1).as<VDM::VertexProgramAddressState>().program.address();
-    const auto abiBuffers = registersAt(command, prologue).abiBuffers;
-    EXPECT_EQ(command.read<GpuAddress>(abiBuffers.at(6) + 8 * 30), 0x1234'001E);
-    EXPECT_EQ(command.read<uint32_t>(abiBuffers.at(14) + 4 * 30), 130u);
+            const KernelCommand command = test::segmentsOf(recorder.last()).at(0);
+            EXPECT_EQ(outlineOf(command), "r|p|c");
+            EXPECT_FALSE(command.usageOf(*range));
+            const auto prologue = stepsBeforeCall(command).at(1).as<VDM::VertexProgramAddressState>().program.address();
+            const auto abiBuffers = registersAt(command, prologue).abiBuffers;
+            for (const uint32_t index : {1, 30}) {
+                const bool isBound = index < slots;
+                EXPECT_EQ(command.read<GpuAddress>(abiBuffers.at(6) + 8 * index), isBound ? 0x1234'0000 + index : 0);
+                EXPECT_EQ(command.read<uint32_t>(abiBuffers.at(14) + 4 * index),
+                          isBound && hasStrides ? 100 + index : 0);
+            }
+            allocator->reset();
+        }
+    }
 }
 
 using IndirectExecutionDeathTest = IndirectExecution;

@@ -404,7 +404,7 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     DataBuffer& pool = context_.pools[bindings.recordPool()];
     const auto copy = [&](std::span<const std::byte> bytes, size_t size, size_t alignment) {
         const auto block = pool.take<std::byte>(size, alignment);
-        std::ranges::copy(bytes, block.cpu);
+        std::fill(std::ranges::copy(bytes, block.cpu).out, block.cpu + size, std::byte{});
         return block.gpu;
     };
     const auto append = [&](std::span<const std::byte> bytes, size_t alignment = 1) {
@@ -416,15 +416,15 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     addresses.inheritedArguments = append(driverBuffers.last(kPassBufferBytes), kBlockAlignment);
     append(driverTableOf(which));
     if (inheritsBuffers()) {
-        // An argument table may have more buffers than a command can inherit.
-        const auto inheritedOf = [](const auto& slots) {
-            return std::as_bytes(slots.first(std::min<size_t>(slots.size(), kUserBufferSlots)));
+        // An argument table may have more buffers than a command can inherit, or fewer. What it lacks reads as 0.
+        const auto copySlots = [&]<class Slot>(std::span<const Slot> slots) {
+            const auto inherited = slots.first(std::min<size_t>(slots.size(), kUserBufferSlots));
+            return copy(std::as_bytes(inherited), kUserBufferSlots * sizeof(Slot), kBlockAlignment);
         };
-        const std::span<const GpuAddress> buffers = bindings.userBuffers();
-        addresses.bufferTable = copy(inheritedOf(buffers), kUserBufferSlots * sizeof(GpuAddress), kBlockAlignment);
+        addresses.bufferTable = copySlots(bindings.userBuffers());
         append(driverBuffers.first(driverBuffers.size() - kPassBufferBytes));
-        if (which == RenderStage::Vertex && buffers.data()) {
-            addresses.attributeStrides = append(inheritedOf(bindings.attributeStrides()), kBlockAlignment);
+        if (which == RenderStage::Vertex) {
+            addresses.attributeStrides = copySlots(bindings.attributeStrides());
         }
     }
     if (inheritsPipeline() && (isFragmentSide(which) || (which != RenderStage::Vertex) == inheritsMeshPipeline())) {
