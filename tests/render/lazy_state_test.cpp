@@ -1320,10 +1320,11 @@ TEST_P(LazyState, WithTinyPools) {
 }
 
 TEST_P(LazyState, WithATinyResourceList) {
-    travikControl().resourceListCapacity = 48;
+    constexpr uint32_t kFewest = 52;  // A single step needs up to 49, with the pools that its indirect commands add.
+    travikControl().resourceListCapacity = kFewest;
     commandBuffer = queue->commandBuffer();
     const Commands commands = inOneEncoder();
-    EXPECT_TRUE(commands.size() > 1 || commands.at(0).resources().size() < 48) << "nothing was split";
+    EXPECT_TRUE(commands.size() > 1 || commands.at(0).resources().size() < kFewest) << "nothing was split";
     check(commands);
 }
 
