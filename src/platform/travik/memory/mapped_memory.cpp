@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <span>
 
 namespace nyxel {
 namespace {
@@ -38,46 +39,29 @@ void unmap(const std::vector<Mapping>& mappings) {
     }
 }
 
-/// What tells of this process's pages, or -1. One that was opened before a fork would tell of the parent's.
-int pageMap() {
-    struct Opened {
-        pid_t process;
-        int file;
-    };
-    static std::atomic<Opened> opened{Opened{0, -1}};
-    const pid_t process = getpid();
-    Opened current = opened.load();
-    if (current.process != process) {
-        const Opened fresh{process, open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC)};
-        if (opened.compare_exchange_strong(current, fresh)) {
-            return fresh.file;
-        }
-        close(fresh.file);
-    }
-    return current.file;
-}
-
 /// Clears the pages that have ever been written. False when the host does not tell which.
 bool clearTouchedPages(void* memory, uint64_t size) {
     static const auto pageSize = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+    constexpr uint64_t kSmallestPageSize = 4 * ZQV::KiB;
     constexpr uint64_t kPresentOrSwapped = uint64_t{3} << 62;
 
-    const int file = pageMap();
     auto* page = static_cast<uint8_t*>(memory);
-    std::array<uint64_t, 2048> states;
-    for (uint64_t left = ZQV::divideRoundingUp(size, pageSize); left != 0;) {
-        const uint64_t count = std::min<uint64_t>(left, states.size());
-        const auto offset = static_cast<off_t>(reinterpret_cast<uintptr_t>(page) / pageSize * sizeof(uint64_t));
-        const auto wanted = static_cast<ssize_t>(count * sizeof(uint64_t));
-        if (pread(file, states.data(), static_cast<size_t>(wanted), offset) != wanted) {
-            return false;
+    std::array<uint64_t, kLargeMemorySize / kSmallestPageSize> states;
+    const auto known = std::span(states).first(ZQV::divideRoundingUp(size, pageSize));
+    // Opened each time. A descriptor that is kept may be closed by the application, and then stand for another file.
+    const int file = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
+    const ssize_t bytesRead =
+        pread(file, known.data(), known.size_bytes(),
+              static_cast<off_t>(reinterpret_cast<uintptr_t>(page) / pageSize * sizeof(uint64_t)));
+    close(file);
+    if (bytesRead != static_cast<ssize_t>(known.size_bytes())) {
+        return false;
+    }
+    for (const uint64_t state : known) {
+        if (state & kPresentOrSwapped) {
+            std::memset(page, 0, pageSize);
         }
-        for (uint64_t i = 0; i < count; ++i, page += pageSize) {
-            if (states[i] & kPresentOrSwapped) {
-                std::memset(page, 0, pageSize);
-            }
-        }
-        left -= count;
+        page += pageSize;
     }
     return true;
 }
