@@ -3,8 +3,12 @@
 #include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
 #include "support/zqvs_math.h"
+#include "tests/support/process.h"
 
 #include <gmock/gmock.h>
+
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <random>
@@ -84,6 +88,23 @@ TEST_F(TravikMemoryTest, LargeMemoryIsZeroedWhoeverHadItBefore) {
     }
 }
 
+TEST(TravikMemoryLife, LargeMemoryIsZeroedWhateverTheApplicationDoesToItsFiles) {
+    test::runInChildProcess([] {
+        travikControl().fillFreshMemory = false;
+        const int other = open("/dev/zero", O_RDONLY);
+        for (int pass = 0; pass < 3; ++pass) {
+            auto memory = TravikMemory::allocate(3'000'000);
+            EXPECT_EQ(memory->bytes()[0], 0);
+            memory->bytes()[0] = 1;
+            memory.reset();
+            // It may close them all, and open others in their places.
+            for (int file = STDERR_FILENO + 1; file < 64; ++file) {
+                dup2(other, file);
+            }
+        }
+    });
+}
+
 TEST_F(TravikMemoryTest, AWriteBehindTheEndIsSeenWhenTheMemoryGoes) {
     std::vector<std::string> violations;
     travikControl().onViolation = [&](const std::string& text) { violations.push_back(text); };
@@ -129,6 +150,25 @@ TEST_F(TravikMemoryTest, SparseMappingsReplaceAndSplitEachOther) {
     ASSERT_TRUE(gathered->initWithAddressRanges(device, ranges, {.size = 200}, {}));
     EXPECT_EQ(bytesAt(gathered->gpuAddress() + 99), contents(pages) + 599);
     EXPECT_EQ(bytesAt(gathered->gpuAddress() + 100), contents(pages));
+}
+
+TEST_F(TravikMemoryTest, CallersBytesMayGoWithTheirLastMappingAndCallBack) {
+    auto sparse = makeRef<TravikNyxelBuffer>();
+    ASSERT_TRUE(sparse->initPlacementSparse(device, {.size = 1 * GiB}, NYQSparsePageSize::Size16K, 0, {}));
+    const auto plain = newBuffer({.size = kTravikPageSize});
+    TravikAllocation& pages = *sparse->_res.allocation();
+    alignas(kTravikPageSize) static std::array<uint8_t, kTravikPageSize> bytes;
+    for (const bool isReplaced : {false, true}) {
+        auto kept = newBuffer({.size = 100});
+        const auto letGo = [&](void*, uint64_t) { kept.reset(); };
+        auto callers = newBuffer({.size = bytes.size(), .pointer = bytes.data(), .deallocator = letGo});
+        pages.map(0, *device.addressSpace().resolve(callers->gpuAddress()));
+        callers.reset();
+        EXPECT_TRUE(kept);
+        isReplaced ? pages.map(0, *device.addressSpace().resolve(plain->gpuAddress()))
+                   : pages.unmap(0, kTravikPageSize);
+        EXPECT_FALSE(kept);
+    }
 }
 
 TEST_F(TravikMemoryTest, SubAllocationsNeverOverlapAndComeZeroed) {

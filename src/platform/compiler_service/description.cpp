@@ -1,12 +1,12 @@
 #include "platform/compiler_service/description.h"
 
 #include "platform/compiler_service/function_description_bfbs_generated.h"
+#include "platform/system/per_thread.h"
 
 #include <flatbuffers/idl.h>
 #include <flatbuffers/reflection.h>
 
 #include <memory>
-#include <mutex>
 
 namespace nyxel::description {
 namespace {
@@ -127,9 +127,8 @@ private:
 
 std::optional<Bytes> parseJson(const char* tableName, const std::string& json, std::string& message) {
     // Reading the schema takes far longer than most sources do. Other threads may still parse while the process exits.
-    static std::mutex lock;
-    static auto& parser = *new std::unique_ptr<flatbuffers::Parser>;
-    const std::lock_guard guard(lock);
+    static auto& parsers = *new sys::Stock<std::unique_ptr<flatbuffers::Parser>>(1);
+    std::unique_ptr<flatbuffers::Parser> parser = parsers.take().value_or(nullptr);
     if (!parser) {
         flatbuffers::IDLOptions options;
         options.force_defaults = true;
@@ -140,11 +139,12 @@ std::optional<Bytes> parseJson(const char* tableName, const std::string& json, s
     // Unlike Parse(), this reads no declarations, so a source cannot include files.
     if (!parser->ParseJson(json.c_str())) {
         message = parser->error_;
-        parser.reset();  // It would go on in the middle of the faulty source.
-        return std::nullopt;
+        return std::nullopt;  // The parser would go on in the middle of the faulty source.
     }
-    const uint8_t* bytes = parser->builder_.GetBufferPointer();
-    return Bytes(bytes, bytes + parser->builder_.GetSize());
+    const uint8_t* start = parser->builder_.GetBufferPointer();
+    Bytes bytes(start, start + parser->builder_.GetSize());
+    parsers.give(std::move(parser));
+    return bytes;
 }
 
 Bytes merge(AnyTable base, AnyTable overrides) {

@@ -93,16 +93,16 @@ Ref<TravikArena> TravikDevice::newPrimaryBuffer(uint64_t length, NYQResourceOpti
 
 Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                                       const TravikParentPlacement& placement) {
-    const std::lock_guard guard(pinnedPrimariesLock_);
+    // These go after the lock, since the last of their pieces may have gone meanwhile.
+    std::vector<Ref<TravikArena>> alive;
     Ref<TravikArena> parent;
-    std::erase_if(pinnedPrimaries_, [&](const WeakRef<TravikArena>& arena) {
-        Ref<TravikArena> live = arena.lock();
-        const bool isDead = !live;
-        if (live && live->backing().gpuAddress() == placement.parentAddress) {
-            parent = std::move(live);
+    const std::lock_guard guard(pinnedPrimariesLock_);
+    std::erase_if(pinnedPrimaries_, [&](const auto& arena) { return !alive.emplace_back(arena.lock()); });
+    for (const Ref<TravikArena>& arena : alive) {
+        if (arena && arena->backing().gpuAddress() == placement.parentAddress) {
+            parent = arena;
         }
-        return isDead;
-    });
+    }
     if (!parent && (parent = newPrimaryBuffer(placement.parentLength, options, placement.parentAddress))) {
         pinnedPrimaries_.emplace_back(parent);
     }

@@ -58,8 +58,8 @@ public:
     uint16_t kernelPriorityOffset() const { return priorityOffset_; }
 
 private:
-    uint32_t priority_ = 0;
-    uint16_t priorityOffset_ = 0;
+    std::atomic<uint32_t> priority_ = 0;
+    std::atomic<uint16_t> priorityOffset_ = 0;
 };
 
 class TravikNyxelCommandBuffer : public TravikCommandBufferBase<NYQCommandBuffer> {

@@ -108,18 +108,21 @@ TravikAllocation::~TravikAllocation() {
 }
 
 void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
+    const uint64_t start = gpuAddress_ + offset;
+    Pieces replaced;  // They go after the lock, since they may be the last to hold their memory.
     withShare([&](auto&) {
-        const uint64_t start = gpuAddress_ + offset;
-        removePieces(start, start + source.size);
+        replaced = takePieces(start, start + source.size);
         pieces_[start] = {start, source.size, source.bytes, resourceID_, source.memory};
     });
 }
 
 void TravikAllocation::unmap(uint64_t offset, uint64_t size) {
-    withShare([&](auto&) { removePieces(gpuAddress_ + offset, gpuAddress_ + offset + size); });
+    const uint64_t start = gpuAddress_ + offset;
+    Pieces removed;  // As above.
+    withShare([&](auto&) { removed = takePieces(start, start + size); });
 }
 
-void TravikAllocation::removePieces(uint64_t start, uint64_t end) {
+TravikAllocation::Pieces TravikAllocation::takePieces(uint64_t start, uint64_t end) {
     for (const uint64_t cut : {start, end}) {
         auto piece = pieces_.lower_bound(cut);
         if (piece != pieces_.begin() && (--piece)->second.contains(cut)) {
@@ -127,7 +130,11 @@ void TravikAllocation::removePieces(uint64_t start, uint64_t end) {
             piece->second.size = cut - piece->first;
         }
     }
-    pieces_.erase(pieces_.lower_bound(start), pieces_.lower_bound(end));
+    Pieces taken;
+    for (auto piece = pieces_.lower_bound(start); piece != pieces_.end() && piece->first < end;) {
+        taken.insert(taken.end(), pieces_.extract(piece++));
+    }
+    return taken;
 }
 
 TravikAddressSpace::TravikAddressSpace()

@@ -74,9 +74,11 @@ private:
     friend class TravikAddressSpace;
     TravikAllocation() = default;
 
+    using Pieces = std::map<uint64_t, TravikMappedRange>;
+
     template <class F>
     void withShare(F&& use);
-    void removePieces(uint64_t start, uint64_t end);
+    Pieces takePieces(uint64_t start, uint64_t end);
     TravikMappedRange whole() const { return {gpuAddress_, size_, memory_->bytes(), resourceID_, memory_}; }
 
     Hold heldSpace_;
@@ -88,7 +90,7 @@ private:
     uint64_t reservedStart_ = 0;
     uint64_t reservedSize_ = 0;
     Ref<TravikMemory> memory_;
-    std::map<uint64_t, TravikMappedRange> pieces_;  ///< By GPU address; guarded by the share's lock.
+    Pieces pieces_;  ///< By GPU address; guarded by the share's lock.
 };
 
 /// Thread-safe. Each thread has a share of its own: addresses and identifiers that it took in advance, and the list of
