@@ -15,8 +15,9 @@ Ref<ZQVBuffer> DeviceInternalBuffer::getBufferInfo(uint64_t size) {
 }
 
 void DeviceInternalBuffer::purge() {
+    Ref<ZQVBuffer> purged;  // It goes after the lock.
     const std::lock_guard guard(lock_);
-    buffer_.reset();
+    purged.swap(buffer_);
 }
 
 uint64_t DeviceInternalBuffer::size() {

@@ -32,16 +32,18 @@ void InternalSparseQueue::updateMappings(ZQVBuffer& buffer, NYQAllocation& heap,
                               {region.bufferPage, region.pageCount},
                               region.heapPage});
     }
-    const std::lock_guard guard(lock_);
     queue_->updateBufferMappings(buffer, heap.backingResource(), operations);
-    pending_ = true;
+    ++updates_;
 }
 
-void InternalSparseQueue::flush() {
-    const std::lock_guard guard(lock_);
-    if (pending_) {
-        queue_->signalEvent(event_.get(), ++lastEventValue_);
-        pending_ = !event_->waitUntilSignaledValue(lastEventValue_, kFlushTimeoutMS);
+/// Another thread's signal of a higher value comes after these updates too, so either may end the wait.
+void InternalSparseQueue::flush(uint64_t updates) {
+    const uint64_t value = ++lastEventValue_;
+    queue_->signalEvent(event_.get(), value);
+    if (event_->waitUntilSignaledValue(value, kFlushTimeoutMS)) {
+        uint64_t known = finishedUpdates_;
+        while (known < updates && !finishedUpdates_.compare_exchange_weak(known, updates)) {
+        }
     }
 }
 

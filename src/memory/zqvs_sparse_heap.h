@@ -20,6 +20,7 @@ struct MapRegionInfo {
     bool unmap = false;
 };
 
+/// Thread-safe.
 class InternalSparseQueue {
 public:
     /// Makes a shared placement heap of that many bytes, for pages of SparseHeap::kPageSize.
@@ -39,21 +40,22 @@ public:
     void updateMappings(ZQVBuffer& buffer, NYQAllocation& heap, std::span<const MapRegionInfo> regions);
     /// Waits for the mappings so far; every commit begins with it. After a time-out the next call waits again.
     void flushAndSubmitAllMappings() {
-        if (pending_.load(std::memory_order_acquire)) {
-            flush();
+        const uint64_t updates = updates_.load(std::memory_order_acquire);
+        if (finishedUpdates_.load(std::memory_order_acquire) < updates) {
+            flush(updates);
         }
     }
 
 private:
-    void flush();
+    void flush(uint64_t updates);
 
-    std::atomic<bool> pending_ = false;
+    std::atomic<uint64_t> updates_ = 0;          ///< That the queue has been given.
+    std::atomic<uint64_t> finishedUpdates_ = 0;  ///< The first of these, which somebody has waited for.
+    std::atomic<uint64_t> lastEventValue_ = 0;
     std::atomic<NYQResidencySet*> residencySet_ = nullptr;
     const Ref<TravikNyxel4CommandQueue> queue_;
     const Ref<NYQSharedEvent> event_;
     const HeapFactory newBackingHeap_;
-    uint64_t lastEventValue_ = 0;
-    sys::UnfairLock lock_;
 };
 
 /// Used only under its pool's lock. After a failure it is consistent, and the next request goes on from there.
