@@ -2,8 +2,6 @@
 
 #include "support/zqvs_diagnostics.h"
 
-#include <mutex>
-
 namespace ZQV {
 namespace {
 
@@ -18,11 +16,6 @@ constexpr float kWarningFraction = 0.1f;
 
 }  // namespace
 
-void UberVariants::setPurge(std::function<void()> purge) {
-    const std::lock_guard guard(lock);
-    purge_ = std::move(purge);
-}
-
 void UberVariants::removeUse() {
     if (--liveUses_ == 0 && timer_) {
         timer_->schedule(kUberVariantDelay);
@@ -30,7 +23,6 @@ void UberVariants::removeUse() {
 }
 
 void UberVariants::purgeIfUnused() {
-    const std::lock_guard guard(lock);
     if (liveUses_ == 0 && purge_) {
         purge_();
     }

@@ -15,12 +15,10 @@ namespace ZQV {
 /// The general-purpose variants of one program family, which stand in while specialised ones compile.
 class UberVariants {
 public:
-    /// Held while the family's variants are looked up, and while they are purged.
-    sys::UnfairLock lock;
-
-    /// `purge` destroys the variants. It is called with the lock held.
-    void setPurge(std::function<void()> purge);
-    /// Whoever adds a use wraps it in an UberVariantUse.
+    /// `purge` destroys the variants, unless somebody has begun to use them meanwhile. Only before they are used.
+    void setPurge(std::function<void()> purge) { purge_ = std::move(purge); }
+    /// Comes before the look-up, so that a purge either sees the use or leaves nothing to be found. Whoever adds a use
+    /// wraps it in an UberVariantUse.
     void addUse() { ++liveUses_; }
     /// The last one to go starts the delay.
     void removeUse();

@@ -7,9 +7,11 @@
 #include "platform/travik/trace.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
+#include "programs/driver/zqvs_driver_program_cache.h"
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "programs/driver/zqvs_stateless_libraries.h"
 #include "programs/variants/zqvs_compute_variant.h"
+#include "programs/variants/zqvs_driver_variants.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
@@ -46,6 +48,47 @@ TEST_F(DriverPrograms, ThreadsThatAskForOneNewKeyCauseOneRequest) {
     releaser.join();
     EXPECT_EQ(probe.requests().size(), 1u);
     EXPECT_THAT(variants, testing::Each(variants[0]));
+}
+
+TEST_F(DriverPrograms, ThreadsCompileDifferentKernelsAtTheSameTime) {
+    const auto fastClear = [&](uint32_t texelSize) {
+        findOrCreateComputeFastClearPipeline(core, BlitFastClearProgramKey(FastClearWord::forTexelSize(texelSize)));
+    };
+    probe.hold();
+    std::thread releaser([&] {
+        probe.waitForRequests(4);
+        probe.release();
+    });
+    test::runOnThreads(4, [&](unsigned index) {
+        index < 2 ? void(findOrCreateUberBlitPipeline(core, UberBlitProgramKey(index))) : fastClear(3 * (index - 1));
+    });
+    releaser.join();
+}
+
+TEST_F(DriverPrograms, ThreadsFindOtherProgramsWhileOneIsPrunedThatIsBeingCompiled) {
+    DriverProgramCache<BackgroundObjectProgramKey, BackgroundObjectProgramVariant> cache(core);
+    const BackgroundObjectProgramKey other;
+    BackgroundObjectProgramKey pruned;
+    pruned.config.loadMask = 1;
+    const auto* const found = &cache.findOrCreate(other);
+    probe.hold();
+    EXPECT_EQ(cache.tryFindOrCreate(pruned, {}), nullptr);
+
+    std::atomic<bool> isPruning = false;
+    std::jthread finder([&] {
+        isPruning.wait(false);
+        EXPECT_EQ(&cache.findOrCreate(other), found);
+        probe.release();
+    });
+    cache.prune({&pruned, 1}, [&] {
+        isPruning = true;
+        isPruning.notify_all();
+        return false;
+    });
+    EXPECT_EQ(cache.tryFindOrCreate(pruned, {}), nullptr) << "it is compiled anew";
+    cache.prune({&pruned, 1}, [] { return true; });
+    sys::waitUntilIdle();
+    EXPECT_NE(cache.tryFindOrCreate(pruned, {}), nullptr);
 }
 
 TEST_F(DriverPrograms, EveryKindIsMadeOnceAndThenFoundWithoutAllocating) {

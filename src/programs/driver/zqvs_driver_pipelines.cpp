@@ -27,34 +27,31 @@ std::unique_ptr<ComputePipeline> compileKernel(Device& device, const ProgramKey&
     return std::make_unique<ComputePipeline>(std::move(variant));
 }
 
-/// The kernels of one kind. Most keys have a slot, which is read without the lock.
+/// The kernels of one kind. Nobody waits for the compile of another than the one asked for.
 template <size_t SlotCount>
 class KernelCache {
 public:
     /// Keys with the same slot share a kernel. One without a slot gets a kernel of its own.
     const ComputePipeline& findOrCreate(Device& device, const ProgramKey& key, size_t slot) {
-        std::atomic<const ComputePipeline*>* const place = slot < SlotCount ? &slots_[slot] : nullptr;
-        if (const ComputePipeline* kernel = place ? place->load(std::memory_order_acquire) : nullptr) {
-            return *kernel;
-        }
-        const std::lock_guard guard(lock_);
-        if (place && *place) {
-            return **place;
-        }
-        std::unique_ptr<ComputePipeline>& kernel = kernels_[key.serialize()];
-        if (!kernel) {
-            kernel = compileKernel(device, key);
-        }
-        if (place) {
-            place->store(kernel.get(), std::memory_order_release);
-        }
-        return *kernel;
+        Kernel& kernel = slot < SlotCount ? slots_[slot] : kernelWithoutSlot(key);
+        kernel.compiled.run([&] { kernel.pipeline = compileKernel(device, key); });
+        return *kernel.pipeline;
     }
 
 private:
-    std::array<std::atomic<const ComputePipeline*>, SlotCount> slots_{};
+    struct Kernel {
+        sys::Once compiled;
+        std::unique_ptr<ComputePipeline> pipeline;
+    };
+
+    Kernel& kernelWithoutSlot(const ProgramKey& key) {
+        const std::lock_guard guard(lock_);
+        return others_[key.serialize()];
+    }
+
+    std::array<Kernel, SlotCount> slots_;
     sys::UnfairLock lock_;
-    std::map<std::vector<uint32_t>, std::unique_ptr<ComputePipeline>> kernels_;
+    std::map<std::vector<uint32_t>, Kernel> others_;
 };
 
 constexpr size_t kNoSlot = SIZE_MAX;

@@ -6,13 +6,10 @@
 
 namespace ZQV {
 
-void DriverProgramCacheBase::Entry::reset() {
+DriverProgramCacheBase::Entry::~Entry() {
     if (group) {
         group->wait();
     }
-    group = nullptr;
-    variant = nullptr;
-    owner = nullptr;
 }
 
 DriverProgramCacheBase::Claim DriverProgramCacheBase::getOrCreateVariantEntry(Entry& entry) {

@@ -25,9 +25,8 @@ protected:
 
     /// It keeps its address. One whose compile has failed stays without a variant.
     struct Entry {
-        ~Entry() { reset(); }
-        /// Waits for the compile, and then forgets it and its variant.
-        void reset();
+        /// Waits for the compile.
+        ~Entry();
 
         /// Null until the key is asked for. It is left when the compile is over.
         Ref<sys::WorkGroup> group;
@@ -96,13 +95,20 @@ public:
         return static_cast<const Variant*>(claim.entry.variant.load(std::memory_order_acquire));
     }
 
-    /// Destroys the key's variant, which nobody may be using; the next request compiles it again.
-    void pruneVariant(const Key& key) {
+    /// Destroys the variants of these keys; the next request compiles them again. `areInUse` has the last word, while
+    /// nobody can look them up. So whoever is to keep what it finds says so before it asks.
+    void prune(std::span<const Key> keys, sys::FunctionRef<bool()> areInUse) {
+        std::vector<typename Entries::node_type> pruned;  // They go after the lock, as one may still be compiled.
         const std::lock_guard guard(lock_);
-        entries_[key].reset();
+        if (!areInUse()) {
+            std::ranges::transform(keys, std::back_inserter(pruned),
+                                   [this](const Key& key) { return entries_.extract(key); });
+        }
     }
 
 private:
+    using Entries = std::unordered_map<Key, Entry, ProgramKeyHash>;
+
     /// Null unless it has been compiled.
     const Variant* find(const Key& key) {
         const std::shared_lock guard(lock_);
@@ -123,7 +129,7 @@ private:
         };
     }
 
-    std::unordered_map<Key, Entry, ProgramKeyHash> entries_;
+    Entries entries_;
 };
 
 }  // namespace ZQV

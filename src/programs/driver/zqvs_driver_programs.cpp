@@ -39,11 +39,8 @@ ProgramCaches& cachesOf(Device& device) {
 
 template <class Key, class Variant>
 void purgeUberVariantsOf(DriverProgramCache<Key, Variant>& cache, UberVariants& family) {
-    family.setPurge([&cache] {
-        for (const Key& key : Key::enumerateUberKeys()) {
-            cache.pruneVariant(key);
-        }
-    });
+    family.setPurge(
+        [&cache, &family] { cache.prune(Key::enumerateUberKeys(), [&] { return family.liveUses() != 0; }); });
 }
 
 /// `find` looks the second variant up when the main one, which may be null, does not know it yet.
@@ -116,12 +113,10 @@ EndOfTileVariants populateEndOfTileProgramVariants(Device& device, const EndOfTi
         }
     }
 
-    UberVariants& family = device.decay.endOfTileVariants;
-    const std::lock_guard guard(family.lock);
     const EndOfTileProgramKey chosen = canStandIn ? key.uberKey() : key;
     found.usesUber = chosen.isUber();
     if (found.usesUber) {
-        family.addUse();
+        device.decay.endOfTileVariants.addUse();
     }
     if (!found.main) {
         found.main = &cache.findOrCreate(chosen, archives);

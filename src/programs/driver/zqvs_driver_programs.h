@@ -51,7 +51,7 @@ void setupDriverProgramCaches(Device& device);
 /// Whether passes must wait for programs of their own keys instead of using uber programs. Fixed on first use.
 bool areDriverUberShadersDisabled();
 
-// For an uber key, hold the family's lock (PoolDecay) and count a use.
+// Before asking for an uber key, add a use to its family (PoolDecay).
 const BackgroundObjectProgramVariant& findOrCreateDriverProgramVariant(Device& device,
                                                                        const BackgroundObjectProgramKey& key,
                                                                        BinaryArchives archives = {});

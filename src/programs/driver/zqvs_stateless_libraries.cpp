@@ -39,14 +39,13 @@ StatelessPSODynamicLibrary getStatelessPSODynamicLibrary(Device& device, const S
             return entry->second;
         }
     }
-    // Two threads may both get here. Either library serves, and the later one is kept.
+    // Two threads may both get here. The first library serves both, and the other goes after the lock.
     StatelessPSODynamicLibrary result;
     compileDriverProgram(
         device, key, [&](const ZQKDeserializedReply& reply) { result = libraryFrom(device, reply); },
         FailureReport::MessageOnly);
     const std::lock_guard guard(cache.lock);
-    cache.libraries.insert_or_assign(key, result);
-    return result;
+    return cache.libraries.emplace(key, result).first->second;
 }
 
 }  // namespace ZQV

@@ -58,9 +58,8 @@ void Framebuffer::selectBackgroundPrograms(NYQResourceList& submission, bool reu
     if (canStandIn && findSpecialBackgroundPrograms()) {
         return;
     }
-    UberVariants& family = device.decay.backgroundObjectVariants;
-    const std::lock_guard guard(family.lock);
     if (canStandIn) {
+        UberVariants& family = device.decay.backgroundObjectVariants;
         family.addUse();
         submission.add(makeRef<UberVariantUse>(family).get());
         background_ = reloadBackground_ = &findOrCreateDriverProgramVariant(device, backgroundKey_.uberKey());
@@ -138,7 +137,6 @@ const BackgroundObjectProgramVariant& Framebuffer::getBGOProgramVariant(PassProg
     }
     const DriverProgramLookupTrace trace(device, DriverProgramTrace::BackgroundObjectLookup,
                                          reinterpret_cast<uintptr_t>(this));
-    const std::lock_guard guard(device.decay.backgroundObjectVariants.lock);
     return findOrCreateDriverProgramVariant(device, BackgroundObjectProgramKey());
 }
 
@@ -148,7 +146,6 @@ const EndOfTileProgramVariant& Framebuffer::getEOTProgramVariant(PassProgram typ
     }
     const DriverProgramLookupTrace trace(device, DriverProgramTrace::EndOfTileLookup,
                                          reinterpret_cast<uintptr_t>(this));
-    const std::lock_guard guard(device.decay.endOfTileVariants.lock);
     return findOrCreateDriverProgramVariant(device, EndOfTileProgramKey());
 }
 
