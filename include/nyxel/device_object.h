@@ -32,9 +32,13 @@ protected:
     void setDevice(NYQDevice* device) { device_ = device; }
 
 private:
+    /// Held while the label is copied. Each object has its own, as threads name and release objects all the time.
+    class LabelGuard;
+
     Hold heldDevice_;
     NYQDevice* device_ = nullptr;
     std::string label_;
+    mutable std::atomic<bool> labelIsGuarded_{false};
 };
 
 /// The last step of a factory: an object that exists holds its device.

@@ -1,32 +1,34 @@
 #include <nyxel/device.h>
 #include <nyxel/device_object.h>
 
-#include "platform/system/lock.h"
-
-#include <array>
+#include <thread>
 
 namespace nyxel {
-namespace {
 
-/// Labels are short and seldom change, so all objects share a few locks.
-sys::UnfairLock& labelLockOf(const NYQDeviceObject& object) {
-    struct alignas(64) Lock {
-        sys::UnfairLock lock;
-    };
-    static auto& locks = *new std::array<Lock, 64>;
-    return locks[reinterpret_cast<uintptr_t>(&object) / 64 % locks.size()].lock;
-}
+class NYQDeviceObject::LabelGuard {
+public:
+    explicit LabelGuard(const NYQDeviceObject& object) : isGuarded_(object.labelIsGuarded_) {
+        // Only a trace that starts reads other threads' labels. Sleeping lets their owners go on, whatever their
+        // priority.
+        while (isGuarded_.exchange(true, std::memory_order_acquire)) {
+            std::this_thread::sleep_for(std::chrono::microseconds(1));
+        }
+    }
+    ~LabelGuard() { isGuarded_.store(false, std::memory_order_release); }
+    LabelGuard(const LabelGuard&) = delete;
 
-}  // namespace
+private:
+    std::atomic<bool>& isGuarded_;
+};
 
 std::string NYQDeviceObject::label() const {
-    const std::lock_guard guard(labelLockOf(*this));
+    const LabelGuard guard(*this);
     return label_;
 }
 
 void NYQDeviceObject::setLabel(std::string_view label) {
     std::string replacement(label);
-    const std::lock_guard guard(labelLockOf(*this));
+    const LabelGuard guard(*this);
     label_.swap(replacement);
 }
 
