@@ -11,8 +11,19 @@ namespace nyxel {
 using ZQV::metadata::items;
 using ZQV::metadata::text;
 
+namespace {
+
+/// The same bytes with a reference count of their own.
+NYQData countedApart(NYQData data) {
+    const std::vector<uint8_t>* const bytes = data.get();
+    return {std::make_shared<NYQData>(std::move(data)), bytes};
+}
+
+}  // namespace
+
+// Every compile of a function counts its description several times, and threads may compile functions of one library.
 _NYQFunction::_NYQFunction(NYQDevice* device, NYQData description)
-    : description_(std::move(description)),
+    : description_(countedApart(std::move(description))),
       name_(text(description::functionIn(*description_).name())),
       hash_(sys::Sha256::of(description_->data(), description_->size())) {
     setDevice(device);
