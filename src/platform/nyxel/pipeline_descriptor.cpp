@@ -44,18 +44,19 @@ bool isAllOf(const NYQDevice& device, const NYQStageView& stage) {
 
 NYQRefusal validateStages(const NYQDevice& device, std::initializer_list<StageRule> rules) {
     for (const auto& [stage, functionName, required, types] : rules) {
-        const std::string name = functionName;
         if (!stage.function && required) {
-            return name + " must not be nil";
+            return std::string(functionName) + " must not be nil";
         }
         if (stage.function && std::ranges::count(types, stage.function->functionType()) == 0) {
-            return name + " has the wrong function type";
+            return std::string(functionName) + " has the wrong function type";
         }
         if (!isWellFormed(stage)) {
-            return "a function, library or resource index that " + name + " links against is missing";
+            return "a function, library or resource index that " + std::string(functionName) +
+                   " links against is missing";
         }
         if (!isAllOf(device, stage)) {
-            return name + ", or a function or library that it links against, belongs to another device";
+            return std::string(functionName) +
+                   ", or a function or library that it links against, belongs to another device";
         }
     }
     return std::nullopt;

@@ -18,7 +18,8 @@ public:
 
     using UserShaderFactory::UserShaderFactory;
 
-    /// Works from a copy of the descriptor. `done` is called once; for a refused descriptor, before this returns.
+    /// Only an asynchronous request works from a copy of the descriptor. `done` is called once; for a synchronous
+    /// request or a refused descriptor, before this returns.
     void createComputePipeline_impl(const NYQComputePipelineDescriptor& descriptor, PipelineRequest request,
                                     std::function<void(ComputePipelineResult)> done) const;
     /// For a render or a mesh descriptor.

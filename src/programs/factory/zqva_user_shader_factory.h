@@ -76,9 +76,15 @@ struct VariantResult {
     std::string message{};
     NYQData archiverId{};
 
+    /// To keep.
     template <class Variant>
     std::shared_ptr<const Variant> as() const {
         return std::static_pointer_cast<const Variant>(variant);
+    }
+    /// To look at. Null without a variant.
+    template <class Variant>
+    const Variant* get() const {
+        return static_cast<const Variant*>(variant.get());
     }
 };
 
@@ -93,7 +99,8 @@ struct StageRequest {
     };
 
     const StageTraits& traits;
-    Ref<ProgramCache> program;
+    /// The function, which the descriptor holds, keeps it.
+    ProgramCache& program;
     std::shared_ptr<StageProgramKey> key;
     const NYQPipelineDescriptor& descriptor;
     NYQStageView stage;
@@ -119,7 +126,8 @@ inline Ref<NYQError> errorForRefusal(std::string message) {
 /// The factory must outlive its asynchronous requests.
 class UserShaderFactory {
 public:
-    using VariantHandler = std::function<void(const VariantResult&)>;
+    /// May take what it needs of the result.
+    using VariantHandler = std::function<void(VariantResult&&)>;
     using DynamicLibraryHandler = std::function<void(Ref<NYQDynamicLibrary>, Ref<NYQError>)>;
     /// Gets an empty error on success.
     using ErrorHandler = std::function<void(Ref<NYQError>)>;
@@ -159,7 +167,8 @@ public:
     /// Adds the device's and the options' compile switches to those of a descriptor.
     _ZQKCommonContextStateZQP compileSwitches(_ZQKCommonContextStateZQP switches, NYQPipelineOptions options) const;
 
-    /// Finds the variant in the stage's program, or has it compiled or looked up. `done` is called once.
+    /// Finds the variant in the stage's program, or has it compiled or looked up. `done` is called once; for a
+    /// synchronous request, before this returns.
     void resolveVariant(StageRequest stage, const PipelineRequest& request, VariantHandler done) const;
 
     /// For the driver's own object programs: synchronous, without reflection, and a failure is never tried again.

@@ -35,10 +35,10 @@ public:
     Ref<NYQError> prepare() { return prepareStage(descriptor_.computeStage(), &Holder::_compute); }
 
     /// `done` must keep this alive.
-    void createProgramVariant(UserShaderFactory::VariantHandler done) {
+    void createVariants(UserShaderFactory::VariantHandler done) {
         StageRequest stage{
             .traits = kComputeStage,
-            .program = program_,
+            .program = *program_,
             .key = makeKey(),
             .descriptor = descriptor_,
             .stage = descriptor_.computeStage(),
@@ -180,7 +180,7 @@ private:
 void UserCommonShaderFactory::createComputePipeline_impl(const NYQComputePipelineDescriptor& descriptor,
                                                          PipelineRequest request,
                                                          std::function<void(ComputePipelineResult)> done) const {
-    createSingleStagePipeline<ComputeCreation>(*this, descriptor, std::move(request), std::move(done));
+    createPipeline<ComputeCreation>(*this, descriptor, std::move(request), std::move(done));
 }
 
 Ref<NYQError> UserCommonShaderFactory::addComputePipelineFunctions(const NYQComputePipelineDescriptor& descriptor,

@@ -1,12 +1,11 @@
-// The course of a creation with one function, a kernel or a tile function. A `Creation` supplies the stage's request
-// and constructs the pipeline.
+// What the creations with one function, a kernel or a tile function, have in common.
 #pragma once
 
 #include "device/zqvs_device.h"
 #include "platform/nyxel/pipeline_descriptor.h"
 #include "platform/nyxel/pipeline_script.h"
 #include "platform/system/clock.h"
-#include "programs/factory/zqva_user_shader_factory.h"
+#include "programs/factory/zqvs_pipeline_creation.h"
 
 namespace ZQV {
 
@@ -27,32 +26,20 @@ protected:
         Ref<NYQError> error;
         if (auto libraries = factory_.loadDynamicLibrariesForFunctions(stage, &error)) {
             libraries_ = *std::move(libraries);
-            // The function, which the descriptor holds, keeps it for us.
-            program_ = {((*factory_.programOf<Holder>(*stage.function)).*program).get(), Ref<NYQObject>()};
+            program_ = ((*factory_.programOf<Holder>(*stage.function)).*program).get();
         }
         return error;
     }
 
     const UserShaderFactory& factory_;
     Device& device_;
-    const Descriptor descriptor_;
+    const Descriptor& descriptor_;
     const PipelineRequest request_;
     const sys::Duration startTime_ = sys::monotonicTime();
     DynamicLibraryList libraries_;
-    Ref<ProgramCache> program_;
+    /// The function, which the descriptor holds, keeps it.
+    ProgramCache* program_ = nullptr;
 };
-
-template <class Creation>
-void createSingleStagePipeline(const UserShaderFactory& factory, const auto& descriptor, PipelineRequest request,
-                               auto done) {
-    const auto creation = std::make_shared<Creation>(factory, descriptor, withEffectiveOptions(std::move(request)));
-    if (Ref<NYQError> error = creation->prepare()) {
-        return done({.error = std::move(error)});
-    }
-    creation->createProgramVariant([creation, done = std::move(done)](const VariantResult& compiled) {
-        done(creation->constructPipeline(compiled));
-    });
-}
 
 template <class Creation>
 Ref<NYQError> addSingleStageFunction(const UserShaderFactory& factory, const auto& descriptor,
@@ -60,7 +47,7 @@ Ref<NYQError> addSingleStageFunction(const UserShaderFactory& factory, const aut
     Creation creation(factory, descriptor, {.options = options, .destinationArchive = std::move(archive)});
     Ref<NYQError> error = creation.prepare();
     if (!error) {
-        creation.createProgramVariant([&](const VariantResult& compiled) {
+        creation.createVariants([&](const VariantResult& compiled) {
             error = compiled.variant ? nullptr : errorForCompilerError(compiled.error, compiled.message);
         });
     }

@@ -34,12 +34,17 @@ ProgramCache::Claim ProgramCache::getOrCreateVariantEntry(const ProgramKey& key,
 }
 
 void ProgramCache::remember(const ProgramKey& key, const Entry& entry) {
-    const auto keeper = std::make_shared<std::shared_ptr<const LinkedProgramVariant>>(entry->variant);
+    if (!entry->variant || entry->isThreadsOwn) {
+        return;
+    }
+    const auto keeper = std::make_shared<Entry>(entry);
     auto own = std::make_shared<ProgramVariantEntry>();
     own->isThreadsOwn = true;
-    own->variant = {keeper, keeper->get()};
+    own->variant = {keeper, entry->variant.get()};
     own->message = entry->message;
-    own->pipeline_archiver_id = entry->pipeline_archiver_id;
+    if (entry->pipeline_archiver_id) {
+        own->pipeline_archiver_id = {keeper, entry->pipeline_archiver_id.get()};
+    }
     keepOwn(key, std::move(own));
 }
 

@@ -42,7 +42,7 @@ public:
     Claim getOrCreateVariantEntry(const ProgramKey& key, NYQPipelineOptions options, bool forceUncached);
 
     /// Lets the calling thread find the entry's variant by itself from now on, without the lock and without a reference
-    /// count in common with others. Only once the entry has one.
+    /// count in common with others. For a finished entry that others have, too.
     void remember(const ProgramKey& key, const Entry& entry);
 
     /// The entry whose outcome a request hands on, given its own finished one. An uncached variant goes into the cache

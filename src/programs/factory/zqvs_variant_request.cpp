@@ -57,10 +57,10 @@ public:
                 reflections().getOrCreateCompileOptions(request_.options | kBasicReflection, reflectionKey());
         }
         const bool uncached = request_.destinationArchive || request_.archiveLookup;
-        const auto [entry, created] = stage_.program->getOrCreateVariantEntry(*stage_.key, compileOptions_, uncached);
-        entry_ = entry;
-        isFromCache_ = !created;
-        if (created) {
+        ProgramCache::Claim claim = stage_.program.getOrCreateVariantEntry(*stage_.key, compileOptions_, uncached);
+        entry_ = std::move(claim.entry);
+        isFromCache_ = !claim.created;
+        if (claim.created) {
             compile();
         } else if (neededReflection() != 0) {
             return reflectAndAwaitEntry();
@@ -71,15 +71,18 @@ public:
 private:
     bool isAnalysis() const { return stage_.purpose != StageRequest::Purpose::Pipeline; }
     NYQPipelineOptions neededReflection() const { return compileOptions_ & Option::kReflectionMask; }
-    ReflectionCache& reflections() const { return stage_.program->reflections; }
+    ReflectionCache& reflections() const { return stage_.program.reflections; }
     const ReflectionKey& reflectionKey() const { return stage_.key->compilerOptionsHash; }
+
+    /// For what runs later. Null for a synchronous request, which outlives all that it starts.
+    std::shared_ptr<VariantRequest> keeper() { return weak_from_this().lock(); }
 
     void reflectAndAwaitEntry() {
         factory_.compiler.service().reflectionWithFunction(
             stage_.stage.function, neededReflection(), !request_.asynchronous,
-            [self = shared_from_this()](const NYQBinaryRequestReply& reply) {
-                self->recordReflection(reply.error, reply.reflectionData);
-                self->awaitEntry();
+            [this, keeper = keeper()](const NYQBinaryRequestReply& reply) {
+                recordReflection(reply.error, reply.reflectionData);
+                awaitEntry();
             });
     }
 
@@ -90,7 +93,7 @@ private:
 
     void awaitEntry() {
         if (request_.asynchronous) {
-            entry_->ve_group->notify(sys::WorkQueue::global(), [self = shared_from_this()] { self->handOn(); });
+            entry_->ve_group->notify(sys::WorkQueue::global(), [this, keeper = keeper()] { handOn(); });
         } else {
             entry_->ve_group->wait();
             handOn();
@@ -98,16 +101,16 @@ private:
     }
 
     void handOn() {
-        if (isFromCache_ && entry_->variant && !entry_->isThreadsOwn) {
-            stage_.program->remember(*stage_.key, entry_);
+        if (isFromCache_) {
+            stage_.program.remember(*stage_.key, entry_);
         }
         NYQData archiverId = entry_->pipeline_archiver_id;
-        entry_ = stage_.program->consolidate(std::move(entry_), *stage_.key);
+        entry_ = stage_.program.consolidate(std::move(entry_), *stage_.key);
         VariantResult result = resultOf(*entry_);
         result.reflectionKey = reflectionKey();
         result.statistics = statistics_;
         result.archiverId = std::move(archiverId);
-        done_(result);
+        done_(std::move(result));
     }
 
     /// The reflection that is recorded as answered must all be asked for, and not only this caller's part of it.
@@ -167,9 +170,7 @@ private:
         }
         factory_.compiler.compileProgram<Reply>(
             *stage_.key, serviceRequest(), request_.task,
-            [self = shared_from_this()](const Reply& reply, const Metadata& metadata) {
-                self->receive(reply, metadata);
-            });
+            [this, keeper = keeper()](const Reply& reply, const Metadata& metadata) { receive(reply, metadata); });
     }
 
     template <class Reply>
@@ -281,7 +282,8 @@ private:
                                            .debugInstrumentationData = metadata.debugInstrumentationData});
     }
 
-    /// First, and so destroyed last: it owns the descriptor, and with its function the device.
+    /// First, and so destroyed last: it owns the descriptor of an asynchronous request, and with its function the
+    /// device.
     const UserShaderFactory::VariantHandler done_;
     const UserShaderFactory& factory_;
     const StageRequest stage_;
@@ -296,7 +298,11 @@ private:
 }  // namespace
 
 void UserShaderFactory::resolveVariant(StageRequest stage, const PipelineRequest& request, VariantHandler done) const {
-    std::make_shared<VariantRequest>(*this, std::move(stage), request, std::move(done))->start();
+    if (request.asynchronous) {
+        std::make_shared<VariantRequest>(*this, std::move(stage), request, std::move(done))->start();
+    } else {
+        VariantRequest(*this, std::move(stage), request, std::move(done)).start();
+    }
 }
 
 VariantResult UserShaderFactory::resolveDriverVariant(
@@ -318,6 +324,9 @@ VariantResult UserShaderFactory::resolveDriverVariant(
         compiler.compileProgram(key, {}, receive, false);
     }
     entry.ve_group->wait();
+    if (!claim.created) {
+        program.remember(key, claim.entry);
+    }
     return resultOf(entry);
 }
 

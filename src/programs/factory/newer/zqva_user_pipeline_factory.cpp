@@ -38,24 +38,30 @@ void UserPipelineFactory::create(const Descriptor& descriptor, const Linking* li
         device.pipelineStates.add(result.pipeline.get());
         done(std::move(result.pipeline), std::move(result.error));
     };
+    const auto build = [this, &device, deliver](const Descriptor& descriptor, const Linking& linking,
+                                                BinaryArchiveList archives, PipelineRequest request) {
+        Nyxel4To3ConversionUtility conversion(device.object, std::move(archives), request.destinationArchive);
+        auto classic = conversion.convert(descriptor, linking);
+        request.options = convertPipelineOptions(descriptor.options, classic);
+        if (conversion.error()) {
+            deliver(PipelineResult<Pipeline, std::remove_reference_t<decltype(*std::declval<Pipeline>().reflection())>>{
+                .error = conversion.error()});
+        } else if constexpr (std::is_same_v<Descriptor, NYQ4ComputePipelineDescriptor>) {
+            common_.createComputePipeline_impl(classic, request, deliver);
+        } else if constexpr (std::is_same_v<Descriptor, NYQ4TileRenderPipelineDescriptor>) {
+            tile_.createTileRenderPipeline_impl(classic, request, deliver);
+        } else {
+            common_.createRenderPipeline_impl(classic, request, deliver);
+        }
+    };
     request.wantsReflection = true;
-    runNowOrOn(
-        queue_.get(), request.asynchronous, [=, this, &device, linking = linking ? *linking : Linking()]() mutable {
-            Nyxel4To3ConversionUtility conversion(device.object, std::move(archives), request.destinationArchive);
-            auto classic = conversion.convert(descriptor, linking);
-            request.options = convertPipelineOptions(descriptor.options, classic);
-            if (conversion.error()) {
-                deliver(
-                    PipelineResult<Pipeline, std::remove_reference_t<decltype(*std::declval<Pipeline>().reflection())>>{
-                        .error = conversion.error()});
-            } else if constexpr (std::is_same_v<Descriptor, NYQ4ComputePipelineDescriptor>) {
-                common_.createComputePipeline_impl(classic, request, deliver);
-            } else if constexpr (std::is_same_v<Descriptor, NYQ4TileRenderPipelineDescriptor>) {
-                tile_.createTileRenderPipeline_impl(classic, request, deliver);
-            } else {
-                common_.createRenderPipeline_impl(classic, request, deliver);
-            }
-        });
+    const Linking noLinking;
+    const Linking& links = linking ? *linking : noLinking;
+    if (request.asynchronous) {
+        queue_->async([=] { build(descriptor, links, archives, request); });
+    } else {
+        build(descriptor, links, std::move(archives), std::move(request));
+    }
 }
 
 void UserPipelineFactory::createComputePipeline(const NYQ4ComputePipelineDescriptor& descriptor,

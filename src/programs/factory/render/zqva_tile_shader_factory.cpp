@@ -18,10 +18,10 @@ public:
     Ref<NYQError> prepare() { return prepareStage(descriptor_.tileStage(), &Holder::_tile); }
 
     /// `done` must keep this alive.
-    void createProgramVariant(UserShaderFactory::VariantHandler done) {
+    void createVariants(UserShaderFactory::VariantHandler done) {
         StageRequest stage{
             .traits = kTileStage,
-            .program = program_,
+            .program = *program_,
             .key = std::make_shared<TileProgramKey>(makeTileKey(factory_, descriptor_, libraries_, request_.options)),
             .descriptor = descriptor_,
             .stage = descriptor_.tileStage(),
@@ -105,7 +105,7 @@ private:
 
 void UserTileShaderFactory::createTileRenderPipeline_impl(const NYQTileRenderPipelineDescriptor& descriptor,
                                                           PipelineRequest request, RenderPipelineHandler done) const {
-    createSingleStagePipeline<TileCreation>(*this, descriptor, std::move(request), std::move(done));
+    createPipeline<TileCreation>(*this, descriptor, std::move(request), std::move(done));
 }
 
 Ref<NYQError> UserTileShaderFactory::addTileRenderPipelineFunctions(const NYQTileRenderPipelineDescriptor& descriptor,

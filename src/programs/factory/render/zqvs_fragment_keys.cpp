@@ -17,6 +17,7 @@ public:
     RequestWindow(const char* minName, const char* maxName)
         : min_(bound(minName, 0)), max_(bound(maxName, UINT64_MAX)) {}
 
+    bool holdsAll() const { return min_ == 0 && max_ == UINT64_MAX; }
     uint32_t limit(uint64_t request, uint32_t value) const { return min_ <= request && request < max_ ? value : 0; }
 
 private:
@@ -38,9 +39,11 @@ FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
     static const RequestWindow stateless("ZQK_MIN_STATELESS_PSO_OVERRIDE", "ZQK_MAX_STATELESS_PSO_OVERRIDE");
     static const RequestWindow lateBound("ZQK_MIN_LBRT_OVERRIDE", "ZQK_MAX_LBRT_OVERRIDE");
     static const RequestWindow prid("ZQK_MIN_PRID_STRATEGY_OVERRIDE", "ZQK_MAX_PRID_STRATEGY_OVERRIDE");
+    // Threads would meet at the count, so it is kept only for a window that it can leave.
+    static const bool isCounting = !stateless.holdsAll() || !lateBound.holdsAll() || !prid.holdsAll();
     static std::atomic<uint64_t> requestID = 0;
 
-    const uint64_t request = requestID.fetch_add(1, std::memory_order_relaxed);
+    const uint64_t request = isCounting ? requestID.fetch_add(1, std::memory_order_relaxed) : 0;
     return {_ZQKStatelessPSOOverride(stateless.limit(request, toUnderlying(switches.statelessPipelineMode))),
             _LateBoundRenderTargetOverride(lateBound.limit(request, switches.renderTargetVariants.enabled)),
             prid.limit(request, toUnderlying(switches.renderTargetVariants.mode))};

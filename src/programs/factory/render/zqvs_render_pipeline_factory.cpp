@@ -6,6 +6,7 @@
 #include "programs/factory/render/zqvs_render_stages.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_compile_statistics.h"
+#include "programs/factory/zqvs_pipeline_creation.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 
 namespace ZQV {
@@ -291,20 +292,28 @@ private:
     PerRenderStage<DynamicLoader::DynamicLibraryFilter> filters_{};
 };
 
+class RenderCreation {
+public:
+    RenderCreation(const UserShaderFactory& factory, const auto& descriptor, PipelineRequest request)
+        : info_(factory, descriptor, std::move(request)) {}
+
+    Ref<NYQError> prepare() { return info_.populateRenderPipelineDescriptorInfo(); }
+    void createVariants(const RenderPipelineDescriptorInfo::Completion& done) { info_.createVariants(done); }
+    RenderPipelineResult constructPipeline(Ref<NYQError> error) const {
+        return error ? RenderPipelineResult{.error = std::move(error)}
+                     : RenderConstruction(info_).constructRenderPipeline();
+    }
+
+private:
+    RenderPipelineDescriptorInfo info_;
+};
+
 }  // namespace
 
 template <class Descriptor>
 void UserCommonShaderFactory::createRenderPipeline_impl(const Descriptor& descriptor, PipelineRequest request,
                                                         RenderPipelineHandler done) const {
-    const auto info =
-        std::make_shared<RenderPipelineDescriptorInfo>(*this, descriptor, withEffectiveOptions(std::move(request)));
-    if (Ref<NYQError> error = info->populateRenderPipelineDescriptorInfo()) {
-        return done({.error = std::move(error)});
-    }
-    info->createVariants([info, done = std::move(done)](Ref<NYQError> error) {
-        done(error ? RenderPipelineResult{.error = std::move(error)}
-                   : RenderConstruction(*info).constructRenderPipeline());
-    });
+    createPipeline<RenderCreation>(*this, descriptor, std::move(request), std::move(done));
 }
 
 template <class Descriptor>

@@ -89,20 +89,18 @@ Ref<NYQError> Info::populateRenderPipelineDescriptorInfo() {
         return error;
     }
 
-    // The functions, which the descriptor holds, keep the programs for us.
-    const auto keptByFunction = [](ProgramCache& program) { return Ref<ProgramCache>(&program, Ref<NYQObject>()); };
     if (draw.fragmentFunction) {
-        fragment.program = keptByFunction(
-            *factory.programOf<ZQVQ7TFamilyComputeOrFragmentOrTileProgram>(*draw.fragmentFunction)->_frag);
+        fragment.program =
+            factory.programOf<ZQVQ7TFamilyComputeOrFragmentOrTileProgram>(*draw.fragmentFunction)->_frag.get();
     }
     if (draw.meshFunction) {
-        mesh.program = keptByFunction(*factory.programOf<ZQVQ7TFamilyMeshProgram>(*draw.meshFunction));
+        mesh.program = factory.programOf<ZQVQ7TFamilyMeshProgram>(*draw.meshFunction).get();
     } else {
-        vertex.program = keptByFunction(*factory.programOf<ZQVQ7TFamilyVertexProgram>(*classic->vertexFunction));
+        vertex.program = factory.programOf<ZQVQ7TFamilyVertexProgram>(*classic->vertexFunction).get();
         vertexData = newSerializedVertexData(*classic);
     }
     if (draw.objectFunction) {
-        object.program = keptByFunction(*factory.programOf<ZQVQ7TFamilyObjectProgram>(*draw.objectFunction));
+        object.program = factory.programOf<ZQVQ7TFamilyObjectProgram>(*draw.objectFunction).get();
     }
     return nullptr;
 }
@@ -112,7 +110,7 @@ Ref<NYQError> Info::populateRenderPipelineDescriptorInfo() {
 StageRequest Info::stageRequest(const StageTraits& traits, const Stage& stage, NYQStageView view, Key key) const {
     return {
         .traits = traits,
-        .program = stage.program,
+        .program = *stage.program,
         .key = std::move(key),
         .descriptor = descriptor(),
         .stage = view,
@@ -123,11 +121,11 @@ StageRequest Info::stageRequest(const StageTraits& traits, const Stage& stage, N
 }
 
 UserShaderFactory::VariantHandler Info::continuation(VariantResult& result, Step next, const Completion& done) {
-    return [this, &result, next, done](const VariantResult& compiled) {
+    return [this, &result, next, done](VariantResult&& compiled) {
         if (!compiled.variant) {
             return done(errorForCompilerError(compiled.error, compiled.message));
         }
-        result = compiled;
+        result = std::move(compiled);
         return next ? (this->*next)(done) : done(nullptr);
     };
 }
@@ -199,13 +197,14 @@ void Info::createFragmentProgramVariant(const Completion& done) {
     const auto key = std::make_shared<FragmentProgramKey>(
         makeFragmentKey(factory, descriptor(), fragment.libraries, request.options));
     if (analysis_.variant) {
-        key->vv = mesh.program ? analysis_.as<MeshProgramVariant>()->varyings
-                               : analysis_.as<VertexProgramVariant>()->varyings;
+        key->vv = mesh.program ? analysis_.get<MeshProgramVariant>()->varyings
+                               : analysis_.get<VertexProgramVariant>()->varyings;
     }
 
     StageRequest stage = stageRequest(kFragmentStage, fragment, descriptor().fragmentStage(), key);
     stage.allowsVIRNTInterfaces = !descriptor().openGLModeEnabled;
-    stage.buildVariant = [this, key](const ZQKDeserializedReply& reply, const VariantOptions& options) {
+    // The request keeps its key as long as this.
+    stage.buildVariant = [this, key = key.get()](const ZQKDeserializedReply& reply, const VariantOptions& options) {
         auto variant = std::make_unique<FragmentProgramVariant>(
             factory.device, reply, ProgramBindingRemap(reply, ProgramType::Fragment, options.remapOptions()), *key,
             options);
@@ -234,7 +233,7 @@ void Info::createVertexProgramVariant(const Completion& done) {
 
     StageRequest stage = stageRequest(kVertexStage, vertex, classic.vertexStage(), key);
     stage.frameworkData = vertexData;
-    stage.archiverId = fragment.compiled.archiverId;
+    stage.archiverId = std::move(fragment.compiled.archiverId);
     stage.buildVariant = [this](const ZQKDeserializedReply& reply, const VariantOptions& options) {
         return reply.linkerRoot().mesh() ? buildPostTessellationVariant(reply, options)
                                          : buildVertexVariant(reply, options);
@@ -274,8 +273,8 @@ void Info::createTessellationStages(const Completion& done) {
         return done(nullptr);
     }
     const bool tessellatesQuads = variant.tessellation.patchType == kQuads;
-    mesh.compiled.variant = variant.tessellationMeshVariant;
-    vertex.compiled.variant = nullptr;
+    // Threads share the mesh variant, and each has a way of its own to the vertex variant that holds it.
+    mesh.compiled.variant = {std::move(vertex.compiled.variant), variant.tessellationMeshVariant.get()};
     vertex.libraries.clear();
     continuation(object.compiled, nullptr, done)(
         DriverObjectPrograms::of(factory.device).createTessellationObjectProgramVariant(factory, tessellatesQuads));
@@ -289,7 +288,7 @@ void Info::createMeshProgramVariant(const Completion& done) {
                                                     inputsOf(fragmentVariant()), readsPrimitiveId(fragmentVariant())),
         *this);
     StageRequest stage = stageRequest(kMeshStage, mesh, descriptor().meshStage(), key);
-    stage.archiverId = fragment.compiled.archiverId;
+    stage.archiverId = std::move(fragment.compiled.archiverId);
     stage.buildVariant = [this](const ZQKDeserializedReply& reply, VariantOptions options) {
         options.label = descriptor().label;
         return buildMeshVariant(reply, options);
@@ -321,7 +320,7 @@ void Info::createObjectProgramVariant(const Completion& done) {
 
     StageRequest stage =
         stageRequest(kObjectStage, object, descriptor().objectStage(), completeGeometryKey(std::move(key), *this));
-    stage.archiverId = mesh.compiled.archiverId;
+    stage.archiverId = std::move(mesh.compiled.archiverId);
     stage.buildVariant = [this](const ZQKDeserializedReply& reply, const VariantOptions& options) {
         auto variant = std::make_unique<ObjectProgramVariant>(
             factory.device, reply, ProgramBindingRemap(reply, ProgramType::Object, options.remapOptions()), options);

@@ -8,25 +8,22 @@
 
 namespace ZQV {
 
-/// One creation's copy of the descriptor, and what has been made of it so far.
+/// The descriptor of one creation, which outlives this, and what has been made of it so far.
 class RenderPipelineDescriptorInfo {
-    /// First, and so destroyed last: its functions may be all that holds the device, which the stages' variants need.
-    const std::variant<NYQRenderPipelineDescriptor, NYQMeshRenderPipelineDescriptor> descriptor_;
-
 public:
     using Completion = UserShaderFactory::ErrorHandler;
 
     struct Stage {
         DynamicLibraryList libraries;
-        /// Empty for a stage without a function, although the driver may supply its variant.
-        Ref<ProgramCache> program;
+        /// The function keeps it. Null for a stage without one, although the driver may supply its variant.
+        ProgramCache* program = nullptr;
         VariantResult compiled;
     };
 
     template <class Descriptor>
     RenderPipelineDescriptorInfo(const UserShaderFactory& factory, const Descriptor& descriptor,
                                  PipelineRequest request)
-        : descriptor_(descriptor), factory(factory), request(std::move(request)) {}
+        : factory(factory), request(std::move(request)), descriptor_(&descriptor) {}
     RenderPipelineDescriptorInfo(const RenderPipelineDescriptorInfo&) = delete;
 
     /// Validates the descriptor, and finds the stages' libraries and programs. Empty on success.
@@ -35,21 +32,24 @@ public:
     void createVariants(const Completion& done);
 
     /// Calls `visit` with the descriptor as the kind that it is.
-    decltype(auto) withDescriptor(auto visit) const { return std::visit(visit, descriptor_); }
+    decltype(auto) withDescriptor(auto visit) const {
+        return std::visit([&](const auto* any) -> decltype(auto) { return visit(*any); }, descriptor_);
+    }
     const NYQDrawPipelineDescriptor& descriptor() const {
         return withDescriptor([](const auto& any) -> const NYQDrawPipelineDescriptor& { return any; });
     }
     /// Null for a mesh descriptor.
-    const NYQRenderPipelineDescriptor* classicDescriptor() const { return std::get_if<0>(&descriptor_); }
+    const NYQRenderPipelineDescriptor* classicDescriptor() const {
+        const auto* classic = std::get_if<const NYQRenderPipelineDescriptor*>(&descriptor_);
+        return classic ? *classic : nullptr;
+    }
 
     // Null for a stage that the pipeline lacks. A tessellated pipeline has an object and a mesh variant, and none for
     // its vertex function.
-    const VertexProgramVariant* vertexVariant() const { return vertex.compiled.as<VertexProgramVariant>().get(); }
-    const ObjectProgramVariant* objectVariant() const { return object.compiled.as<ObjectProgramVariant>().get(); }
-    const MeshProgramVariant* meshVariant() const { return mesh.compiled.as<MeshProgramVariant>().get(); }
-    const FragmentProgramVariant* fragmentVariant() const {
-        return fragment.compiled.as<FragmentProgramVariant>().get();
-    }
+    const VertexProgramVariant* vertexVariant() const { return vertex.compiled.get<VertexProgramVariant>(); }
+    const ObjectProgramVariant* objectVariant() const { return object.compiled.get<ObjectProgramVariant>(); }
+    const MeshProgramVariant* meshVariant() const { return mesh.compiled.get<MeshProgramVariant>(); }
+    const FragmentProgramVariant* fragmentVariant() const { return fragment.compiled.get<FragmentProgramVariant>(); }
 
     const UserShaderFactory& factory;
     const PipelineRequest request;
@@ -79,6 +79,7 @@ private:
     BuiltVariant buildVertexVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;
     BuiltVariant buildPostTessellationVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;
 
+    const std::variant<const NYQRenderPipelineDescriptor*, const NYQMeshRenderPipelineDescriptor*> descriptor_;
     VariantResult analysis_;
 };
 
