@@ -10,27 +10,30 @@ ConstantSamplerList::~ConstantSamplerList() {
     tables_->lists_.erase(entry_);
 }
 
-SamplerTables::Shard& SamplerTables::shardOf(const SamplerDescriptor& key) {
+Ref<SamplerTables::Cell> SamplerTables::findCell(const SamplerDescriptor& key) {
     const auto bits = [](float value) { return std::bit_cast<uint32_t>(value + 0.0f); };  // -0 is 0.
     const uint32_t mixed = (key.state ^ key.flags ^ bits(key.lodMinClamp) ^ std::rotl(bits(key.lodMaxClamp), 8) ^
                             std::rotl(bits(key.lodBias), 16)) *
                            0x9E3779B1u;
-    return shards_[mixed / (UINT32_MAX / shards_.size() + 1)];
+    Shard& shard = shards_[mixed / (UINT32_MAX / shards_.size() + 1)];
+    const std::lock_guard guard(shard.lock);
+    return shard.cells[key].cell;
 }
 
 Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex) {
-    return keepers_.withOwn([&](auto& own) -> Ref<NYQSamplerState> {
-        if (WeakRef<Keeper>* known = own.find(key)) {
-            if (const Ref<Keeper> keeper = known->lock()) {
-                return keptBy(keeper);
-            }
+    return known_.withOwn([&](auto& own) -> Ref<NYQSamplerState> {
+        KnownCell& known = own[key];
+        if (const Ref<Keeper> keeper = known.keeper.lock()) {
+            return keptBy(keeper);
         }
-        Shard& shard = shardOf(key);
-        const std::lock_guard guard(shard.lock);
-        CachedSampler& cached = shard.samplers[key];
-        if (Ref<NYQSamplerState> live = cached.object.lock()) {
+        if (!known.cell) {
+            known.cell = findCell(key);
+        }
+        Cell& cell = *known.cell;
+        const std::lock_guard guard(cell.lock);
+        if (Ref<NYQSamplerState> live = cell.sampler.lock()) {
             const auto keeper = makeRef<Keeper>(std::move(live));
-            own[key] = keeper;
+            known.keeper = keeper;
             return keptBy(keeper);
         }
         const auto record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
@@ -38,7 +41,8 @@ Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor&
             return nullptr;
         }
         Ref<NYQSamplerState> sampler = holdingDevice(makeRef<ZQVQ7TFamilySampler>(device_, record));
-        cached = {sampler, record};
+        cell.sampler = sampler;
+        cell.record = record;
         return sampler;
     });
 }
@@ -83,8 +87,9 @@ void SamplerTables::applyNotification(uint32_t value) {
     };
     for (Shard& shard : shards_) {
         const std::lock_guard shardGuard(shard.lock);
-        for (const auto& [key, cached] : shard.samplers) {
-            update(cached.record);
+        for (const auto& [key, shared] : shard.cells) {
+            const std::lock_guard cellGuard(shared.cell->lock);
+            update(shared.cell->record);
         }
     }
     for (const std::vector<uint64_t*>& words : lists_) {

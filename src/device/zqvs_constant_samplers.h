@@ -59,33 +59,46 @@ public:
 private:
     friend class ConstantSamplerList;
 
-    /// A notification reaches the record alone: were it the object's last owner, it could end the device that it
-    /// serves.
-    struct CachedSampler {
-        bool expired() const { return record.expired(); }
-
-        WeakRef<NYQSamplerState> object;
+    /// Where those meet who ask for the same description, and nobody else.
+    struct alignas(64) Cell final : NYQObject {
+        sys::UnfairLock lock;
+        WeakRef<NYQSamplerState> sampler;
+        /// A notification reaches the record alone: were it the sampler's last owner, it could end the device that it
+        /// serves.
         std::weak_ptr<SamplerGen3> record;
     };
-    /// The samplers of some descriptions.
+    /// It stays as long as a thread knows the cell, and could make a sampler there.
+    struct SharedCell {
+        bool expired() const { return cell->retainCount() == 1 && cell->record.expired(); }
+
+        const Ref<Cell> cell = makeRef<Cell>();
+    };
+    /// The cells of some descriptions.
     struct alignas(64) Shard {
         sys::UnfairLock lock;
-        WeakCache<SamplerDescriptor, CachedSampler> samplers{16};
+        WeakCache<SamplerDescriptor, SharedCell> cells{16};
     };
     /// By which a thread keeps a sampler that it has asked for again. The counting is then its own.
     struct Keeper final : NYQObject {
         explicit Keeper(Ref<NYQSamplerState> sampler) : sampler(std::move(sampler)) {}
         const Ref<NYQSamplerState> sampler;
     };
+    /// What a thread has asked for. When it forgets the cell, it finds it among the shared ones again.
+    struct KnownCell {
+        bool expired() const { return keeper.expired(); }
+
+        Ref<Cell> cell;
+        WeakRef<Keeper> keeper;
+    };
 
     static Ref<NYQSamplerState> keptBy(const Ref<Keeper>& keeper) { return {keeper->sampler.get(), keeper}; }
-    Shard& shardOf(const SamplerDescriptor& key);
+    Ref<Cell> findCell(const SamplerDescriptor& key);
     void patch(std::span<uint64_t* const> words) const;
 
     NYQDevice& device_;
     Mempool& heap_;
 
-    sys::PerThread<WeakCache<SamplerDescriptor, WeakRef<Keeper>>> keepers_;
+    sys::PerThread<WeakCache<SamplerDescriptor, KnownCell>> known_;
     std::array<Shard, 64> shards_;
     std::atomic<uint32_t> notification_ = 0;
 

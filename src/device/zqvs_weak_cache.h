@@ -21,11 +21,6 @@ public:
         }
         return entries_[key];
     }
-    /// Null if there is none, and else perhaps one that has expired.
-    Entry* find(const Key& key) {
-        const auto found = entries_.find(key);
-        return found != entries_.end() ? &found->second : nullptr;
-    }
     auto begin() const { return entries_.begin(); }
     auto end() const { return entries_.end(); }
 

@@ -49,6 +49,16 @@ TEST_F(SamplerCache, EqualDescriptionsShareASamplerWhileItLives) {
     EXPECT_TRUE(device->newSamplerStateWithDescriptor(descriptor));
 }
 
+TEST_F(SamplerCache, ThreadsThatMakeItAgainShareIt) {
+    device->newSamplerStateWithDescriptor({});
+    for (int i = 0; i < 100; ++i) {
+        device->newSamplerStateWithDescriptor({.label = std::to_string(i)});
+    }
+    Ref<NYQSamplerState> again;
+    std::thread([&] { again = device->newSamplerStateWithDescriptor({}); }).join();
+    EXPECT_EQ(device->newSamplerStateWithDescriptor({}), again);
+}
+
 TEST_F(SamplerCache, EachMemberOfADescriptionMakesAnotherSampler) {
     using D = NYQSamplerDescriptor;
     const D plain, custom{.borderColor = NYQSamplerBorderColor::Custom, .pixelFormat = NYQPixelFormat::RGBA32UI};
@@ -126,18 +136,29 @@ TEST_F(SamplerCache, NotificationReachesEveryLiveWordAndLaterOnes) {
               (std::array<uint64_t, 3>{plain, plain, 1}));
 }
 
-TEST_F(SamplerCache, ThreadsThatMakeAndDropSamplersLoseNoSlot) {
+TEST_F(SamplerCache, ThreadsThatMakeAndDropSamplersLoseNoSlotAndNoNotification) {
     const size_t intervals = core.samplerHeap.freeIntervals().size();
-    test::runOnThreads(4, [&](auto thread) {
+    std::array<std::array<Ref<NYQSamplerState>, 3>, 4> latest;
+    test::runOnThreads(latest.size(), [&](auto thread) {
         for (uint32_t i = 0; i < 200; ++i) {
             NYQSamplerDescriptor descriptor;
             descriptor.maxAnisotropy = 1 + i % 3;
-            EXPECT_NE(device->newSamplerStateWithDescriptor(descriptor)->resourceIndex(), 0u);
+            Ref<NYQSamplerState>& sampler = latest[thread][i % 3];
+            sampler.reset();
+            sampler = device->newSamplerStateWithDescriptor(descriptor);
+            EXPECT_NE(sampler->resourceIndex(), 0u);
             if (thread == 0 && i % 20 == 0) {
                 notify(i % 40);
             }
         }
     });
+    for (const auto& samplers : latest) {
+        EXPECT_EQ(samplers, latest[0]);
+        for (const auto& sampler : samplers) {
+            EXPECT_NE(SamplerStateFields::kQosOverride.get(implOf(sampler).word()), 0u);
+        }
+    }
+    latest = {};
     EXPECT_EQ(core.samplerHeap.freeIntervals().size(), intervals);
 }
 

@@ -22,7 +22,9 @@ void SamplerGen3::setQosOverride(uint32_t notification) {
 ZQVQ7TFamilySampler::ZQVQ7TFamilySampler(NYQDevice& device, std::shared_ptr<SamplerGen3> impl)
     : _impl(std::move(impl)) {
     setDevice(&device);
-    setLabel(_impl->descriptor().label);
+    if (const std::string& label = _impl->descriptor().label; !label.empty()) {
+        setLabel(label);  // Threads meet at the locks of labels.
+    }
 }
 
 uint64_t ZQVQ7TFamilySampler::uniqueIdentifier() const {
