@@ -4,7 +4,9 @@
 #include "support/zqvs_math.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -39,6 +41,41 @@ void unmap(const std::vector<Mapping>& mappings) {
     }
 }
 
+/// An application may close any descriptor, and open another file in its place. So this tells them apart.
+struct OpenFile {
+    static OpenFile of(int descriptor) {
+        struct stat status;
+        const bool isOpen = fstat(descriptor, &status) == 0;
+        return {descriptor, isOpen ? static_cast<uint32_t>(status.st_ino * 0x9E3779B1u + status.st_dev) | 1 : 0};
+    }
+    bool isStillOpen() const { return identity != 0 && of(descriptor).identity == identity; }
+
+    int descriptor;
+    uint32_t identity;  ///< 0 for none.
+};
+
+/// What tells of this process's pages, or -1 while the host has no descriptor to give. It stays open, since to open it
+/// takes longer than to read it.
+int pageMap() {
+    static std::atomic<OpenFile> shared{OpenFile{-1, 0}};
+    OpenFile current = shared.load();
+    if (current.isStillOpen()) {
+        return current.descriptor;
+    }
+    // A child would read of its parent's pages.
+    static const int atFork = pthread_atfork(nullptr, nullptr, [] {
+        if (const OpenFile parents = shared.exchange({-1, 0}); parents.isStillOpen()) {
+            close(parents.descriptor);
+        }
+    });
+    const OpenFile fresh = OpenFile::of(atFork == 0 ? open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC) : -1);
+    if (fresh.identity == 0 || shared.compare_exchange_strong(current, fresh)) {
+        return fresh.descriptor;
+    }
+    close(fresh.descriptor);
+    return current.descriptor;
+}
+
 /// Clears the pages that have ever been written. False when the host does not tell which.
 bool clearTouchedPages(void* memory, uint64_t size) {
     static const auto pageSize = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
@@ -48,12 +85,8 @@ bool clearTouchedPages(void* memory, uint64_t size) {
     auto* page = static_cast<uint8_t*>(memory);
     std::array<uint64_t, kLargeMemorySize / kSmallestPageSize> states;
     const auto known = std::span(states).first(ZQV::divideRoundingUp(size, pageSize));
-    // Opened each time. A descriptor that is kept may be closed by the application, and then stand for another file.
-    const int file = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
-    const ssize_t bytesRead =
-        pread(file, known.data(), known.size_bytes(),
-              static_cast<off_t>(reinterpret_cast<uintptr_t>(page) / pageSize * sizeof(uint64_t)));
-    close(file);
+    const auto place = static_cast<off_t>(reinterpret_cast<uintptr_t>(page) / pageSize * sizeof(uint64_t));
+    const ssize_t bytesRead = pread(pageMap(), known.data(), known.size_bytes(), place);
     if (bytesRead != static_cast<ssize_t>(known.size_bytes())) {
         return false;
     }
