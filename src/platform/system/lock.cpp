@@ -28,13 +28,15 @@ void pause() {
 /// Hands out the lowest number that is free, so that the living threads have small ones.
 class ThreadNumbers {
 public:
+    // Neither of these two is inlined, so that threadNumber() is: each call on a lock needs it.
+
     /// Never destroyed: threads may end after main().
-    static ThreadNumbers& shared() {
+    [[gnu::noinline]] static ThreadNumbers& shared() {
         static auto* numbers = new ThreadNumbers;
         return *numbers;
     }
 
-    void giveToThisThread() {
+    [[gnu::noinline]] void giveToThisThread() {
         const std::lock_guard guard(mutex_);
         if (free_.empty()) {
             free_.push(++highest_);

@@ -95,10 +95,11 @@ void TravikChannel::run(std::unique_lock<std::mutex> guard, Runner runner) noexc
     // stack has room for calls.
     std::vector<Turn> interrupted;
     for (;;) {
-        if (const Ref<TravikChannel> resumed = turn.channel->work(std::move(guard), turn)) {
+        if (Ref<TravikChannel> resumed = turn.channel->work(std::move(guard), turn)) {
             interrupted.push_back(std::move(turn));
             guard = std::unique_lock(resumed->lock_);
             turn = resumed->beginTurn(Runner::Signaller, true);
+            turn.resumed = std::move(resumed);
         } else if (!interrupted.empty()) {
             turn = std::move(interrupted.back());
             interrupted.pop_back();

@@ -60,10 +60,11 @@ private:
     enum class Runner { Submitter, Signaller, WorkQueue };
     /// A thread's work on the pending list of one channel.
     struct Turn {
-        Ref<TravikChannel> channel;
+        TravikChannel* channel;
         Runner runner;
         size_t due = 0;  ///< A caller does not stay for what others add, or it might never return.
         bool isInsideAnother = false;
+        Ref<TravikChannel> resumed{};  ///< Keeps the channel, if a signal has resumed it. Else the caller does.
     };
 
     /// Whose pending list the thread is working through.
