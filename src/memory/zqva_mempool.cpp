@@ -63,9 +63,6 @@ uint32_t Mempool::allocate(uint32_t count, uint32_t requestedIndex) {
     uint32_t first = requestedIndex;
     if (count == 1 && first == 0) {
         first = takeOwnIndex();
-        if (first == 0 && collectIndices()) {
-            first = takeOwnIndex();
-        }
     } else {
         const std::lock_guard guard(lock_);
         if (first == 0) {
@@ -73,6 +70,13 @@ uint32_t Mempool::allocate(uint32_t count, uint32_t requestedIndex) {
         } else if (!coverRequestedRun(first, count)) {
             first = 0;
         }
+    }
+    if (first == 0 && requestedIndex == 0) {
+        ++inNeed_;
+        collectIndices();
+        const std::lock_guard guard(lock_);
+        first = takeFreeRun(count, /*mayGrow=*/false);
+        --inNeed_;
     }
     if (first != 0) {
         noteInUse(first + count - 1);
@@ -91,7 +95,8 @@ uint32_t Mempool::takeOwnIndex() {
         if (own.free.empty()) {
             const std::lock_guard guard(lock_);
             // Only what is free anyway: the pool does not grow for the sake of later requests.
-            const uint32_t run = std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun));
+            const uint32_t run =
+                inNeed_ != 0 ? 1 : std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun));
             uint32_t first = run > 1 ? free_.pop(run) : 0;
             if (first != 0 && !backIndex(first + run - 1)) {
                 free_.push(first, first + run - 1);
@@ -111,15 +116,17 @@ uint32_t Mempool::takeOwnIndex() {
     });
 }
 
-uint32_t Mempool::takeFreeRun(uint32_t count) {
+uint32_t Mempool::takeFreeRun(uint32_t count, bool mayGrow) {
     uint32_t first = free_.pop(count);
     const uint32_t firstNew = std::max(capacity_, 1u);
-    if (first == 0 && grow(capacityAbove(uint64_t{capacity_} + count))) {
+    if (first == 0 && mayGrow && grow(capacityAbove(uint64_t{capacity_} + count))) {
         free_.push(firstNew, capacity_ - 1);
         first = free_.pop(count);
     }
-    if (first != 0 && !backIndex(first + count - 1)) {
-        free_.push(first, first + count - 1);
+    const uint32_t last = first + count - 1;
+    const auto isBacked = [&] { return !sparse_ || sparse_->isReadyUpTo(last / SparseHeap::kIndicesPerTile); };
+    if (first != 0 && !(mayGrow ? backIndex(last) : isBacked())) {
+        free_.push(first, last);
         return 0;
     }
     return first;
@@ -151,26 +158,24 @@ void Mempool::deallocate(uint32_t first, uint32_t count) {
     }
     ownIndices_.withOwn([&](OwnIndices& own) {
         own.free.push_back(first);
-        if (own.free.size() < kMostOwnIndices) {
+        const bool isNeeded = inNeed_ != 0;
+        if (own.free.size() < kMostOwnIndices && !isNeeded) {
             return;
         }
         const std::lock_guard guard(lock_);
-        const auto kept = own.free.begin() + kMostOwnIndices / 2;
+        const auto kept = isNeeded ? own.free.end() : own.free.begin() + kMostOwnIndices / 2;
         std::for_each(own.free.begin(), kept, [this](uint32_t index) { free_.push(index, index); });
         own.free.erase(own.free.begin(), kept);
     });
 }
 
-/// Takes back what the threads have in advance or have not given back yet. False if there is nothing.
-bool Mempool::collectIndices() {
-    bool found = false;
+/// Takes back what the threads have in advance or have not given back yet.
+void Mempool::collectIndices() {
     ownIndices_.forEach([&](OwnIndices& own) {
         const std::lock_guard guard(lock_);
-        found |= !own.free.empty();
         std::ranges::for_each(own.free, [this](uint32_t index) { free_.push(index, index); });
         own = {};
     });
-    return found;
 }
 
 /// The first doubling that holds `index`, or the pool's limit if that comes sooner.

@@ -95,9 +95,9 @@ public:
 private:
     uint32_t allocate(uint32_t count, uint32_t requestedIndex);
     uint32_t takeOwnIndex();
-    bool collectIndices();
+    void collectIndices();
     void noteInUse(uint32_t index);
-    uint32_t takeFreeRun(uint32_t count);
+    uint32_t takeFreeRun(uint32_t count, bool mayGrow = true);
     /// Makes the pool large enough for a run that the caller chose, and lists what is new around it as free.
     bool coverRequestedRun(uint32_t first, uint32_t count);
     bool makeRoomFor(uint64_t lastIndex);
@@ -134,6 +134,8 @@ private:
     sys::UnfairLock lock_;
     FreeIntervalList free_;
     sys::PerThread<OwnIndices> ownIndices_;
+    /// The threads that found no index. Until they have looked everywhere, nobody keeps one.
+    std::atomic<uint32_t> inNeed_ = 0;
     std::atomic<uint32_t> highestIndex_ = 0;
 };
 
