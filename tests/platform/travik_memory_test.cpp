@@ -65,6 +65,26 @@ TEST_F(TravikMemoryTest, PlacesAperturePinnedAndPrivateMemory) {
     EXPECT_FALSE(newBuffer({.size = UINT64_MAX}));
 }
 
+TEST_F(TravikMemoryTest, AnAddressCanBePinnedAgainWhileAnotherThreadFreesOthers) {
+    constexpr int kRounds = 10000;
+    TravikAddressSpace& space = device.addressSpace();
+    std::mutex lock;
+    std::vector<Ref<TravikAllocation>> passedOn;
+    std::atomic<int> round = 0;
+    test::runOnThreads(2, [&](unsigned thread) {
+        for (; thread == 0 && round < kRounds; ++round) {
+            EXPECT_TRUE(space.allocate(1, nullptr, {.pinnedAddress = 0x7000000000}));
+            const std::lock_guard guard(lock);
+            passedOn.push_back(space.allocate(1, nullptr, {.inAperture = true}));
+        }
+        while (thread == 1 && round < kRounds) {
+            std::vector<Ref<TravikAllocation>> taken;
+            const std::lock_guard guard(lock);
+            taken.swap(passedOn);
+        }
+    });
+}
+
 TEST_F(TravikMemoryTest, ThePatternDoesNotTouchAllOfAVastResource) {
     const auto vast = newBuffer({.size = 1 * GiB, .patterned = true});
     EXPECT_EQ(contents(vast)[0], kTravikFreshMemoryPattern);

@@ -92,7 +92,6 @@ void TravikAllocation::withShare(F&& use) {
 
 TravikAllocation::~TravikAllocation() {
     space_->resources_.clear(resourceID_);
-    TravikAddressSpace::FreedAddresses freed;
     withShare([&](TravikAddressSpace::Share& share) {
         share.byAddress.erase(gpuAddress_);
         share.allocatedBytes -= memory_ ? size_ : 0;
@@ -101,10 +100,11 @@ TravikAllocation::~TravikAllocation() {
         share.resourceIDs.push_back(TravikResourceTable::successorOf(resourceID_));
         share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
         if (share.freedAddresses.size() == kMaxFreedAddresses || reservedStart_ < kOrdinaryStart) {
-            freed.swap(share.freedAddresses);
+            // Within the lock, so that whoever collects these addresses finds them all.
+            space_->giveBack(share.freedAddresses);
+            share.freedAddresses.clear();
         }
     });
-    space_->giveBack(freed);
 }
 
 void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
