@@ -44,7 +44,7 @@ public:
     /// Does nothing where no thread has been.
     template <class F>
     void with(size_t place, F&& use) {
-        if (Place* const found = places_[place].load(std::memory_order_acquire)) {
+        if (Place* const found = places_[place].load()) {
             const std::lock_guard guard(found->lock);
             use(found->value);
         }
@@ -67,16 +67,18 @@ private:
 
     Place& ownPlace() {
         std::atomic<Place*>& own = places_[ownIndex()];
-        Place* place = own.load(std::memory_order_acquire);
+        Place* place = own.load();
         if (!place) [[unlikely]] {
             auto fresh = std::make_unique<Place>();
-            if (own.compare_exchange_strong(place, fresh.get(), std::memory_order_acq_rel)) {
+            if (own.compare_exchange_strong(place, fresh.get())) {
                 place = fresh.release();
             }
         }
         return *place;
     }
 
+    /// Made and looked for in one order that all threads agree on. So if somebody says what is wanted and then visits
+    /// every place, a thread whose place is not there yet will know of it.
     std::array<std::atomic<Place*>, kPlaces> places_{};
 };
 
