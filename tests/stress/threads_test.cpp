@@ -5,6 +5,7 @@
 #include "tests/support/compiled_function.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
+#include "tests/support/walk_seeds.h"
 
 #include <future>
 #include <set>
@@ -41,14 +42,16 @@ void walkOnThreads(uint64_t seed, uint64_t stepsEach) {
 }
 
 TEST(EightThreads, CreateEncodeAndCommitOnOneDeviceUnderDecayAndPressure) {
-    for (uint64_t seed = 1; seed <= 4; ++seed) {
+    for (const uint64_t seed : walkSeeds(1, 4)) {
+        std::fprintf(stderr, "WALK_SEED=%lu\n", seed);
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         // Decoding takes a lock and keeps pool buffers from being used again, either of which could hide a race.
-        if (seed == 3) {
+        if (seed % 4 == 3) {
             checkEverySubmission();
         }
         walkOnThreads(seed, 400);
         sys::waitUntilIdle();
+        travikControl().submissionObservers.clear();
         EXPECT_EQ(kernel::openConnectionCount(), 0u);
     }
 }
