@@ -1,5 +1,7 @@
 #include "bindings/zqvs_argument_assembly.h"
 
+#include "bindings/zqvs_user_argument_table.h"
+
 namespace ZQV {
 namespace {
 
@@ -11,6 +13,13 @@ uint64_t loadSamplerWord(const uint8_t& word) {
 }  // namespace
 
 alignas(8) const uint8_t ArgumentSections::kZeros[] = {};
+
+uint32_t ArgumentLayout::textureCount() const {
+    constexpr auto kTextures = SectionType::Textures;
+    const uint32_t reach = std::max(
+        {argument_gatherer.reach(kTextures), buffer_gatherer.reach(kTextures), globalBindings.reach(kTextures)});
+    return divideRoundingUp(reach, sizeof(TextureArgument));
+}
 
 void ArgumentLayout::assemble(void* block, GpuAddress address, const ArgumentSections& sections) const {
     if (size == 0) {

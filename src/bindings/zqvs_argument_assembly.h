@@ -95,8 +95,12 @@ public:
 
     template <class Word>
     Word load(uint32_t entry) const {
+        return loadUnaligned<Word>(address<Word>(entry));
+    }
+    template <class Word>
+    const uint8_t* address(uint32_t entry) const {
         using Entry = DriverArgumentOffset;
-        return loadUnaligned<Word>(bases_[Entry::kSection.get(entry)] + Entry::kOffset.get(entry) * sizeof(Word));
+        return bases_[Entry::kSection.get(entry)] + Entry::kOffset.get(entry) * sizeof(Word);
     }
 
     void storeAddress(uint32_t entry, GpuAddress address) const {
@@ -139,10 +143,14 @@ public:
             uint32_t& reach = reach_[Entry::kSection.get(entry)];
             reach = std::max<uint32_t>(reach, (Entry::kOffset.get(entry) + 1) * sizeof(Word));
         }
+        const auto isGap = [](uint32_t entry, uint32_t next) { return next != entry + 1; };
+        isLongRun_ = entries_.size() > 8 && std::ranges::adjacent_find(entries_, isGap) == entries_.end();
     }
 
     std::span<const uint32_t> entries() const { return entries_; }
     uint32_t byteSize() const { return narrow<uint32_t>(entries_.size() * sizeof(Word)); }
+    /// The end of the last entry in a section.
+    uint32_t reach(SectionType section) const { return reach_[toUnderlying(section)]; }
 
     void gatherArguments(uint8_t* out, const ArgumentSections& sections) const {
         if (entries_.empty()) {
@@ -150,6 +158,10 @@ public:
         }
         if (const SectionSizes* sizes = sections.sizes(); sizes && exceeds(*sizes)) [[unlikely]] {
             gatherWithin(*sizes, out, sections);
+            return;
+        }
+        if (isLongRun_) {
+            std::memcpy(out, sections.address<Word>(entries_.front()), byteSize());
             return;
         }
         for (const uint32_t entry : entries_) {
@@ -180,7 +192,8 @@ private:
     }
 
     std::vector<uint32_t> entries_;
-    SectionSizes reach_{};  ///< The end of the last entry in each section.
+    SectionSizes reach_{};    ///< The end of the last entry in each section.
+    bool isLongRun_ = false;  ///< Each entry follows the one before, as in the constants of a pass.
 };
 
 /// A program's argument block, in the order of the members. Offsets and sizes are in bytes.
@@ -215,6 +228,9 @@ struct ArgumentLayout {
 
     uint32_t globalBindingsOffset = 0;
     SegmentedArgumentGatherer<uint32_t> globalBindings;
+
+    /// The end of what the program reads in a table of textures.
+    uint32_t textureCount() const;
 
     /// Fills the `size` bytes at `block`, which the GPU sees at `address`.
     void assemble(void* block, GpuAddress address, const ArgumentSections& sections) const;

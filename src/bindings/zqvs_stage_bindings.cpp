@@ -110,9 +110,19 @@ StageBindings::StageBindings(ContextCommon& context, CommandEncoding encoding, c
 }
 
 [[gnu::noinline]] FixedArgumentTable& StageBindings::createOwnTable() {
-    own_.emplace(context_.device);
+    own_.emplace();
     ownSections_ = ArgumentSections::fixedLayout(driverTable_, &own_->table);
+    fillTexturesInUse();
     return own_->table;
+}
+
+/// Where nothing is bound, a program reads the null texture.
+void StageBindings::fillTexturesInUse() {
+    const ArgumentMask inUse = ArgumentMask::first(use_.textureCount);
+    for (const uint32_t slot : inUse & ~own_->filledTextures) {
+        own_->table.textures[slot] = TextureArgument::none(context_.device);
+    }
+    own_->filledTextures |= inUse;
 }
 
 // Buffers
@@ -193,6 +203,7 @@ void StageBindings::setAccelerationStructure(const NYQAccelerationStructure* str
 void StageBindings::setTextureArgument(uint32_t slot, const TextureArgument& argument, const NYQResource* resource,
                                        bool isCompressed) {
     own_->table.textures[slot] = argument;
+    own_->filledTextures.set(slot);
     own_->textures[slot] = resource;
     resource ? boundTextures_.set(slot) : boundTextures_.clear(slot);
     isCompressed ? compressedTextures_.set(slot) : compressedTextures_.clear(slot);
@@ -302,6 +313,8 @@ void StageBindings::setProgram(const ProgramUse& use, bool isDrivers) {
     use_.writtenBuffers &= bindable;
     if (!readsOwnTable_) {
         use_.textures = {};
+    } else if (own_) {
+        fillTexturesInUse();
     }
 
     const ArgumentMask buffers = (use_.buffers & ~old.buffers) | (use_.writtenBuffers & ~old.writtenBuffers);

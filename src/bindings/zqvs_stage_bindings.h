@@ -179,10 +179,11 @@ private:
     };
 
     struct OwnBindings {
-        explicit OwnBindings(const Device& device) : table(device) {}
+        OwnBindings() {}  // If it were defaulted, emplace() would clear everything first.
 
         FixedArgumentTable table;
-        std::array<BufferBase, kRenderSlotCount> bases{};                        ///< What a later offset is added to.
+        ArgumentMask filledTextures;                       ///< Those of the table that have contents.
+        std::array<BufferBase, kRenderSlotCount> bases{};  ///< What a later offset is added to.
         std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;  ///< Of the bound slots only.
     };
 
@@ -209,6 +210,7 @@ private:
     }
     void markTableChanges();
     FixedArgumentTable& createOwnTable();
+    void fillTexturesInUse();
     /// `memory` gives the base, the length and the resource. Null empties the slot.
     void bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset = 0,
                     uint32_t stride = 0);

@@ -55,7 +55,7 @@ struct FixedArgumentTable {
         uint32_t baseDiv256;
     };
 
-    explicit FixedArgumentTable(const Device& device) { std::ranges::fill(textures, TextureArgument::none(device)); }
+    FixedArgumentTable() {}
 
     void setBounds(uint32_t slot, GpuAddress base, uint64_t length) {
         lengths[slot] = saturate<uint32_t>(length);
@@ -65,7 +65,7 @@ struct FixedArgumentTable {
     std::array<GpuAddress, kUserBufferSlots> buffers{};
     std::array<const void*, kUserBufferSlots> cpuAddresses{};
     union {
-        TextureArgument textures[kTextures];  ///< In a union, so that it is written only once.
+        TextureArgument textures[kTextures];  ///< Without contents at first: most are never read.
     };
     std::array<SamplerArgument, kSamplers> samplers{};
     std::array<uint32_t, kUserBufferSlots> attributeStrides{};

@@ -92,7 +92,8 @@ struct ProgramUse {
     ArgumentMask writtenBuffers;
     ArgumentMask textures;
     ArgumentMask writtenTextures;
-    ArgumentMask samplers;  ///< Which are always resident.
+    ArgumentMask samplers;      ///< Which are always resident.
+    uint32_t textureCount = 0;  ///< The end of what it reads in a table of textures.
 };
 
 /// A program's arguments, by the way it consumes them.

@@ -71,8 +71,12 @@ public:
     /// What binding the variant must make resident.
     ProgramUse use() const {
         const ArgumentMask writtenTextures = view_->needs.writtenTextures;
-        return {esl_state.bufferUnion() | writtenBuffers, writtenBuffers, esl_state.textureUnion() | writtenTextures,
-                writtenTextures, esl_state.groups().used.samplers};
+        return {.buffers = esl_state.bufferUnion() | writtenBuffers,
+                .writtenBuffers = writtenBuffers,
+                .textures = esl_state.textureUnion() | writtenTextures,
+                .writtenTextures = writtenTextures,
+                .samplers = esl_state.groups().used.samplers,
+                .textureCount = view_->arguments.textureCount()};
     }
 
 protected:
