@@ -34,6 +34,7 @@ Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) 
         ++ofThreads_->inNeed;
         collectKeptPieces();
         address = takeFree();
+        ofThreads_->refusals += !address;
         --ofThreads_->inNeed;
     }
     if (address && ofThreads_) {
@@ -60,8 +61,12 @@ std::optional<uint64_t> TravikArena::takeKept(uint64_t size, uint64_t alignment)
 
 bool TravikArena::keep(Piece piece) {
     return ofThreads_->kept.withOwn([&](KeptPieces& kept) {
-        if (++kept.freed % kFreedForEachReturned == 0 || kept.pieces.size() == kMostKeptPieces ||
-            ofThreads_->inNeed != 0) {
+        if (const uint32_t refusals = ofThreads_->refusals; kept.seenRefusals != refusals) {
+            kept.seenRefusals = refusals;
+            kept.toReturn = kReturnedAfterRefusal;
+        }
+        if (kept.toReturn != 0 || kept.pieces.size() == kMostKeptPieces || ofThreads_->inNeed != 0) {
+            kept.toReturn -= kept.toReturn != 0;
             return false;
         }
         kept.pieces.push_back(piece);

@@ -46,17 +46,19 @@ private:
     };
     struct KeptPieces {
         std::vector<Piece> pieces;
-        uint32_t freed = 0;  ///< How many the thread has freed, whether it kept them or not.
+        uint32_t seenRefusals = 0;
+        uint32_t toReturn = 0;
     };
     static constexpr size_t kMostKeptPieces = 8;
-    /// One of so many goes back to the heap, and the next resource takes the lowest room. So the free memory grows
-    /// together again after the heap was full, though threads replace most resources in their places.
-    static constexpr uint32_t kFreedForEachReturned = 8;
+    /// So many go back to the heap after it has refused something, and each next resource takes the lowest room. So the
+    /// free memory grows together again, which it could not while threads replace resources in their places.
+    static constexpr uint32_t kReturnedAfterRefusal = 4096;
     struct ThreadShares {
         sys::PerThread<KeptPieces> kept;
         sys::Counters<1> usedSize;
         /// The threads that found no room. Until they have looked everywhere, nobody keeps a piece.
         std::atomic<uint32_t> inNeed{0};
+        std::atomic<uint32_t> refusals{0};
     };
 
     Ref<TravikSubResource> take(uint64_t gpuAddress, uint64_t size);
