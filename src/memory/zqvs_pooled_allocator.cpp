@@ -8,9 +8,10 @@
 namespace ZQV {
 namespace {
 
-// Each block is preceded by its size, in a header that keeps the block aligned.
+// Precedes each block, and keeps it aligned.
 struct alignas(PooledAllocator::kBlockAlignment) BlockHeader {
     size_t size;
+    size_t place;  ///< In the stock, of the thread that uses the block.
 };
 constexpr std::align_val_t kAlignment{alignof(BlockHeader)};
 
@@ -21,7 +22,7 @@ BlockHeader* headerOf(void* block) {
 void* allocateBlock(size_t size) {
     void* memory =
         sys::hostAllocationFails() ? nullptr : ::operator new(sizeof(BlockHeader) + size, kAlignment, std::nothrow);
-    return memory ? new (memory) BlockHeader{size} + 1 : nullptr;
+    return memory ? new (memory) BlockHeader{size, 0} + 1 : nullptr;
 }
 
 void freeBlock(void* block) {
@@ -38,11 +39,15 @@ void* PooledAllocator::take(size_t size) {
     if (block && headerOf(block)->size < size) {
         freeBlock(std::exchange(block, nullptr));
     }
-    return block ? block : allocateBlock(std::max(blockSize, size));
+    if (!block && !(block = allocateBlock(std::max(blockSize, size)))) {
+        return nullptr;
+    }
+    headerOf(block)->place = cached_.ownPlace();
+    return block;
 }
 
 void PooledAllocator::giveBack(void* block) {
-    if (const std::optional<void*> surplus = cached_.give(block)) {
+    if (const std::optional<void*> surplus = cached_.give(block, headerOf(block)->place)) {
         freeBlock(*surplus);
     }
 }

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <barrier>
 #include <numeric>
 
 namespace nyxel::sys {
@@ -70,6 +71,36 @@ TEST(Stock, AThreadGetsBackItsOwnFirstAndThenWhatOthersHaveInPlenty) {
     EXPECT_THAT(stock.take(), Optional(8));
     EXPECT_THAT(stock.take(), Optional(5));
     EXPECT_EQ(stock.take(), std::nullopt);
+}
+
+TEST(Stock, ThreadsFindAgainWhatAnotherThreadGivesBackForThem) {
+    struct Used {
+        int item;
+        size_t place;
+    };
+    Stock<int> stock(2);
+    std::atomic<int> made = 0;
+    std::array<std::array<Used, 2>, 4> used{};
+    std::barrier meeting(4);
+    test::runOnThreads(4, [&](unsigned thread) {
+        std::set<int> own;
+        for (int round = 0; round < 10; ++round) {
+            for (Used& each : used[thread]) {
+                const std::optional<int> kept = stock.take();
+                each = {kept ? *kept : ++made, stock.ownPlace()};
+                own.insert(each.item);
+            }
+            meeting.arrive_and_wait();
+            for (const auto& some : thread == 0 ? std::span(used) : std::span(used).first(0)) {
+                for (const Used& each : some) {
+                    EXPECT_EQ(stock.give(each.item, each.place), std::nullopt);
+                }
+            }
+            meeting.arrive_and_wait();
+        }
+        EXPECT_EQ(own.size(), 2u);
+    });
+    EXPECT_EQ(made, 8);
 }
 
 TEST(Stock, GivesUpWhatNobodyHasNeededForAWhile) {

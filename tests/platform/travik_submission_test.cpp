@@ -185,7 +185,7 @@ TEST_F(TravikSubmissionTest, EachCommandHasItsOwnListAndReadsOnlyWhatThatHolds) 
     EXPECT_THROW(segments[1].read<uint8_t>(a->gpuAddress()), test::DecodeError);
 }
 
-TEST_F(TravikSubmissionTest, AMergeIsAllOrNothingAndKeepsTheSourcesPools) {
+TEST_F(TravikSubmissionTest, AMergeIsAllOrNothingAndKeepsTheSourceUntilItHasRun) {
     travikControl().resourceListCapacity = 2;
     const Ref<TravikNyxelBuffer> shared = newBuffer();
     const auto storageWithPool = [&] {
@@ -207,10 +207,44 @@ TEST_F(TravikSubmissionTest, AMergeIsAllOrNothingAndKeepsTheSourcesPools) {
     EXPECT_TRUE(TravikResourceListMergeLists(head->resourceList, member->resourceList));
     EXPECT_EQ(head->resourcesOf(head->segments()[0]).size(), 2u);
 
+    const Storage* membersStorage = member.get();
     const TravikNyxelBuffer* membersPool = member->resourceInfo[3].resource;
+    const TravikNyxelBuffer* headsPool = head->resourceInfo[3].resource;
     device.recycleStorage(std::move(member));
     EXPECT_NE(device.hwResourcePools()[3]->takeBuffer().get(), membersPool);
     submit(*head);
+
+    // The next to do the same finds everything in its place.
+    head->releaseResources();
+    const Ref<Storage> next = newStorage();
+    EXPECT_EQ(next.get(), membersStorage);
+    for (const TravikNyxelBuffer* buffer : {headsPool, membersPool}) {
+        next->allocResourceAtIndex(3);
+        EXPECT_EQ(next->resourceInfo[3].resource, buffer);
+    }
+}
+
+TEST_F(TravikSubmissionTest, OnlyStoragesThatNobodyNeedsGoWithTime) {
+    sys::ManualClock clock;
+    TravikDevice idle;
+    idle.setHwResourcePool({});
+    const auto take = [&] {
+        Ref<Storage> storage = idle.takeStorage();
+        storage->begin(idle.hwResourcePools(), true);
+        return storage;
+    };
+    Ref<Storage> first = take();
+    Ref<Storage> second = take();
+    const WeakRef<Storage> unneeded(first);
+    const WeakRef<Storage> needed(second);
+    idle.recycleStorage(std::move(first));
+    idle.recycleStorage(std::move(second));
+    for (int round = 0; round < 3; ++round) {
+        EXPECT_EQ(unneeded.lock() != nullptr, round < 2);
+        idle.recycleStorage(take());
+        clock.advance(std::chrono::seconds(10));
+    }
+    EXPECT_TRUE(needed.lock());
 }
 
 TEST_F(TravikSubmissionTest, PoolBuffersComeBackPatternedAndFollowTheArguments) {

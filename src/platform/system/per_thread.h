@@ -82,12 +82,16 @@ private:
     std::array<std::atomic<Place*>, kPlaces> places_{};
 };
 
-/// Things that are kept for their next use. What a thread gives is there for that thread; another one, whose own place
-/// is empty, takes only what is there in plenty. So each soon has what it needs at a time, and things do not wander.
+/// Things that are kept for their next use. What a thread has taken goes back to its place, whichever thread is done
+/// with it; another one, whose own place is empty, takes only what is there in plenty. So each soon has what it needs
+/// at a time, and things do not wander.
 template <class T>
 class Stock {
 public:
     explicit Stock(size_t mostPerThread = SIZE_MAX) : mostPerThread_(mostPerThread) {}
+
+    /// Of the calling thread. Remember it with what you take if another thread may give that back.
+    static size_t ownPlace() { return Places::ownIndex(); }
 
     /// The last that came in. Empty when something new has to be made.
     std::optional<T> take() {
@@ -109,14 +113,19 @@ public:
 
     /// Returns the item if there is no room for it, so that it goes after the lock.
     std::optional<T> give(T item) {
-        return places_.withOwn([&](Items& items) -> std::optional<T> {
-            if (items.kept.size() >= mostPerThread_) {
-                return std::move(item);
+        places_.unguardedOwn();  // Makes the place.
+        return give(std::move(item), ownPlace());
+    }
+    /// `place` is that of the thread that took the item.
+    std::optional<T> give(T item, size_t place) {
+        std::optional<T> surplus(std::move(item));
+        places_.with(place, [&](Items& items) {
+            if (items.kept.size() < mostPerThread_) {
+                items.kept.push_back(*std::exchange(surplus, std::nullopt));
+                items.count.store(items.kept.size(), std::memory_order_relaxed);
             }
-            items.kept.push_back(std::move(item));
-            items.count.store(items.kept.size(), std::memory_order_relaxed);
-            return std::nullopt;
         });
+        return surplus;
     }
 
     /// What nobody has needed since the last call. The caller lets go of it without a lock.

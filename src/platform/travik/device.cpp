@@ -37,7 +37,7 @@ struct TravikDevice::Upkeep {
         : device(owner),
           timer(queue,
                 [this] {
-                    device.giveBack(&TravikNyxelResourcePool::trim);
+                    device.giveBack(false);
                     returnFreedMemory(false);
                 }),
           pressure(queue, [this](sys::MemoryPressure level) {
@@ -153,7 +153,8 @@ void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) 
         return;
     }
     storage->releaseResources();
-    idleStorages_.give(std::move(storage));
+    const size_t place = storage->place();
+    idleStorages_.give(std::move(storage), place);
 }
 
 void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
@@ -163,19 +164,19 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
     }
 }
 
-void TravikDevice::giveBack(void (TravikNyxelResourcePool::*shrinkPool)()) {
-    idleStorages_.takeAll();
+void TravikDevice::giveBack(bool all) {
+    all ? idleStorages_.takeAll() : idleStorages_.takeUnneeded();
     std::vector<Ref<TravikArena>> arenas;  // They go after the locks.
     primaries_.forEach(
         [&](TravikArenaPool& pool) { std::ranges::move(pool.takeUnused(), std::back_inserter(arenas)); });
     for (const Ref<TravikNyxelResourcePool>& pool : pools_) {
         if (pool) {
-            (*pool.*shrinkPool)();
+            all ? pool->purge() : pool->trim();
         }
     }
     arenas.clear();
     // Last, since threads keep memory of what has just gone.
-    TravikTrimMappedMemory(shrinkPool == &TravikNyxelResourcePool::purge);
+    TravikTrimMappedMemory(all);
 }
 
 bool TravikNyxelDevice::initWithAcceleratorPort(uint32_t port, uint16_t options) {

@@ -53,14 +53,16 @@ public:
     /// The storage of classic command buffers, which is kept for the next one.
     Ref<TravikNyxelCommandBufferStorage> takeStorage();
     void recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage);
+    static size_t ownStoragePlace() { return decltype(idleStorages_)::ownPlace(); }
 
     /// Gives back whatever is only cached.
-    void purge() { giveBack(&TravikNyxelResourcePool::purge); }
+    void purge() { giveBack(true); }
 
 private:
     struct Upkeep;
 
-    void giveBack(void (TravikNyxelResourcePool::*shrinkPool)());
+    /// Otherwise only what nobody has needed since the last time.
+    void giveBack(bool all);
     Ref<TravikArena> newPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress);
     Ref<TravikSubResource> allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                             const TravikParentPlacement& placement);

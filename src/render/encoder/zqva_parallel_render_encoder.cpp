@@ -3,6 +3,8 @@
 #include "render/context/zqvs_sub_encoder_chain.h"
 #include "render/encoder/zqva_sampled_render_encoder.h"
 
+#include <ranges>
+
 namespace ZQV {
 namespace {
 
@@ -120,8 +122,9 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {
-    // The application may keep a sub-encoder, but its context cannot outlive the framebuffer.
-    for (const auto& encoder : _subRenderCommandEncoderObjects) {
+    // The application may keep a sub-encoder, but its context cannot outlive the framebuffer. The last goes first, so
+    // that each thread finds the state that it wrote to in the next such pass.
+    for (const auto& encoder : std::views::reverse(_subRenderCommandEncoderObjects)) {
         encoder->destroyImpl();
     }
     _subRenderCommandEncoderObjects.clear();

@@ -30,10 +30,6 @@ Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size) {
     return buffer;
 }
 
-void TravikNyxelResourcePool::recycle(Ref<TravikNyxelBuffer> buffer) {
-    idle_.give(std::move(buffer));
-}
-
 void TravikNyxelResourcePool::trim() {
     idle_.takeUnneeded();
 }

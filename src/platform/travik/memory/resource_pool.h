@@ -23,7 +23,9 @@ public:
 
     /// Of the arguments' size, unless `size` is not 0. Empty when no buffer can be made.
     Ref<TravikNyxelBuffer> takeBuffer(uint64_t size = 0);
-    void recycle(Ref<TravikNyxelBuffer> buffer);
+    /// `place` is what ownPlace() was for the thread that took the buffer.
+    void recycle(Ref<TravikNyxelBuffer> buffer, size_t place) { idle_.give(std::move(buffer), place); }
+    static size_t ownPlace() { return sys::Stock<Ref<TravikNyxelBuffer>>::ownPlace(); }
     /// Lets go of the idle buffers that nobody has needed since the last call.
     void trim();
     void purge();

@@ -1,6 +1,7 @@
 #include "platform/travik/memory/storage.h"
 
 #include "platform/travik/commands/sync.h"
+#include "platform/travik/device.h"
 
 namespace nyxel {
 namespace {
@@ -43,6 +44,7 @@ void TravikSharedBuffer::growBy(size_t bytes) {
 
 void TravikNyxelCommandBufferStorage::begin(const TravikResourcePools& pools, bool retainedReferences) {
     pools_ = &pools;
+    place_ = TravikDevice::ownStoragePlace();
     retainedReferences_ = retainedReferences;
     submitted_ = false;
     recyclesPoolBuffers_ = true;
@@ -57,13 +59,17 @@ void TravikNyxelCommandBufferStorage::begin(const TravikResourcePools& pools, bo
 }
 
 void TravikNyxelCommandBufferStorage::releaseResources() {
+    // The last that was taken goes back first. So a later command buffer that does the same finds the same memory, and
+    // each thread that encodes a part of it finds what it wrote before.
+    for (; !absorbed_.empty(); absorbed_.pop_back()) {
+        device_.recycleStorage(std::move(absorbed_.back()));
+    }
     if (!poolBuffers_.empty()) {
-        for (PoolBuffer& used : poolBuffers_) {
-            if (recyclesPoolBuffers_) {
-                used.pool->recycle(std::move(used.buffer));
+        for (; !poolBuffers_.empty(); poolBuffers_.pop_back()) {
+            if (PoolBuffer& used = poolBuffers_.back(); recyclesPoolBuffers_) {
+                used.pool->recycle(std::move(used.buffer), used.place);
             }
         }
-        poolBuffers_.clear();
         poolBytes_.store(0, std::memory_order_relaxed);
         resourceInfo = {};
     }
@@ -71,7 +77,6 @@ void TravikNyxelCommandBufferStorage::releaseResources() {
     privateData = nullptr;
     residencySets.clear();
     eventOperations.clear();
-    absorbed_.clear();
 }
 
 uint64_t TravikNyxelCommandBufferStorage::allocatedSize() const {
@@ -127,7 +132,8 @@ void TravikNyxelCommandBufferStorage::allocResourceAtIndex(uint32_t index) {
         resourceInfo[index] = {buffer->gpuAddress(), start, start + buffer->length(), start, buffer.get()};
         poolBytes_.fetch_add(buffer->length(), std::memory_order_relaxed);
         const bool isDevices = pools_ == &device_.hwResourcePools();
-        poolBuffers_.push_back({source.get(), isDevices ? nullptr : source, std::move(buffer)});
+        poolBuffers_.push_back(
+            {source.get(), isDevices ? nullptr : source, std::move(buffer), TravikNyxelResourcePool::ownPlace()});
     }
 }
 

@@ -70,10 +70,12 @@ public:
 
     /// Empties the storage for a new command buffer.
     void begin(const TravikResourcePools& pools, bool retainedReferences);
-    /// Lets go of pool buffers and objects, once the GPU has no more use for them.
+    /// Lets go of pool buffers, objects and what was absorbed, once the GPU has no more use for them.
     void releaseResources();
 
     TravikDevice& device() const { return device_; }
+    /// Among the device's idle storages, of the thread that uses this one.
+    size_t place() const { return place_; }
     /// Any thread may ask, even while the storage completes.
     uint64_t allocatedSize() const;
 
@@ -119,12 +121,14 @@ private:
         TravikNyxelResourcePool* pool;
         Ref<TravikNyxelResourcePool> heldPool;  ///< The device's need not be held.
         Ref<TravikNyxelBuffer> buffer;
+        size_t place;  ///< In the pool, of the thread that took the buffer.
     };
 
     void closeResourceList(TravikSegmentInfo& segment);
 
     TravikDevice& device_;
     const TravikResourcePools* pools_ = nullptr;
+    size_t place_ = 0;
     std::vector<PoolBuffer> poolBuffers_;
     std::atomic<uint64_t> poolBytes_ = 0;
     std::vector<Ref<TravikNyxelCommandBufferStorage>> absorbed_;
