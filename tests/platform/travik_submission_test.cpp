@@ -1,3 +1,4 @@
+#include "platform/system/clock.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/commands/sync.h"
