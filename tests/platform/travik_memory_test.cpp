@@ -218,6 +218,15 @@ TEST_F(TravikMemoryTest, SubAllocationsNeverOverlapAndComeZeroed) {
     EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
 }
 
+TEST_F(TravikMemoryTest, WithoutMemoryAThreadUsesTheRoomBetweenTheBuffersOfAnother) {
+    Ref<TravikSubResource> others;
+    test::runOnThreads(1, [&](unsigned) { others = device.allocBufferSubData(64, 0, 16); });
+    travikControl().fault(TravikFailure::Resource).failAlways();
+    const Ref<TravikSubResource> own = device.allocBufferSubData(64, 0, 16);
+    ASSERT_TRUE(own);
+    EXPECT_EQ(&own->backing(), &others->backing());
+}
+
 TEST(TravikDeviceTest, ObjectsToResourcesThatOutliveIt) {
     std::string violation;
     const auto handler = std::exchange(travikControl().onViolation, [&](const std::string& text) { violation = text; });

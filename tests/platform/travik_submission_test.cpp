@@ -248,6 +248,19 @@ TEST_F(TravikSubmissionTest, OnlyStoragesThatNobodyNeedsGoWithTime) {
     EXPECT_TRUE(needed.lock());
 }
 
+TEST_F(TravikSubmissionTest, WithoutMemoryAThreadGetsThePoolBufferThatAnotherKeeps) {
+    const auto takeAndReturn = [&] {
+        const Ref<Storage> storage = newStorage();
+        TravikNyxelCommandBufferStorageAllocResourceAtIndex(*storage, 3);
+        return storage->resourceInfo[3].gpuAddress;
+    };
+    uint64_t kept = 0;
+    test::runOnThreads(1, [&](unsigned) { kept = takeAndReturn(); });
+    travikControl().fault(TravikFailure::Resource).failAlways();
+    EXPECT_NE(kept, 0u);
+    EXPECT_EQ(takeAndReturn(), kept);
+}
+
 TEST_F(TravikSubmissionTest, PoolBuffersComeBackPatternedAndFollowTheArguments) {
     const Ref<Storage> storage = newStorage();
     const auto take = [&](uint32_t pool) {

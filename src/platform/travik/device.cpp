@@ -117,14 +117,17 @@ Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResour
         return nullptr;
     }
     const auto allocate = [&](TravikArenaPool& pool) { return pool.allocate(length, options, alignment); };
-    if (Ref<TravikSubResource> piece = primaries_.withOwn(allocate)) {
+    Ref<TravikSubResource> piece = primaries_.withOwn(allocate);
+    if (piece) {
         return piece;
     }
     Ref<TravikArena> arena = newPrimaryBuffer(TravikArenaPool::kArenaSize, options, 0);
     if (!arena) {
-        return nullptr;
+        // Those of the other threads may have room.
+        primaries_.forEach([&](TravikArenaPool& pool) { piece = piece ? piece : allocate(pool); });
+        return piece;
     }
-    Ref<TravikSubResource> piece = arena->allocate(length, alignment);
+    piece = arena->allocate(length, alignment);
     primaries_.withOwn([&](TravikArenaPool& pool) { pool.add(std::move(arena)); });
     return piece;
 }

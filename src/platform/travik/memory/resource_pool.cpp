@@ -3,6 +3,24 @@
 #include <cstring>
 
 namespace nyxel {
+namespace {
+
+/// One that any thread keeps, for when no new one can be made.
+Ref<TravikNyxelBuffer> takeFromAnybody(sys::Stock<Ref<TravikNyxelBuffer>>& idle, uint64_t size) {
+    static sys::UnfairLock oneAtATime;  // Or one thread could miss what another is looking through.
+    const std::lock_guard guard(oneAtATime);
+    Ref<TravikNyxelBuffer> found;
+    for (Ref<TravikNyxelBuffer>& buffer : idle.takeAll()) {
+        if (!found && buffer->length() == size) {
+            found = std::move(buffer);
+        } else {
+            idle.give(std::move(buffer));
+        }
+    }
+    return found;
+}
+
+}  // namespace
 
 void TravikNyxelResourcePool::setResourceArgs(const TravikResourceArgs& args) {
     const std::lock_guard guard(argsLock_);
@@ -20,7 +38,7 @@ Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size) {
         TravikResourceArgs args = resourceArgs();
         args.size = size;
         buffer = makeRef<TravikNyxelBuffer>();
-        if (!buffer->initWithDevice(device_, options_, args)) {
+        if (!buffer->initWithDevice(device_, options_, args) && !(buffer = takeFromAnybody(idle_, size))) {
             return nullptr;
         }
     }
