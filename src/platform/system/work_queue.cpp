@@ -160,11 +160,11 @@ private:
         }
     }
 
-    /// Sleeps until the thread is called. False when it may end; the last one stays, as another might not be had.
+    /// Sleeps until the thread is called. False when it may end; one always rests, as another might not be had.
     bool rest(std::unique_lock<std::mutex>& guard, Worker& self) {
         resting_.push_back(&self);
         while (!self.called.wait_for(guard, kLongestRest, [&] { return self.isCalled; })) {
-            if (workers_.size() > 1) {
+            if (resting_.size() > 1) {
                 std::erase(resting_, &self);
                 return false;
             }
