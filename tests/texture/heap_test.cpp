@@ -234,6 +234,33 @@ TEST_F(Heaps, GrowWholeAgainAfterTheyWereFull) {
     EXPECT_TRUE(heap->newTextureWithDescriptor(tiles(4)));
 }
 
+/// Room that one thread has let go of is there for any other, whoever else looks for some meanwhile.
+TEST_F(Heaps, ThreadsFindAllRoomThatOthersHaveLetGo) {
+    constexpr uint64_t kSize = 4096;
+    const auto heap = device->newHeapWithDescriptor({.size = 64 * kSize});
+    const auto newBuffer = [&] { return heap->newBufferWithLength(kSize, NYQResourceStorageModePrivate); };
+    std::mutex lock;
+    std::vector<Ref<NYQBuffer>> live;
+    std::atomic<int> free = 64;
+    test::runOnThreads(8, [&](unsigned) {
+        for (int step = 0; step < 5000; ++step) {
+            if (int room = free; room != 0 && free.compare_exchange_strong(room, room - 1)) {
+                Ref<NYQBuffer> buffer = newBuffer();
+                ASSERT_TRUE(buffer);
+                const std::lock_guard guard(lock);
+                live.push_back(std::move(buffer));
+            } else if (std::unique_lock guard(lock); !live.empty()) {
+                Ref<NYQBuffer> buffer = std::move(live.back());
+                live.pop_back();
+                guard.unlock();
+                buffer.reset();
+                ++free;
+            }
+        }
+    });
+    EXPECT_EQ(heap->usedSize(), live.size() * kSize);
+}
+
 TEST_F(Heaps, ChangeTheirPurgeableStateAsResourcesDo) {
     const auto check = [](const auto& object) {
         using enum NYQPurgeableState;
