@@ -95,12 +95,8 @@ public:
 
     template <class Word>
     Word load(uint32_t entry) const {
-        return loadUnaligned<Word>(address<Word>(entry));
-    }
-    template <class Word>
-    const uint8_t* address(uint32_t entry) const {
         using Entry = DriverArgumentOffset;
-        return bases_[Entry::kSection.get(entry)] + Entry::kOffset.get(entry) * sizeof(Word);
+        return loadUnaligned<Word>(bases_[Entry::kSection.get(entry)] + Entry::kOffset.get(entry) * sizeof(Word));
     }
 
     void storeAddress(uint32_t entry, GpuAddress address) const {
@@ -143,8 +139,6 @@ public:
             uint32_t& reach = reach_[Entry::kSection.get(entry)];
             reach = std::max<uint32_t>(reach, (Entry::kOffset.get(entry) + 1) * sizeof(Word));
         }
-        const auto isGap = [](uint32_t entry, uint32_t next) { return next != entry + 1; };
-        isLongRun_ = entries_.size() > 8 && std::ranges::adjacent_find(entries_, isGap) == entries_.end();
     }
 
     std::span<const uint32_t> entries() const { return entries_; }
@@ -158,10 +152,6 @@ public:
         }
         if (const SectionSizes* sizes = sections.sizes(); sizes && exceeds(*sizes)) [[unlikely]] {
             gatherWithin(*sizes, out, sections);
-            return;
-        }
-        if (isLongRun_) {
-            std::memcpy(out, sections.address<Word>(entries_.front()), byteSize());
             return;
         }
         for (const uint32_t entry : entries_) {
@@ -192,8 +182,7 @@ private:
     }
 
     std::vector<uint32_t> entries_;
-    SectionSizes reach_{};    ///< The end of the last entry in each section.
-    bool isLongRun_ = false;  ///< Each entry follows the one before, as in the constants of a pass.
+    SectionSizes reach_{};  ///< The end of the last entry in each section.
 };
 
 /// A program's argument block, in the order of the members. Offsets and sizes are in bytes.
