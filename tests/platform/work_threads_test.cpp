@@ -5,6 +5,10 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <fstream>
 #include <latch>
 #include <set>
 
@@ -92,6 +96,39 @@ TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToOthers) {
 
         creation.failAlways();
         EXPECT_EQ(threadsThatServe(2000), 1u) << "which the timer has needed";
+    });
+}
+
+TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
+#ifdef NYXEL_SANITIZED
+    GTEST_SKIP() << "The sanitizers need more than there is.";
+#endif
+    test::runInChildProcess([] {
+        uint64_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        const rlim_t most = pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + (rlim_t{512} << 20);
+        const rlimit limit{most, most};
+        ASSERT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
+
+        const auto missing = makeRef<WorkGroup>();
+        const int count = 12 * kProcessors;
+        for (int i = 0; i < count; ++i) {
+            missing->enter();
+        }
+        std::mutex oneByOne;
+        int refusals = 0;
+        for (int i = 0; i < count; ++i) {
+            WorkQueue::global().async([&] {
+                {
+                    const std::lock_guard guard(oneByOne);
+                    refusals += !std::unique_ptr<char[]>(new (std::nothrow) char[100 << 20]);
+                }
+                missing->leave();
+                missing->wait();
+            });
+        }
+        waitUntilIdle();
+        EXPECT_EQ(refusals, 0);
     });
 }
 

@@ -3,6 +3,7 @@
 #include "platform/system/fault.h"
 #include "platform/system/log.h"
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -20,6 +21,20 @@ bool isAsleep(pid_t thread) {
     std::getline(file, status);
     const size_t endOfName = status.rfind(") ");
     return endOfName == std::string::npos || status[endOfName + 2] == 'S';
+}
+
+/// Whether a process that may have little address space has enough for that many threads, and for its own work.
+/// Otherwise they could take the last of it, and the next allocation of any thread would fail.
+bool hasRoomForThreads(uint64_t count) {
+    constexpr uint64_t kOfThread = 136 << 20;  ///< The stack, and what the allocator takes for a thread at first.
+    constexpr uint64_t kLeft = 128 << 20;
+    rlimit limit{};
+    if (getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) {
+        return true;
+    }
+    uint64_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    return pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + count * kOfThread + kLeft <= limit.rlim_cur;
 }
 
 /// Its threads take work in the order submitted while fewer of them run than there are processors. One more watches the
@@ -94,24 +109,26 @@ private:
                 resting_.back()->isCalled = true;
                 resting_.back()->called.notify_one();
                 resting_.pop_back();
-            } else if (!startThread([this] { serve(); })) {
+            } else if (const bool isFirst = workers_.empty() && called_ == 0;
+                       !(isFirst || hasRoomForThreads(called_ + 1)) || !startThread([this] { serve(); })) {
                 return;
             }
         }
     }
 
     void serve() {
-        Worker self;
-        self_ = &self;
+        // An allocation, so that the thread has its share of the allocator before it counts as come.
+        const auto self = std::make_unique<Worker>();
+        self_ = self.get();
         std::unique_lock guard(mutex_);
-        workers_.push_back(&self);
+        workers_.push_back(self_);
         --called_;
         do {
             while (!ready_.empty() && (running_ < processors_ || !isWatched_)) {
-                running_ < processors_ ? runNext(guard, self) : watch(guard);
+                running_ < processors_ ? runNext(guard, *self) : watch(guard);
             }
-        } while (rest(guard, self));
-        std::erase(workers_, &self);
+        } while (rest(guard, *self));
+        std::erase(workers_, self.get());
     }
 
     /// An exception ends the process where it arises.
