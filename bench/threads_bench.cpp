@@ -9,8 +9,10 @@
 #include <algorithm>
 #include <atomic>
 #include <barrier>
+#include <deque>
 #include <latch>
 #include <memory>
+#include <mutex>
 #include <utility>
 
 namespace bench {
@@ -20,9 +22,20 @@ using namespace nyxel;
 
 constexpr size_t kSubEncodersPerPass = 8;
 
+/// A pass in parts, which any thread may encode.
+struct ParallelPass {
+    Ref<NYQCommandBuffer> commandBuffer;
+    Ref<NYQParallelRenderCommandEncoder> encoder;
+    std::atomic<size_t> partsLeft = kSubEncodersPerPass;
+};
+struct Part {
+    ParallelPass* pass;
+    Ref<NYQRenderCommandEncoder> encoder;
+};
+
 /// What the threads of a run have in common: as in an engine, the pipelines, and the heap that all of them fill.
 struct Shared {
-    explicit Shared(int threads) : meeting(threads), subEncoders(threads) {
+    explicit Shared(int threads) : meeting(threads) {
         renderDescriptor.vertexFunction = library->newFunctionWithName("vertex");
         renderDescriptor.fragmentFunction = library->newFunctionWithName("fragment");
         renderDescriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
@@ -54,8 +67,9 @@ struct Shared {
 
     std::barrier<> meeting;
     std::atomic<int64_t> taken = 0;
-    /// Of the pass that each thread has open.
-    std::vector<std::array<Ref<NYQRenderCommandEncoder>, kSubEncodersPerPass>> subEncoders;
+
+    std::mutex partsLock;
+    std::deque<Part> parts;
 };
 
 /// Google Benchmark has no other place for it.
@@ -70,15 +84,18 @@ struct Thread {
         pass.colorAttachments[0].storeAction = NYQStoreAction::Store;
     }
 
-    /// `encode` gets the command buffer.
-    void runCommandBuffer(auto encode) {
+    Ref<NYQCommandBuffer> newCommandBuffer() {
         Ref<NYQCommandBuffer>& frame = frames[frameCount++ % frames.size()];
         if (frame) {
             frame->waitUntilCompleted();
         }
-        frame = queue->commandBuffer();
-        encode(*frame);
-        frame->commit();
+        return frame = queue->commandBuffer();
+    }
+    /// `encode` gets the command buffer.
+    void runCommandBuffer(auto encode) {
+        const Ref<NYQCommandBuffer> commandBuffer = newCommandBuffer();
+        encode(*commandBuffer);
+        commandBuffer->commit();
     }
 
     // Each dispatch or draw has another buffer than the one before.
@@ -172,20 +189,17 @@ struct NewerThread : Thread {
     std::array<Frame, 3> newerFrames;
 };
 
-/// Registers a case for 1, 2, 4 and 8 threads. `unit` is what the threads do again and again, each with its `Owner`:
-/// all together if they are in step, or else as each finds time.
-template <class Owner = Thread, bool kInStep = false, class Unit>
+/// Registers a case for 1, 2, 4 and 8 threads. `unit` is what the threads do again and again, each with its `Owner`.
+template <class Owner = Thread, class Unit>
 void onThreads(const std::string& name, Unit unit) {
     const auto run = [unit](benchmark::State& state) {
         Owner thread(state.thread_index());
-        for (int warmUp = 0; warmUp < 8; ++warmUp) {
+        for (int warmUp = 0; warmUp < 256; ++warmUp) {
             unit(thread);
         }
         bool isDone = false;
         for (auto _ : state) {
-            if constexpr (kInStep) {
-                unit(thread);
-            } else if (!std::exchange(isDone, true)) {  // The other rounds are empty.
+            if (!std::exchange(isDone, true)) {  // The other rounds are empty.
                 shared->share(state.max_iterations * state.threads(), [&](int64_t) { unit(thread); });
                 shared->meeting.arrive_and_wait();
             }
@@ -243,21 +257,51 @@ void registerCommandBuffers() {
     }
 }
 
-/// Each thread opens a pass, and all encode the parts of all. A unit is a pass with 8 times 1,000 draws.
-void encodeParallelPass(Thread& thread) {
-    thread.runCommandBuffer([&](NYQCommandBuffer& commandBuffer) {
-        const auto parallel = commandBuffer.parallelRenderCommandEncoderWithDescriptor(thread.pass);
-        std::ranges::generate(shared->subEncoders[thread.index], [&] { return parallel->renderCommandEncoder(); });
-        shared->taken = 0;
-        shared->meeting.arrive_and_wait();
-        shared->share(static_cast<int64_t>(shared->subEncoders.size() * kSubEncodersPerPass), [&](int64_t part) {
-            thread.draw(*shared->subEncoders[part / kSubEncodersPerPass][part % kSubEncodersPerPass], 1000);
-        });
-        shared->meeting.arrive_and_wait();
-        shared->subEncoders[thread.index] = {};
-        parallel->endEncoding();
-    });
-}
+/// Has a pass open while it finishes the one before, so that everybody always finds a part to encode.
+struct PassThread : Thread {
+    using Thread::Thread;
+    ~PassThread() { finishPass(); }
+
+    void openPass() {
+        auto next = std::make_unique<ParallelPass>(newCommandBuffer());
+        next->encoder = next->commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+        std::array<Part, kSubEncodersPerPass> parts;
+        std::ranges::generate(parts, [&] { return Part{next.get(), next->encoder->renderCommandEncoder()}; });
+        {
+            const std::lock_guard guard(shared->partsLock);
+            std::ranges::move(parts, std::back_inserter(shared->parts));
+        }
+        finishPass();
+        open = std::move(next);
+    }
+    void finishPass() {
+        if (!open) {
+            return;
+        }
+        while (open->partsLeft != 0) {
+            encodePart();
+        }
+        open->encoder->endEncoding();
+        open->commandBuffer->commit();
+        open.reset();
+    }
+    void encodePart() const {
+        Part part{};
+        {
+            const std::lock_guard guard(shared->partsLock);
+            if (shared->parts.empty()) {
+                return;
+            }
+            part = std::move(shared->parts.front());
+            shared->parts.pop_front();
+        }
+        draw(*part.encoder, 1000);
+        part.encoder.reset();
+        --part.pass->partsLeft;
+    }
+
+    std::unique_ptr<ParallelPass> open;
+};
 
 void registerCopies() {
     constexpr int kCopies = 10;
@@ -389,7 +433,7 @@ void countUp(Thread&) {
 [[maybe_unused]] const bool registered = [] {
     onThreads("arithmetic", countUp);
     registerCommandBuffers();
-    onThreads<Thread, /*kInStep=*/true>("parallel_pass", encodeParallelPass);
+    onThreads<PassThread>("parallel_pass", [](PassThread& thread) { thread.openPass(); });
     registerCopies();
     registerPipelines();
     registerResources();
