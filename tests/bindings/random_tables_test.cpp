@@ -6,6 +6,7 @@
 #include "tests/support/walk_seeds.h"
 
 #include <nyxel/argument_table.h>
+#include <nyxel/indirect_command_buffer.h>
 #include <nyxel/sampler.h>
 
 namespace ZQV {
@@ -191,7 +192,25 @@ TEST_P(RandomTables, EachDrawFindsWhatIsBound) {
         return buffer.renderCommandEncoderWithDescriptor(
             pass, (member != 0 ? kResuming : 0) | (member + 1 != count ? kSuspending : 0));
     };
+    // These replace what draws have set, and read nothing of the tables.
+    NYQTileRenderPipelineDescriptor tiles;
+    tiles.tileFunction = function("Kernel", "");
+    tiles.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+    const Pipeline tilePipeline = made(device->newRenderPipelineStateWithTileDescriptor(tiles, &error));
+    const auto indirect = device->newIndirectCommandBufferWithDescriptor(
+        {.commandTypes = NYQIndirectCommandTypeDraw, .inheritBuffers = true}, 1);
+    const auto encodeOther = [&](NYQ4RenderCommandEncoder& encoder, Bound& bound) {
+        if (dice.flip()) {
+            return encoder.executeCommandsInBuffer(*indirect, {0, 1});
+        }
+        encoder.setRenderPipelineState(tilePipeline.get());
+        encoder.dispatchThreadsPerTile({1, 1, 1});
+        bound.pipeline.reset();
+    };
     const Commands commands = encodeInTurns(begin, [&](NYQ4RenderCommandEncoder& encoder, Bound& bound) {
+        if (dice.oneIn(12)) {
+            return encodeOther(encoder, bound);
+        }
         encodeStep(
             bound, [&](NYQ4ArgumentTable* table, uint32_t stages) { encoder.setArgumentTable(table, stages); },
             [&](uint32_t index) { encoder.setRenderPipelineState(pipelines[index].get()); },
@@ -200,7 +219,10 @@ TEST_P(RandomTables, EachDrawFindsWhatIsBound) {
     size_t drawn = 0;
     for (const KernelCommand& command : commands) {
         for (const RenderStep& draw : test::drawsOf(command)) {
-            const uint32_t index = draw.as<VDM::Draw>().vertexCount - kFirstNumber;
+            const uint32_t count = draw.as<VDM::Draw>().vertexCount, index = count - kFirstNumber;
+            if (count < kFirstNumber) {
+                continue;  // The driver's own.
+            }
             SCOPED_TRACE(testing::Message() << "draw " << index);
             const auto& [vertex, fragment, samplerCount] = work.at(index);
             expectValues(registersAt(command, draw.state->vertexProgram()), vertex);
