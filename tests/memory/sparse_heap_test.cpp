@@ -44,17 +44,17 @@ protected:
     }
 
     uint64_t waitsOfACommit() {
-        const uint64_t before = travikControl().eventWaits;
+        const uint64_t before = travikControl().eventWaits();
         device->newCommandQueue()->commandBuffer()->commit();
-        return travikControl().eventWaits - before;
+        return travikControl().eventWaits() - before;
     }
     uint64_t waitsOfANewerCommit() {
-        const uint64_t before = travikControl().eventWaits;
+        const uint64_t before = travikControl().eventWaits();
         const auto commandBuffer = device->newCommandBuffer();
         commandBuffer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
         commandBuffer->endCommandBuffer();
         device->newNYQ4CommandQueue()->commit(std::array{commandBuffer.get()});
-        return travikControl().eventWaits - before;
+        return travikControl().eventWaits() - before;
     }
 
     Mempool& pool = core.textureHeap;

@@ -39,7 +39,6 @@ void TravikControl::reset() {
     for (sys::FaultTrigger& trigger : faults_) {
         trigger.disarm();
     }
-    eventWaits = 0;
     globalGPUCommPage.traceWord = 0;
 }
 

@@ -17,7 +17,7 @@ static_assert(sizeof(TravikQueueArgs) == 1040);
 
 /// A call that keeps its target alive, and takes no allocation to store.
 struct TravikCompletion {
-    Ref<NYQObject> owner{};  ///< What the target needs to outlive it, if it does not hold that itself.
+    Hold owner{};  ///< What the target needs to outlive it, if it does not hold that itself.
     Ref<NYQObject> target{};
     void (*run)(NYQObject& target) = nullptr;
 };

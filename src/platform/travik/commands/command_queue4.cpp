@@ -112,7 +112,7 @@ void TravikNyxel4CommandBuffer::addTo(TravikChannel& channel) {
     const auto release = [](NYQObject& storage) {
         static_cast<TravikNyxelCommandBufferStorage&>(storage).releaseResources();
     };
-    channel.add(*storage_, args, {.owner = device(), .target = storage_, .run = release});
+    channel.add(*storage_, args, {.owner = Hold(device()), .target = storage_, .run = release});
     resetCommandBuffer();
 }
 

@@ -74,7 +74,7 @@ Ref<TravikChannel> TravikNyxelEvent::signal(uint64_t value) {
 }
 
 bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) {
-    ++travikControl().eventWaits;
+    travikControl().countEventWait();
     if (travikControl().shouldFail(TravikFailure::EventWait)) {
         return false;
     }
