@@ -191,8 +191,9 @@ inline std::string differencesOf(const PipelineWork& found, const PipelineWork& 
     return text;
 }
 
-/// A device for one pipeline and the work that runs it.
-class PipelineRun : public RenderTest {
+/// A device for one pipeline and the work that runs it. Time stands still there, so that no timer prunes anything, and
+/// what follows lies elsewhere.
+class PipelineRun : sys::ManualClock, public RenderTest {
 public:
     /// The function of that type gets the fields, and the others of its pipeline have none.
     PipelineWork withFunction(const std::string& type, const std::string& fields) {
