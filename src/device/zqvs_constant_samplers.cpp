@@ -1,5 +1,7 @@
 #include "device/zqvs_constant_samplers.h"
 
+#include <cmath>
+
 namespace ZQV {
 
 ConstantSamplerList::~ConstantSamplerList() {
@@ -11,7 +13,8 @@ ConstantSamplerList::~ConstantSamplerList() {
 }
 
 Ref<SamplerTables::Cell> SamplerTables::findCell(const SamplerDescriptor& key) {
-    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value + 0.0f); };  // -0 is 0.
+    // As keys compare: -0 is 0, and all NaNs are one.
+    const auto bits = [](float value) { return std::isnan(value) ? ~0u : std::bit_cast<uint32_t>(value + 0.0f); };
     const uint32_t mixed = (key.state ^ key.flags ^ bits(key.lodMinClamp) ^ std::rotl(bits(key.lodMaxClamp), 8) ^
                             std::rotl(bits(key.lodBias), 16)) *
                            0x9E3779B1u;

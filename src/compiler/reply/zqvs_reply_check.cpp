@@ -48,7 +48,8 @@ bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
         const uint32_t slot = buffer.slot();
         const bool isInConstantSpace = isIntersection &&
                                        BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace &&
-                                       BindingWord::kIndex.get(slot) < kConstantSpaceSlots;
+                                       BindingWord::kIndex.get(slot) + sizes.buffers - buffer.index() / 2 <=
+                                           kConstantSpaceSlots;  // A load may go on to the end of the table.
         return buffer.index() / 2 < sizes.buffers &&
                (BindingWord::isInArgumentBuffer(slot) || isInConstantSpace || slot <= BindingWord::kIndex.max);
     };

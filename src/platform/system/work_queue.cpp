@@ -109,8 +109,8 @@ private:
                 resting_.back()->isCalled = true;
                 resting_.back()->called.notify_one();
                 resting_.pop_back();
-            } else if (const bool isFirst = workers_.empty() && called_ == 0;
-                       !(isFirst || hasRoomForThreads(called_ + 1)) || !startThread([this] { serve(); })) {
+            } else if (const bool isNeeded = workers_.size() + called_ < 2;  // One may wait for what another is to run.
+                       !(isNeeded || hasRoomForThreads(called_ + 1)) || !startThread([this] { serve(); })) {
                 return;
             }
         }
@@ -129,6 +129,7 @@ private:
             }
         } while (rest(guard, *self));
         std::erase(workers_, self.get());
+        self_ = nullptr;  // The destructors of the thread's own objects may still wait for others.
     }
 
     /// An exception ends the process where it arises.

@@ -93,18 +93,16 @@ Ref<TravikArena> TravikDevice::newPrimaryBuffer(uint64_t length, NYQResourceOpti
 
 Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                                       const TravikParentPlacement& placement) {
-    // These go after the lock, since the last of their pieces may have gone meanwhile.
-    std::vector<Ref<TravikArena>> alive;
-    Ref<TravikArena> parent;
+    Ref<TravikArena> parent;  // It goes after the lock, since the last of its pieces may have gone meanwhile.
     const std::lock_guard guard(pinnedPrimariesLock_);
-    std::erase_if(pinnedPrimaries_, [&](const auto& arena) { return !alive.emplace_back(arena.lock()); });
-    for (const Ref<TravikArena>& arena : alive) {
-        if (arena && arena->backing().gpuAddress() == placement.parentAddress) {
-            parent = arena;
+    std::erase_if(pinnedPrimaries_, [](const auto& entry) { return entry.second.expired(); });
+    for (const auto& [address, arena] : pinnedPrimaries_) {
+        if (address == placement.parentAddress) {
+            parent = arena.lock();
         }
     }
     if (!parent && (parent = newPrimaryBuffer(placement.parentLength, options, placement.parentAddress))) {
-        pinnedPrimaries_.emplace_back(parent);
+        pinnedPrimaries_.emplace_back(placement.parentAddress, parent);
     }
     return parent && parent->backing().resourceOptions() == options
                ? parent->allocateAt(placement.offset, length, alignment)

@@ -81,7 +81,7 @@ private:
     sys::PerThread<TravikArenaPool> primaries_;
     sys::UnfairLock pinnedPrimariesLock_;
     /// Each goes with the last of its pieces, so that its addresses can be pinned again.
-    std::vector<WeakRef<TravikArena>> pinnedPrimaries_;
+    std::vector<std::pair<uint64_t, WeakRef<TravikArena>>> pinnedPrimaries_;  ///< With their addresses.
     sys::Stock<Ref<TravikNyxelCommandBufferStorage>> idleStorages_{kMaxIdleStorages};
 
     std::unique_ptr<Upkeep> upkeep_;

@@ -93,7 +93,9 @@ private:
 
     void awaitEntry() {
         if (request_.asynchronous) {
-            entry_->ve_group->notify(sys::WorkQueue::global(), [this, keeper = keeper()] { handOn(); });
+            // handOn() may let go of the entry before notify() has ended.
+            const Ref<sys::WorkGroup> group = entry_->ve_group;
+            group->notify(sys::WorkQueue::global(), [this, keeper = keeper()] { handOn(); });
         } else {
             entry_->ve_group->wait();
             handOn();

@@ -112,10 +112,12 @@ private:
                 return;
             }
             uint32_t length = 1;
+            const auto next = [&] {  // The index wraps.
+                return BindingWord::kIndex.with(
+                    words[first], BindingWord::kIndex.low(BindingWord::kIndex.get(words[first]) + length));
+            };
             while (first + length < endEntry &&
-                   (words[first + length] == kAnywhere ||
-                    words[first + length] ==
-                        BindingWord::kIndex.with(words[first], BindingWord::kIndex.get(words[first]) + length))) {
+                   (words[first + length] == kAnywhere || words[first + length] == next())) {
                 ++length;
             }
             (this->*handle)(words[first], load.destination + done, length * registersPerEntry);
