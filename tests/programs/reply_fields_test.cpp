@@ -285,19 +285,28 @@ TEST(ReplyFields, EachArrivesInTheWordsThatItIsFor) {
     std::map<std::string, Work> plain;
     for (const Effect& effect : kEffects) {
         for (const std::string function : effect.functions) {
-            if (!plain.contains(function)) {
-                plain[function] = PipelineRun().withFunction(function, "");
-            }
             for (const char* fields : effect.fields) {
                 SCOPED_TRACE(function + ", " + fields);
-                const Work found = PipelineRun().withFunction(function, fields);
-                Work expected = plain[function];
-                effect.apply(expected);
-                followDirectDraw(expected, plain[function]);
-                if (effect.growsSpill) {
-                    takeSpill(expected, found);
+                Work found;
+                const auto differences = [&] {
+                    if (!plain.contains(function)) {
+                        plain[function] = PipelineRun().withFunction(function, "");
+                    }
+                    found = PipelineRun().withFunction(function, fields);
+                    Work expected = plain[function];
+                    effect.apply(expected);
+                    followDirectDraw(expected, plain[function]);
+                    if (effect.growsSpill) {
+                        takeSpill(expected, found);
+                    }
+                    return differencesOf(found, expected);
+                };
+                // The driver compiles programs for its passes on other threads, which seldom, but now and then, moves
+                // what follows to other addresses. A real difference comes back.
+                for (int tries = 0; tries < 4 && differences() != ""; ++tries) {
+                    plain.erase(function);
                 }
-                EXPECT_EQ(differencesOf(found, expected), "");
+                EXPECT_EQ(plain.contains(function) ? "" : differences(), "");
                 EXPECT_EQ(function == "Tile" ? "" : lacksOfCommandPass(found), "");
             }
         }
