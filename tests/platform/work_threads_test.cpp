@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -100,9 +101,6 @@ TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToOthers) {
 }
 
 TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
-#ifdef NYXEL_SANITIZED
-    GTEST_SKIP() << "The sanitizers need more than there is.";
-#endif
     test::runInChildProcess([] {
         uint64_t pages = 0;
         std::ifstream("/proc/self/statm") >> pages;
@@ -121,7 +119,9 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
             WorkQueue::global().async([&] {
                 {
                     const std::lock_guard guard(oneByOne);
-                    refusals += !std::unique_ptr<char[]>(new (std::nothrow) char[100 << 20]);
+                    constexpr size_t kSize = 100 << 20;
+                    void* const memory = mmap(nullptr, kSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+                    refusals += memory == MAP_FAILED || munmap(memory, kSize) != 0;
                 }
                 missing->leave();
                 missing->wait();

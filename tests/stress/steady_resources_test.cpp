@@ -29,12 +29,16 @@ protected:
     const Ref<ZQVDeviceBase> device = newTestDevice();
 };
 
-/// What the process has in the machine's memory.
-uint64_t residentBytes() {
+/// What the process has in the machine's memory. The sanitizers keep there what is freed, so it is left out.
+uint64_t hostBytes() {
+#ifdef NYXEL_SANITIZED
+    return test::allocatedBytes();
+#else
     uint64_t total = 0;
     uint64_t resident = 0;
     std::ifstream("/proc/self/statm") >> total >> resident;
     return resident * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+#endif
 }
 
 TEST_F(SteadyResources, ReplacedAtRandomTheyLeaveNothingBehind) {
@@ -77,23 +81,20 @@ TEST_F(SteadyResources, ReplacedAtRandomTheyLeaveNothingBehind) {
 }
 
 TEST_F(SteadyResources, ThoseThatAreReleasedGoBackToTheHostWithTheNextUpkeep) {
-#ifdef NYXEL_SANITIZED
-    GTEST_SKIP() << "The sanitizers keep what is freed.";
-#endif
     const Ref<NYQTexture> atlas = device->newTextureWithDescriptor({.width = 64, .height = 64});
     malloc_trim(0);
-    const uint64_t before = residentBytes();
+    const uint64_t before = hostBytes();
     std::vector<Ref<NYQObject>> objects;
     for (uint32_t step = 0; step < 3000; ++step) {
         objects.push_back(device->newTextureWithDescriptor({.width = 32, .height = 32}));
         objects.push_back(atlas->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8UI));
         objects.push_back(device->newBufferWithLength(4096));
     }
-    const uint64_t taken = residentBytes() - before;
+    const uint64_t taken = hostBytes() - before;
     const Ref<NYQObject> last = objects.back();  // Something of a later date always stays.
     objects = {};
     upkeep();
-    EXPECT_LT(residentBytes(), before + taken / 8) << taken << " bytes were taken";
+    EXPECT_LT(hostBytes(), before + taken / 8) << taken << " bytes were taken";
 }
 
 /// A program that goes on from its last view, and releases that.
