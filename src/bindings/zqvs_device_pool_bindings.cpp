@@ -6,41 +6,39 @@
 namespace ZQV {
 
 void DevicePoolBindings::update(NYQResourceList& objects, Moved moved) {
-    // Read first: a pool that grows meanwhile then shows as a change the next time.
-    version_ = device_.version.load();
+    // Read first, so that the snapshot's table holds that many.
     highestSampler_ = device_.samplerHeap.highestIndex();
-
-    const auto updateArrays = [&](Mempool& pool, DevicePool first, uint32_t count = 1) {
-        const auto chunks = std::span(chunks_).subspan(toUnderlying(first), count);
-        if (pool.addToResourceList(chunks, objects)) {
-            for (uint32_t array = 0; array < count; ++array) {
-                moved(DevicePool{toUnderlying(first) + array}, chunks[array]);
-            }
+    const PoolSnapshot& snapshot = currentSnapshot(objects);
+    if (std::exchange(version_, snapshot.version) == snapshot.version) {
+        return;
+    }
+    const bool hasSubstitute = intersectionTables_ != &device_.intersectionFunctionTables;
+    for (uint32_t index = 0; index < chunks_.size(); ++index) {
+        Mempool::ChunkInfo& chunk = chunks_[index];
+        const bool hasMoved = hasSubstitute && DevicePool{index} == DevicePool::IntersectionFunctionTables
+                                  ? intersectionTables_->addToResourceList(chunk, objects)
+                                  : std::exchange(chunk, snapshot.pools[index]) != snapshot.pools[index];
+        if (hasMoved) {
+            moved(DevicePool{index}, chunk);
         }
-    };
-    updateArrays(device_.textureHeap, DevicePool::TextureReadDescriptors, kMaxPoolArrays);
-    updateArrays(device_.accelerationStructureStateHeap, DevicePool::AccelerationStructures);
-    updateArrays(device_.intersectionPipelineSetTable, DevicePool::IntersectionPipelineSets);
-    updateArrays(device_.tensorHeap, DevicePool::Tensors);
-    updateArrays(*intersectionTables_, DevicePool::IntersectionFunctionTables);
-    updateArrays(device_.visibleFunctionTables, DevicePool::VisibleFunctionTables);
-    updateArrays(device_.pipelineTable, DevicePool::Pipelines);
-    updateArrays(device_.indirectCommandBufferTable, DevicePool::IndirectCommandBuffers);
-    updateArrays(device_.samplerHeap, DevicePool::Samplers);
+    }
 }
 
 void DevicePoolBindings::listIndirectHeaps(TravikNyxelCommandBufferStorage& storage) {
-    const uint32_t version = device_.version.load();
-    if (std::exchange(heapsVersion_, version) == version) {
+    const PoolSnapshot& snapshot = currentSnapshot(storage.objectList);
+    if (std::exchange(heapsVersion_, snapshot.version) == snapshot.version) {
         return;
     }
-    for (Heap* heap : {&device_.heaps.indirectGeneric, &device_.heaps.indirectCode}) {
-        heap->forEachChunk([&](TravikNyxelResource& chunk) {
-            // The heap lets go of a chunk that is empty when it is purged, whoever has listed it.
-            storage.objectList.add(&chunk);
-            TravikResourceListAddResource(&storage.resourceList, &chunk, kUsageDriver);
-        });
+    for (const TravikResourceInfo& chunk : snapshot.indirectChunks) {
+        TravikResourceListAddResource(&storage.resourceList, chunk, kUsageDriver);
     }
+}
+
+const PoolSnapshot& DevicePoolBindings::currentSnapshot(NYQResourceList& objects) {
+    if (!snapshot_ || snapshot_->version != device_.version.load()) {
+        snapshot_ = &device_.poolSnapshot(objects);
+    }
+    return *snapshot_;
 }
 
 void DevicePoolBindings::forgetPools() {
@@ -50,6 +48,7 @@ void DevicePoolBindings::forgetPools() {
 
 void DevicePoolBindings::forget() {
     forgetPools();
+    snapshot_ = nullptr;
     heapsVersion_ = kNoVersion;
 }
 

@@ -10,22 +10,6 @@ class TravikNyxelCommandBufferStorage;
 
 namespace ZQV {
 
-/// The GPU tables that programs reach by index.
-enum class DevicePool : uint32_t {
-    TextureReadDescriptors,
-    TextureWriteDescriptors,
-    TextureExtraWords,
-    AccelerationStructures,
-    IntersectionPipelineSets,
-    Tensors,
-    IntersectionFunctionTables,
-    VisibleFunctionTables,
-    Pipelines,
-    IndirectCommandBuffers,
-    Samplers,
-    Count,
-};
-
 /// What every stage of a pass finds behind one of the driver's buffers.
 struct PassDeviceTables {
     GpuAddress pipelines = 0;
@@ -72,7 +56,10 @@ public:
 private:
     static constexpr uint64_t kNoVersion = UINT64_MAX;
 
+    const PoolSnapshot& currentSnapshot(NYQResourceList& objects);
+
     Device& device_;
+    const PoolSnapshot* snapshot_ = nullptr;  ///< The last that this command has been given, which holds it.
     Mempool* intersectionTables_;
     uint64_t version_ = kNoVersion;
     uint64_t heapsVersion_ = kNoVersion;

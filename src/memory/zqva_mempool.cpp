@@ -19,9 +19,7 @@ constexpr size_t kMostOwnIndices = 2 * kLongestOwnRun;
 Mempool::Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout)
     : device_(device), version_(version), layout_(layout) {}
 
-Mempool::~Mempool() {
-    letGoOfBuffers();
-}
+Mempool::~Mempool() = default;
 
 bool Mempool::Entries::contains(uint64_t index) const {
     return index < pool_.capacity_ && (!pool_.sparse_ || pool_.sparse_->isMapped(narrow<uint32_t>(index)));
@@ -192,23 +190,16 @@ bool Mempool::grow(uint64_t newCapacity) {
     if (newCapacity <= capacity_ || !backIndex(0)) {
         return false;
     }
-    const std::lock_guard guard(storageLock_);
-    if (!sparse_ && !replaceBuffers(narrow<uint32_t>(newCapacity))) {
-        return false;
-    }
-    capacity_ = narrow<uint32_t>(newCapacity);
-    writeNullEntries();
-    return true;
-}
-
-/// Commands that list them keep them.
-void Mempool::letGoOfBuffers() {
-    for (Ref<ZQVBuffer>& buffer : buffers_) {
-        if (buffer) {
-            Hold::gather(*buffer);
-            buffer.reset();
+    {
+        const std::lock_guard guard(storageLock_);
+        if (!sparse_ && !replaceBuffers(narrow<uint32_t>(newCapacity))) {
+            return false;
         }
+        capacity_ = narrow<uint32_t>(newCapacity);
+        writeNullEntries();
     }
+    version_.dropSnapshot();
+    return true;
 }
 
 bool Mempool::replaceBuffers(uint32_t newCapacity) {
@@ -220,12 +211,10 @@ bool Mempool::replaceBuffers(uint32_t newCapacity) {
         if (!larger[array]) {
             return false;
         }
-        Hold::share(*larger[array]);
         if (buffers_[array]) {
             std::memcpy(larger[array]->contents(), buffers_[array]->contents(), capacity_ * elementSize);
         }
     }
-    letGoOfBuffers();
     buffers_ = std::move(larger);
     shadow_.resize(layout_.hasShadow ? newCapacity : 0);
     version_.bump();
@@ -295,7 +284,7 @@ bool Mempool::addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& li
     for (size_t array = 0; array < chunks.size(); ++array) {
         ZQVBuffer* buffer = buffers_[array].get();
         const ChunkInfo current{sparse_ ? sparse_->gpuAddress(array) : buffer ? buffer->gpuAddress() : 0, buffer};
-        if (chunks[array].gpuAddress != current.gpuAddress || chunks[array].resource != current.resource) {
+        if (chunks[array] != current) {
             chunks[array] = current;
             NYQResourceListAddResource(&list, buffer);
             changed = true;
@@ -309,17 +298,20 @@ bool Mempool::addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& li
 
 bool Mempool::switchToSparse(InternalSparseQueue& queue) {
     const std::lock_guard guard(lock_);
-    const std::lock_guard storageGuard(storageLock_);
-    if (sparse_) {
-        return true;
+    {
+        const std::lock_guard storageGuard(storageLock_);
+        if (sparse_) {
+            return true;
+        }
+        auto sparse = std::make_unique<SparseHeap>(device_, queue, layout_);
+        if (capacity_ > layout_.maxSparseElementCount || !sparse->adopt(buffers_, capacity_)) {
+            return false;
+        }
+        sparse_ = std::move(sparse);
+        buffers_ = {};
+        version_.bump();
     }
-    auto sparse = std::make_unique<SparseHeap>(device_, queue, layout_);
-    if (capacity_ > layout_.maxSparseElementCount || !sparse->adopt(buffers_, capacity_)) {
-        return false;
-    }
-    sparse_ = std::move(sparse);
-    letGoOfBuffers();
-    version_.bump();
+    version_.dropSnapshot();
     return true;
 }
 

@@ -53,6 +53,8 @@ public:
     struct ChunkInfo {
         GpuAddress gpuAddress = 0;
         NYQResource* resource = nullptr;  ///< Null for sparse storage, which a residency set covers.
+
+        bool operator==(const ChunkInfo&) const = default;
     };
 
     Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout);
@@ -109,7 +111,6 @@ private:
     uint64_t capacityAbove(uint64_t index) const;
     bool grow(uint64_t newCapacity);
     bool replaceBuffers(uint32_t newCapacity);
-    void letGoOfBuffers();
     bool backIndex(uint32_t index);
     std::byte* elementAddress(uint32_t index, size_t array) const;
 
@@ -125,7 +126,7 @@ private:
 
     /// Taken after the lock of the free runs, to change what follows it.
     sys::ReadMostlyLock storageLock_;
-    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Earlier ones live while a resource list holds them.
+    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Earlier ones live while commands hold their snapshot.
     std::vector<void*> shadow_;
     std::array<std::vector<std::byte>, kMaxPoolArrays> nullEntries_;
     std::unique_ptr<SparseHeap> sparse_;

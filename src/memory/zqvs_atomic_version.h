@@ -1,14 +1,29 @@
 // The counter that a device's pools and indirect heaps bump when they get new buffers. An encoder remembers the value
-// it last saw and lists those buffers again only when it has changed.
+// it last saw, and asks for a snapshot of all those buffers again only when it has changed.
 #pragma once
+
+#include "platform/system/callable.h"
+#include "platform/system/lock.h"
+#include "support/zqvs_base.h"
+
+#include <nyxel/ref.h>
 
 #include <atomic>
 #include <cstdint>
 
+namespace nyxel {
+class NYQResourceList;
+}
+
 namespace ZQV {
+
+class PoolSnapshot;
 
 class AtomicVersion {
 public:
+    AtomicVersion();
+    ~AtomicVersion();
+
     uint32_t load() const { return value_.load(std::memory_order_acquire); }
 
     /// Skips 0, which stands for "nothing seen yet".
@@ -18,8 +33,18 @@ public:
         }
     }
 
+    /// That of the present value, which `holder` keeps alive. The first who asks for it makes it.
+    const PoolSnapshot& snapshot(NYQResourceList& holder, sys::FunctionRef<Ref<PoolSnapshot>()> make);
+    /// A snapshot keeps its buffers. Who takes one out of a pool or heap calls this afterwards, and without the lock
+    /// that guards the buffers there.
+    void dropSnapshot();
+
 private:
+    Ref<PoolSnapshot> takeSnapshot();
+
     std::atomic<uint32_t> value_ = 0;
+    sys::ReadMostlyLock snapshotLock_;
+    Ref<PoolSnapshot> snapshot_;
 };
 
 }  // namespace ZQV

@@ -6,6 +6,7 @@
 #include "memory/zqvs_device_internal_buffer.h"
 #include "memory/zqvs_fence_list.h"
 #include "memory/zqvs_heap.h"
+#include "memory/zqvs_pool_snapshot.h"
 #include "memory/zqvs_pooled_allocator.h"
 #include "memory/zqvs_sparse_heap.h"
 #include "platform/travik/device.h"
@@ -64,6 +65,11 @@ public:
 
     /// Null for a kind of object that has no index.
     Mempool* poolFor(NYQResourceType type);
+
+    /// Where the index pools and indirect heaps lie. `holder` keeps the result and their buffers alive.
+    const PoolSnapshot& poolSnapshot(NYQResourceList& holder) {
+        return version.snapshot(holder, [this] { return makeRef<PoolSnapshot>(*this); });
+    }
 
     /// Grows the index pools to their first capacities and fills in the null entries of the identifier tables.
     void setupIndexPools();

@@ -146,7 +146,6 @@ Heap::Heap(TravikDevice& device, const HeapConfig& config) : device_(device), co
 }
 
 Heap::~Heap() {
-    std::ranges::for_each(buffers_, [](const auto& buffer) { Hold::gather(*buffer); });
     for (Part& part : parts_) {
         std::ranges::for_each(part.chunks, [this](Chunk& chunk) { disposeOfRecords(chunk); });
     }
@@ -251,7 +250,6 @@ Heap::Chunk& Heap::addChunk(Part& part, uint64_t blockSize) {
     }
     buffer->setLabel(chunkLabel(config_.guardSize != 0, isLarge));
     emitZQVHeapResourceInfoSignpost("Create", *buffer);
-    Hold::share(*buffer);
     {
         const std::lock_guard guard(buffersLock_);
         buffers_.push_back(buffer);
@@ -297,8 +295,10 @@ void Heap::shrink() {
         const std::lock_guard guard(buffersLock_);
         std::erase_if(buffers_, [&](const auto& buffer) { return std::ranges::count(unused, buffer, &Chunk::buffer); });
     }
+    if (config_.version) {
+        config_.version->dropSnapshot();
+    }
     for (Chunk& chunk : unused) {
-        Hold::gather(*chunk.buffer);  // Commands that list it keep it.
         emitZQVHeapResourceInfoSignpost("Destroy", *chunk.buffer);
         disposeOfRecords(chunk);
     }

@@ -19,7 +19,7 @@ struct HeapConfig {
     uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: code is fetched ahead.
     uint64_t headerSize = 0;    ///< Bytes in front of every address handed out; 0 stands for 32.
     bool inlineHeaders = true;  ///< Whether the heap keeps its bookkeeping there, or never writes to its chunks.
-    AtomicVersion* version = nullptr;  ///< Bumped for every new chunk, if given.
+    AtomicVersion* version = nullptr;  ///< Of the snapshots that show the chunks, if any do.
 };
 
 class Heap {

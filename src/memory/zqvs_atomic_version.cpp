@@ -1,0 +1,49 @@
+#include "memory/zqvs_atomic_version.h"
+
+#include "memory/zqvs_pool_snapshot.h"
+
+#include <shared_mutex>
+
+namespace ZQV {
+
+AtomicVersion::AtomicVersion() = default;
+
+AtomicVersion::~AtomicVersion() {
+    dropSnapshot();
+}
+
+const PoolSnapshot& AtomicVersion::snapshot(NYQResourceList& holder, sys::FunctionRef<Ref<PoolSnapshot>()> make) {
+    const auto isCurrent = [this] { return snapshot_ && snapshot_->version == load(); };
+    {
+        const std::shared_lock guard(snapshotLock_);
+        if (isCurrent()) [[likely]] {
+            holder.add(snapshot_.get());
+            return *snapshot_;
+        }
+    }
+    Ref<PoolSnapshot> old;  // It goes after the lock.
+    const std::lock_guard guard(snapshotLock_);
+    if (!isCurrent()) {
+        old = takeSnapshot();
+        snapshot_ = make();
+        Hold::share(*snapshot_);
+    }
+    holder.add(snapshot_.get());
+    return *snapshot_;
+}
+
+void AtomicVersion::dropSnapshot() {
+    Ref<PoolSnapshot> old;
+    const std::lock_guard guard(snapshotLock_);
+    old = takeSnapshot();
+}
+
+/// Commands that hold it keep it.
+Ref<PoolSnapshot> AtomicVersion::takeSnapshot() {
+    if (snapshot_) {
+        Hold::gather(*snapshot_);
+    }
+    return std::exchange(snapshot_, nullptr);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,67 @@
+#include "memory/zqvs_pool_snapshot.h"
+
+#include "memory/zqvs_device_memory.h"
+#include "tests/support/process.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace ZQV {
+namespace {
+
+class PoolSnapshotTest : public testing::Test {
+protected:
+    PoolSnapshotTest() { memory.setupIndexPools(); }
+
+    const Mempool::ChunkInfo& samplerTable(NYQResourceList& command) {
+        return memory.poolSnapshot(command).pools[toUnderlying(DevicePool::Samplers)];
+    }
+
+    TravikDevice device;
+    DeviceMemory memory{device};
+};
+
+TEST_F(PoolSnapshotTest, BuffersGoWithTheLastCommandThatHoldsThem) {
+    HeapAllocation block = memory.heaps.indirectCode.allocateImpl(64);
+    const WeakRef<NYQResource> chunk(block.resource());
+    NYQResourceList first;
+    NYQResourceList second;
+    const WeakRef<NYQResource> table(samplerTable(first).resource);
+    EXPECT_EQ(samplerTable(second).resource, table.lock().get());
+    samplerTable(second);
+    EXPECT_EQ(second.size(), 1u);
+
+    const Mempool::RangeAllocation samplers(memory.samplerHeap, 1000);
+    block = {};
+    memory.heaps.shrink();
+    first.clear();
+    EXPECT_FALSE(table.expired() || chunk.expired());
+    second.clear();
+    EXPECT_TRUE(table.expired() && chunk.expired());
+}
+
+TEST_F(PoolSnapshotTest, ThreadsFindWhatTheyHaveWrittenWhileOthersGrowTheTables) {
+    test::runOnThreads(4, [&](unsigned thread) {
+        std::mt19937 random(thread);
+        std::vector<Mempool::RangeAllocation> samplers;
+        for (uint64_t i = 0; i < 1000; ++i) {
+            const uint64_t value = i * 4 + thread;
+            samplers.emplace_back(memory.samplerHeap).write(value);
+            const HeapAllocation block = memory.heaps.indirectGeneric.allocateImpl(random() % 100'000);
+            NYQResourceList command;
+            const PoolSnapshot& snapshot = memory.poolSnapshot(command);
+            if (i % 16 == 0) {
+                memory.heaps.shrink();
+            }
+            const auto* table = static_cast<const std::byte*>(
+                snapshot.pools[toUnderlying(DevicePool::Samplers)].resource->res().cpuAddress);
+            ASSERT_EQ(loadUnaligned<uint64_t>(table + samplers.back().first() * 32), value);
+            ASSERT_TRUE(std::ranges::count(snapshot.indirectChunks, block.resource()->res().info.resourceID,
+                                           &TravikResourceInfo::resourceID));
+        }
+    });
+}
+
+}  // namespace
+}  // namespace ZQV
