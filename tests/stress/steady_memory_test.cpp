@@ -1,6 +1,7 @@
 #include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/dice.h"
+#include "tests/support/process.h"
 
 #include <nyxel/nyxel.h>
 
@@ -48,6 +49,28 @@ TEST(SteadyMemory, CommandAllocatorsLeaveNothingBehind) {
     };
     const size_t afterTheFirst = useAllocators(20);
     EXPECT_LT(useAllocators(200), afterTheFirst + 256 * KiB);
+}
+
+/// A job system hands its allocators to whichever thread comes next.
+TEST(SteadyMemory, AnAllocatorNeedsNoMoreForEachThreadThatUsesIt) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    const Ref<NYQ4CommandAllocator> allocator = device->newCommandAllocator();
+    const Ref<NYQ4CommandBuffer> commandBuffer = device->newCommandBuffer();
+    const auto buffer = device->newBufferWithLength(4096);
+    const auto encode = [&](unsigned) {
+        commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+        const auto encoder = commandBuffer->computeCommandEncoder();
+        encoder->fillBuffer(buffer.get(), {0, 4096}, 1);
+        encoder->endEncoding();
+        commandBuffer->endCommandBuffer();
+        allocator->reset();
+    };
+    encode(0);
+    const uint64_t gpuBytes = device->currentAllocatedSize();
+    for (int thread = 0; thread < 8; ++thread) {
+        test::runOnThreads(1, encode);
+    }
+    EXPECT_EQ(device->currentAllocatedSize(), gpuBytes);
 }
 
 /// A game that streams its surroundings into one heap, beside what it keeps for good.

@@ -88,13 +88,17 @@ private:
 template <class T>
 class Stock {
 public:
+    /// What a thread keeps while others look for the like.
+    static constexpr size_t kLeftToOthers = 4;
+
     explicit Stock(size_t mostPerThread = SIZE_MAX) : mostPerThread_(mostPerThread) {}
 
     /// Of the calling thread. Remember it with what you take if another thread may give that back.
     static size_t ownPlace() { return Places::ownIndex(); }
 
-    /// The last that came in. Empty when something new has to be made.
-    std::optional<T> take() {
+    /// The last that came in. Empty when something new has to be made. Where threads only take turns, they need leave
+    /// each other nothing.
+    std::optional<T> take(size_t leftToOthers = kLeftToOthers) {
         if (std::optional<T> item = takeFrom(Places::ownIndex(), 0)) {
             return item;
         }
@@ -103,7 +107,7 @@ public:
         const size_t first = supplier.load(std::memory_order_relaxed);
         for (size_t i = 0; i < Places::kPlaces; ++i) {
             const size_t place = (first + i) % Places::kPlaces;
-            if (std::optional<T> item = takeFrom(place, kLeftToOthers)) {
+            if (std::optional<T> item = takeFrom(place, leftToOthers)) {
                 supplier.store(place, std::memory_order_relaxed);
                 return item;
             }
@@ -155,7 +159,6 @@ private:
         std::atomic<size_t> supplier{0};
     };
     using Places = PerThread<Items>;
-    static constexpr size_t kLeftToOthers = 4;
 
     std::optional<T> takeFrom(size_t place, size_t left) {
         std::optional<T> item;

@@ -22,6 +22,13 @@ bool TravikNyxel4CommandAllocator::initWithDeviceAndAliasToDevicePools(TravikDev
     return initWithDevice(device);
 }
 
+void TravikNyxel4CommandAllocator::setHwResourcePool(const TravikResourcePools& pools) {
+    ownPools_ = pools;
+    for (const Ref<TravikNyxelResourcePool>& pool : ownPools_) {
+        pool->setUsedInTurns();
+    }
+}
+
 Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage() {
     if (storagesInUse_ == storages_.size()) {
         storages_.push_back(makeRef<TravikNyxelCommandBufferStorage>(*deviceRef_));

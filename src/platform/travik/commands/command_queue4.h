@@ -12,7 +12,7 @@ public:
     uint64_t allocatedSize() const override;
     void reset() override;
 
-    void setHwResourcePool(const TravikResourcePools& pools) { ownPools_ = pools; }
+    void setHwResourcePool(const TravikResourcePools& pools);
     /// An empty storage, which stays the allocator's.
     Ref<TravikNyxelCommandBufferStorage> beginStorage();
 

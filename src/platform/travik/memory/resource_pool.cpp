@@ -31,7 +31,7 @@ Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size) {
     size = size != 0 ? size : resourceArgs().size;
     Ref<TravikNyxelBuffer> buffer;
     do {
-        buffer = idle_.take().value_or(nullptr);
+        buffer = idle_.take(leftToOthers_).value_or(nullptr);
     } while (buffer && buffer->length() != size);
 
     if (!buffer) {

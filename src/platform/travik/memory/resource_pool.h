@@ -21,6 +21,9 @@ public:
     /// Applies to every buffer handed out from now on. Earlier arguments stay readable, so let this be a rare event.
     void setResourceArgs(const TravikResourceArgs& args);
 
+    /// Says that threads use the pool in turns, as they do an allocator's. Call it before the first use.
+    void setUsedInTurns() { leftToOthers_ = 0; }
+
     /// Of the arguments' size, unless `size` is not 0. Empty when no buffer can be made.
     Ref<TravikNyxelBuffer> takeBuffer(uint64_t size = 0);
     /// `place` is what ownPlace() was for the thread that took the buffer.
@@ -37,6 +40,7 @@ private:
     std::deque<TravikResourceArgs> allArgs_;
     std::atomic<const TravikResourceArgs*> args_ = nullptr;
     sys::Stock<Ref<TravikNyxelBuffer>> idle_;
+    size_t leftToOthers_ = decltype(idle_)::kLeftToOthers;
 };
 
 using TravikResourcePools = std::array<Ref<TravikNyxelResourcePool>, kTravikResourcePoolCount>;
