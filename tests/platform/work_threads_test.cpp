@@ -100,6 +100,29 @@ TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToOthers) {
     });
 }
 
+TEST(WorkThreads, ThatCannotBeHadMayBeWaitedForInASerialQueuesTurn) {
+    test::runInChildProcess([] {
+        systemFaults().threadCreation.failAlways();
+        const auto queue = WorkQueue::serial("a turn that waits");
+        int later = 0;
+        const auto waitInTurn = [&](const std::function<void()>& wait) {
+            queue->async([] {});  // The pool then has something to do for this queue.
+            queue->sync([&] {
+                queue->async([&] { ++later; });
+                wait();
+            });
+        };
+        waitInTurn([] {
+            const auto group = makeRef<WorkGroup>();
+            group->async(WorkQueue::global(), [] {});
+            group->wait();
+        });
+        waitInTurn([] { std::thread([] { const WaitingForOthers waiting; }).join(); });
+        waitUntilIdle();
+        EXPECT_EQ(later, 2);
+    });
+}
+
 TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
     test::runInChildProcess([] {
         uint64_t pages = 0;

@@ -254,9 +254,7 @@ void WorkQueue::async(Task work) {
     }
     const std::lock_guard guard(mutex_);
     pending_.push_back(std::move(work));
-    if (!std::exchange(isServed_, true)) {
-        servePending();
-    }
+    callPool();
 }
 
 void WorkQueue::beginTurn() {
@@ -267,19 +265,21 @@ void WorkQueue::beginTurn() {
         crash("synchronous call on the queue \"%s\" from its own work", label_.c_str());
     }
     turn_.lock();
-    runner_.store(std::this_thread::get_id(), std::memory_order_relaxed);
     runPending();
 }
 
 void WorkQueue::endTurn() {
     if (isSerial_) {
+        const std::lock_guard guard(mutex_);
         runner_.store({}, std::memory_order_relaxed);
         turn_.unlock();
+        callPool();
     }
 }
 
 /// Leaves what is submitted meanwhile to the next turn. An exception ends the process where it arises.
 void WorkQueue::runPending() noexcept {
+    runner_.store(std::this_thread::get_id(), std::memory_order_relaxed);
     std::unique_lock guard(mutex_);
     for (size_t due = pending_.size(); due != 0; --due) {
         Task work = std::move(pending_.front());
@@ -290,14 +290,23 @@ void WorkQueue::runPending() noexcept {
     }
 }
 
-void WorkQueue::servePending() {
+/// Whoever has the turn comes here again at its end. The pool never waits for that: where the host has no thread to
+/// give, it may run on the very one that has the turn, or on the last that could do what the turn waits for.
+void WorkQueue::callPool() {
+    const bool isTaken = runner_.load(std::memory_order_relaxed) != std::thread::id{};
+    if (pending_.empty() || isTaken || std::exchange(isServed_, true)) {
+        return;
+    }
     ThreadPool::shared().submit([self = Ref(this)] {
-        const Turn turn(*self);
-        const std::lock_guard guard(self->mutex_);
-        self->isServed_ = !self->pending_.empty();
-        if (self->isServed_) {
-            self->servePending();
+        {
+            const std::lock_guard guard(self->mutex_);
+            self->isServed_ = false;
+            if (!self->turn_.try_lock()) {
+                return;
+            }
         }
+        self->runPending();
+        self->endTurn();
     });
 }
 

@@ -55,7 +55,8 @@ private:
     void beginTurn();
     void endTurn();
     void runPending() noexcept;
-    void servePending();
+    /// For whoever holds the mutex.
+    void callPool();
 
     const std::string label_;
     const QualityOfService quality_;
@@ -98,7 +99,8 @@ private:
 
 /// Held by a thread while it sleeps until others have done something. If it is one of the pool's, another one serves
 /// the queues meanwhile. Where the host has none to give and nobody else runs, the constructor runs what is ready: take
-/// no lock before it. Waiting for a lock or a turn needs none of this, as its holder has a thread.
+/// no lock before it, nor a turn that other work may ask for. Waiting for these needs none of this, as their holder has
+/// a thread.
 class WaitingForOthers {
 public:
     WaitingForOthers();
