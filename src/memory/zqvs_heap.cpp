@@ -206,13 +206,30 @@ Heap::Part& Heap::takePart() {
 
 Heap::Allocation Heap::allocateImpl(uint64_t size) {
     const uint64_t blockSize = blockSizeFor(config_.headerSize + std::min(size, kImpossibleSize));
-    Part& part = takePart();
-    const std::lock_guard guard(part.lock, std::adopt_lock);
-    const auto [chunk, block] = takeBlock(part, blockSize);
+    Part& own = takePart();
+    std::unique_lock guard(own.lock, std::adopt_lock);
+    Place place = takeBlock(own, blockSize);
+    if (!place.block) {
+        addChunk(own, blockSize, place);
+    }
+    // Without memory for that, the parts of other threads may have room, or there is enough for a smaller chunk.
+    for (Part& part : parts_) {
+        if (!place.block) {
+            guard.unlock();
+            guard = std::unique_lock(part.lock);
+            place = takeBlock(part, blockSize);
+        }
+    }
+    if (!place.block) {
+        if (const char* refusal = addChunk(parts_.back(), blockSize, place, /*justFits=*/true)) {
+            sys::crash("Failed to allocate heap of size %zu, reason: %s", blockSize, refusal);
+        }
+    }
+    const auto [chunk, block] = place;
     if (block->size > blockSize) {
         split(*chunk, block, blockSize);
     }
-    ++part.liveBlocks;
+    ++chunk->part->liveBlocks;
 
     std::byte* bytes = startOf(block) + config_.headerSize;
     Allocation allocation;
@@ -221,33 +238,33 @@ Heap::Allocation Heap::allocateImpl(uint64_t size) {
     return allocation;
 }
 
-std::pair<Heap::Chunk*, Heap::Block*> Heap::takeBlock(Part& part, uint64_t blockSize) {
+Heap::Place Heap::takeBlock(Part& part, uint64_t blockSize) {
     for (Chunk& chunk : part.chunks) {
         if (Block* block = chunk.pop(blockSize)) {
             return {&chunk, block};
         }
     }
-    Chunk& chunk = addChunk(part, blockSize);
-    return {&chunk, makeBlock(chunk.start(), chunk.usableBytes)};
+    return {};
 }
 
-Heap::Chunk& Heap::addChunk(Part& part, uint64_t blockSize) {
+const char* Heap::addChunk(Part& part, uint64_t blockSize, Place& place, bool justFits) {
     if (sys::hostAllocationFails()) {
-        sys::crash("Failed to allocate heap of size %zu, reason: malloc failed", blockSize);
+        return "malloc failed";
     }
     TravikResourceArgs args = config_.args;
     args.size = std::max(args.size, part.chunkSize);
-    const bool isLarge = config_.guardSize + blockSize > args.size;
+    const bool isLarge = justFits || config_.guardSize + blockSize > args.size;
     if (isLarge) {
         args.size = alignUp(config_.guardSize + blockSize, kLargeChunkGranule);
-    } else {
-        args.size = part.chunkSize = part.chunks.empty() ? args.size : nextChunkSize(args.size);
+    } else if (!part.chunks.empty()) {
+        args.size = nextChunkSize(args.size);
     }
 
     auto buffer = makeRef<TravikNyxelBuffer>();
     if (!buffer->initWithDevice(device_, NYQResourceStorageModeShared, args)) {
-        sys::crash("Failed to allocate heap of size %zu, reason: failed to create TravikResourceRef", blockSize);
+        return "failed to create TravikResourceRef";
     }
+    part.chunkSize = isLarge ? part.chunkSize : args.size;
     buffer->setLabel(chunkLabel(config_.guardSize != 0, isLarge));
     emitZQVHeapResourceInfoSignpost("Create", *buffer);
     {
@@ -257,8 +274,10 @@ Heap::Chunk& Heap::addChunk(Part& part, uint64_t blockSize) {
     if (config_.version) {
         config_.version->bump();
     }
-    return part.chunks.emplace_back(
+    Chunk& chunk = part.chunks.emplace_back(
         Chunk{.buffer = buffer, .part = &part, .usableBytes = buffer->resourceSize() - config_.guardSize});
+    place = {&chunk, makeBlock(chunk.start(), chunk.usableBytes)};
+    return nullptr;
 }
 
 void Heap::deallocateImpl(Chunk& chunk, Block* block) {

@@ -44,6 +44,11 @@ public:
     void forEachChunk(sys::FunctionRef<void(TravikNyxelResource&)> visit);
 
 private:
+    struct Place {
+        Chunk* chunk = nullptr;
+        Block* block = nullptr;
+    };
+
     void deallocateImpl(Chunk& chunk, Block* block);
     Block* makeBlock(std::byte* start, uint64_t size);
     std::byte* startOf(Block* block) const;
@@ -53,8 +58,11 @@ private:
     void join(Block* block, Block* next);
     /// Locked for the caller.
     Part& takePart();
-    std::pair<Chunk*, Block*> takeBlock(Part& part, uint64_t blockSize);
-    Chunk& addChunk(Part& part, uint64_t blockSize);
+    /// Nothing when no chunk of the part has room.
+    Place takeBlock(Part& part, uint64_t blockSize);
+    /// The place is the whole chunk, which is one to grow into unless it has to fit. Without memory, returns the
+    /// reason.
+    const char* addChunk(Part& part, uint64_t blockSize, Place& place, bool justFits = false);
     void disposeOfRecords(Chunk& chunk);
 
     /// A thread stays with its part until it finds another thread there, and then moves to one that is free.
