@@ -1,4 +1,5 @@
 #include "platform/system/clock.h"
+#include "platform/system/event_source.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/commands/sync.h"
@@ -7,6 +8,15 @@
 #include "tests/support/submission_decoder.h"
 
 #include <gmock/gmock.h>
+#include <malloc.h>
+
+static std::atomic<int> mallocTrims = 0;
+
+/// In place of the C library's.
+int malloc_trim(size_t) noexcept {
+    ++mallocTrims;
+    return 0;
+}
 
 namespace nyxel {
 namespace {
@@ -246,6 +256,20 @@ TEST_F(TravikSubmissionTest, OnlyStoragesThatNobodyNeedsGoWithTime) {
         clock.advance(std::chrono::seconds(10));
     }
     EXPECT_TRUE(needed.lock());
+}
+
+TEST_F(TravikSubmissionTest, FreedMemoryIsReturnedOnceForAllDevicesUnderPressure) {
+    sys::ManualClock clock;
+    std::array<TravikDevice, 3> devices;
+    std::ranges::for_each(devices, [](TravikDevice& each) { each.setHwResourcePool({}); });
+    clock.advance(std::chrono::seconds(1));
+    const int before = mallocTrims;
+    for (int i = 0; i < 10; ++i) {
+        sys::postMemoryPressure(sys::MemoryPressure::Critical);
+        clock.advance(std::chrono::milliseconds(10));
+    }
+    clock.advance(std::chrono::seconds(1));
+    EXPECT_EQ(mallocTrims, before + 1);
 }
 
 TEST_F(TravikSubmissionTest, WithoutMemoryAThreadGetsThePoolBufferThatAnotherKeeps) {

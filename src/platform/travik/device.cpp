@@ -25,10 +25,22 @@ constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
 /// Smaller gaps between pieces would hardly serve anybody, and only make every later search longer.
 constexpr uint64_t kSubAllocationGranule = 256;
 constexpr std::chrono::seconds kTrimInterval{10};
+constexpr std::chrono::milliseconds kReturnDelay{500};
 /// What a resource takes beside its memory, roughly.
 constexpr uint64_t kBytesOfResource = 2 * ZQV::KiB;
 /// Less than this is not worth the wait.
 constexpr uint64_t kLeastReturn = 16 * ZQV::MiB;
+
+/// The C library keeps what is freed until it is told to return it to the host. While it does that, others wait to
+/// allocate. So it happens once for all devices, and for all that they let go of in that time.
+void returnFreedMemorySoon() {
+    static auto& timer = *new sys::Timer(Ref(&sys::WorkQueue::global()), [] { malloc_trim(0); });
+    static std::atomic<sys::Duration> due{};
+    if (const sys::Duration now = sys::monotonicTime(); due.load() <= now) {
+        due = now + kReturnDelay;
+        timer.schedule(kReturnDelay);
+    }
+}
 
 }  // namespace
 
@@ -49,15 +61,14 @@ struct TravikDevice::Upkeep {
         timer.schedule(kTrimInterval, kTrimInterval);
     }
 
-    /// The C library keeps what is freed until it is told to return it to the host. While it does that, others wait to
-    /// allocate. So unless it is urgent, resources must first have come to need less than half of what they did.
+    /// Unless it is urgent, resources must first have come to need less than half of what they did.
     void returnFreedMemory(bool isUrgent) {
         const auto [count, mostCount] = device.memoryInfo().prune();
         const auto [bytes, mostBytes] = device.addressSpace().takeBorrowedBytes();
         const uint64_t held = bytes + count * kBytesOfResource;
         mostHeld = std::max(mostHeld, mostBytes + mostCount * kBytesOfResource);
         if (isUrgent || mostHeld > 2 * held + kLeastReturn) {
-            malloc_trim(0);
+            returnFreedMemorySoon();
             mostHeld = held;
         }
     }
