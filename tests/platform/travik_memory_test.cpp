@@ -2,12 +2,15 @@
 #include "platform/travik/device.h"
 #include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
+#include "platform/travik/memory/touched_pages.h"
 #include "support/zqvs_math.h"
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -93,19 +96,66 @@ TEST_F(TravikMemoryTest, ThePatternDoesNotTouchAllOfAVastResource) {
 
 TEST_F(TravikMemoryTest, LargeMemoryIsZeroedWhoeverHadItBefore) {
     travikControl().fillFreshMemory = false;
-    constexpr uint64_t kSize = 3'000'000;
-    const std::vector<uint8_t> zeros(kSize);
-    for (const bool purges : {false, true, false}) {
-        auto buffer = newBuffer({.size = kSize});
-        ASSERT_EQ(std::memcmp(contents(buffer), zeros.data(), kSize), 0);
-        for (const uint64_t written : {uint64_t{0}, uint64_t{1'234'567}, kSize - 1}) {
-            contents(buffer)[written] = 1;
-        }
-        buffer.reset();
-        if (purges) {
-            device.purge();
+    for (const uint64_t size : {700'000, 3'000'000, 20'000'000}) {
+        const std::vector<uint8_t> zeros(size);
+        for (const bool purges : {false, true, false}) {
+            auto buffer = newBuffer({.size = size});
+            ASSERT_EQ(std::memcmp(contents(buffer), zeros.data(), size), 0);
+            for (uint64_t written = 0; written < size; written += size / 50) {
+                contents(buffer)[written] = 1;
+            }
+            contents(buffer)[size - 1] = 1;
+            buffer.reset();
+            if (purges) {
+                device.purge();
+            }
         }
     }
+}
+
+/// As an application needs it that makes its render targets anew for each frame, or uploads through new buffers.
+TEST_F(TravikMemoryTest, LargeMemoryOfAboutTheSameSizeIsNotTakenFromTheHostAgain) {
+    travikControl().fillFreshMemory = false;
+    const auto pagesTaken = [&](uint64_t size) {
+        rusage before{};
+        getrusage(RUSAGE_THREAD, &before);
+        const auto buffer = newBuffer({.size = size});
+        std::memset(contents(buffer), 1, size);
+        rusage after{};
+        getrusage(RUSAGE_THREAD, &after);
+        return after.ru_minflt - before.ru_minflt;
+    };
+    for (const uint64_t size : {900'000, 1'900'000, 9'000'000, 35'000'000}) {
+        pagesTaken(size);
+        EXPECT_LT(pagesTaken(size - size / 50), 16) << size;
+    }
+}
+
+TEST(TouchedPages, AreToldAsRunsOrOneByOne) {
+    const uint64_t pageSize = sysconf(_SC_PAGESIZE);
+    const std::span memory(static_cast<uint8_t*>(mmap(nullptr, 1000 * pageSize, PROT_READ | PROT_WRITE,
+                                                      MAP_PRIVATE | MAP_ANONYMOUS, -1, 0)),
+                           1000 * pageSize);
+    std::mt19937 random(1);
+    std::vector<bool> written(1000);
+    for (int i = 0; i < 300; ++i) {
+        const uint32_t page = random() % 1000;
+        memory[page * pageSize + 5] = 1;
+        written[page] = true;
+    }
+    for (const auto forEachRun : {TravikForEachTouchedRun, TravikForEachTouchedRunByPage}) {
+        std::vector<bool> told(1000);
+        EXPECT_TRUE(forEachRun(memory, [&](std::span<uint8_t> run) {
+            const auto first = told.begin() + (run.data() - memory.data()) / pageSize;
+            std::fill_n(first, run.size() / pageSize, true);
+            return true;
+        }));
+        EXPECT_EQ(told, written);
+        int visits = 0;
+        EXPECT_FALSE(forEachRun(memory, [&](std::span<uint8_t>) { return ++visits < 3; }));
+        EXPECT_EQ(visits, 3);
+    }
+    munmap(memory.data(), memory.size());
 }
 
 TEST(TravikMemoryLife, LargeMemoryIsZeroedWhateverTheApplicationDoesToItsFiles) {

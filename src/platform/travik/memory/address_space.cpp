@@ -26,7 +26,7 @@ constexpr size_t kMaxFreedAddresses = 64;
 constexpr uint32_t kResourceIDsInAdvance = 64;
 
 /// From this size on memory is mapped, so that pages which nobody touches cost nothing.
-constexpr uint64_t kLazyMemorySize = 2 * ZQV::MiB;
+constexpr uint64_t kLazyMemorySize = 512 * ZQV::KiB;
 
 /// In tests, some bytes lie behind any memory, and must not change. Others pay nothing for them.
 uint64_t guardSizeOfFreshMemory() {
@@ -63,16 +63,16 @@ Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
     if (size > kOrdinaryEnd) {
         return nullptr;
     }
-    const uint64_t mappedSize = size + guardSize + kTravikPageSize;
-    void* mapping = TravikMapMemory(mappedSize);
-    if (!mapping) {
+    const TravikMapping mapping = TravikMapMemory(size + guardSize + kTravikPageSize);
+    if (!mapping.memory) {
         return nullptr;
     }
-    auto* bytes = static_cast<uint8_t*>(mapping) + -reinterpret_cast<uintptr_t>(mapping) % kTravikPageSize;
+    auto* bytes = static_cast<uint8_t*>(mapping.memory);
+    bytes += -reinterpret_cast<uintptr_t>(bytes) % kTravikPageSize;
     std::memset(bytes + size, kTravikFreshMemoryPattern, guardSize);
     return makeRef<TravikMemory>(bytes, size, [=](void* block, uint64_t length) {
         checkGuard(block, length, guardSize);
-        TravikUnmapMemory(mapping, mappedSize);
+        TravikUnmapMemory(mapping);
     });
 }
 

@@ -2,13 +2,20 @@
 // more than clearing the few pages of a texture that anybody has touched, and holds up all other threads.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 namespace nyxel {
 
-/// Page-aligned and zeroed; null when the host has no such memory. Pages that nobody touches cost none.
-void* TravikMapMemory(uint64_t size);
-void TravikUnmapMemory(void* memory, uint64_t size);
+struct TravikMapping {
+    void* memory = nullptr;  ///< Page-aligned and zeroed. Pages that nobody touches cost none.
+    uint64_t size = 0;
+    size_t place = 0;  ///< Of the thread that took it, to which it returns.
+};
+
+/// At least that much. Null when the host has no such memory.
+TravikMapping TravikMapMemory(uint64_t size);
+void TravikUnmapMemory(const TravikMapping& mapping);
 
 /// Returns to the host what the threads have kept, or only what they have not used since the last call.
 void TravikTrimMappedMemory(bool all);
