@@ -28,8 +28,8 @@ public:
     }
 
     StateLoadTrace run() {
-        while (trace_.ending == Ending::EndOfBytes && available() != 0) {
-            if (!followMove() && !followState() && !followFlow()) {
+        while (trace_.ending == Ending::EndOfBytes && trace_.size < program_.size()) {
+            if (!follow()) {
                 EXPECT_TRUE(inputs_.mayBeUnfinished && !trace_.shaderAddress &&
                             std::ranges::count(trace_.listing, "AFTERCALL") != 0)
                     << "unknown state-load instruction at byte " << trace_.size;
@@ -54,7 +54,7 @@ private:
     };
 
     const uint8_t* bytes() const { return program_.data() + trace_.size; }
-    size_t available() const { return program_.size() - trace_.size; }
+    size_t available() const { return std::min(program_.size() - trace_.size, longest_); }
     uint64_t pair(uint32_t index) {
         return general_[index].word.value | uint64_t{general_[index + 1].word.value} << 32;
     }
@@ -120,6 +120,18 @@ private:
         for (uint32_t half = 0; half < (in.dstSize == kSize32 ? 2u : 1u); ++half) {
             trace_.constantProgram[in.dst + half] = static_cast<uint16_t>(source.value >> 16 * (in.src % 2 + half));
         }
+    }
+
+    /// Behind a program lie bytes of others, who may just be writing them. So the shortest instructions come first, and
+    /// no byte is read behind the one that is there.
+    bool follow() {
+        constexpr size_t kLongest = MemoryLoadInstruction::kSize;
+        for (longest_ = 2; longest_ <= kLongest; longest_ += 2) {
+            if (followMove() || followState() || followFlow()) {
+                return true;
+            }
+        }
+        return false;
     }
 
     bool followMove() {
@@ -206,6 +218,7 @@ private:
 
     std::span<const uint8_t> program_;
     const StateLoadInputs& inputs_;
+    size_t longest_ = 0;  ///< Instruction that is looked for.
     std::array<General, 132> general_{};
     StateLoadTrace trace_;
 };
