@@ -1,10 +1,13 @@
 #include "platform/system/per_thread.h"
+#include "platform/system/work_queue.h"
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
 
+#include <unistd.h>
+
 #include <barrier>
-#include <numeric>
+#include <fstream>
 
 namespace nyxel::sys {
 namespace {
@@ -16,6 +19,7 @@ using testing::UnorderedElementsAre;
 
 template <class F>
 void onAnotherThread(F&& work) {
+    threadNumber();  // Or the other thread might have what is the caller's later.
     std::thread(std::forward<F>(work)).join();
 }
 
@@ -36,25 +40,138 @@ TEST(ThreadNumber, IsUniqueAmongLivingThreadsAndGivenAgain) {
 }
 
 TEST(ReadMostlyLock, ThreadsReadTogetherAndWriteAlone) {
-    ReadMostlyLock lock;
-    int first = 0;
-    int second = 0;
-    test::runOnThreads(8, [&](unsigned thread) {
-        for (int i = 0; i < 20000; ++i) {
-            if (thread < 2 && i % 16 == 0) {
-                const std::lock_guard guard(lock);
-                ++first;
-                ++second;
-            } else {
-                const std::shared_lock guard(lock);
-                EXPECT_EQ(first, second);
+    for (const uint32_t idle : {0, 20}) {  // With those in front of them, the others come to later places.
+        ReadMostlyLock lock;
+        std::atomic<int> writes = 0;
+        int first = 0;
+        int second = 0;
+        std::barrier allHaveNumbers(idle + 8);
+        test::runOnThreads(idle + 8, [&](unsigned) {
+            const uint32_t number = threadNumber();
+            allHaveNumbers.arrive_and_wait();
+            for (int i = 0; i < 200 && number > idle; ++i) {
+                if (number % 4 == 0) {
+                    const std::lock_guard guard(lock);
+                    ++writes;
+                    ++first;
+                    ++second;
+                } else {
+                    const std::shared_lock guard(lock);
+                    const int before = first;
+                    std::this_thread::yield();
+                    EXPECT_EQ(second, before);
+                }
             }
-        }
-    });
-    EXPECT_EQ(first, 2500);
-
+        });
+        EXPECT_EQ(first, writes);
+    }
+    ReadMostlyLock lock;
     const std::shared_lock reader(lock);
     onAnotherThread([&] { const std::shared_lock guard(lock); });
+}
+
+bool isAsleep(pid_t thread) {
+    std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+    const std::string status(std::istreambuf_iterator<char>(file), {});
+    return status.find(") S ") != std::string::npos;
+}
+
+/// Lets three threads wait until they sleep. Then only `wakeUp` can end that.
+void sleepAndWakeUp(FunctionRef<void()> wait, FunctionRef<void()> wakeUp) {
+    std::array<std::atomic<pid_t>, 3> sleepers{};
+    std::vector<std::jthread> threads;
+    for (std::atomic<pid_t>& sleeper : sleepers) {
+        threads.emplace_back([&] {
+            sleeper = gettid();
+            wait();
+        });
+    }
+    for (const std::atomic<pid_t>& sleeper : sleepers) {
+        while (sleeper == 0 || !isAsleep(sleeper)) {
+            std::this_thread::yield();
+        }
+    }
+    wakeUp();
+}
+
+TEST(Locks, WakeAllThreadsThatSleep) {
+    UnfairLock lock;
+    lock.lock();
+    sleepAndWakeUp([&] { const std::lock_guard guard(lock); }, [&] { lock.unlock(); });
+
+    ReadMostlyLock mostlyRead;
+    mostlyRead.lock();
+    sleepAndWakeUp([&] { const std::shared_lock guard(mostlyRead); }, [&] { mostlyRead.unlock(); });
+    const std::lock_guard nobodyReads(mostlyRead);
+
+    const auto group = makeRef<WorkGroup>();
+    group->enter();
+    sleepAndWakeUp([&] { group->wait(); }, [&] { group->leave(); });
+}
+
+class Held final : public NYQObject {
+public:
+    explicit Held(std::atomic<int>& gone) : gone_(gone) {}
+    ~Held() override { ++gone_; }
+
+private:
+    std::atomic<int>& gone_;
+};
+
+TEST(Hold, KeepsAnObjectUntilTheLastThreadLetsGo) {
+    for (const bool isShared : {false, true}) {
+        std::atomic<int> gone = 0;
+        auto object = makeRef<Held>(gone);
+        if (isShared) {
+            Hold::share(*object);
+        }
+        std::array<std::array<Hold, 3>, 8> holds;
+        test::runOnThreads(8, [&](unsigned thread) {
+            for (Hold& hold : holds[thread]) {
+                hold = Hold(object.get());
+            }
+        });
+        if (isShared) {
+            Hold::gather(*object);
+        }
+        Hold last(object.get());
+        object.reset();
+        test::runOnThreads(8, [&](unsigned thread) { holds[(thread + 1) % 8] = {}; });
+        EXPECT_EQ(gone, 0);
+        last = {};
+        EXPECT_EQ(gone, 1);
+    }
+}
+
+TEST(Hold, ThreadsMayLetGoWhileTheOwnerDoes) {
+    std::atomic<int> gone = 0;
+    std::vector<Ref<Held>> objects(2000);
+    for (Ref<Held>& object : objects) {
+        object = makeRef<Held>(gone);
+        Hold::share(*object);
+    }
+    std::barrier allAreHeld(3);
+    std::atomic<size_t> begun = 0;
+    test::runOnThreads(3, [&](unsigned thread) {
+        std::vector<Hold> holds;
+        for (size_t i = 0; i < objects.size() && thread != 0; ++i) {
+            holds.emplace_back(objects[i].get());
+        }
+        allAreHeld.arrive_and_wait();
+        for (size_t i = 0; i < objects.size(); ++i) {
+            if (thread == 0) {
+                ++begun;
+                Hold::gather(*objects[i]);
+                objects[i].reset();
+                continue;
+            }
+            while (begun <= i) {
+                std::this_thread::yield();
+            }
+            holds[i] = {};
+        }
+    });
+    EXPECT_EQ(gone, 2000);
 }
 
 TEST(Stock, AThreadGetsBackItsOwnFirstAndThenWhatOthersHaveInPlenty) {
@@ -71,6 +188,25 @@ TEST(Stock, AThreadGetsBackItsOwnFirstAndThenWhatOthersHaveInPlenty) {
     EXPECT_THAT(stock.take(), Optional(8));
     EXPECT_THAT(stock.take(), Optional(5));
     EXPECT_EQ(stock.take(), std::nullopt);
+}
+
+TEST(Stock, AThreadFindsWhatAnyOtherHasInPlenty) {
+    Stock<int> stock;
+    std::array<size_t, 2> places{};
+    std::barrier meeting(2);
+    ASSERT_EQ(stock.take(), std::nullopt);  // The caller has a place of its own from now on.
+    test::runOnThreads(2, [&](unsigned thread) {
+        places[thread] = stock.ownPlace();
+        meeting.arrive_and_wait();
+        for (int i = 0; i < 4; ++i) {
+            stock.give(0);
+        }
+    });
+    for (const size_t place : {places[0], places[1], places[0], places[1]}) {
+        stock.give(1, place);
+        EXPECT_THAT(stock.take(), Optional(1));
+        EXPECT_EQ(stock.take(), std::nullopt);
+    }
 }
 
 TEST(Stock, ThreadsFindAgainWhatAnotherThreadGivesBackForThem) {

@@ -88,6 +88,24 @@ TEST_F(TravikMemoryTest, AnAddressCanBePinnedAgainWhileAnotherThreadFreesOthers)
     });
 }
 
+/// With hardly any addresses left, so that none may get lost.
+TEST_F(TravikMemoryTest, AddressesComeBackFromEveryThreadAndIdentifiersDoNot) {
+    using ZQV::MiB;
+    TravikAddressSpace& space = device.addressSpace();
+    const auto others = space.allocate(892 * GiB, nullptr, {});
+    std::array<std::set<uint32_t>, 2> identifiers;
+    test::runOnThreads(2, [&](unsigned thread) {
+        for (int i = 0; i < 5000; ++i) {
+            const auto allocation = space.allocate(i % 100 == 0 ? 100 : 15 * MiB + 200'000, nullptr, {});
+            ASSERT_TRUE(allocation);
+            identifiers[thread].insert(allocation->resourceID());
+        }
+    });
+    identifiers[0].merge(identifiers[1]);
+    EXPECT_EQ(identifiers[0].size(), 10'000u);
+    EXPECT_TRUE(space.allocate(4 * GiB - MiB, nullptr, {}));
+}
+
 TEST_F(TravikMemoryTest, ThePatternDoesNotTouchAllOfAVastResource) {
     const auto vast = newBuffer({.size = 1 * GiB, .patterned = true});
     EXPECT_EQ(contents(vast)[0], kTravikFreshMemoryPattern);
