@@ -229,7 +229,7 @@ TEST_F(TravikSubmissionTest, AMergeIsAllOrNothingAndKeepsTheSourceUntilItHasRun)
     head->releaseResources();
     const Ref<Storage> next = newStorage();
     EXPECT_EQ(next.get(), membersStorage);
-    for (const TravikNyxelBuffer* buffer : {headsPool, membersPool}) {
+    for (const TravikNyxelBuffer* buffer : {membersPool, headsPool}) {
         next->allocResourceAtIndex(3);
         EXPECT_EQ(next->resourceInfo[3].resource, buffer);
     }
@@ -273,16 +273,22 @@ TEST_F(TravikSubmissionTest, FreedMemoryIsReturnedOnceForAllDevicesUnderPressure
 }
 
 TEST_F(TravikSubmissionTest, WithoutMemoryAThreadGetsThePoolBufferThatAnotherKeeps) {
-    const auto takeAndReturn = [&] {
-        const Ref<Storage> storage = newStorage();
-        TravikNyxelCommandBufferStorageAllocResourceAtIndex(*storage, 3);
-        return storage->resourceInfo[3].gpuAddress;
-    };
     uint64_t kept = 0;
-    test::runOnThreads(1, [&](unsigned) { kept = takeAndReturn(); });
-    travikControl().fault(TravikFailure::Resource).failAlways();
-    EXPECT_NE(kept, 0u);
-    EXPECT_EQ(takeAndReturn(), kept);
+    for (const bool staysInStorage : {false, true}) {
+        const auto takeAndReturn = [&] {
+            Ref<Storage> storage = newStorage();
+            TravikNyxelCommandBufferStorageAllocResourceAtIndex(*storage, 3);
+            const uint64_t address = storage->resourceInfo[3].gpuAddress;
+            if (staysInStorage) {
+                device.recycleStorage(std::move(storage));
+            }
+            return address;
+        };
+        test::runOnThreads(1, [&](unsigned) { kept = takeAndReturn(); });
+        travikControl().fault(TravikFailure::Resource).failAlways();
+        EXPECT_NE(kept, 0u);
+        EXPECT_EQ(takeAndReturn(), kept);
+    }
 }
 
 TEST_F(TravikSubmissionTest, PoolBuffersComeBackPatternedAndFollowTheArguments) {

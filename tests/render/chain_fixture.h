@@ -13,7 +13,9 @@ inline constexpr NYQ4RenderEncoderOptions kSuspending = NYQ4RenderEncoderOptionS
 inline constexpr NYQ4RenderEncoderOptions kResuming = NYQ4RenderEncoderOptionResuming;
 
 inline RenderContext& contextOf(NYQRenderCommandEncoder& encoder) {
-    return *static_cast<ZQVQ7TFamilyRenderContext&>(encoder).getImpl();
+    auto& driverEncoder = static_cast<ZQVQ7TFamilyRenderContext&>(encoder);
+    driverEncoder.isEncoding();  // A sub-encoder begins with its first call.
+    return *driverEncoder.getImpl();
 }
 inline RenderContext& contextOf(NYQ4RenderCommandEncoder& encoder) {
     return *static_cast<ZQVQ7TFamilyRenderContext_nyqnext&>(encoder).getImpl();

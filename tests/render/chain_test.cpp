@@ -482,6 +482,44 @@ TEST_F(ParallelEncoder, AFailedSubEncoderTakesNoPlace) {
     EXPECT_TRUE(submit().empty());
 }
 
+TEST_F(ParallelEncoder, ASubEncoderThatFindsNoMemoryCostsThePassOnlyItsOwnWork) {
+    for (const uint32_t failing : {0, 1, 2}) {
+        commandBuffer = queue->commandBuffer();
+        const sys::Recorder reports;
+        const Commands commands = encodeParallel(3, [&](Encoder& encoder, uint32_t member) {
+            if (member == failing) {
+                core.blocks.contexts.shrink(1);
+                sys::systemFaults().hostAllocation.failNth(1);
+            }
+            encoder.setRenderPipelineState(plain.get());
+            encoder.drawPrimitives(NYQPrimitiveType::Triangle, member, 3);
+        });
+        Words others{0, 1, 2};
+        std::erase(others, failing);
+        EXPECT_THAT(drawNumbersOf(commands), ElementsAre(others));
+        EXPECT_TRUE(recordOf(commands.at(0)).render.hasClears);
+        EXPECT_THAT(reports.messages(), ElementsAre(testing::HasSubstr("no memory for a sub-encoder")));
+        EXPECT_THAT(reports.failures(), IsEmpty());
+    }
+}
+
+TEST_F(ParallelEncoder, SubEncodersHaveWhatHeldWhenTheyWereMade) {
+    const std::array data{newBuffer(), newBuffer()};
+    const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+    commandBuffer->setPrivateData(data[0].get(), 16);
+    const auto encoder = parallel->renderCommandEncoder();
+    const uint64_t identifier = encoder->getDriverUniqueID();
+    commandBuffer->setPrivateData(data[1].get(), 32);
+    commandBuffer->setSkipRender(true);
+    EXPECT_FALSE(encoder->skipRender());
+    drawNumber(*encoder, 0);
+    EXPECT_EQ(encoder->getDriverUniqueID(), identifier);
+    EXPECT_EQ(contextOf(*encoder).storage.privateData, data[0].get());
+    encoder->endEncoding();
+    parallel->endEncoding();
+    EXPECT_EQ(recordOf(submit().at(0)).render.common.skipRender, 0u);
+}
+
 TEST_F(ParallelEncoder, EightThreadsKeepTheirDrawsTogether) {
     constexpr uint32_t kThreads = 8;
     constexpr uint32_t kDraws = 500;

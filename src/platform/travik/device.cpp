@@ -164,7 +164,7 @@ void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) 
     if (storage->retainCount() != 1) {
         return;
     }
-    storage->releaseResources();
+    storage->releaseObjects();
     const size_t place = storage->place();
     idleStorages_.give(std::move(storage), place);
 }

@@ -50,9 +50,11 @@ public:
     const TravikResourcePools& hwResourcePools() const { return pools_; }
     void setHwResourcePool(const TravikResourcePools& pools);
 
-    /// The storage of classic command buffers, which is kept for the next one.
+    /// The storage of classic command buffers, which is kept for the next one, with the pool buffers that it then has.
     Ref<TravikNyxelCommandBufferStorage> takeStorage();
     void recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage);
+    /// Lets go of all that are kept, so that their pool buffers go back to the pools.
+    void releaseIdleStorages() { idleStorages_.takeAll(); }
     static size_t ownStoragePlace() { return decltype(idleStorages_)::ownPlace(); }
 
     /// Gives back whatever is only cached.

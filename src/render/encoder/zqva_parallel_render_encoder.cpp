@@ -2,6 +2,7 @@
 
 #include "render/context/zqvs_sub_encoder_chain.h"
 #include "render/encoder/zqva_sampled_render_encoder.h"
+#include "support/zqvs_diagnostics.h"
 
 #include <ranges>
 
@@ -52,8 +53,13 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const
             subCommandBuffer->checkCanBeginSampledEncoder("Render");
         }
         const auto encoder = makeRef<Encoder>();
-        if (!encoder->initWithCommandBuffer(*subCommandBuffer, descriptor_, subCommandBuffers_.size() - 1,
-                                            framebuffer_.get(), arguments...)) {
+        const size_t index = subCommandBuffers_.size() - 1;
+        // The first places what a layered framebuffer needs, which the others read.
+        const bool placesData = index == 0 && (framebuffer_->rateMap || framebuffer_->layerCount > 1);
+        const bool beginsLater = std::same_as<Encoder, ZQVQ7TFamilyRenderContext> && !placesData;
+        if (!(beginsLater ? encoder->initWithoutBeginning(*subCommandBuffer, descriptor_, index, framebuffer_.get())
+                          : encoder->initWithCommandBuffer(*subCommandBuffer, descriptor_, index, framebuffer_.get(),
+                                                           arguments...))) {
             subCommandBuffers_.pop_back();
             return nullptr;
         }
@@ -92,14 +98,42 @@ void ZQVQ7TFamilyThreadedRenderPass::endEncoding() {
 
 void ZQVQ7TFamilyThreadedRenderPass::endForgottenSubEncoders() {
     for (const auto& encoder : _subRenderCommandEncoderObjects) {
-        if (encoder->commandBuffer()) {
+        if (encoder->isOpen()) {
             sys::reportFailure("A parallel encoder ends while a sub-encoder is encoding");
             encoder->endEncoding();
         }
     }
 }
 
+/// False when the pass cannot run.
+bool ZQVQ7TFamilyThreadedRenderPass::settleFailedSubEncoders() {
+    auto& encoders = _subRenderCommandEncoderObjects;
+    if (encoders.empty()) {
+        return false;  // There was no memory for any.
+    }
+    // The first loads and clears the attachments, even if there was no memory for its work.
+    if (!encoders[0]->getImpl() &&
+        encoders[0]->initWithCommandBuffer(static_cast<ZQVQ7TFamilyCommandBuffer&>(*subCommandBuffers_[0]), descriptor_,
+                                           0, framebuffer_.get())) {
+        encoders[0]->endEncoding();
+    }
+    if (!encoders[0]->getImpl()) {
+        ZQV_ERROR("There is no memory for a parallel render pass, which will not run");
+        return false;
+    }
+    for (auto index = static_cast<ptrdiff_t>(encoders.size()); --index > 0;) {
+        if (!encoders[static_cast<size_t>(index)]->getImpl()) {
+            encoders.erase(encoders.begin() + index);
+            subCommandBuffers_.erase(subCommandBuffers_.begin() + index);
+        }
+    }
+    return true;
+}
+
 void ZQVQ7TFamilyThreadedRenderPass::commit() {
+    if (!settleFailedSubEncoders()) {
+        return;
+    }
     auto& parent = *static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer());
     const auto append = [&](size_t head, size_t count) {
         labelSegments(subCommandBuffers_[head]->commandBufferStorage(), label());
@@ -107,9 +141,6 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
         parent.reportEncodersOf(std::span(subCommandBuffers_).subspan(head, count),
                                 _subRenderCommandEncoderObjects[head]->getDriverUniqueID(), getDriverUniqueID());
     };
-    if (_subRenderCommandEncoderObjects.empty()) {
-        return;  // There was no memory for any.
-    }
     std::vector<RenderContext*> subRenderCommandEncoders(_subRenderCommandEncoderObjects.size());
     std::ranges::transform(_subRenderCommandEncoderObjects, subRenderCommandEncoders.begin(),
                            [](const auto& encoder) { return encoder->getImpl(); });

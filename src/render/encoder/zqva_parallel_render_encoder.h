@@ -38,6 +38,7 @@ private:
     template <class Encoder, class... Arguments>
     Ref<NYQRenderCommandEncoder> newSubEncoder(const Arguments&... arguments);
     void endForgottenSubEncoders();
+    bool settleFailedSubEncoders();
     void commit();
     void destroyImpl();
     void setStoreAction(uint32_t attachment, NYQStoreAction action);

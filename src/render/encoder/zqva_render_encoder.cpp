@@ -68,6 +68,48 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
     if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
         return false;
     }
+    const bool hasBegun = begin({&commandBuffer, &descriptor, subEncoderIndex, framebuffer});
+    if (!hasBegun) {
+        endEncoding();
+    }
+    return hasBegun;
+}
+
+bool ZQVQ7TFamilyRenderContext::initWithoutBeginning(ZQVQ7TFamilyCommandBuffer& commandBuffer,
+                                                     const NYQRenderPassDescriptor& descriptor,
+                                                     uint64_t subEncoderIndex, Framebuffer* framebuffer) {
+    if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
+        return false;
+    }
+    leaveCommandBuffer();
+    commandBuffer.leaveStorage();
+    due_ = {&commandBuffer, &descriptor, subEncoderIndex, framebuffer};
+    return true;
+}
+
+bool ZQVQ7TFamilyRenderContext::beginsNow(const char* call) {
+    if (!due_.commandBuffer) {
+        return TravikCommandEncoder::beginsNow(call);
+    }
+    if (due_.hasFailed) {
+        return false;
+    }
+    due_.commandBuffer->takeStorage();
+    setCommandBuffer(*due_.commandBuffer);
+    if (!begin(due_)) {
+        ZQV_ERROR("There is no memory for a sub-encoder of a parallel encoder, and its work is left out");
+        leaveCommandBuffer();
+        due_.hasFailed = true;
+        return false;
+    }
+    due_ = {};
+    return true;
+}
+
+bool ZQVQ7TFamilyRenderContext::begin(const Beginning& beginning) {
+    ZQVQ7TFamilyCommandBuffer& commandBuffer = *beginning.commandBuffer;
+    const NYQRenderPassDescriptor& descriptor = *beginning.descriptor;
+    Framebuffer* framebuffer = beginning.framebuffer;
     Device& core = commandBuffer.core();
     if (descriptor.compatibilityMode) {
         core.telemetry.disableTelemetry();
@@ -83,17 +125,18 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
             CommandEncoding::Classic,
             *framebuffer,
             descriptor,
-            {.isParallelSubEncoder = isSubEncoder, .isFirstSubEncoder = isSubEncoder && subEncoderIndex == 0},
+            {.isParallelSubEncoder = isSubEncoder, .isFirstSubEncoder = isSubEncoder && beginning.subEncoderIndex == 0},
             commandBuffer.capturesProgramAddressTable()};
         _impl = core.blocks.contexts.make<RenderContext>(commandBuffer.linksFor(*this), config);
-    }
-    if (!_impl) {
-        endEncoding();
     }
     return _impl != nullptr;
 }
 
 void ZQVQ7TFamilyRenderContext::endEncoding() {
+    if (due_.commandBuffer && !isEncoding()) {
+        due_ = {};
+        return;
+    }
     auto* owner = static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer());
     if (_impl) {
         _impl->forgetSplitHandlers();

@@ -17,6 +17,12 @@ public:
     /// A sub-encoder of a parallel encoder is given that encoder's framebuffer.
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                                uint64_t subEncoderIndex = 0, Framebuffer* framebuffer = nullptr);
+    /// The same for a sub-encoder that is to begin with its first call, so that whichever thread encodes there writes
+    /// into memory of its own. The arguments must stay until then.
+    bool initWithoutBeginning(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
+                              uint64_t subEncoderIndex, Framebuffer* framebuffer);
+    /// Whether it has yet to end.
+    bool isOpen() const { return commandBuffer() || due_.commandBuffer; }
 
     void endEncoding() override;
     void deferredEndEncoding(const NYQRenderPassDescriptor* nextPass) final;
@@ -154,6 +160,18 @@ public:
     }
 
 private:
+    /// What initWithoutBeginning() was given. Empty once the encoder has begun or ended.
+    struct Beginning {
+        ZQVQ7TFamilyCommandBuffer* commandBuffer = nullptr;
+        const NYQRenderPassDescriptor* descriptor = nullptr;
+        uint64_t subEncoderIndex = 0;
+        Framebuffer* framebuffer = nullptr;
+        bool hasFailed = false;
+    };
+
+    bool beginsNow(const char* call) final;
+    bool begin(const Beginning& beginning);
+
     StageBindings& bindings(Stage stage) const { return _impl->stage(static_cast<RenderStage>(stage)); }
 
     void setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) final;
@@ -172,6 +190,8 @@ private:
     bool canResolveTo(const NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level);
     void setResolveTexture(uint32_t attachment, NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                            uint64_t level, std::optional<bool> flipY = {});
+
+    Beginning due_;
 };
 
 }  // namespace ZQV

@@ -22,11 +22,7 @@ public:
     /// Every call of the application's begins with this, or runs in whileEncoding(). It then does nothing when it comes
     /// too late, which has been reported.
     bool isEncoding(const char* call = __builtin_FUNCTION()) const {
-        if (!commandBuffer_) [[unlikely]] {
-            TravikReportLateCall(call);
-            return false;
-        }
-        return true;
+        return commandBuffer_ || const_cast<TravikCommandEncoder*>(this)->beginsNow(call);
     }
     /// Gives what `work` does, or nothing, 0 or false.
     template <class Work>
@@ -61,6 +57,12 @@ public:
     }
 
 protected:
+    /// For an override that begins an encoder with its first call, which setCommandBuffer() then allows.
+    virtual bool beginsNow(const char* call) {
+        TravikReportLateCall(call);
+        return false;
+    }
+
     ~TravikCommandEncoder() override {
         if (commandBuffer_) {
             leaveCommandBuffer();

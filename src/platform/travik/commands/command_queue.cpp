@@ -36,9 +36,22 @@ bool TravikNyxelCommandBuffer::initWithQueue(TravikNyxelCommandQueue& queue, boo
     setDevice(queue.device());
     retainedReferences_ = retainedReferences;
     globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
-    storage_ = queue.deviceRef().takeStorage();
-    storage_->begin(queue.deviceRef().hwResourcePools(), retainedReferences);
+    takeStorage();
     return true;
+}
+
+void TravikNyxelCommandBuffer::takeStorage() {
+    TravikDevice& device = queue_->deviceRef();
+    storage_ = device.takeStorage();
+    storage_->begin(device.hwResourcePools(), retainedReferences_);
+    storage_->residencySets.add(left_.residencySets);
+    storage_->privateData = left_.privateData;
+    storage_->privateDataOffset = left_.privateDataOffset;
+}
+
+void TravikNyxelCommandBuffer::leaveStorage() {
+    left_ = {std::move(storage_->residencySets), storage_->privateData, storage_->privateDataOffset};
+    queue_->deviceRef().recycleStorage(std::move(storage_));
 }
 
 TravikNyxelCommandBuffer::~TravikNyxelCommandBuffer() {

@@ -76,6 +76,11 @@ public:
     void setOwnedByParallelEncoder() { ownedByParallelEncoder_ = true; }
     /// Such a command buffer, which encodes as this one does. Empty when there is no memory for it.
     Ref<TravikNyxelCommandBuffer> newSubCommandBuffer() const;
+    /// Takes the storage. A command buffer has it from the beginning, but for one that has called leaveStorage().
+    void takeStorage();
+    /// Before anything is encoded, and for the thread that will encode to call takeStorage(): it then writes into
+    /// memory that it has written before.
+    void leaveStorage();
 
     void encodeSignalEvent(NYQEvent* event, uint64_t value) override;
     void encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) override;
@@ -121,6 +126,12 @@ private:
     void complete();
 
     Ref<TravikNyxelCommandQueue> queue_;
+    /// What a storage has been told that was left.
+    struct {
+        TravikNyxelResidencySetList residencySets;
+        const NYQBuffer* privateData = nullptr;
+        uint64_t privateDataOffset = 0;
+    } left_;
     bool retainedReferences_ = true;
     bool ownedByParallelEncoder_ = false;
     NYQCommandBufferErrorOptions errorOptions_ = 0;

@@ -1,14 +1,17 @@
 #include "platform/travik/memory/resource_pool.h"
 
+#include "platform/travik/device.h"
+
 #include <cstring>
 
 namespace nyxel {
 namespace {
 
 /// One that any thread keeps, for when no new one can be made.
-Ref<TravikNyxelBuffer> takeFromAnybody(sys::Stock<Ref<TravikNyxelBuffer>>& idle, uint64_t size) {
+Ref<TravikNyxelBuffer> takeFromAnybody(TravikDevice& device, sys::Stock<Ref<TravikNyxelBuffer>>& idle, uint64_t size) {
     static sys::UnfairLock oneAtATime;  // Or one thread could miss what another is looking through.
     const std::lock_guard guard(oneAtATime);
+    device.releaseIdleStorages();
     Ref<TravikNyxelBuffer> found;
     for (Ref<TravikNyxelBuffer>& buffer : idle.takeAll()) {
         if (!found && buffer->length() == size) {
@@ -27,18 +30,18 @@ void TravikNyxelResourcePool::setResourceArgs(const TravikResourceArgs& args) {
     args_.store(&allArgs_.emplace_back(args), std::memory_order_release);
 }
 
-Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size) {
+Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size, Ref<TravikNyxelBuffer> kept) {
     size = size != 0 ? size : resourceArgs().size;
-    Ref<TravikNyxelBuffer> buffer;
-    do {
+    Ref<TravikNyxelBuffer> buffer = kept ? std::move(kept) : idle_.take(leftToOthers_).value_or(nullptr);
+    while (buffer && buffer->length() != size) {
         buffer = idle_.take(leftToOthers_).value_or(nullptr);
-    } while (buffer && buffer->length() != size);
+    }
 
     if (!buffer) {
         TravikResourceArgs args = resourceArgs();
         args.size = size;
         buffer = makeRef<TravikNyxelBuffer>();
-        if (!buffer->initWithDevice(device_, options_, args) && !(buffer = takeFromAnybody(idle_, size))) {
+        if (!buffer->initWithDevice(device_, options_, args) && !(buffer = takeFromAnybody(device_, idle_, size))) {
             return nullptr;
         }
     }

@@ -24,8 +24,9 @@ public:
     /// Says that threads use the pool in turns, as they do an allocator's. Call it before the first use.
     void setUsedInTurns() { leftToOthers_ = 0; }
 
-    /// Of the arguments' size, unless `size` is not 0. Empty when no buffer can be made.
-    Ref<TravikNyxelBuffer> takeBuffer(uint64_t size = 0);
+    /// Of the arguments' size, unless `size` is not 0. Empty when no buffer can be made. `kept` is one that the caller
+    /// has had before, or null, and is used again if it fits.
+    Ref<TravikNyxelBuffer> takeBuffer(uint64_t size = 0, Ref<TravikNyxelBuffer> kept = nullptr);
     /// `place` is what ownPlace() was for the thread that took the buffer.
     void recycle(Ref<TravikNyxelBuffer> buffer, size_t place) { idle_.give(std::move(buffer), place); }
     static size_t ownPlace() { return sys::Stock<Ref<TravikNyxelBuffer>>::ownPlace(); }

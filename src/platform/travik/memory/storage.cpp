@@ -43,6 +43,13 @@ void TravikSharedBuffer::growBy(size_t bytes) {
 }
 
 void TravikNyxelCommandBufferStorage::begin(const TravikResourcePools& pools, bool retainedReferences) {
+    if (!poolBuffers_.empty()) {
+        recycle(keptPoolBuffers_);
+        keptPoolBuffers_.swap(poolBuffers_);
+        poolBytes_.store(0, std::memory_order_relaxed);
+        resourceInfo = {};
+    }
+    nextKept_ = 0;
     pools_ = &pools;
     place_ = TravikDevice::ownStoragePlace();
     retainedReferences_ = retainedReferences;
@@ -58,25 +65,37 @@ void TravikNyxelCommandBufferStorage::begin(const TravikResourcePools& pools, bo
     resourceList.startCommandAt(0);
 }
 
-void TravikNyxelCommandBufferStorage::releaseResources() {
+void TravikNyxelCommandBufferStorage::releaseObjects() {
     // The last that was taken goes back first. So a later command buffer that does the same finds the same memory, and
     // each thread that encodes a part of it finds what it wrote before.
     for (; !absorbed_.empty(); absorbed_.pop_back()) {
         device_.recycleStorage(std::move(absorbed_.back()));
     }
-    if (!poolBuffers_.empty()) {
-        for (; !poolBuffers_.empty(); poolBuffers_.pop_back()) {
-            if (PoolBuffer& used = poolBuffers_.back(); recyclesPoolBuffers_) {
-                used.pool->recycle(std::move(used.buffer), used.place);
-            }
-        }
-        poolBytes_.store(0, std::memory_order_relaxed);
-        resourceInfo = {};
+    if (!recyclesPoolBuffers_) {
+        std::ranges::for_each(poolBuffers_, [](PoolBuffer& used) { used.buffer = nullptr; });
     }
     objectList.clear();
     privateData = nullptr;
     residencySets.clear();
     eventOperations.clear();
+}
+
+void TravikNyxelCommandBufferStorage::releaseResources() {
+    releaseObjects();
+    if (!poolBuffers_.empty()) {
+        recycle(poolBuffers_);
+        poolBytes_.store(0, std::memory_order_relaxed);
+        resourceInfo = {};
+    }
+    recycle(keptPoolBuffers_);
+}
+
+void TravikNyxelCommandBufferStorage::recycle(std::vector<PoolBuffer>& buffers) {
+    for (; !buffers.empty(); buffers.pop_back()) {
+        if (PoolBuffer& last = buffers.back(); last.buffer) {
+            last.pool->recycle(std::move(last.buffer), last.place);
+        }
+    }
 }
 
 uint64_t TravikNyxelCommandBufferStorage::allocatedSize() const {
@@ -126,8 +145,16 @@ uint8_t* TravikNyxelCommandBufferStorage::reserveKernelCommandSpace(size_t size)
 void TravikNyxelCommandBufferStorage::allocResourceAtIndex(uint32_t index) {
     resourceInfo[index] = {};
     const Ref<TravikNyxelResourcePool>& source = (*pools_)[index];
-    Ref<TravikNyxelBuffer> buffer = source ? source->takeBuffer(travikControl().poolBufferSize[index]) : nullptr;
-    if (buffer) {
+    if (!source) {
+        return;
+    }
+    Ref<TravikNyxelBuffer> kept;
+    if (nextKept_ < keptPoolBuffers_.size() && keptPoolBuffers_[nextKept_].pool == source.get()) {
+        kept = std::move(keptPoolBuffers_[nextKept_++].buffer);
+    } else {
+        recycle(keptPoolBuffers_);
+    }
+    if (Ref buffer = source->takeBuffer(travikControl().poolBufferSize[index], std::move(kept))) {
         auto* start = static_cast<uint8_t*>(buffer->contents());
         resourceInfo[index] = {buffer->gpuAddress(), start, start + buffer->length(), start, buffer.get()};
         poolBytes_.fetch_add(buffer->length(), std::memory_order_relaxed);

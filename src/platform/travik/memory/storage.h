@@ -72,6 +72,8 @@ public:
     void begin(const TravikResourcePools& pools, bool retainedReferences);
     /// Lets go of pool buffers, objects and what was absorbed, once the GPU has no more use for them.
     void releaseResources();
+    /// The same, but pool buffers that can be used again stay for the next command buffer.
+    void releaseObjects();
 
     TravikDevice& device() const { return device_; }
     /// Among the device's idle storages, of the thread that uses this one.
@@ -124,12 +126,16 @@ private:
         size_t place;  ///< In the pool, of the thread that took the buffer.
     };
 
+    static void recycle(std::vector<PoolBuffer>& buffers);
     void closeResourceList(TravikSegmentInfo& segment);
 
     TravikDevice& device_;
     const TravikResourcePools* pools_ = nullptr;
     size_t place_ = 0;
     std::vector<PoolBuffer> poolBuffers_;
+    /// Those of the last command buffer, if they have stayed. The next most often needs the same in the same order.
+    std::vector<PoolBuffer> keptPoolBuffers_;
+    size_t nextKept_ = 0;
     std::atomic<uint64_t> poolBytes_ = 0;
     std::vector<Ref<TravikNyxelCommandBufferStorage>> absorbed_;
     std::vector<TravikSegmentInfo> segments_;
