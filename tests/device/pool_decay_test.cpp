@@ -36,5 +36,20 @@ TEST(PoolDecay, CountsNoEndWithoutItsBeginning) {
     EXPECT_EQ(decay.activityCount(), 0);
 }
 
+TEST(PoolDecay, BeginsAnewAfterWorkThatCameDuringTheLastPurge) {
+    constexpr int kPurges = 4;
+    sys::ManualClock clock;
+    int purges = 0;
+    PoolDecay decay([&](float) {
+        if (++purges == kPurges) {
+            decay.alertCommandBufferActivityStart();
+            decay.alertCommandBufferActivityComplete();
+        }
+    });
+    decay.start();
+    clock.advance(std::chrono::minutes(1));
+    EXPECT_EQ(purges, 2 * kPurges);
+}
+
 }  // namespace
 }  // namespace ZQV

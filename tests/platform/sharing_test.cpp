@@ -1,13 +1,13 @@
 #include "platform/system/per_thread.h"
 #include "platform/system/work_queue.h"
 #include "tests/support/process.h"
+#include "tests/support/thread_state.h"
 
 #include <gmock/gmock.h>
 
 #include <unistd.h>
 
 #include <barrier>
-#include <fstream>
 
 namespace nyxel::sys {
 namespace {
@@ -70,12 +70,6 @@ TEST(ReadMostlyLock, ThreadsReadTogetherAndWriteAlone) {
     onAnotherThread([&] { const std::shared_lock guard(lock); });
 }
 
-bool isAsleep(pid_t thread) {
-    std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
-    const std::string status(std::istreambuf_iterator<char>(file), {});
-    return status.find(") S ") != std::string::npos;
-}
-
 /// Lets three threads wait until they sleep. Then only `wakeUp` can end that.
 void sleepAndWakeUp(FunctionRef<void()> wait, FunctionRef<void()> wakeUp) {
     std::array<std::atomic<pid_t>, 3> sleepers{};
@@ -87,7 +81,7 @@ void sleepAndWakeUp(FunctionRef<void()> wait, FunctionRef<void()> wakeUp) {
         });
     }
     for (const std::atomic<pid_t>& sleeper : sleepers) {
-        while (sleeper == 0 || !isAsleep(sleeper)) {
+        while (sleeper == 0 || !test::isAsleep(sleeper)) {
             std::this_thread::yield();
         }
     }

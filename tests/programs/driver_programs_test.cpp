@@ -15,8 +15,11 @@
 #include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
+#include "tests/support/thread_state.h"
 
 #include <gmock/gmock.h>
+
+#include <unistd.h>
 
 namespace ZQV {
 namespace {
@@ -74,17 +77,23 @@ TEST_F(DriverPrograms, ThreadsFindOtherProgramsWhileOneIsPrunedThatIsBeingCompil
     probe.hold();
     EXPECT_EQ(cache.tryFindOrCreate(pruned, {}), nullptr);
 
-    std::atomic<bool> isPruning = false;
-    std::jthread finder([&] {
-        isPruning.wait(false);
-        EXPECT_EQ(&cache.findOrCreate(other), found);
-        probe.release();
-    });
+    std::atomic<pid_t> finderThread = 0;
+    std::atomic<bool> hasFound = false;
+    std::jthread finder;
     cache.prune({&pruned, 1}, [&] {
-        isPruning = true;
-        isPruning.notify_all();
+        finder = std::jthread([&] {
+            finderThread = gettid();
+            EXPECT_EQ(&cache.findOrCreate(other), found);
+            hasFound = true;
+            probe.release();
+        });
+        while (!hasFound && (finderThread == 0 || !test::isAsleep(finderThread))) {
+            std::this_thread::yield();
+        }
+        EXPECT_FALSE(hasFound) << "before it is certain that nobody uses what goes";
         return false;
     });
+    EXPECT_TRUE(hasFound) << "as what goes waits for its compile";
     EXPECT_EQ(cache.tryFindOrCreate(pruned, {}), nullptr) << "it is compiled anew";
     cache.prune({&pruned, 1}, [] { return true; });
     sys::waitUntilIdle();

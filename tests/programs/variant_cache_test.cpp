@@ -73,6 +73,22 @@ TEST_F(VariantCache, ConcurrentRequestsShareOneCompile) {
     }
 }
 
+TEST_F(VariantCache, APipelineKeepsItsVariantWhenTheFunctionHasGone) {
+    const size_t before = core.heaps.liveBlockCount();
+    for (int requests = 1; requests <= 3; ++requests) {  // A thread remembers what it has asked for again.
+        Pipeline pipeline;
+        {
+            const NYQComputePipelineDescriptor descriptor = kernel();
+            for (int i = 0; i < requests; ++i) {
+                pipeline = create(descriptor);
+            }
+        }
+        EXPECT_GT(core.heaps.liveBlockCount(), before);
+        pipeline.reset();
+        EXPECT_EQ(core.heaps.liveBlockCount(), before);
+    }
+}
+
 TEST_F(VariantCache, ReflectionIsAskedForOnceAndNeverLosesBits) {
     using Sent = decltype(takeRequests());
     NYQComputePipelineDescriptor descriptor = kernel();
@@ -115,9 +131,11 @@ TEST_F(VariantCache, CompilerErrorsStayCachedUnlessCompilationIsDisabled) {
         probe.fail(static_cast<NYQCompilerError>(compilerError), "no");
         EXPECT_FALSE(create(descriptor));
         probe.clearRules();
-        EXPECT_FALSE(create(descriptor));
-        EXPECT_EQ(outcome(), code + std::string(" no"));
-        EXPECT_EQ(error->domain(), kBundleName);
+        for (int again = 0; again < 2; ++again) {
+            EXPECT_FALSE(create(descriptor));
+            EXPECT_EQ(outcome(), code + std::string(" no"));
+            EXPECT_EQ(error->domain(), kBundleName);
+        }
     }
 
     NYQComputePipelineDescriptor descriptor = kernel();

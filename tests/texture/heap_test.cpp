@@ -182,6 +182,16 @@ TEST_F(Heaps, GiveABufferOfTheSizeThatTheyCallAvailable) {
     EXPECT_TRUE(heap->newBufferWithLength(available, NYQResourceStorageModePrivate));
 }
 
+TEST_F(Heaps, AlignABufferThatCouldTakeThePlaceOfTheLast) {
+    const auto heap = device->newHeapWithDescriptor({.size = 65536, .type = NYQHeapType::Automatic});
+    const auto first = heap->newBufferWithLength(100, NYQResourceStorageModePrivate);
+    for (const uint64_t alignment : {256, 4096, 16384}) {
+        const auto buffer = heap->newBufferWithDescriptor({.length = 4096, .alignment = alignment});
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(buffer->gpuAddress() % alignment, 0u);
+    }
+}
+
 TEST_F(Heaps, StayWholeWhileWhatFillsHalfOfThemIsReplacedAtRandom) {
     using Make = Ref<NYQResource> (*)(test::Dice&, NYQHeap&);
     const auto square = [](uint64_t side) { return plainTexture(NYQPixelFormat::RGBA8, side, side); };
