@@ -46,16 +46,22 @@ private:
     friend class detail::WeakLink;
 
     void deleteHoldCounts();
+    void gatherHolds() const;
+    static detail::HoldCounts& gatheredCounts();
     void retain() const { references_.fetch_add(1, std::memory_order_relaxed); }
     void release() const {
-        if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+        if (isShared_.load(std::memory_order_relaxed)) [[unlikely]] {
+            releaseShared();
+        } else if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
             lastReferenceDropped();
         }
     }
+    void releaseShared() const;
     bool retainUnlessDying() const;
     void lastReferenceDropped() const;
 
     mutable std::atomic<uint32_t> references_{1};
+    mutable std::atomic<bool> isShared_{false};  ///< Holds that threads count for themselves need no reference.
     mutable std::atomic<detail::WeakAnchor*> weakAnchor_{nullptr};
     mutable std::atomic<detail::HoldCounts*> holdCounts_{nullptr};
 };
@@ -129,15 +135,11 @@ private:
 
 /// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. As soon as two of
 /// them have met at the object's count, each thread has a count of its own, and one reference for all that it holds.
-///
-/// What has one owner, who lets everybody hold it, does better still: between Hold::share() and Hold::gather() a hold
-/// needs no reference at all.
 class Hold {
 public:
-    /// For an object that nobody else knows yet.
-    static void share(const NYQObject& object);
-    /// Turns what is held into references. The owner calls it before letting go, and lets nobody take a hold meanwhile.
-    static void gather(const NYQObject& object);
+    /// For an object that nobody else knows yet, and that many commands will hold for a short time each. Its threads
+    /// need no references for what they hold, until the last other reference goes. That takes longer for it.
+    static void share(const NYQObject& object) { object.isShared_.store(true, std::memory_order_relaxed); }
 
     Hold() = default;
     explicit Hold(const NYQObject* object) : object_(object) {
@@ -176,7 +178,9 @@ private:
     }
     void takeOnThisThread();
 
-    // The counts of an object that its owner shares start here, and once they have been gathered there.
+    friend class NYQObject;
+
+    // The counts of a shared object start here, and once its last reference has gathered them there.
     static constexpr uint64_t kShared = uint64_t{1} << 40;
     static constexpr uint64_t kGathered = uint64_t{1} << 50;
     static bool isGathered(uint64_t count) { return count > kGathered / 2; }

@@ -7,10 +7,7 @@
 namespace ZQV {
 
 AtomicVersion::AtomicVersion() = default;
-
-AtomicVersion::~AtomicVersion() {
-    dropSnapshot();
-}
+AtomicVersion::~AtomicVersion() = default;
 
 const PoolSnapshot& AtomicVersion::snapshot(NYQResourceList& holder, sys::FunctionRef<Ref<PoolSnapshot>()> make) {
     const auto isCurrent = [this] { return snapshot_ && snapshot_->version == load(); };
@@ -24,8 +21,7 @@ const PoolSnapshot& AtomicVersion::snapshot(NYQResourceList& holder, sys::Functi
     Ref<PoolSnapshot> old;  // It goes after the lock.
     const std::lock_guard guard(snapshotLock_);
     if (!isCurrent()) {
-        old = takeSnapshot();
-        snapshot_ = make();
+        old = std::exchange(snapshot_, make());
         Hold::share(*snapshot_);
     }
     holder.add(snapshot_.get());
@@ -35,15 +31,7 @@ const PoolSnapshot& AtomicVersion::snapshot(NYQResourceList& holder, sys::Functi
 void AtomicVersion::dropSnapshot() {
     Ref<PoolSnapshot> old;
     const std::lock_guard guard(snapshotLock_);
-    old = takeSnapshot();
-}
-
-/// Commands that hold it keep it.
-Ref<PoolSnapshot> AtomicVersion::takeSnapshot() {
-    if (snapshot_) {
-        Hold::gather(*snapshot_);
-    }
-    return std::exchange(snapshot_, nullptr);
+    snapshot_.swap(old);
 }
 
 }  // namespace ZQV

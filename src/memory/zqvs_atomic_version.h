@@ -40,8 +40,6 @@ public:
     void dropSnapshot();
 
 private:
-    Ref<PoolSnapshot> takeSnapshot();
-
     std::atomic<uint32_t> value_ = 0;
     sys::ReadMostlyLock snapshotLock_;
     Ref<PoolSnapshot> snapshot_;

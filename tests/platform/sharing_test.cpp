@@ -125,9 +125,6 @@ TEST(Hold, KeepsAnObjectUntilTheLastThreadLetsGo) {
                 hold = Hold(object.get());
             }
         });
-        if (isShared) {
-            Hold::gather(*object);
-        }
         Hold last(object.get());
         object.reset();
         test::runOnThreads(8, [&](unsigned thread) { holds[(thread + 1) % 8] = {}; });
@@ -155,7 +152,6 @@ TEST(Hold, ThreadsMayLetGoWhileTheOwnerDoes) {
         for (size_t i = 0; i < objects.size(); ++i) {
             if (thread == 0) {
                 ++begun;
-                Hold::gather(*objects[i]);
                 objects[i].reset();
                 continue;
             }
@@ -166,6 +162,38 @@ TEST(Hold, ThreadsMayLetGoWhileTheOwnerDoes) {
         }
     });
     EXPECT_EQ(gone, 2000);
+}
+
+/// In any order, also when the others have just let go of the last reference.
+TEST(Hold, ThreadsMayReferToWhatTheyHold) {
+    std::array<std::atomic<int>, 1000> gone{};
+    std::array<std::array<Ref<Held>, gone.size()>, 4> owned;
+    for (size_t i = 0; i < gone.size(); ++i) {
+        const auto object = makeRef<Held>(gone[i]);
+        Hold::share(*object);
+        std::ranges::for_each(owned, [&](auto& ofThread) { ofThread[i] = object; });
+    }
+    test::runOnThreads(4, [&](unsigned thread) {
+        uint32_t random = thread;
+        for (size_t i = 0; i < gone.size(); ++i) {
+            Ref<Held>& owner = owned[thread][i];
+            Held* const object = owner.get();
+            std::vector<Hold> holds;
+            holds.emplace_back(object);
+            for (int step = 0; step < 30; ++step) {
+                random = random * 1664525 + 1013904223;
+                switch (random >> 30) {
+                    case 0: holds.emplace_back(object); break;
+                    case 1: holds.size() > 1 ? holds.pop_back() : void(); break;
+                    case 2: Ref(object).reset(); break;
+                    case 3: owner.reset(); break;
+                }
+                ASSERT_EQ(gone[i], 0);
+            }
+            owner.reset();
+        }
+    });
+    EXPECT_TRUE(std::ranges::all_of(gone, [](const std::atomic<int>& times) { return times == 1; }));
 }
 
 TEST(Stock, AThreadGetsBackItsOwnFirstAndThenWhatOthersHaveInPlenty) {

@@ -9,8 +9,15 @@ namespace detail {
 
 struct HoldCounts {
     struct alignas(64) Count {
-        std::atomic<uint64_t> holds{0};
+        std::atomic<uint64_t> holds;
     };
+
+    explicit HoldCounts(uint64_t start) {
+        for (Count& count : ofThreads) {
+            count.holds.store(start, std::memory_order_relaxed);
+        }
+    }
+
     std::array<Count, 32> ofThreads;
 };
 
@@ -80,7 +87,8 @@ bool WeakLink::expired() const {
 void Hold::takeOnThisThread() {
     detail::HoldCounts* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
-        auto fresh = std::make_unique<detail::HoldCounts>();
+        const bool isShared = object_->isShared_.load(std::memory_order_relaxed);
+        auto fresh = std::make_unique<detail::HoldCounts>(isShared ? kShared : 0);
         if (object_->holdCounts_.compare_exchange_strong(counts, fresh.get(), std::memory_order_acq_rel)) {
             counts = fresh.release();
         }
@@ -91,27 +99,52 @@ void Hold::takeOnThisThread() {
     }
 }
 
-void Hold::share(const NYQObject& object) {
-    auto counts = std::make_unique<detail::HoldCounts>();
-    for (auto& count : counts->ofThreads) {
-        count.holds.store(kShared, std::memory_order_relaxed);
+void NYQObject::releaseShared() const {
+    // Who has the only reference keeps it for as long as it takes to find out who holds the object without one.
+    uint32_t references = references_.load(std::memory_order_acquire);
+    while (references != 1) {
+        if (references_.compare_exchange_weak(references, references - 1, std::memory_order_acq_rel)) {
+            return;
+        }
     }
-    object.holdCounts_.store(counts.release(), std::memory_order_release);
+    const bool canBeReached =
+        holdCounts_.load(std::memory_order_acquire) || weakAnchor_.load(std::memory_order_acquire);
+    if (canBeReached && isShared_.load(std::memory_order_relaxed)) {
+        gatherHolds();
+    }
+    if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+        lastReferenceDropped();
+    }
 }
 
-void Hold::gather(const NYQObject& object) {
+/// Turns what threads hold into references. From now on every hold needs one.
+void NYQObject::gatherHolds() const {
+    // Where no counts have been needed, nobody may make them any more: a weak reference can still bring holders.
+    detail::HoldCounts* counts = nullptr;
+    if (holdCounts_.compare_exchange_strong(counts, &gatheredCounts(), std::memory_order_acq_rel)) {
+        isShared_.store(false, std::memory_order_relaxed);
+        return;
+    }
     // More than anybody can let go of meanwhile. What it leaves over goes again below.
     constexpr uint32_t kAhead = 1u << 30;
-    object.references_.fetch_add(kAhead, std::memory_order_relaxed);
+    references_.fetch_add(kAhead, std::memory_order_relaxed);
+    isShared_.store(false, std::memory_order_relaxed);
     uint64_t holds = 0;
-    for (auto& count : object.holdCounts_.load(std::memory_order_acquire)->ofThreads) {
-        holds += count.holds.exchange(kGathered, std::memory_order_acq_rel) - kShared;
+    for (auto& count : counts->ofThreads) {
+        holds += count.holds.exchange(Hold::kGathered, std::memory_order_acq_rel) - Hold::kShared;
     }
-    object.references_.fetch_sub(kAhead - static_cast<uint32_t>(holds), std::memory_order_acq_rel);
+    references_.fetch_sub(kAhead - static_cast<uint32_t>(holds), std::memory_order_acq_rel);
+}
+
+detail::HoldCounts& NYQObject::gatheredCounts() {
+    static detail::HoldCounts counts(Hold::kGathered);
+    return counts;
 }
 
 void NYQObject::deleteHoldCounts() {
-    delete holdCounts_.load(std::memory_order_relaxed);
+    if (detail::HoldCounts* counts = holdCounts_.load(std::memory_order_relaxed); counts != &gatheredCounts()) {
+        delete counts;
+    }
 }
 
 bool NYQObject::retainUnlessDying() const {
