@@ -41,7 +41,10 @@ void ComputeContext::bindHeapBlock(uint32_t slot, const HeapAllocation* block) {
 }
 
 void ComputeContext::bindFastDivideBuffer() {
-    bindings_.setBuffer(fastIntegerDivideBuffer(device), 0, kComputeSlotFastDivide);
+    // The device keeps it, so that not every command has to.
+    const ZQVBuffer* buffer = fastIntegerDivideBuffer(device);
+    bindings_.setMemoryToList(kComputeSlotFastDivide, buffer ? buffer->gpuAddress() : 0, buffer,
+                              buffer ? buffer->contents() : nullptr);
 }
 
 void ComputeContext::bindEmulationTable(uint32_t groups) {
