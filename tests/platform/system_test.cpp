@@ -60,6 +60,18 @@ TEST(WorkQueue, KeepsTheOrderOfEightProducerThreads) {
     EXPECT_EQ(queue->sync([&] { return total; }), 1600);
 }
 
+TEST(WorkQueue, RunsWhatItsWorkSubmitsThoughNobodyComesLater) {
+    const auto queue = WorkQueue::serial("turns");
+    std::atomic<int> runs = 0;
+    const auto submit = [&] { queue->async([&] { ++runs; }); };
+    queue->sync(submit);
+    waitUntilIdle();
+    EXPECT_EQ(runs, 1);
+    queue->async(submit);
+    waitUntilIdle();
+    EXPECT_EQ(runs, 2);
+}
+
 TEST(WorkQueue, ASynchronousCallStaysOnTheCallerAndAllocatesNothing) {
     const auto queue = WorkQueue::serial("sync");
     const test::AllocationCounter allocations;
