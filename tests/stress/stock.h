@@ -67,8 +67,9 @@ public:
     }
 
     void releaseSome(Dice& dice) {
-        std::erase_if(items_, [&](const Item&) { return dice.flip(); });
+        drop([&](const Item&) { return dice.flip(); });
     }
+    void drop(auto which) { std::erase_if(items_, which); }
 
 private:
     static constexpr size_t kCapacity = 24;
@@ -225,6 +226,8 @@ private:
     };
 
     NYQResourceOptions anyOptions();
+    /// Makes a resource in an automatic heap.
+    auto inHeap(uint64_t room, auto make);
     Ref<NYQBuffer> newBuffer(uint64_t length);
     NYQTextureDescriptor anyTextureDescriptor();
     Ref<NYQTexture> newTexture(NYQTextureDescriptor descriptor, bool isAlone = false);
@@ -251,6 +254,7 @@ private:
 
     NYQDevice& device_;
     Dice& dice_;
+    bool hasCompany_ = false;
 
     Shelf<Ref<NYQBuffer>> buffers_, sparseBuffers_;
     Ref<NYQBuffer> vastBuffer_;

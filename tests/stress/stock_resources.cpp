@@ -42,7 +42,16 @@ FormatShape shapeOf(NYQPixelFormat format) {
 }
 
 void Stock::share(const Stock& other) {
+    hasCompany_ = true;
     buffers_ = other.buffers_;
+    heaps_ = other.heaps_;
+    textures_ = other.textures_;
+    textures_.drop([](const Ref<NYQTexture>& texture) { return texture->storageMode() == NYQStorageMode::Shared; });
+    structures_ = other.structures_;
+    fences_ = other.fences_;
+    sampleBuffers_ = other.sampleBuffers_;
+    counterHeaps_ = other.counterHeaps_;
+    arguments_ = other.arguments_;
     passes_ = other.passes_;
     attachments_ = other.attachments_;
     samplers_ = other.samplers_;
@@ -52,6 +61,8 @@ void Stock::share(const Stock& other) {
     archives_ = other.archives_;
     kernels_ = other.kernels_;
     renderPipelines_ = other.renderPipelines_;
+    computeCommands_ = other.computeCommands_;
+    renderCommands_ = other.renderCommands_;
 }
 
 void Stock::releaseSome() {
@@ -83,12 +94,20 @@ Ref<NYQHeap> Stock::heap(NYQHeapType type, uint64_t room) {
         });
 }
 
+auto Stock::inHeap(uint64_t room, auto make) {
+    auto resource = make(*heap(NYQHeapType::Automatic, room));
+    while (!resource && hasCompany_) {  // Another thread has taken the room.
+        resource = make(*heap(NYQHeapType::Automatic, room));
+    }
+    return resource;
+}
+
 Ref<NYQBuffer> Stock::newBuffer(uint64_t length) {
     constexpr NYQResourceOptions kPrivate = NYQResourceStorageModePrivate;
     constexpr uint64_t kPage = 16384;
     const NYQResourceOptions options = anyOptions();
     switch (mayAlias ? dice_.below(8) : dice_.pick({0, 2, 3, 4, 5})) {
-        case 0: return heap(NYQHeapType::Automatic, length)->newBufferWithLength(length, kPrivate);
+        case 0: return inHeap(length, [&](NYQHeap& heap) { return heap.newBufferWithLength(length, kPrivate); });
         case 1:
             return heap(NYQHeapType::Placement, length)->newBufferWithLength(length, kPrivate, kPage * dice_.below(4));
         case 2: return device_.newBufferWithBytes(std::vector<std::byte>(length));
@@ -171,7 +190,7 @@ Ref<NYQTexture> Stock::newTexture(NYQTextureDescriptor descriptor, bool isAlone)
         }
         const uint64_t size = device_.heapTextureSizeAndAlignWithDescriptor(descriptor).size;
         return isAlone || !mayAlias || dice_.flip()
-                   ? heap(NYQHeapType::Automatic, size)->newTextureWithDescriptor(descriptor)
+                   ? inHeap(size, [&](NYQHeap& heap) { return heap.newTextureWithDescriptor(descriptor); })
                    : heap(NYQHeapType::Placement, size)->newTextureWithDescriptor(descriptor, 0);
     });
 }
@@ -239,8 +258,8 @@ Ref<NYQTensor> Stock::newTensor(const NYQTensorExtents& dimensions) {
 
 Ref<NYQAccelerationStructure> Stock::structure(uint64_t leastBytes) {
     const auto factory = [&] {
-        return dice_.oneIn(3) ? heap(NYQHeapType::Automatic, leastBytes)->newAccelerationStructureWithSize(leastBytes)
-                              : device_.newAccelerationStructureWithSize(leastBytes);
+        const auto make = [&](NYQHeap& heap) { return heap.newAccelerationStructureWithSize(leastBytes); };
+        return dice_.oneIn(3) ? inHeap(leastBytes, make) : device_.newAccelerationStructureWithSize(leastBytes);
     };
     return structures_.take(
         dice_, [&] { return made(factory); }, [&](const auto& old) { return old->size() >= leastBytes; });

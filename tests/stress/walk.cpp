@@ -1,6 +1,7 @@
 #include "tests/stress/walk.h"
 
 #include "platform/system/event_source.h"
+#include "tests/support/process.h"
 
 #include <gtest/gtest.h>
 
@@ -14,6 +15,14 @@ void Recording::expectListed(uint32_t resourceID, std::source_location where) {
 
 uint32_t Recording::idOf(const NYQResource& resource) {
     return resource.res().info.resourceID;
+}
+
+void Recording::join(Recording&& part) {
+    std::ranges::move(part.kept, std::back_inserter(kept));
+    std::ranges::move(part.used, std::back_inserter(used));
+    expected.work.merge(part.expected.work);
+    expected.resourceIDs.merge(part.expected.resourceIDs);
+    expected.maySkip |= part.expected.maySkip;
 }
 
 Walk::Walk(NYQDevice& device, uint64_t seed, sys::ManualClock* clock)
@@ -33,6 +42,23 @@ Walk::~Walk() {
 void Walk::share(const Walk& other) {
     stock.share(other.stock);
     otherQueue_ = other.ownQueue_;
+    hasCompany_ = true;
+}
+
+void Walk::onThreads(Recording& recording, unsigned count, sys::FunctionRef<void(Walk&, Recording&, unsigned)> encode) {
+    constexpr uint32_t kMostMarks = 1024;
+    const uint64_t seed = uint64_t{dice.below(UINT32_MAX)} * count;
+    std::vector<Recording> parts(count);
+    runOnThreads(count, [&](unsigned index) {
+        Walk walk(device, seed + index);
+        walk.share(*this);
+        walk.nextMark_ = nextMark_ + index * kMostMarks;
+        parts[index].retainsReferences = recording.retainsReferences;
+        parts[index].residency = recording.residency;
+        EXPECT_NO_THROW(encode(walk, parts[index], index));
+    });
+    nextMark_ += count * kMostMarks;
+    std::ranges::for_each(parts, [&](Recording& part) { recording.join(std::move(part)); });
 }
 
 uint64_t Walk::run(uint64_t stepCount) {
@@ -81,6 +107,8 @@ void Walk::interrupt() {
                 [&] {
                     if (openCommandBuffers_ == 1 && dice.oneIn(4)) {
                         encodeAnything();
+                    } else if (openCommandBuffers_ == 0 && dice.oneIn(4)) {
+                        replaceQueue();
                     }
                 },
                 [&] {
@@ -90,6 +118,18 @@ void Walk::interrupt() {
                                     : sys::postMemoryPressure(dice.pick({Warning, Critical}));
                     }
                 });
+}
+
+/// The old one goes before the work that it has yet to run.
+void Walk::replaceQueue() {
+    dice.choose([&] { newerQueue_ = made([&] { return device.newNYQ4CommandQueue(); }); },
+                [&] {
+                    const NYQCommandQueueDescriptor descriptor{.disableCrossQueueHazardTracking = dice.flip(),
+                                                               .disableIOFencing = dice.flip(),
+                                                               .enableLowLatencySignalSharedEvent = dice.flip()};
+                    ownQueue_ = made([&] { return device.newCommandQueueWithDescriptor(descriptor); });
+                },
+                [&] { otherQueue_ = ownQueue_; });
 }
 
 void Walk::commitAll() {
@@ -183,6 +223,7 @@ void Walk::encodeClassic(Activities activities) {
                                                 .protectionOptions = anyProtection()};
     NYQCommandQueue& queue = dice.flip() ? *ownQueue_ : *otherQueue_;
     const auto commandBuffer = made([&] { return queue.commandBufferWithDescriptor(descriptor); });
+    commandBuffer->setDisableDeferredEndEncoding(dice.oneIn(4));
     for (const Activity activity : activities) {
         if (dice.oneIn(4)) {
             betweenClassicPasses(*recording, *commandBuffer);
@@ -247,21 +288,32 @@ void Walk::encodeNewer(Activities activities) {
     const uint32_t protection = anyProtection();
 
     std::vector<Ref<NYQ4CommandBuffer>> batch;
-    const auto next = [&]() -> NYQ4CommandBuffer& {
-        if (!batch.empty()) {
-            batch.back()->endCommandBuffer();
-        }
+    const auto begin = [&](NYQ4CommandAllocator* own) {
         if (spareCommandBuffers_.empty()) {
             batch.push_back(made([&] { return device.newCommandBuffer(); }));
         } else {
             batch.push_back(spareCommandBuffers_.back());
             spareCommandBuffers_.pop_back();
         }
-        batch.back()->beginCommandBufferWithAllocator(allocator->get(), {protection});
+        batch.back()->beginCommandBufferWithAllocator(own, {protection});
         if (!queueHoldsSet) {
             batch.back()->useResidencySet(recording->residency.get());
         }
+    };
+    const auto next = [&]() -> NYQ4CommandBuffer& {
+        if (!batch.empty()) {
+            batch.back()->endCommandBuffer();
+        }
+        begin(allocator->get());
         return *batch.back();
+    };
+    const auto beginForThreads = [&](size_t count) {
+        batch.back()->endCommandBuffer();
+        for (size_t index = 0; index < count; ++index) {
+            recording->kept.push_back(made([&] { return device.newCommandAllocator(); }));
+            begin(static_cast<NYQ4CommandAllocator*>(recording->kept.back().get()));
+        }
+        return std::span(batch).last(count);
     };
     next();
     for (const Activity activity : activities) {
@@ -271,6 +323,10 @@ void Walk::encodeNewer(Activities activities) {
         switch (activity) {
             case Activity::Render: renderPass(*this, *recording, *batch.back(), 1, next); break;
             case Activity::RenderInParts:
+                if (hasCompany_ && dice.flip()) {
+                    renderPass(*this, *recording, beginForThreads(dice.between(2, 4)));
+                    break;
+                }
                 // Other work may come before the first part, and behind the last.
                 renderPass(*this, *recording, dice.flip() ? *batch.back() : next(), dice.between(2, 4), next);
                 break;

@@ -39,6 +39,8 @@ struct Recording {
     }
     void expectListed(uint32_t resourceID, std::source_location where = std::source_location::current());
     static uint32_t idOf(const NYQResource& resource);
+    /// Takes over what another thread has encoded.
+    void join(Recording&& part);
 
     bool retainsReferences = false;
     /// Where sampled encoders name their programs.
@@ -62,6 +64,11 @@ public:
 
     /// Takes over the other's classic queue, and those of its objects that several threads may use.
     void share(const Walk& other);
+    /// Whether other threads use the device, so that no two runs are alike anyway.
+    bool hasCompany() const { return hasCompany_; }
+    /// Encodes parts of a pass at the same time. Each thread has a walk and a recording of its own.
+    void onThreads(Recording& recording, unsigned count,
+                   sys::FunctionRef<void(Walk& walk, Recording& recording, unsigned index)> encode);
 
     /// Does anything at all, until so many steps have been taken. A step is at least one call. Returns their number.
     uint64_t run(uint64_t stepCount);
@@ -92,15 +99,16 @@ private:
     void betweenNewerPasses(Recording& recording, NYQ4CommandBuffer& commandBuffer);
     uint32_t anyProtection();
     void interrupt();
+    void replaceQueue();
     void commitOne();
     void accessTexture();
     void viewTexture(NYQTexture& texture, const TexturePart& part, const std::vector<uint8_t>& held);
     std::shared_ptr<Ref<NYQ4CommandAllocator>> idleAllocator();
 
     sys::ManualClock* const clock_;
-    const Ref<NYQCommandQueue> ownQueue_;
-    Ref<NYQCommandQueue> otherQueue_;
-    const Ref<NYQ4CommandQueue> newerQueue_;
+    bool hasCompany_ = false;
+    Ref<NYQCommandQueue> ownQueue_, otherQueue_;
+    Ref<NYQ4CommandQueue> newerQueue_;
     /// Work waits for its next value, so that it completes long after its commit.
     const Ref<NYQSharedEvent> gate_;
     std::vector<std::shared_ptr<Ref<NYQ4CommandAllocator>>> allocators_;
@@ -194,6 +202,8 @@ void parallelRenderPass(Walk& walk, Recording& recording, NYQCommandBuffer& comm
 /// A pass in `partCount` parts. Each but the first is encoded into what `nextCommandBuffer` gives.
 void renderPass(Walk& walk, Recording& recording, NYQ4CommandBuffer& commandBuffer, uint32_t partCount,
                 sys::FunctionRef<NYQ4CommandBuffer&()> nextCommandBuffer);
+/// A pass whose parts are encoded at the same time, each into one of the open command buffers.
+void renderPass(Walk& walk, Recording& recording, std::span<const Ref<NYQ4CommandBuffer>> commandBuffers);
 void blitPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer);
 void mappingPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer);
 void builderPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer);

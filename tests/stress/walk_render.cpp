@@ -50,13 +50,14 @@ Bindings::Setters settersOf(Classic& encoder, uint32_t stage) {
 /// A pass of the stock with random actions. Some of its stores are left for the encoder to decide.
 class PassInUse : public Pass {
 public:
-    PassInUse(Walk& walk, Recording& recording) : Pass(walk.stock.pass()), dice_(walk.dice) {
+    PassInUse(Walk& walk, Recording& recording) : Pass(walk.stock.pass()) {
+        Dice& dice = walk.dice;
         recording.expected.maySkip |= memoryless;
         forEachAttachment([&](NYQRenderPassAttachmentDescriptor& attachment, auto) {
             const bool hasMemory = attachment.texture->storageMode() != NYQStorageMode::Memoryless;
-            attachment.loadAction = dice_.pick({NYQLoadAction::Clear, NYQLoadAction::DontCare,
-                                                hasMemory ? NYQLoadAction::Load : NYQLoadAction::Clear});
-            attachment.storeAction = dice_.oneIn(6) ? NYQStoreAction::Unknown : anyStore(attachment);
+            attachment.loadAction = dice.pick({NYQLoadAction::Clear, NYQLoadAction::DontCare,
+                                               hasMemory ? NYQLoadAction::Load : NYQLoadAction::Clear});
+            attachment.storeAction = dice.oneIn(6) ? NYQStoreAction::Unknown : anyStore(dice, attachment);
             const bool stored = attachment.storeAction == NYQStoreAction::Store;
             stored ? recording.use(attachment.texture) : recording.hold(attachment.texture);
             if (attachment.resolveTexture) {
@@ -64,20 +65,20 @@ public:
                 resolved ? recording.use(attachment.resolveTexture) : recording.hold(attachment.resolveTexture);
             }
         });
-        descriptor.colorAttachments[0].clearColor.red = dice_.pick({0.0, 0.3, 1.0});
+        descriptor.colorAttachments[0].clearColor.red = dice.pick({0.0, 0.3, 1.0});
         if (descriptor.rasterizationRateMap) {
             recording.hold(descriptor.rasterizationRateMap);
         }
-        if (dice_.oneIn(4)) {
+        if (dice.oneIn(4)) {
             descriptor.visibilityResultBuffer = recording.hold(walk.stock.buffer());
-            descriptor.visibilityResultType = dice_.upToValue(NYQVisibilityResultType::Accumulate);
+            descriptor.visibilityResultType = dice.upToValue(NYQVisibilityResultType::Accumulate);
         }
     }
 
-    void decideStores(auto& encoder) {
+    void decideStores(Dice& dice, auto& encoder) {
         forEachAttachment([&](const NYQRenderPassAttachmentDescriptor& attachment, auto setStore) {
             if (attachment.storeAction == NYQStoreAction::Unknown) {
-                setStore(encoder, anyStore(attachment));
+                setStore(encoder, anyStore(dice, attachment));
             }
         });
     }
@@ -97,14 +98,12 @@ private:
         }
     }
 
-    NYQStoreAction anyStore(const NYQRenderPassAttachmentDescriptor& attachment) {
+    static NYQStoreAction anyStore(Dice& dice, const NYQRenderPassAttachmentDescriptor& attachment) {
         using enum NYQStoreAction;
-        const bool stores = attachment.texture->storageMode() != NYQStorageMode::Memoryless && !dice_.oneIn(4);
+        const bool stores = attachment.texture->storageMode() != NYQStorageMode::Memoryless && !dice.oneIn(4);
         return attachment.resolveTexture ? (stores ? StoreAndMultisampleResolve : MultisampleResolve)
                                          : (stores ? Store : DontCare);
     }
-
-    Dice& dice_;
 };
 
 template <class Encoder>
@@ -435,7 +434,7 @@ void renderPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffe
                                           : commandBuffer.renderCommandEncoderWithDescriptor(pass.descriptor);
     });
     Painter(walk, recording, pass, *encoder).paint();
-    pass.decideStores(*encoder);
+    pass.decideStores(walk.dice, *encoder);
     encoder->endEncoding();
 }
 
@@ -443,40 +442,79 @@ void parallelRenderPass(Walk& walk, Recording& recording, NYQCommandBuffer& comm
     PassInUse pass(walk, recording);
     const auto parallel =
         made([&] { return commandBuffer.parallelRenderCommandEncoderWithDescriptor(pass.descriptor); });
-    std::vector<Ref<Classic>> encoders(walk.dice.between(1, 4));
-    std::ranges::generate(encoders, [&] {
+    const auto newEncoder = [&] {
         return made([&] {
             return walk.wantsSampledEncoder() ? parallel->sampledRenderCommandEncoderWithProgramInfoBuffer(
                                                     recording.ring.data(), Recording::kRingRecords)
                                               : parallel->renderCommandEncoder();
         });
-    });
-    while (!encoders.empty()) {
-        std::swap(walk.dice.pickFrom(encoders), encoders.back());
-        Painter(walk, recording, pass, *encoders.back()).paint();
-        encoders.back()->endEncoding();
-        encoders.pop_back();
+    };
+    std::vector<Ref<Classic>> encoders(walk.dice.between(1, 4));
+    if (walk.hasCompany() && walk.dice.flip()) {
+        // Any thread may make a sub-encoder, and any may end it.
+        std::ranges::generate(encoders, [&] { return walk.dice.flip() ? newEncoder() : nullptr; });
+        walk.onThreads(recording, encoders.size(), [&](Walk& own, Recording& part, unsigned index) {
+            Ref<Classic>& encoder = encoders[index];
+            if (!encoder) {
+                encoder = newEncoder();
+            }
+            Painter(own, part, pass, *encoder).paint();
+            if (own.dice.flip()) {
+                std::exchange(encoder, nullptr)->endEncoding();
+            }
+        });
+        std::erase(encoders, nullptr);
+        std::ranges::for_each(encoders, &Classic::endEncoding);
+    } else {
+        std::ranges::generate(encoders, newEncoder);
+        for (; !encoders.empty(); encoders.pop_back()) {
+            std::swap(walk.dice.pickFrom(encoders), encoders.back());
+            Painter(walk, recording, pass, *encoders.back()).paint();
+            encoders.back()->endEncoding();
+        }
     }
-    pass.decideStores(*parallel);
+    pass.decideStores(walk.dice, *parallel);
     parallel->endEncoding();
 }
+
+namespace {
+
+void encodePart(Walk& walk, Recording& recording, PassInUse& pass, NYQ4CommandBuffer& commandBuffer,
+                NYQ4RenderEncoderOptions options) {
+    const auto encoder = made([&] {
+        return options == 0 && walk.wantsSampledEncoder()
+                   ? commandBuffer.sampledRenderCommandEncoderWithDescriptor(pass.descriptor)
+                   : commandBuffer.renderCommandEncoderWithDescriptor(pass.descriptor, options);
+    });
+    Painter(walk, recording, pass, *encoder).paint();
+    pass.decideStores(walk.dice, *encoder);
+    encoder->endEncoding();
+}
+
+NYQ4RenderEncoderOptions optionsOfPart(size_t part, size_t count) {
+    return (part != 0 ? NYQ4RenderEncoderOptionResuming : 0) |
+           (part + 1 != count ? NYQ4RenderEncoderOptionSuspending : 0);
+}
+
+}  // namespace
 
 void renderPass(Walk& walk, Recording& recording, NYQ4CommandBuffer& commandBuffer, uint32_t partCount,
                 sys::FunctionRef<NYQ4CommandBuffer&()> nextCommandBuffer) {
     PassInUse pass(walk, recording);
     for (uint32_t part = 0; part < partCount; ++part) {
-        NYQ4CommandBuffer& current = part == 0 ? commandBuffer : nextCommandBuffer();
-        const NYQ4RenderEncoderOptions options = (part != 0 ? NYQ4RenderEncoderOptionResuming : 0) |
-                                                 (part + 1 != partCount ? NYQ4RenderEncoderOptionSuspending : 0);
-        const auto encoder = made([&] {
-            return options == 0 && walk.wantsSampledEncoder()
-                       ? current.sampledRenderCommandEncoderWithDescriptor(pass.descriptor)
-                       : current.renderCommandEncoderWithDescriptor(pass.descriptor, options);
-        });
-        Painter(walk, recording, pass, *encoder).paint();
-        pass.decideStores(*encoder);
-        encoder->endEncoding();
+        encodePart(walk, recording, pass, part == 0 ? commandBuffer : nextCommandBuffer(),
+                   optionsOfPart(part, partCount));
     }
+}
+
+void renderPass(Walk& walk, Recording& recording, std::span<const Ref<NYQ4CommandBuffer>> commandBuffers) {
+    PassInUse pass(walk, recording);
+    walk.onThreads(recording, commandBuffers.size(), [&](Walk& own, Recording& part, unsigned index) {
+        encodePart(own, part, pass, *commandBuffers[index], optionsOfPart(index, commandBuffers.size()));
+        if (index + 1 != commandBuffers.size()) {
+            commandBuffers[index]->endCommandBuffer();
+        }
+    });
 }
 
 }  // namespace nyxel::test
