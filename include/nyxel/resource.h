@@ -71,6 +71,10 @@ public:
     // For the framework and the driver.
     /// The resource that holds the memory. Pipelines have none.
     virtual NYQResource* backingResource() { return nullptr; }
+
+protected:
+    /// Many commands hold it, for a short time each.
+    NYQAllocation() { Hold::share(*this); }
 };
 
 struct _TravikNyxelResource;

@@ -30,7 +30,6 @@ public:
 protected:
     _NYQRenderPipelineState(NYQDevice& device, std::string_view label, const Properties& properties)
         : properties_(properties) {
-        Hold::share(*this);
         setDevice(&device);
         setLabel(label);
     }

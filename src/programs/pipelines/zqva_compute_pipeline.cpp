@@ -11,7 +11,6 @@ ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(Device& device, const N
                                                          std::shared_ptr<const ComputeProgramVariant> variant)
     : _impl(std::move(variant), saturate<uint32_t>(descriptor.maxCallStackDepth),
             descriptor.supportIndirectCommandBuffers) {
-    Hold::share(*this);
     setDevice(&device.object);
     setLabel(descriptor.label);
 }
@@ -19,7 +18,6 @@ ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(Device& device, const N
 ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(const ZQVQ7TFamilyComputePipeline& source)
     : _impl(std::static_pointer_cast<const ComputeProgramVariant>(source._impl.sharedVariant()),
             source._impl.loader_runtime_state.max_call_stack_depth, source.supportIndirectCommandBuffers()) {
-    Hold::share(*this);
     setDevice(source.device());
     setLabel(source.label());
     _impl.shareStateOf(source._impl);
