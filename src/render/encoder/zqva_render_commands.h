@@ -150,7 +150,7 @@ public:
         }
         const NYQDrawPrimitivesIndirectArguments draw{narrow<uint32_t>(vertexCount), narrow<uint32_t>(instanceCount),
                                                       narrow<uint32_t>(vertexStart), narrow<uint32_t>(baseInstance)};
-        invoke([&] { _impl->drawPrimitives(type, draw); });
+        invoke([this, type, &draw] { _impl->drawPrimitives(type, draw); });
     }
     void drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) final {
         invokeMesh(
@@ -219,7 +219,8 @@ protected:
             return;
         }
         if (_sampled_impl) [[unlikely]] {
-            return sample(encode);
+            const Encode copy = encode;  // So that the usual way needs no address of it.
+            return sample(copy);
         }
         _impl->drawTokens.beginUserCommand();
         encode();

@@ -22,7 +22,10 @@ public:
     /// Every call of the application's begins with this, or runs in whileEncoding(). It then does nothing when it comes
     /// too late, which has been reported.
     bool isEncoding(const char* call = __builtin_FUNCTION()) const {
-        return commandBuffer_ || const_cast<TravikCommandEncoder*>(this)->beginsNow(call);
+        if (!commandBuffer_) [[unlikely]] {
+            return const_cast<TravikCommandEncoder*>(this)->beginsNow(call);
+        }
+        return true;
     }
     /// Gives what `work` does, or nothing, 0 or false.
     template <class Work>
