@@ -296,23 +296,5 @@ TEST(Stock, NothingIsLostOrGivenTwiceBetweenThreads) {
     EXPECT_EQ(stock.count(), owners.size());
 }
 
-TEST(Numbers, DifferBetweenThreads) {
-    Numbers<> numbers;
-    EXPECT_EQ(numbers.next(), 1u);
-    EXPECT_EQ(numbers.next(), 2u);
-    std::array<std::vector<uint64_t>, 8> drawn;
-    test::runOnThreads(8, [&](unsigned thread) {
-        for (int i = 0; i < 1000; ++i) {
-            drawn[thread].push_back(numbers.next());
-        }
-    });
-    std::set<uint64_t> all;
-    for (const auto& some : drawn) {
-        all.insert(some.begin(), some.end());
-    }
-    EXPECT_EQ(all.size(), 8000u);
-    EXPECT_GT(*all.begin(), 2u);
-}
-
 }  // namespace
 }  // namespace nyxel::sys

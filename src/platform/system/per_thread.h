@@ -228,31 +228,4 @@ private:
     mutable Places places_;
 };
 
-/// Gives numbers that differ from one another. Each thread draws from a run of its own, so they do not ascend between
-/// threads.
-template <uint64_t kRunLength = 256>
-class Numbers {
-public:
-    explicit Numbers(uint64_t first = 1) : nextRun_(first) {}
-
-    uint64_t next() {
-        return runs_.withOwn([this](Run& run) {
-            if (run.next == run.end) {
-                run.next = nextRun_.fetch_add(kRunLength, std::memory_order_relaxed);
-                run.end = run.next + kRunLength;
-            }
-            return run.next++;
-        });
-    }
-
-private:
-    struct Run {
-        uint64_t next = 0;
-        uint64_t end = 0;
-    };
-
-    std::atomic<uint64_t> nextRun_;
-    PerThread<Run> runs_;
-};
-
 }  // namespace nyxel::sys
