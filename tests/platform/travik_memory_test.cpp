@@ -154,6 +154,7 @@ TEST(TouchedPages, AreToldAsRunsOrOneByOne) {
     const std::span memory(static_cast<uint8_t*>(mmap(nullptr, 1000 * pageSize, PROT_READ | PROT_WRITE,
                                                       MAP_PRIVATE | MAP_ANONYMOUS, -1, 0)),
                            1000 * pageSize);
+    madvise(memory.data(), memory.size(), MADV_NOHUGEPAGE);
     std::mt19937 random(1);
     std::vector<bool> written(1000);
     for (int i = 0; i < 300; ++i) {

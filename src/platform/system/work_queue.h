@@ -27,8 +27,9 @@ public:
 
     void async(Task work);
 
-    /// Runs the work on the caller's thread when its turn comes, and returns its result. Allocates nothing. Before that
-    /// the caller runs what has been submitted to a serial queue and not begun, so it never waits for a thread.
+    /// Runs the work on the caller's thread when its turn comes, and returns its result. Before that the caller runs
+    /// what has been submitted to a serial queue and not begun, so it never waits for a thread. Allocates nothing,
+    /// unless work has been submitted meanwhile.
     template <class F>
     decltype(auto) sync(F&& work) {
         synchronousRuns_.fetch_add(1, std::memory_order_relaxed);
@@ -111,7 +112,8 @@ public:
 /// Starts a thread that nobody joins. False when the host has none to give.
 bool startThread(Task body);
 
-/// Waits until no queue has asynchronous work left. For tests; never call it from such work.
+/// Waits until no queue has asynchronous work left, but for what a thread in a synchronous call has yet to hand on. For
+/// tests; never call it from such work.
 void waitUntilIdle();
 
 }  // namespace nyxel::sys

@@ -50,8 +50,14 @@ Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
     const uint64_t guardSize = guardSizeOfFreshMemory();
     if (size < kLazyMemorySize) {
         void* bytes = nullptr;
-        if (posix_memalign(&bytes, kTravikPageSize, std::max<uint64_t>(size + guardSize, 1)) != 0) {
-            return nullptr;
+        const auto take = [&] {
+            return posix_memalign(&bytes, kTravikPageSize, std::max<uint64_t>(size + guardSize, 1)) == 0;
+        };
+        if (!take()) {
+            TravikTrimMappedMemory(true);
+            if (!take()) {
+                return nullptr;
+            }
         }
         std::memset(bytes, 0, size);
         std::memset(static_cast<uint8_t*>(bytes) + size, kTravikFreshMemoryPattern, guardSize);

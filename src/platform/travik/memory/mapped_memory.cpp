@@ -20,9 +20,13 @@ constexpr uint64_t kMostKeptPerThread = 64 * ZQV::MiB;
 constexpr uint64_t kSmallestStep = 64 * ZQV::KiB;
 constexpr uint64_t kLargestStep = 16 * ZQV::MiB;
 
+/// Addresses are worth something, too, where a process may have only so many.
+uint64_t costOf(uint64_t size, uint64_t touchedBytes) {
+    return touchedBytes + size / 8;
+}
+
 struct KeptMapping : TravikMapping {
-    /// Addresses are worth something, too, where a process may have only so many.
-    uint64_t cost() const { return touchedBytes + size / 8; }
+    uint64_t cost() const { return costOf(size, touchedBytes); }
 
     uint64_t touchedBytes = 0;
     bool isUnused = false;  ///< Since the last trim.
@@ -49,20 +53,23 @@ uint64_t mappedSize(uint64_t size) {
     return ZQV::alignUp(size, std::clamp(std::bit_floor(size) / 4, kSmallestStep, kLargestStep));
 }
 
-/// Makes the memory as good as new, and returns what that holds of the host's. Nothing when that is too much, or when
-/// nobody can tell.
+/// Makes the memory as good as new, and returns what that holds of the host's. Nothing when that is too much to keep,
+/// or when nobody can tell; then nothing has been cleared in vain.
 std::optional<uint64_t> clearTouchedPages(const TravikMapping& mapping) {
-    uint64_t touched = 0;
     const std::span memory(static_cast<uint8_t*>(mapping.memory), mapping.size);
-    const bool isClear = TravikForEachTouchedRun(memory, [&](std::span<uint8_t> run) {
-        touched += run.size();
-        if (touched > kMostKeptPerThread) {
-            return false;
-        }
-        std::memset(run.data(), 0, run.size());
-        return true;
-    });
-    return isClear ? std::optional(touched) : std::nullopt;
+    std::vector<std::span<uint8_t>> runs;
+    uint64_t touched = 0;
+    const bool isWorthKeeping =
+        costOf(mapping.size, 0) <= kMostKeptPerThread && TravikForEachTouchedRun(memory, [&](std::span<uint8_t> run) {
+            runs.push_back(run);
+            touched += run.size();
+            return costOf(mapping.size, touched) <= kMostKeptPerThread;
+        });
+    if (!isWorthKeeping) {
+        return std::nullopt;
+    }
+    std::ranges::for_each(runs, [](std::span<uint8_t> run) { std::memset(run.data(), 0, run.size()); });
+    return touched;
 }
 
 }  // namespace
