@@ -25,7 +25,8 @@ public:
     NYQObject& operator=(const NYQObject&) = delete;
 
     /// Another thread may change the count at any time, unless it is 1 and that reference is the caller's. What the
-    /// earlier owners did can then be seen.
+    /// earlier owners did can then be seen. Commands may hold resources, heaps and pipelines without being counted
+    /// here.
     uint32_t retainCount() const { return references_.load(std::memory_order_acquire); }
 
 protected:

@@ -296,5 +296,11 @@ TEST(Stock, NothingIsLostOrGivenTwiceBetweenThreads) {
     EXPECT_EQ(stock.count(), owners.size());
 }
 
+TEST(Stock, KeepsWhatComesBackForAThreadThatHasNeverCome) {
+    Stock<int> stock;
+    EXPECT_FALSE(stock.give(7, Stock<int>::ownPlace() + 1));
+    EXPECT_EQ(stock.take(), 7);
+}
+
 }  // namespace
 }  // namespace nyxel::sys

@@ -122,6 +122,9 @@ public:
     }
     /// `place` is that of the thread that took the item.
     std::optional<T> give(T item, size_t place) {
+        if (!places_.unguarded(place)) {  // Its thread has never come here, but has had the item from another.
+            return give(std::move(item));
+        }
         std::optional<T> surplus(std::move(item));
         places_.with(place, [&](Items& items) {
             if (items.kept.size() < mostPerThread_) {
