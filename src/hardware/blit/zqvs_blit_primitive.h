@@ -52,7 +52,8 @@ struct FastRenderControlStream {
     static constexpr BitField<24, 40> kLocation{};
 
     static FastRenderControlStream of(IPFEncoderGen4::CSPrimitive primitive) {
-        return {kControl(primitive.control) | kLocation(primitive.location)};
+        // It has no room for the second page of a primitive that lies in two.
+        return {kControl(primitive.control) | kLocation.low(primitive.location)};
     }
 
     uint64_t primitive = 0;
