@@ -22,14 +22,20 @@ std::optional<uint64_t> RangeAllocator::allocate(uint64_t size, uint64_t alignme
 }
 
 FreePlace RangeAllocator::findOnward(uint64_t size, uint64_t alignment) {
+    if (size > largestRun_) {
+        return {};
+    }
+    uint64_t largest = 0;
     for (const uint64_t from : {searchFrom_, uint64_t{0}}) {
         for (auto run = freeRuns_.upper_bound(from); run != freeRuns_.end(); ++run) {
+            largest = std::max(largest, run->second.end - run->second.start);
             const FreeRun rest{std::max(run->second.start, from), run->second.end};
             if (const auto start = rest.placeFor(size, alignment)) {
                 return {&run->second, *start};
             }
         }
     }
+    largestRun_ = largest;
     return {};
 }
 
@@ -72,6 +78,7 @@ void RangeAllocator::free(uint64_t start, uint64_t size) {
 
 void RangeAllocator::addRun(uint64_t start, uint64_t end) {
     FreeRun& run = freeRuns_.try_emplace(end, FreeRun{start, end}).first->second;
+    largestRun_ = std::max(largestRun_, end - start);
     if (bySize_) {
         bySize_->add(run);
     }
@@ -89,6 +96,7 @@ void RangeAllocator::moveStart(FreeRun& run, uint64_t start) {
         bySize_->remove(run);
     }
     run.start = start;
+    largestRun_ = std::max(largestRun_, run.end - start);
     if (bySize_) {
         bySize_->add(run);
     }

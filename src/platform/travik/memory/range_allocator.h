@@ -36,6 +36,7 @@ private:
     std::map<uint64_t, FreeRun> freeRuns_;    ///< By their ends. They never touch.
     std::unique_ptr<FreeRunsBySize> bySize_;  ///< Of a tight range.
     uint64_t searchFrom_;
+    uint64_t largestRun_ = 0;  ///< No free run is larger, so that what cannot fit is refused without a search.
 };
 
 }  // namespace nyxel
