@@ -92,7 +92,7 @@ TEST_F(TravikMemoryTest, AnAddressCanBePinnedAgainWhileAnotherThreadFreesOthers)
 TEST_F(TravikMemoryTest, AddressesComeBackFromEveryThreadAndIdentifiersDoNot) {
     using ZQV::MiB;
     TravikAddressSpace& space = device.addressSpace();
-    const auto others = space.allocate(892 * GiB, nullptr, {});
+    const auto others = {space.allocate(636 * GiB, nullptr, {}), space.allocate(255 * GiB, nullptr, {})};
     std::array<std::set<uint32_t>, 2> identifiers;
     test::runOnThreads(2, [&](unsigned thread) {
         for (int i = 0; i < 5000; ++i) {
@@ -104,6 +104,19 @@ TEST_F(TravikMemoryTest, AddressesComeBackFromEveryThreadAndIdentifiersDoNot) {
     identifiers[0].merge(identifiers[1]);
     EXPECT_EQ(identifiers[0].size(), 10'000u);
     EXPECT_TRUE(space.allocate(4 * GiB - MiB, nullptr, {}));
+}
+
+/// After days, small resources that have stayed lie all over the addresses.
+TEST_F(TravikMemoryTest, ScatteredSmallAllocationsLeaveRoomForLargeOnes) {
+    TravikAddressSpace& space = device.addressSpace();
+    std::vector<Ref<TravikAllocation>> small;
+    for (int i = 0; i < 80'000; ++i) {
+        space.allocate(15 * ZQV::MiB, nullptr, {});
+        if (i % 12 == 0) {
+            small.push_back(space.allocate(100, nullptr, {}));
+        }
+    }
+    EXPECT_TRUE(space.allocate(64 * GiB, nullptr, {}));
 }
 
 TEST_F(TravikMemoryTest, ThePatternDoesNotTouchAllOfAVastResource) {

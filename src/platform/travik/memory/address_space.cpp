@@ -18,6 +18,7 @@ constexpr uint64_t kApertureStart = 16 * ZQV::MiB;
 constexpr uint64_t kApertureEnd = 0xE0000000;
 constexpr uint64_t kOrdinaryStart = uint64_t{1} << 37;
 constexpr uint64_t kOrdinaryEnd = uint64_t{1} << 40;
+constexpr uint64_t kSpareStart = kOrdinaryEnd - 256 * ZQV::GiB;
 constexpr uint64_t kAddressLimit = uint64_t{1} << 48;
 
 /// A thread takes that many addresses in advance, and from them what it needs for allocations up to a sixteenth.
@@ -146,8 +147,9 @@ TravikAllocation::Pieces TravikAllocation::takePieces(uint64_t start, uint64_t e
 TravikAddressSpace::TravikAddressSpace()
     : aperture_(kApertureStart, kApertureEnd),
       belowOrdinary_(kApertureEnd, kOrdinaryStart),
-      ordinary_(kOrdinaryStart, kOrdinaryEnd),
-      aboveOrdinary_(kOrdinaryEnd, kAddressLimit) {
+      ordinary_(kOrdinaryStart, kSpareStart),
+      aboveOrdinary_(kOrdinaryEnd, kAddressLimit),
+      spare_(kSpareStart, kOrdinaryEnd, RangeAllocator::Packing::Tight) {
     belowOrdinary_.allocateAt(kTravikApertureAlias + kApertureStart, kApertureEnd - kApertureStart);
 }
 
@@ -155,7 +157,15 @@ RangeAllocator& TravikAddressSpace::zoneOf(uint64_t address) {
     if (address < kOrdinaryStart) {
         return address < kApertureEnd ? aperture_ : belowOrdinary_;
     }
-    return address < kOrdinaryEnd ? ordinary_ : aboveOrdinary_;
+    if (address < kOrdinaryEnd) {
+        return address < kSpareStart ? ordinary_ : spare_;
+    }
+    return aboveOrdinary_;
+}
+
+std::optional<uint64_t> TravikAddressSpace::reserveInAdvance() {
+    const std::lock_guard guard(lock_);
+    return ordinary_.allocate(kAddressesInAdvance, kTravikPageSize);
 }
 
 std::optional<uint64_t> TravikAddressSpace::reserveInCommon(uint64_t size, const Placement& placement) {
@@ -164,8 +174,9 @@ std::optional<uint64_t> TravikAddressSpace::reserveInCommon(uint64_t size, const
         const uint64_t start = ZQV::alignDown(placement.pinnedAddress, kTravikPageSize);
         return zoneOf(start).allocateAt(start, size) ? std::optional(start) : std::nullopt;
     }
-    return (placement.inAperture ? aperture_ : ordinary_)
-        .allocate(size, std::max(placement.alignment, kTravikPageSize));
+    const uint64_t alignment = std::max(placement.alignment, kTravikPageSize);
+    const std::optional<uint64_t> start = (placement.inAperture ? aperture_ : ordinary_).allocate(size, alignment);
+    return start || placement.inAperture ? start : spare_.allocate(size, alignment);
 }
 
 std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size, const Placement& placement) {
@@ -174,7 +185,7 @@ std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size,
         return reserveInCommon(size, placement);
     }
     if (share.endOfAddresses - share.nextAddress < size) {
-        const std::optional<uint64_t> start = reserveInCommon(kAddressesInAdvance, {});
+        const std::optional<uint64_t> start = reserveInAdvance();
         if (!start) {
             return reserveInCommon(size, placement);
         }

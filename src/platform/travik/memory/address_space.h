@@ -154,6 +154,7 @@ private:
     using FreedAddresses = decltype(Share::freedAddresses);
 
     std::optional<uint64_t> reserve(Share& share, uint64_t size, const Placement& placement);
+    std::optional<uint64_t> reserveInAdvance();
     std::optional<uint64_t> reserveInCommon(uint64_t size, const Placement& placement);
     uint32_t newResourceID(Share& share);
     void giveBack(const FreedAddresses& pieces);
@@ -167,6 +168,9 @@ private:
     sys::UnfairLock lock_;
     /// The aperture, the addresses between the two others, the ordinary addresses, and those above them.
     RangeAllocator aperture_, belowOrdinary_, ordinary_, aboveOrdinary_;
+    /// The last of the ordinary addresses, for what finds no run that is long enough among the others: after days,
+    /// small resources that have stayed may lie all over these.
+    RangeAllocator spare_;
 };
 
 }  // namespace nyxel
