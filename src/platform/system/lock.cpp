@@ -147,8 +147,9 @@ void ReadMostlyLock::lock() {
     writers_.lock();
     isWriting_.store(true, std::memory_order_seq_cst);
     for (const Readers& readers : readers_) {
+        // Sleeping lets a reader that has lost its processor go on, whatever its priority. A shorter sleep might not.
         for (int spin = 0; readers.count.load(std::memory_order_seq_cst) != 0; ++spin) {
-            spin < kSpins ? pause() : std::this_thread::yield();
+            spin < kSpins ? pause() : std::this_thread::sleep_for(std::chrono::microseconds(20));
         }
     }
 }
