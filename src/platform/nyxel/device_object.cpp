@@ -9,9 +9,9 @@ class NYQDeviceObject::LabelGuard {
 public:
     explicit LabelGuard(const NYQDeviceObject& object) : isGuarded_(object.labelIsGuarded_) {
         // Only a trace that starts reads other threads' labels. Sleeping lets their owners go on, whatever their
-        // priority.
+        // priority. A shorter sleep might not.
         while (isGuarded_.exchange(true, std::memory_order_acquire)) {
-            std::this_thread::sleep_for(std::chrono::microseconds(1));
+            std::this_thread::sleep_for(std::chrono::microseconds(20));
         }
     }
     ~LabelGuard() { isGuarded_.store(false, std::memory_order_release); }
