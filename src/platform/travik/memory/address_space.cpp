@@ -51,14 +51,16 @@ Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
     const uint64_t guardSize = guardSizeOfFreshMemory();
     if (size < kLazyMemorySize) {
         void* bytes = nullptr;
+        bool isTaken = false;
         const auto take = [&] {
-            return posix_memalign(&bytes, kTravikPageSize, std::max<uint64_t>(size + guardSize, 1)) == 0;
+            isTaken = posix_memalign(&bytes, kTravikPageSize, std::max<uint64_t>(size + guardSize, 1)) == 0;
         };
-        if (!take()) {
-            TravikTrimMappedMemory(true);
-            if (!take()) {
-                return nullptr;
-            }
+        take();
+        if (!isTaken) {
+            TravikAskAgainForMemory(take);
+        }
+        if (!isTaken) {
+            return nullptr;
         }
         std::memset(bytes, 0, size);
         std::memset(static_cast<uint8_t*>(bytes) + size, kTravikFreshMemoryPattern, guardSize);

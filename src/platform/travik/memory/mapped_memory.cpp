@@ -42,6 +42,8 @@ sys::PerThread<Kept>& keptMemory() {
     return kept;
 }
 
+std::atomic<bool> isAskedFor = false;  ///< By somebody to whom the host has given none.
+
 void unmap(const std::vector<KeptMapping>& mappings) {
     for (const TravikMapping& mapping : mappings) {
         munmap(mapping.memory, mapping.size);
@@ -96,8 +98,7 @@ TravikMapping TravikMapMemory(uint64_t size) {
         mapAnew();
     }
     if (!mapping.memory) {
-        TravikTrimMappedMemory(true);
-        mapAnew();
+        TravikAskAgainForMemory(mapAnew);
     }
     return mapping;
 }
@@ -107,6 +108,9 @@ void TravikUnmapMemory(const TravikMapping& mapping) {
     if (const std::optional<uint64_t> touched = clearTouchedPages(mapping)) {
         surplus.back().touchedBytes = *touched;
         keptMemory().with(mapping.place, [&](Kept& kept) {
+            if (isAskedFor) {
+                return;
+            }
             kept.mappings.push_back(surplus.back());
             kept.cost += surplus.back().cost();
             surplus.clear();
@@ -133,6 +137,15 @@ void TravikTrimMappedMemory(bool all) {
         });
     });
     unmap(unused);
+}
+
+void TravikAskAgainForMemory(sys::FunctionRef<void()> ask) {
+    static std::mutex oneAtATime;  // Or one thread could miss what another is about to return.
+    const std::lock_guard guard(oneAtATime);
+    isAskedFor = true;
+    TravikTrimMappedMemory(true);
+    ask();
+    isAskedFor = false;
 }
 
 }  // namespace nyxel

@@ -2,6 +2,8 @@
 // more than clearing the few pages of a texture that anybody has touched, and holds up all other threads.
 #pragma once
 
+#include "platform/system/callable.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -19,5 +21,8 @@ void TravikUnmapMemory(const TravikMapping& mapping);
 
 /// Returns to the host what the threads have kept, or only what they have not used since the last call.
 void TravikTrimMappedMemory(bool all);
+/// For a thread that the host has refused memory: all that the threads have kept is returned, and none is kept until
+/// `ask` is done.
+void TravikAskAgainForMemory(sys::FunctionRef<void()> ask);
 
 }  // namespace nyxel
