@@ -147,7 +147,7 @@ TravikAllocation::Pieces TravikAllocation::takePieces(uint64_t start, uint64_t e
 }
 
 TravikAddressSpace::TravikAddressSpace()
-    : aperture_(kApertureStart, kApertureEnd),
+    : aperture_(kApertureStart, kApertureEnd, RangeAllocator::Packing::Tight),
       belowOrdinary_(kApertureEnd, kOrdinaryStart),
       ordinary_(kOrdinaryStart, kSpareStart),
       aboveOrdinary_(kOrdinaryEnd, kAddressLimit),

@@ -166,7 +166,8 @@ private:
     mutable sys::PerThread<Share> shares_;
 
     sys::UnfairLock lock_;
-    /// The aperture, the addresses between the two others, the ordinary addresses, and those above them.
+    /// The aperture, which is small and must not be scattered; the addresses between the two others, the ordinary
+    /// addresses, and those above them.
     RangeAllocator aperture_, belowOrdinary_, ordinary_, aboveOrdinary_;
     /// The last of the ordinary addresses, for what finds no run that is long enough among the others: after days,
     /// small resources that have stayed may lie all over these.
