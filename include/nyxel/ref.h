@@ -134,8 +134,8 @@ private:
     const NYQObject* counted_ = nullptr;
 };
 
-/// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. As soon as two of
-/// them have met at the object's count, each thread has a count of its own, and one reference for all that it holds.
+/// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. Where they meet at
+/// the object's count again and again, each has a count of its own, and one reference for all that it holds.
 class Hold {
 public:
     /// For an object that nobody else knows yet, and that many commands will hold for a short time each. Its threads

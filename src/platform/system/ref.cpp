@@ -87,6 +87,11 @@ bool WeakLink::expired() const {
 void Hold::takeOnThisThread() {
     detail::HoldCounts* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
+        // Sooner or later threads meet once at any object. Only where they meet again are counts worth their memory.
+        uint32_t references = object_->references_.load(std::memory_order_relaxed);
+        if (object_->references_.compare_exchange_strong(references, references + 1, std::memory_order_relaxed)) {
+            return;
+        }
         const bool isShared = object_->isShared_.load(std::memory_order_relaxed);
         auto fresh = std::make_unique<detail::HoldCounts>(isShared ? kShared : 0);
         if (object_->holdCounts_.compare_exchange_strong(counts, fresh.get(), std::memory_order_acq_rel)) {
