@@ -169,10 +169,17 @@ void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) 
     idleStorages_.give(std::move(storage), place);
 }
 
-void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
-    pools_ = pools;
+void TravikDevice::startUpkeep() {
     if (const Ref<sys::WorkQueue> queue = sys::WorkQueue::serial("travik.upkeep", sys::QualityOfService::Utility)) {
         upkeep_ = std::make_unique<Upkeep>(*this, queue);
+    }
+}
+
+void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
+    pools_ = pools;
+    hasPools_.store(true, std::memory_order_release);
+    if (!upkeep_) {
+        startUpkeep();
     }
 }
 
@@ -181,8 +188,8 @@ void TravikDevice::giveBack(bool all) {
     std::vector<Ref<TravikArena>> arenas;  // They go after the locks.
     primaries_.forEach(
         [&](TravikArenaPool& pool) { std::ranges::move(pool.takeUnused(), std::back_inserter(arenas)); });
-    for (const Ref<TravikNyxelResourcePool>& pool : pools_) {
-        if (pool) {
+    for (size_t index = 0; hasPools_.load(std::memory_order_acquire) && index < pools_.size(); ++index) {
+        if (const Ref<TravikNyxelResourcePool>& pool = pools_[index]) {
             all ? pool->purge() : pool->trim();
         }
     }
@@ -198,6 +205,7 @@ bool TravikNyxelDevice::initWithAcceleratorPort(uint32_t port, uint16_t options)
     deviceRef_ = std::make_unique<TravikDevice>(this, port);
     kernelOptions_ = options;
     globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
+    deviceRef_->startUpkeep();
     return true;
 }
 

@@ -45,8 +45,12 @@ public:
     Ref<TravikSubResource> allocBufferSubData(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                               const TravikParentPlacement* placement = nullptr);
 
-    /// Empty pointers until they are set, which happens once, before any command buffer is made. From then on the
-    /// device gives back what it caches: with time whatever is not used, and all of it under critical memory pressure.
+    /// From then on the device gives back what it and the threads cache: with time whatever is not used, and all of it
+    /// under critical memory pressure.
+    void startUpkeep();
+
+    /// Empty pointers until they are set, which happens once, before any command buffer is made, and starts the upkeep
+    /// if nobody has.
     const TravikResourcePools& hwResourcePools() const { return pools_; }
     void setHwResourcePool(const TravikResourcePools& pools);
 
@@ -79,6 +83,7 @@ private:
     Ref<TravikFenceIndices> fenceIndices_;
     TravikMemoryInfo memoryInfo_;
     TravikResourcePools pools_;
+    std::atomic<bool> hasPools_ = false;  ///< For the upkeep, which may have begun before.
 
     sys::PerThread<TravikArenaPool> primaries_;
     sys::UnfairLock pinnedPrimariesLock_;
