@@ -731,6 +731,14 @@ TEST_F(RandomSparseTextures, AMoveTakesEachPageToTheSameTileElsewhere) {
             return side;
         };
         const Side from = anySide(), to = anySide();
+        const auto pageOf = [&](const Side& side) {
+            Inputs page{};
+            zqvCalcSparseInputs(whole.sparseGeometry(), side.slice, side.level, {}, page);
+            return std::pair(page.sparseTileWidthLog2, page.sparseTileHeightLog2);
+        };
+        if (pageOf(from) != pageOf(to)) {  // A page of a flat level is wider, and takes several tiles along.
+            continue;
+        }
         const uint32_t width = dice.upTo(std::min(from.columns - from.x, to.columns - to.x));
         const uint32_t height = dice.upTo(std::min(from.rows - from.y, to.rows - to.y));
         const auto entryOf = [&](const Side& side, uint32_t column, uint32_t row) {
