@@ -1,11 +1,13 @@
 #include "platform/compiler_service/probe.h"
 #include "platform/system/host.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/process.h"
 
 #include <nyxel/library.h>
 
 #include <filesystem>
 #include <fstream>
+#include <locale>
 
 namespace ZQV {
 namespace {
@@ -33,6 +35,18 @@ TEST_F(LibraryFactoriesTest, ALibraryCompiledInTheBackgroundCanBeShippedAsTheDef
     EXPECT_EQ(device->newDefaultLibrary()->functionNames(), compiled->functionNames());
     EXPECT_TRUE(core.telemetry.usage().has(Usage::OfflineCompile));
     std::filesystem::remove_all(folder);
+}
+
+TEST_F(LibraryFactoriesTest, FractionsAreReadWhereACommaDividesThem) {
+    struct Comma : std::numpunct<char> {
+        char do_decimal_point() const override { return ','; }
+    };
+    test::runInChildProcess([&] {  // The first source decides how defaults are read.
+        std::locale::global(std::locale(std::locale::classic(), new Comma));
+        Ref<NYQError> error;
+        EXPECT_TRUE(device->newLibraryWithSource(
+            R"({functions: [{name: "main", constant_samplers: [{lod_min_clamp: 1.5}]}]})", &error));
+    });
 }
 
 TEST_F(LibraryFactoriesTest, ALibraryFromDataCountsAsCompiledOffline) {

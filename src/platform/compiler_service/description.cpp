@@ -134,6 +134,12 @@ std::optional<Bytes> parseJson(const char* tableName, const std::string& json, s
         options.force_defaults = true;
         parser = std::make_unique<flatbuffers::Parser>(options);
         parser->Deserialize(&schema());
+        // This wrote the defaults of fractions as the process's locale does, but they are read as in C.
+        for (const flatbuffers::StructDef* table : parser->structs_.vec) {
+            for (flatbuffers::FieldDef* field : table->fields.vec) {
+                std::ranges::replace(field->value.constant, ',', '.');
+            }
+        }
     }
     parser->SetRootType(tableName);
     // Unlike Parse(), this reads no declarations, so a source cannot include files.
