@@ -7,6 +7,7 @@
 
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -154,6 +155,21 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
         EXPECT_EQ(refusals, 0);
     });
 }
+
+#ifndef __SANITIZE_THREAD__  // It allows a forked process no threads.
+TEST(WorkThreads, AreAnewInAForkedProcess) {
+    threadsThatServe(100);
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);
+        threadsThatServe(100);
+        _exit(EXIT_SUCCESS);
+    }
+    int status = EXIT_FAILURE;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, EXIT_SUCCESS);
+}
+#endif
 
 }  // namespace
 }  // namespace nyxel::sys

@@ -3,6 +3,7 @@
 #include "platform/system/fault.h"
 #include "platform/system/log.h"
 
+#include <pthread.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -80,6 +81,11 @@ public:
     }
 
 private:
+    /// A child process has none of its parent's threads, and would wait for them in vain.
+    ThreadPool() {
+        pthread_atfork([] { shared().mutex_.lock(); }, [] { shared().mutex_.unlock(); }, [] { shared().beginAnew(); });
+    }
+
     enum class State { Free, Running, Waiting };
 
     struct Worker {
@@ -93,6 +99,17 @@ private:
     static constexpr auto kLook = 5ms;
     static constexpr int kMostLooksInVain = 20;
     static constexpr auto kLongestRest = 10s;
+
+    /// In a child process. What the other threads were doing is lost; what had not begun is done here, too.
+    void beginAnew() {
+        std::erase_if(workers_, [](const Worker* worker) { return worker != self_; });
+        resting_.clear();
+        running_ = self_ && self_->state == State::Running;
+        unfinished_ = ready_.size() + workers_.size();
+        called_ = 0;
+        isWatched_ = false;
+        mutex_.unlock();
+    }
 
     void setState(Worker& worker, State state) {
         running_ += (state == State::Running) - (worker.state == State::Running);
