@@ -196,7 +196,9 @@ void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descript
     if (!descriptor.isRasterizationEnabled) {
         return;
     }
-    if (fragment_variant() && descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity) {
+    const bool isLateBound = specializableState && specializableState->mode == RenderTargetMode::LateBound;
+    if (fragment_variant() && !isLateBound &&
+        descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity) {
         expectDrawnFormats(colorFormatsOf(descriptor));
     }
     if (descriptor.depthAttachmentPixelFormat != kDepthFormatOfPass) {
