@@ -6,6 +6,12 @@ find_package(FlatBuffers CONFIG REQUIRED NAMES FlatBuffers Flatbuffers flatbuffe
 find_package(hwy CONFIG REQUIRED)
 find_program(NYXEL_FLATC flatc REQUIRED)
 
+if(CMAKE_SYSTEM_PROCESSOR MATCHES "^(aarch64|arm64)$")
+    # Every such processor has the vectors that Highway takes by default. Were it told to choose at run time, it would
+    # also compile for vectors without a fixed size, and g++ could not inline the constructor of an array of vectors.
+    target_compile_definitions(hwy::hwy INTERFACE TOOLCHAIN_MISS_SYS_AUXV_H)
+endif()
+
 if(NYXEL_BUILD_TESTS)
     find_package(GTest CONFIG REQUIRED)
     if(NYXEL_BUILD_BENCHMARKS)

@@ -41,7 +41,6 @@ ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const
     writer.putSample(predictor.base, load(format.valueMask));
 
     Vector<T> reductions = predictor.reduction.back();
-    ZQV_UNROLL
     for (unsigned region = kRegions - 1; region-- > 0;) {
         reductions = hn::ShiftLeft<kReductionBits<T>>(reductions) | predictor.reduction[region];
     }

@@ -200,7 +200,6 @@ void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, Linea
         for (uint32_t x = 0; x < region.width; x += kBlock.width()) {
             if (x + kColumnsAhead < region.width) {
                 if constexpr (direction == CopyDirection::Write && stores == Stores::Streamed) {
-#pragma GCC unroll 4
                     for (uint32_t row = 0; row < kBlock.height(); ++row) {
                         announce<kBlock.width() * size>(rows + row * linear.pitch + (x + kColumnsAhead) * size);
                     }
