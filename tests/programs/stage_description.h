@@ -54,7 +54,7 @@ private:
     }
     void list(const char* name, const auto& values) {
         text_ << name << ':';
-        std::ranges::for_each(values, [this](const auto& value) { put(value); });
+        std::ranges::for_each(values, [this](const auto& value) { this->put(value); });
         text_ << '\n';
     }
     template <class Value>

@@ -178,7 +178,8 @@ TEST_F(VariantStages, LoadAndStorePrograms) {
     for (const bool loads : {false, true}) {
         BackgroundObjectProgramKey key;
         key.ds = oneTarget();
-        (loads ? key.config.loadMask : key.config.clearMask) = 1;
+        key.config.loadMask = loads;
+        key.config.clearMask = !loads;
         const BackgroundObjectProgramVariant special(core, reply, remap, key);
         const BackgroundObjectProgramVariant generic(core, reply, remap, key.uberKey());
         for (const auto& [type, ofSpecial, ofGeneric] : {std::tuple{RenderTargets, uint64_t{1}, uint64_t{0x1FFFF}},

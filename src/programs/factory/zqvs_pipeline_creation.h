@@ -27,6 +27,7 @@ void createPipeline(const UserShaderFactory& factory, const Descriptor& descript
             return pending.done({.error = std::move(error)});
         }
         pending.creation.createVariants([&pending, keeper](auto&& outcome) {
+            std::ignore = keeper;  // For clang, which takes a null pointer for one that nobody needs.
             pending.done(pending.creation.constructPipeline(std::forward<decltype(outcome)>(outcome)));
         });
     };
