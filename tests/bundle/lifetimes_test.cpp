@@ -113,6 +113,7 @@ TEST_F(Lifetimes, ANewerCommandBufferHoldsWhateverItsEncodersAreGiven) {
 /// Each part's descriptor goes when its encoder has begun. The commit settles where the pass stores.
 TEST_F(Lifetimes, APassInPartsHoldsItsAttachmentsUntilTheCommit) {
     std::vector<Ref<NYQ4CommandBuffer>> parts;
+    std::vector<Ref<NYQ4CommandAllocator>> allocators;  // They stay, and hold nothing once the work has completed.
     {
         NYQRenderPassDescriptor pass;
         pass.colorAttachments[0].texture = lend(newTarget(4));
@@ -120,7 +121,8 @@ TEST_F(Lifetimes, APassInPartsHoldsItsAttachmentsUntilTheCommit) {
         pass.colorAttachments[0].storeAction = NYQStoreAction::MultisampleResolve;
         for (const auto options : {NYQ4RenderEncoderOptionSuspending, NYQ4RenderEncoderOptionResuming}) {
             parts.push_back(device->newCommandBuffer());
-            parts.back()->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+            allocators.push_back(device->newCommandAllocator());
+            parts.back()->beginCommandBufferWithAllocator(allocators.back().get());
             parts.back()->renderCommandEncoderWithDescriptor(pass, options)->endEncoding();
             parts.back()->endCommandBuffer();
         }
