@@ -5,6 +5,8 @@
 
 #include "support/zqvs_bits.h"
 
+#include <algorithm>
+
 namespace ZQV {
 
 /// What the sizing needs to know of the device.

@@ -3,6 +3,7 @@
 
 #include "platform/travik/resources/resource.h"
 
+#include <nyxel/heap.h>
 #include <nyxel/texture.h>
 
 namespace nyxel {
