@@ -13,10 +13,11 @@ using bench::kPictureSize;
 struct Case {
     std::string name;
     CompressorConfig config;
-    bool isNoisy = false;   ///< Enough to make every subblock lossy.
-    bool isNarrow = false;  ///< As on a processor without the wide coder's instructions.
+    bool isNoisy = false;  ///< Enough to make every subblock lossy.
+    int64_t missing = 0;   ///< What a processor without them would have is measured in place of these targets.
     ComponentType type = ComponentType::Unorm;
 };
+constexpr int64_t kWide = HWY_AVX3_DL, kBeyond128Bits = HWY_AVX3_DL | HWY_AVX2;
 
 /// For 0 and numbers that are not too small.
 uint32_t toHalfPrecision(float number) {
@@ -100,10 +101,7 @@ void measure(benchmark::State& state, const Case& test, bool encodes) {
     if (!bench::havePicture(state)) {
         return;
     }
-    std::optional<CodecTarget> narrow;
-    if (test.isNarrow) {
-        narrow.emplace(hwy::SupportedTargets() & ~HWY_AVX3_DL);
-    }
+    const CodecTarget target(hwy::SupportedTargets() & ~test.missing);
     // Converting takes far longer than measuring, and one case is run several times in a row.
     static std::pair<std::string, std::optional<Pixels>> converted;
     if (converted.first != test.name + describe(test.config)) {
@@ -132,6 +130,7 @@ std::vector<Case> allCases() {
     constexpr const char* kClassNames[kPixelClassCount] = {
         "r8",   "r10",     "r12",     "r16",    "rg8",   "rg10", "rg12", "rgb565", "rgba4",    "rgb5a1", "a1rgb5",
         "rg16", "rg11b10", "rgb10a2", "rgb9e5", "rgba8", "r32",  "rg32", "rgba16", "rgba10xr", "rgba32"};
+    constexpr CodecClass kClassesInUse[] = {R8, RG8, RGBA8, RGB10A2, R16, RG16, RGBA16};
     std::vector<Case> cases{
         {"rgba8", configOf(RGBA8, Percent50)},
         {"rgba8_62", configOf(RGBA8, Percent62)},
@@ -141,20 +140,27 @@ std::vector<Case> allCases() {
         {"rgba8_4_samples", {.pixelClass = RGBA8, .samples = 4}},
         {"rgba8_raster", {.pixelClass = RGBA8, .order = SubblockOrder::Raster}},
         {"rgba8_raw", {.pixelClass = RGBA8, .storeUncompressed = true}},
-        {"rgba8_narrow", configOf(RGBA8), false, true},
-        {"rgba8_narrow", configOf(RGBA8, Percent50), false, true},
-        {"rgba16_narrow", configOf(RGBA16), false, true},
+        {"rgba8_sse4", configOf(RGBA8), false, kBeyond128Bits},
+        {"rgba8_sse4", configOf(RGBA8, Percent50), false, kBeyond128Bits},
         {"r16", configOf(R16, Percent50)},
         {"rg16", configOf(RG16, Percent50)},
         {"rgba16", configOf(RGBA16, Percent50)},
-        {"rgba16_float", configOf(RGBA16, Percent50), true, false, ComponentType::Float},
-        {"rgba16_float", configOf(RGBA16), false, false, ComponentType::Float},
+        {"rgba16_float", configOf(RGBA16, Percent50), true, 0, ComponentType::Float},
+        {"rgba16_float", configOf(RGBA16), false, 0, ComponentType::Float},
         {"rgb10a2", configOf(RGB10A2, Percent50)},
-        {"rgba8_snorm", configOf(RGBA8, Percent50), false, false, ComponentType::Snorm},
+        {"rgba8_snorm", configOf(RGBA8, Percent50), false, 0, ComponentType::Snorm},
         {"r8_tile", {.pixelClass = R8, .order = SubblockOrder::Tile}},
     };
     for (uint8_t pixelClass = 0; pixelClass < kPixelClassCount; ++pixelClass) {
         cases.push_back({kClassNames[pixelClass], configOf(CodecClass{pixelClass})});
+    }
+    for (const Case& test : std::vector(cases)) {
+        const CodecClass pixelClass = test.config.pixelClass;
+        if (test.missing == 0 && std::ranges::count(kClassesInUse, pixelClass)) {
+            cases.push_back(test);
+            cases.back().name += "_narrow";
+            cases.back().missing = kWide;
+        }
     }
     return cases;
 }

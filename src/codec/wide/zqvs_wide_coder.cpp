@@ -297,7 +297,8 @@ namespace ZQV::VantorCompressionGen2 {
 HWY_EXPORT(wideCoderFor);
 
 const WideCoder* WideCoder::find(CodecClass pixelClass) {
-    return HWY_DYNAMIC_DISPATCH(wideCoderFor)(pixelClass);
+    const WideCoder* const coder = HWY_DYNAMIC_DISPATCH(wideCoderFor)(pixelClass);
+    return coder ? coder : findShortLaneCoder(pixelClass);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -1,5 +1,5 @@
-// Codes whole macroblocks on processors with vectors of 512 bits that can move single bytes and bits.
-// docs/compression.md describes how.
+// Codes whole macroblocks on processors with vectors of 512 bits that can move single bytes and bits, and encodes RGBA8
+// on all others. docs/compression.md describes how.
 #pragma once
 
 #include "codec/zqvs_macroblock.h"
@@ -17,5 +17,8 @@ struct WideCoder {
     size_t (*decompressMacroblock)(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                                    std::span<const uint8_t> slot);
 };
+
+/// The coder that has several subblocks side by side, for classes whose components have up to 8 bits. Null for others.
+const WideCoder* findShortLaneCoder(CodecClass pixelClass);
 
 }  // namespace ZQV::VantorCompressionGen2

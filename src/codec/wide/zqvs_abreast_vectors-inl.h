@@ -1,0 +1,272 @@
+// The vocabulary of the coder that has one sample of several subblocks in a vector, for vectors of any width. As in the
+// wide one, a sample is four lanes, one for each component. Compiled once for each target.
+#if defined(ZQVS_ABREAST_VECTORS_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_ABREAST_VECTORS_INL_H
+#undef ZQVS_ABREAST_VECTORS_INL_H
+#else
+#define ZQVS_ABREAST_VECTORS_INL_H
+#endif
+
+#include <hwy/highway.h>
+
+#include "codec/zqvs_subblock.h"
+
+#ifndef ZQV_UNROLL
+#define ZQV_UNROLL _Pragma("GCC unroll 32")
+#endif
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace {
+namespace abreast {
+
+namespace hn = hwy::HWY_NAMESPACE;
+
+#if HWY_TARGET == HWY_AVX2
+inline constexpr size_t kVectorBytes = 32;
+#else
+inline constexpr size_t kVectorBytes = 16;
+#endif
+/// Whether lanes can be shifted by different counts at the cost of one step.
+inline constexpr bool kShiftsLanes = HWY_TARGET == HWY_AVX2 || HWY_ARCH_ARM_A64;
+#define ZQV_HAS_X86_VECTORS (HWY_TARGET == HWY_AVX2 || HWY_TARGET == HWY_SSE4)
+
+template <class T>
+using Tag = hn::FixedTag<T, kVectorBytes / sizeof(T)>;
+using V = hn::Vec<Tag<uint8_t>>;
+using Half = hn::Vec<hn::FixedTag<uint8_t, 16>>;
+
+template <class T>
+HWY_INLINE auto as(V v) {
+    return hn::BitCast(Tag<T>(), v);
+}
+template <class Vector>
+HWY_INLINE V bytesOf(Vector v) {
+    return hn::BitCast(Tag<uint8_t>(), v);
+}
+
+template <class T>
+struct alignas(kVectorBytes) Lanes {
+    HWY_INLINE operator V() const { return bytesOf(hn::Load(Tag<T>(), lanes)); }
+
+    T lanes[kVectorBytes / sizeof(T)];
+};
+template <class T, class Value>
+constexpr Lanes<T> make(Value valueOf) {
+    Lanes<T> result{};
+    for (unsigned i = 0; i < std::size(result.lanes); ++i) {
+        result.lanes[i] = static_cast<T>(valueOf(i));
+    }
+    return result;
+}
+
+HWY_INLINE V loadu(const uint8_t* data) {
+    return hn::LoadU(Tag<uint8_t>(), data);
+}
+HWY_INLINE void storeu(uint8_t* data, V v) {
+    hn::StoreU(v, Tag<uint8_t>(), data);
+}
+HWY_INLINE void storeHalf(uint8_t* data, Half v) {
+    hn::StoreU(v, hn::FixedTag<uint8_t, 16>(), data);
+}
+template <class T>
+HWY_INLINE V set(int64_t value) {
+    return bytesOf(hn::Set(Tag<T>(), static_cast<T>(value)));
+}
+HWY_INLINE V zeros() {
+    return hn::Zero(Tag<uint8_t>());
+}
+HWY_INLINE V bitAnd(V a, V b) {
+    return hn::And(a, b);
+}
+HWY_INLINE V bitOr(V a, V b) {
+    return hn::Or(a, b);
+}
+HWY_INLINE V bitXor(V a, V b) {
+    return hn::Xor(a, b);
+}
+HWY_INLINE V bitAndNot(V a, V b) {
+    return hn::AndNot(a, b);
+}
+template <class T = uint8_t>
+HWY_INLINE V add(V a, V b) {
+    return bytesOf(as<T>(a) + as<T>(b));
+}
+template <class T = uint8_t>
+HWY_INLINE V sub(V a, V b) {
+    return bytesOf(as<T>(a) - as<T>(b));
+}
+HWY_INLINE V subtractSaturated(V a, V b) {
+    return hn::SaturatedSub(a, b);
+}
+template <class T>
+HWY_INLINE V multiply(V a, V b) {
+    return bytesOf(as<T>(a) * as<T>(b));
+}
+template <class T = int8_t>
+HWY_INLINE V max(V a, V b) {
+    return bytesOf(hn::Max(as<T>(a), as<T>(b)));
+}
+template <class T = int8_t>
+HWY_INLINE V min(V a, V b) {
+    return bytesOf(hn::Min(as<T>(a), as<T>(b)));
+}
+template <class T>
+HWY_INLINE V equal(V a, V b) {
+    return bytesOf(hn::VecFromMask(Tag<T>(), as<T>(a) == as<T>(b)));
+}
+template <class T>
+HWY_INLINE V greater(V a, V b) {
+    return bytesOf(hn::VecFromMask(Tag<T>(), as<T>(a) > as<T>(b)));
+}
+template <class T, int kCount>
+HWY_INLINE V shiftLeft(V a) {
+    return bytesOf(hn::ShiftLeft<kCount>(as<T>(a)));
+}
+template <class T, int kCount>
+HWY_INLINE V shiftRight(V a) {
+    return bytesOf(hn::ShiftRight<kCount>(as<T>(a)));
+}
+/// A shift by all of a lane or more leaves nothing.
+template <class T>
+HWY_INLINE V shiftLeftBy(V a, V counts) {
+    return bytesOf(as<T>(a) << as<T>(counts));
+}
+template <class T>
+HWY_INLINE V shiftRightBy(V a, V counts) {
+    return bytesOf(as<T>(a) >> as<T>(counts));
+}
+template <class T>
+HWY_INLINE V interleaveLower(V a, V b) {
+    return bytesOf(hn::InterleaveLower(Tag<T>(), as<T>(a), as<T>(b)));
+}
+template <class T>
+HWY_INLINE V interleaveUpper(V a, V b) {
+    return bytesOf(hn::InterleaveUpper(Tag<T>(), as<T>(a), as<T>(b)));
+}
+/// Indices are below 16, or else have their highest bit set for a zero.
+HWY_INLINE V lookUp(V table, V indices) {
+    return hn::TableLookupBytesOr0(table, indices);
+}
+HWY_INLINE V select(V mask, V yes, V no) {
+    return hn::IfThenElse(hn::MaskFromVec(mask), yes, no);
+}
+HWY_INLINE V isZero(V a) {
+    return equal<uint8_t>(a, zeros());
+}
+
+#if HWY_TARGET == HWY_AVX2
+HWY_INLINE V joinBytes(V fields, V weights) {
+    return V{_mm256_maddubs_epi16(fields.raw, weights.raw)};
+}
+HWY_INLINE V joinWords(V fields, V weights) {
+    return V{_mm256_madd_epi16(fields.raw, weights.raw)};
+}
+#elif HWY_TARGET == HWY_SSE4
+HWY_INLINE V joinBytes(V fields, V weights) {
+    return V{_mm_maddubs_epi16(fields.raw, weights.raw)};
+}
+HWY_INLINE V joinWords(V fields, V weights) {
+    return V{_mm_madd_epi16(fields.raw, weights.raw)};
+}
+#else
+/// Every second byte times its weight, plus the one below, whose weight is 1.
+HWY_INLINE V joinBytes(V fields, V weights) {
+    const V factors = sub<uint16_t>(shiftRight<uint16_t, 8>(weights), set<uint16_t>(256));
+    return add<uint16_t>(fields, multiply<uint16_t>(shiftRight<uint16_t, 8>(fields), factors));
+}
+HWY_INLINE V joinWords(V fields, V weights) {
+    const V factors = sub<uint32_t>(shiftRight<uint32_t, 16>(weights), set<uint32_t>(65536));
+    return add<uint32_t>(fields, multiply<uint32_t>(shiftRight<uint32_t, 16>(fields), factors));
+}
+#endif
+
+#if HWY_ARCH_ARM_A64
+HWY_INLINE V sumPairs(V bytes) {
+    return V{vreinterpretq_u8_u16(vpaddlq_u8(bytes.raw))};
+}
+HWY_INLINE V sumWords(V words) {
+    return V{vreinterpretq_u8_u32(vpaddlq_u16(vreinterpretq_u16_u8(words.raw)))};
+}
+HWY_INLINE V bitLength(V v) {
+    return set<uint8_t>(8) - V{vclzq_u8(v.raw)};
+}
+#else
+HWY_INLINE V sumPairs(V bytes) {
+    return joinBytes(bytes, set<uint8_t>(1));
+}
+HWY_INLINE V sumWords(V words) {
+    return joinWords(words, set<uint16_t>(1));
+}
+HWY_INLINE V bitLength(V v) {
+    static constexpr auto kLow = make<uint8_t>([](unsigned i) { return std::bit_width(i % 16); });
+    static constexpr auto kHigh = make<uint8_t>([](unsigned i) { return std::bit_width(i % 16 << 4); });
+    const V low = ZQV_HAS_X86_VECTORS ? v : bitAnd(v, set<uint8_t>(15));
+    return max<uint8_t>(lookUp(kLow, low), lookUp(kHigh, bitAnd(shiftRight<uint16_t, 4>(v), set<uint8_t>(15))));
+}
+#endif
+
+HWY_INLINE V multiplyEven(V a, V b) {
+    return bytesOf(hn::MulEven(as<uint32_t>(a), as<uint32_t>(b)));
+}
+
+inline constexpr unsigned kAbreast = kVectorBytes / kMaxComponents;  ///< Subblocks
+
+/// A bit for each subblock.
+HWY_INLINE unsigned bitsOf(V mask) {
+#if HWY_TARGET == HWY_AVX2
+    return static_cast<unsigned>(_mm256_movemask_ps(_mm256_castsi256_ps(mask.raw)));
+#elif HWY_TARGET == HWY_SSE4
+    return static_cast<unsigned>(_mm_movemask_ps(_mm_castsi128_ps(mask.raw)));
+#elif HWY_ARCH_ARM_A64
+    static constexpr auto kBits = make<uint32_t>([](unsigned i) { return 1u << i; });
+    return vaddvq_u32(vreinterpretq_u32_u8(bitAnd(mask, kBits).raw));
+#else
+    alignas(kVectorBytes) uint32_t lanes[kAbreast];
+    hn::Store(as<uint32_t>(mask), Tag<uint32_t>(), lanes);
+    unsigned bits = 0;
+    for (unsigned i = 0; i < kAbreast; ++i) {
+        bits |= (lanes[i] & 1) << i;
+    }
+    return bits;
+#endif
+}
+
+/// The parts of 128 bits.
+HWY_INLINE Half blockOf(V v, [[maybe_unused]] unsigned block) {
+#if HWY_TARGET == HWY_AVX2
+    return block == 0 ? hn::LowerHalf(v) : hn::UpperHalf(hn::FixedTag<uint8_t, 16>(), v);
+#else
+    return v;
+#endif
+}
+inline constexpr unsigned kBlocks = kVectorBytes / 16;
+
+/// A number for each of them.
+struct alignas(kVectorBytes) Numbers {
+    HWY_INLINE void operator=(V v) { hn::Store(as<uint32_t>(v), Tag<uint32_t>(), of); }
+
+    uint32_t of[kAbreast];
+};
+HWY_INLINE uint32_t numberOf(const V& numbers, unsigned subblock) {
+    return loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&numbers) + subblock * sizeof(uint32_t));
+}
+
+/// The fields of each sample as one. They have nothing above their widths.
+HWY_INLINE V joinComponents(V fields, V widths) {
+    static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });  // less 1
+    const V lowBytes = set<uint16_t>(0xFF);
+    const V factors = add<uint16_t>(bitAnd(lookUp(kFactors, widths), lowBytes), set<uint16_t>(1));
+    const V pairs =
+        add<uint16_t>(bitAnd(fields, lowBytes), multiply<uint16_t>(shiftRight<uint16_t, 8>(fields), factors));
+    const V pairBits = bitAnd(sumPairs(widths), set<uint32_t>(0xFFFF));
+    return bitOr(bitAnd(pairs, set<uint32_t>(0xFFFF)),
+                 shiftLeftBy<uint32_t>(shiftRight<uint32_t, 16>(pairs), pairBits));
+}
+
+}  // namespace abreast
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif
