@@ -9,6 +9,7 @@
 #if HWY_TARGET == HWY_AVX2
 #include "codec/wide/zqvs_abreast_quarters.h"
 #endif
+#include "codec/wide/zqvs_abreast_reader-inl.h"
 #include "codec/wide/zqvs_abreast_streams-inl.h"
 #include "codec/wide/zqvs_wide_coder.h"
 
@@ -138,12 +139,7 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     return used;
 }
 
-size_t decompressWalk(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
-                      std::span<const uint8_t> slot) {
-    return SubblockWalk(macroblock, stride).decompressFrom(0, headers, slot, 0, rows);
-}
-
-constexpr WideCoder kCoder{compressAbreast, decompressWalk};
+constexpr WideCoder kCoder{compressAbreast, decompressAbreast<CodecClass::RGBA8>};
 
 }  // namespace abreast
 }  // namespace

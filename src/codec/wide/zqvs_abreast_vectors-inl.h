@@ -22,6 +22,9 @@ namespace abreast {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
+template <CodecClass kClass>
+inline constexpr const PixelFormatInfo& kInfoOf = kPixelFormatInfos[toUnderlying(kClass)];
+
 #if HWY_TARGET == HWY_AVX2
 inline constexpr size_t kVectorBytes = 32;
 #else
@@ -241,6 +244,16 @@ HWY_INLINE Half blockOf(V v, [[maybe_unused]] unsigned block) {
 #endif
 }
 inline constexpr unsigned kBlocks = kVectorBytes / 16;
+/// Each from where `at` says.
+template <class At>
+HWY_INLINE V loadBlocks(At at) {
+    const auto load = [&](unsigned block) HWY_ATTR { return hn::LoadU(hn::FixedTag<uint8_t, 16>(), at(block)); };
+#if HWY_TARGET == HWY_AVX2
+    return hn::Combine(Tag<uint8_t>(), load(1), load(0));
+#else
+    return load(0);
+#endif
+}
 
 /// A number for each of them.
 struct alignas(kVectorBytes) Numbers {

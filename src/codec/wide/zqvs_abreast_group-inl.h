@@ -1,0 +1,135 @@
+// Where eight subblocks of a macroblock lie, in its slot and in the caller's rows. Compiled once for each target.
+#if defined(ZQVS_ABREAST_GROUP_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_ABREAST_GROUP_INL_H
+#undef ZQVS_ABREAST_GROUP_INL_H
+#else
+#define ZQVS_ABREAST_GROUP_INL_H
+#endif
+
+#include "codec/wide/zqvs_abreast_vectors-inl.h"
+#include "codec/zqvs_macroblock.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace {
+namespace abreast {
+
+inline constexpr unsigned kGroupSubblocks = 8;
+
+/// The subblocks from `first` on, as their headers say. That holds up to the first damaged stream. All are found
+/// together, because each lies behind the one before.
+template <CodecClass kClass>
+class StoredGroup {
+public:
+    HWY_INLINE StoredGroup(const SubblockFormat& format, const uint8_t* headers, std::span<const uint8_t> slot,
+                           size_t start)
+        : headers(headers), budget(budgetOf(format, kInfo)), slot_(slot.data()) {
+        static_assert(!kInfo.heldInWords && kInfo.sizeUnit == 1);
+        const auto all = [](size_t value) HWY_ATTR { return hn::Set(kLanes, static_cast<int16_t>(value)); };
+        const auto header = hn::PromoteTo(kLanes, hn::LoadU(hn::FixedTag<uint8_t, kGroupSubblocks>(), headers));
+        auto sizes = (header & all(kInfo.losslessBytes(0xFF) - 1)) + all(1);
+        const auto isTooLong = hn::VecFromMask(kLanes, sizes > all(budget));
+        auto isOpen = all(-1);
+        const auto find = [&](SubblockForm form, auto isForm, size_t bytesOfForm) HWY_ATTR {
+            const auto isFound = hn::And(isOpen, hn::VecFromMask(kLanes, isForm));
+            isOpen = hn::AndNot(isFound, isOpen);
+            sizes = hn::IfThenElse(hn::MaskFromVec(isFound), all(bytesOfForm), sizes);
+            ofForm_[toUnderlying(form)] = bits(isFound);
+        };
+        find(SubblockForm::Zero, header == all(kZeroHeader), 0);
+        find(SubblockForm::Lossy, header > all(format.lossy ? kLossyHeader - 1 : 0xFF), budget);
+        find(SubblockForm::Verbatim, header == all(kInfo.rawCode), kInfo.rawBytes);
+        find(SubblockForm::Constant, header == all(kInfo.constantCode), kInfo.constantBytes);
+
+        auto ends = sizes + hn::ShiftLeftLanes<1>(sizes);
+        ends = ends + hn::ShiftLeftLanes<2>(ends);
+        ends = ends + hn::ShiftLeftLanes<4>(ends) + all(start);
+        const size_t slotBytes = std::min(slot.size(), kMaxMacroblockBytes);
+        fits_ = ~bits(hn::VecFromMask(kLanes, ends > all(slotBytes)));
+        ofForm_[toUnderlying(SubblockForm::Lossless)] = bits(hn::AndNot(isTooLong, isOpen));
+        offsets_[0] = static_cast<int16_t>(start);
+        hn::StoreU(hn::Min(ends, all(slotBytes)), kLanes, offsets_ + 1);
+    }
+
+    /// Those of a form, a bit for each, as far as they lie inside the slot.
+    unsigned with(SubblockForm form) const { return ofForm_[toUnderlying(form)] & fits_; }
+    const uint8_t* dataOf(unsigned i) const { return slot_ + offsets_[i]; }
+    size_t offsetOf(unsigned i) const { return offsets_[i]; }
+
+    const uint8_t* const headers;
+    const size_t budget;  ///< The size of a lossy one, and the most that a lossless one takes
+
+private:
+    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    static constexpr hn::FixedTag<int16_t, kGroupSubblocks> kLanes{};
+
+    static HWY_INLINE unsigned bits(hn::Vec<decltype(kLanes)> mask) {
+        uint8_t stored[8];
+        hn::StoreMaskBits(kLanes, hn::MaskFromVec(mask), stored);
+        return stored[0];
+    }
+
+    const uint8_t* slot_;
+    int16_t offsets_[kGroupSubblocks + 1];
+    unsigned ofForm_[kSubblockForms] = {};
+    unsigned fits_;
+};
+
+struct Region {
+    unsigned subblock, region;
+};
+
+/// Where the samples of the same subblocks go.
+template <CodecClass kClass>
+class Rows {
+public:
+    HWY_INLINE Rows(const Macroblock& macroblock, unsigned first, uint8_t* rows, size_t stride)
+        : macroblock_(macroblock), first_(first), rows_(rows), stride_(stride), samples_(macroblock.samples) {
+        const Macroblock::Grid grid = macroblock.grid(stride);
+        for (unsigned i = 0; i < kGroupSubblocks; ++i) {
+            subblocks_[i] = rows + grid.offsetOf(macroblock.positions[first + i]);
+        }
+        for (unsigned r = 0; r < kRegions; ++r) {
+            const Position position = positionOfSample(r * kRegionSamples / samples_);
+            regions_[r] = position.y * stride + position.x / 2 * (2 * macroblock.pixelBytes);
+        }
+    }
+
+    /// Each block of 16 bytes of the two vectors has the first and the last four samples of a region: that of
+    /// `regionOf(block)`.
+    template <class RegionOf>
+    HWY_INLINE void write(V first, V last, RegionOf regionOf) const {
+        static_assert(kClass == CodecClass::RGBA8);
+        const V upper = samples_ == 1 ? interleaveLower<uint64_t>(first, last) : first;
+        const V lower = samples_ == 1 ? interleaveUpper<uint64_t>(first, last) : last;
+        const size_t toLower = samples_ == 4 ? 16 : stride_;
+        ZQV_UNROLL
+        for (unsigned block = 0; block < kBlocks; ++block) {
+            const Region to = regionOf(block);
+            uint8_t* const data = subblocks_[to.subblock] + regions_[to.region];
+            storeHalf(data, blockOf(upper, block));
+            storeHalf(data + toLower, blockOf(lower, block));
+        }
+    }
+
+    /// For whatever is rare. `data` is the rest of the slot. Returns the bytes that the subblock took.
+    HWY_NOINLINE size_t walk(unsigned subblock, uint8_t header, std::span<const uint8_t> data) const {
+        return SubblockWalk(macroblock_, stride_).decompress(first_ + subblock, header, data, rows_);
+    }
+
+private:
+    const Macroblock& macroblock_;
+    unsigned first_;
+    uint8_t* rows_;
+    size_t stride_;
+    unsigned samples_;  ///< Of a pixel
+    uint8_t* subblocks_[kGroupSubblocks];
+    size_t regions_[kRegions];
+};
+
+}  // namespace abreast
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif
