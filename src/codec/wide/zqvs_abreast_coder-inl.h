@@ -6,16 +6,23 @@
 #define ZQVS_ABREAST_CODER_INL_H
 #endif
 
+#include <hwy/highway.h>
+
+#include "codec/wide/zqvs_wide_coder.h"
+
+#if HWY_TARGET != HWY_EMU128
+#include "codec/wide/zqvs_abreast_reader-inl.h"
+#include "codec/wide/zqvs_abreast_streams-inl.h"
 #if HWY_TARGET == HWY_AVX2
 #include "codec/wide/zqvs_abreast_quarters.h"
 #endif
-#include "codec/wide/zqvs_abreast_reader-inl.h"
-#include "codec/wide/zqvs_abreast_streams-inl.h"
-#include "codec/wide/zqvs_wide_coder.h"
+#endif
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
+
+#if HWY_TARGET != HWY_EMU128
 namespace abreast {
 
 /// Where the subblocks of a macroblock lie. Those that the valid part cuts are the other coder's, and read as zeros
@@ -72,16 +79,17 @@ HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsign
 }
 
 /// As many subblocks as go side by side, from `first` on. Returns where the last one ends.
+template <CodecClass kClass>
 HWY_INLINE size_t compressSome(const Macroblock& macroblock, unsigned first, const uint8_t* rows, size_t stride,
                                Extent valid, uint8_t* headers, uint8_t* slot, size_t used) {
-    constexpr const PixelFormatInfo& kInfo = kPixelFormatInfos[toUnderlying(CodecClass::RGBA8)];
+    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     const SubblockFormat& format = macroblock.format;
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
     const Places places(macroblock, first, rows, stride, valid);
     V samples[kSubblockSamples];
     readSamples(places.rows, places.strides, samples);
     Streams streams;
-    choose(samples, static_cast<unsigned>(8 * mostBytes), streams);
+    choose<kClass>(samples, static_cast<unsigned>(8 * mostBytes), streams);
     if (first == 0) {
         // The next macroblock starts in the next cache lines.
         for (unsigned y = 0; y < 16; ++y) {
@@ -127,6 +135,7 @@ HWY_INLINE size_t compressSome(const Macroblock& macroblock, unsigned first, con
     return used;
 }
 
+template <CodecClass kClass>
 size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid, uint8_t* headers,
                        uint8_t* slot) {
     if (macroblock.samples != 1) [[unlikely]] {
@@ -134,14 +143,33 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     }
     size_t used = 0;
     for (unsigned first = 0; first < 8; first += kAbreast) {
-        used = compressSome(macroblock, first, rows, stride, valid, headers, slot, used);
+        used = compressSome<kClass>(macroblock, first, rows, stride, valid, headers, slot, used);
     }
     return used;
 }
 
-constexpr WideCoder kCoder{compressAbreast, decompressAbreast<CodecClass::RGBA8>};
+template <CodecClass kClass>
+constexpr WideCoder kCoder{compressAbreast<kClass>, decompressAbreast<kClass>};
+
+/// Only for classes whose lanes are as wide as `Lane`.
+const WideCoder* coderFor(CodecClass pixelClass) {
+    if constexpr (sizeof(Lane) == 1) {
+        return pixelClass == CodecClass::RGBA8 ? &kCoder<CodecClass::RGBA8> : nullptr;
+    }
+    return nullptr;
+}
 
 }  // namespace abreast
+using abreast::coderFor;
+
+#else
+
+const WideCoder* coderFor(CodecClass) {
+    return nullptr;
+}
+
+#endif
+
 }  // namespace
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();

@@ -112,6 +112,7 @@ struct Trial {
 };
 
 /// Takes the first of the cheapest trials for each component. A stream of more than `mostBits` is too long.
+template <CodecClass kClass>
 HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     const V first = samples[0], root = samples[kRoot];
     Trial a, b, c;
@@ -290,7 +291,7 @@ HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed)
             const V halfSquares = multiply<uint32_t>(factors, shiftRight<uint32_t, 1>(factors));
             V twos[kRegionSamples / 2];
             ZQV_UNROLL
-            for (unsigned k = 0; k < std::size(twos); ++k) {
+            for (unsigned k = 0; k < kRegionSamples / 2; ++k) {
                 twos[k] = add<uint32_t>(joined[2 * k], multiply<uint32_t>(joined[2 * k + 1], factors));
             }
             const V isOdd = equal<int32_t>(bitAnd(bits, set<uint32_t>(1)), set<uint32_t>(1));

@@ -1,5 +1,6 @@
 // The vocabulary of the coder that has one sample of several subblocks in a vector, for vectors of any width. As in the
-// wide one, a sample is four lanes, one for each component. Compiled once for each target.
+// wide one, a sample is four lanes, one for each component. Who includes this has set `Lane`. Compiled once for each
+// target.
 #if defined(ZQVS_ABREAST_VECTORS_INL_H) == defined(HWY_TARGET_TOGGLE)
 #ifdef ZQVS_ABREAST_VECTORS_INL_H
 #undef ZQVS_ABREAST_VECTORS_INL_H
@@ -213,7 +214,7 @@ HWY_INLINE V multiplyEven(V a, V b) {
     return bytesOf(hn::MulEven(as<uint32_t>(a), as<uint32_t>(b)));
 }
 
-inline constexpr unsigned kAbreast = kVectorBytes / kMaxComponents;  ///< Subblocks
+inline constexpr unsigned kAbreast = kVectorBytes / (kMaxComponents * sizeof(Lane));  ///< Subblocks
 
 /// A bit for each subblock.
 HWY_INLINE unsigned bitsOf(V mask) {
@@ -221,17 +222,9 @@ HWY_INLINE unsigned bitsOf(V mask) {
     return static_cast<unsigned>(_mm256_movemask_ps(_mm256_castsi256_ps(mask.raw)));
 #elif HWY_TARGET == HWY_SSE4
     return static_cast<unsigned>(_mm_movemask_ps(_mm_castsi128_ps(mask.raw)));
-#elif HWY_ARCH_ARM_A64
+#else
     static constexpr auto kBits = make<uint32_t>([](unsigned i) { return 1u << i; });
     return vaddvq_u32(vreinterpretq_u32_u8(bitAnd(mask, kBits).raw));
-#else
-    alignas(kVectorBytes) uint32_t lanes[kAbreast];
-    hn::Store(as<uint32_t>(mask), Tag<uint32_t>(), lanes);
-    unsigned bits = 0;
-    for (unsigned i = 0; i < kAbreast; ++i) {
-        bits |= (lanes[i] & 1) << i;
-    }
-    return bits;
 #endif
 }
 

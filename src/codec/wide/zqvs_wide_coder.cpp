@@ -297,8 +297,10 @@ namespace ZQV::VantorCompressionGen2 {
 HWY_EXPORT(wideCoderFor);
 
 const WideCoder* WideCoder::find(CodecClass pixelClass) {
-    const WideCoder* const coder = HWY_DYNAMIC_DISPATCH(wideCoderFor)(pixelClass);
-    return coder ? coder : findShortLaneCoder(pixelClass);
+    if (const WideCoder* const coder = HWY_DYNAMIC_DISPATCH(wideCoderFor)(pixelClass)) {
+        return coder;
+    }
+    return pixelFormatInfo(pixelClass).laneBytes == 1 ? findShortLaneCoder(pixelClass) : findLongLaneCoder(pixelClass);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

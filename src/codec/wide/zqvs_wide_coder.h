@@ -18,7 +18,9 @@ struct WideCoder {
                                    std::span<const uint8_t> slot);
 };
 
-/// The coder that has several subblocks side by side, for classes whose components have up to 8 bits. Null for others.
+/// The coder that has several subblocks side by side, for classes whose components have up to 8 bits, and for those
+/// that have up to 16. Null for others.
 const WideCoder* findShortLaneCoder(CodecClass pixelClass);
+const WideCoder* findLongLaneCoder(CodecClass pixelClass);
 
 }  // namespace ZQV::VantorCompressionGen2

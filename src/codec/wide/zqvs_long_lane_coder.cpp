@@ -1,0 +1,28 @@
+// The coder that has several subblocks side by side, with lanes of 16 bits.
+#include "codec/wide/zqvs_wide_coder.h"
+#include "codec/zqvs_vector_targets.h"
+
+namespace ZQV::VantorCompressionGen2 {
+namespace {
+using Lane = uint16_t;
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2
+
+// clang-format off
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "codec/wide/zqvs_long_lane_coder.cpp"
+#include <hwy/foreach_target.h>
+#include "codec/wide/zqvs_abreast_coder-inl.h"
+// clang-format on
+
+#if HWY_ONCE
+namespace ZQV::VantorCompressionGen2 {
+
+HWY_EXPORT(coderFor);
+
+const WideCoder* findLongLaneCoder(CodecClass pixelClass) {
+    return HWY_DYNAMIC_DISPATCH(coderFor)(pixelClass);
+}
+
+}  // namespace ZQV::VantorCompressionGen2
+#endif
