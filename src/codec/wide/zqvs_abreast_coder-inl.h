@@ -11,11 +11,9 @@
 #include "codec/wide/zqvs_wide_coder.h"
 
 #if HWY_TARGET != HWY_EMU128
+#include "codec/wide/zqvs_abreast_quarter_writer-inl.h"
 #include "codec/wide/zqvs_abreast_reader-inl.h"
 #include "codec/wide/zqvs_abreast_streams-inl.h"
-#if HWY_TARGET == HWY_AVX2
-#include "codec/wide/zqvs_abreast_quarters.h"
-#endif
 #endif
 
 HWY_BEFORE_NAMESPACE();
@@ -106,6 +104,7 @@ HWY_INLINE size_t compressSome(const Macroblock& macroblock, unsigned first, con
 
     // What the subblocks before left of their part of the slot is free as well.
     const size_t end = used + std::popcount(~places.isCut & lowOnes(kAbreast)) * budget;
+    LossySubblocks lossy;
     for (unsigned i = 0; i < kAbreast; ++i) {
         uint8_t* const data = slot + used;
         StoredSubblock stored;
@@ -118,11 +117,8 @@ HWY_INLINE size_t compressSome(const Macroblock& macroblock, unsigned first, con
             std::memcpy(data, places.rows[i], kInfo.constantBytes);
             stored = {kInfo.constantCode, kInfo.constantBytes};
         } else if (format.lossy) {
-#if HWY_TARGET == HWY_AVX2
-            stored = {writeLossy(format, places.rows[i], stride, data), budget};
-#else
-            stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
-#endif
+            lossy.add(i, data);
+            stored = {kLossyHeader, budget};
         } else {
             for (unsigned k = 0; k < kSubblockSamples; ++k) {
                 storeUnaligned(data + k * sizeof(uint32_t), numberOf(samples[k], i));
@@ -131,6 +127,9 @@ HWY_INLINE size_t compressSome(const Macroblock& macroblock, unsigned first, con
         }
         headers[first + i] = stored.header;
         used += stored.bytes;
+    }
+    if (lossy.count != 0) {
+        writeLossy<kClass>(format, samples, lossy, headers + first);
     }
     return used;
 }

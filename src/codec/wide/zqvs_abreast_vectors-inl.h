@@ -103,6 +103,9 @@ HWY_INLINE V sub(V a, V b) {
 HWY_INLINE V subtractSaturated(V a, V b) {
     return hn::SaturatedSub(a, b);
 }
+HWY_INLINE V addSaturated(V a, V b) {
+    return hn::SaturatedAdd(a, b);
+}
 template <class T>
 HWY_INLINE V multiply(V a, V b) {
     return bytesOf(as<T>(a) * as<T>(b));
@@ -147,6 +150,11 @@ HWY_INLINE V interleaveLower(V a, V b) {
 template <class T>
 HWY_INLINE V interleaveUpper(V a, V b) {
     return bytesOf(hn::InterleaveUpper(Tag<T>(), as<T>(a), as<T>(b)));
+}
+/// The odd lanes of one and the even ones of the other.
+template <class T>
+HWY_INLINE V oddEven(V odd, V even) {
+    return bytesOf(hn::OddEven(as<T>(odd), as<T>(even)));
 }
 /// Indices are below 16, or else have their highest bit set for a zero.
 HWY_INLINE V lookUp(V table, V indices) {
@@ -246,6 +254,40 @@ HWY_INLINE V loadBlocks(At at) {
 #else
     return load(0);
 #endif
+}
+
+/// The same for each half of each block.
+template <class At>
+HWY_INLINE V loadWords(At at) {
+    const auto load = [&](unsigned block) HWY_ATTR {
+        const hn::FixedTag<uint8_t, 8> half;
+        return hn::Combine(hn::FixedTag<uint8_t, 16>(), hn::LoadU(half, at(block, 1)), hn::LoadU(half, at(block, 0)));
+    };
+#if HWY_TARGET == HWY_AVX2
+    return hn::Combine(Tag<uint8_t>(), load(1), load(0));
+#else
+    return load(0);
+#endif
+}
+
+/// The lower halves of the words of 64 bits of each block, first those of `a`, and the upper ones.
+HWY_INLINE V evenWords(V a, V b) {
+#if HWY_TARGET == HWY_AVX2
+    return V{_mm256_castps_si256(_mm256_shuffle_ps(_mm256_castsi256_ps(a.raw), _mm256_castsi256_ps(b.raw), 0x88))};
+#else
+    return bytesOf(hn::ConcatEven(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
+#endif
+}
+HWY_INLINE V oddWords(V a, V b) {
+#if HWY_TARGET == HWY_AVX2
+    return V{_mm256_castps_si256(_mm256_shuffle_ps(_mm256_castsi256_ps(a.raw), _mm256_castsi256_ps(b.raw), 0xDD))};
+#else
+    return bytesOf(hn::ConcatOdd(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
+#endif
+}
+/// Any words of 32 bits.
+HWY_INLINE V takeWords(V v, V indices) {
+    return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
 }
 
 /// A number for each of them.
