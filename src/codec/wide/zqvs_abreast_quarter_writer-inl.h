@@ -21,11 +21,6 @@ namespace abreast {
 using Word = std::conditional_t<sizeof(Lane) == 1, uint32_t, uint64_t>;
 inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
 
-HWY_INLINE V lowLaneBits(V counts) {
-    static constexpr auto kMasks = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
-    return lookUp(kMasks, counts);
-}
-
 /// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has nothing around it.
 /// None is wider than its lane, so it can only move down.
 template <unsigned kComponents>

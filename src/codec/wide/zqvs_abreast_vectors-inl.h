@@ -218,8 +218,18 @@ HWY_INLINE V bitLength(V v) {
 }
 #endif
 
+HWY_INLINE V sumComponents(V bytes) {
+    return sumWords(sumPairs(bytes));
+}
+
 HWY_INLINE V multiplyEven(V a, V b) {
     return bytesOf(hn::MulEven(as<uint32_t>(a), as<uint32_t>(b)));
+}
+
+/// As many ones as each lane says.
+HWY_INLINE V lowLaneBits(V counts) {
+    static constexpr auto kMasks = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
+    return lookUp(kMasks, counts);
 }
 
 inline constexpr unsigned kAbreast = kVectorBytes / (kMaxComponents * sizeof(Lane));  ///< Subblocks
@@ -289,6 +299,15 @@ HWY_INLINE V oddWords(V a, V b) {
 HWY_INLINE V takeWords(V v, V indices) {
     return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
 }
+/// One word of each block, in all its places.
+template <int kWord>
+HWY_INLINE V repeatWord(V words) {
+    return bytesOf(hn::Broadcast<kWord>(as<uint32_t>(words)));
+}
+/// Each block moved down by a sample, the last of which comes from `next`.
+HWY_INLINE V nextSample(V samples, V next) {
+    return hn::CombineShiftRightBytes<kMaxComponents>(Tag<uint8_t>(), next, samples);
+}
 
 /// A number for each of them.
 struct alignas(kVectorBytes) Numbers {
@@ -311,6 +330,50 @@ HWY_INLINE V joinComponents(V fields, V widths) {
     return bitOr(bitAnd(pairs, set<uint32_t>(0xFFFF)),
                  shiftLeftBy<uint32_t>(shiftRight<uint32_t, 16>(pairs), pairBits));
 }
+
+/// How far the upper half of each word moves before its fields are split.
+HWY_INLINE V wayToUpperHalf(V widths) {
+    return sub<uint32_t>(set<uint32_t>(16), bitAnd(sumPairs(widths), set<uint32_t>(0xFFFF)));
+}
+
+/// The other way: takes the fields of each sample from the bottom of its word.
+HWY_INLINE V splitComponents(V words, V widths) {
+    static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (256u >> i % 16) - 1; });  // less 1
+    const V pairs = oddEven<uint16_t>(shiftLeftBy<uint32_t>(words, wayToUpperHalf(widths)), words);
+    const V factors = add<uint16_t>(bitAnd(lookUp(kFactors, widths), set<uint16_t>(0xFF)), set<uint16_t>(1));
+    return bitAnd(oddEven<uint8_t>(multiply<uint16_t>(pairs, factors), pairs), lowLaneBits(widths));
+}
+
+/// The same, but leaves each field so much above the bottom of its lane.
+struct FieldSplit {
+    HWY_INLINE FieldSplit() {}
+    HWY_INLINE FieldSplit(V widths, V shifts) {
+        const V lowBytes = set<uint16_t>(0xFF), firstWidths = bitAnd(widths, lowBytes);
+        const V secondShifts = add<uint16_t>(shiftRight<uint16_t, 8>(shifts), set<uint16_t>(8));
+        thirdUp = wayToUpperHalf(widths);
+        firstFactors = powersOfTwo(bitAnd(shifts, lowBytes));
+        secondFactors = powersOfTwo(sub<uint16_t>(secondShifts, firstWidths));
+        mask = bitAndNot(lowLaneBits(shifts), lowLaneBits(add(widths, shifts)));
+    }
+
+    HWY_INLINE V operator()(V words) const {
+        const V pairs = oddEven<uint16_t>(shiftLeftBy<uint32_t>(words, thirdUp), words);
+        const V first = multiply<uint16_t>(pairs, firstFactors), second = multiply<uint16_t>(pairs, secondFactors);
+        return bitAnd(oddEven<uint8_t>(second, first), mask);
+    }
+
+    V thirdUp;
+    V firstFactors, secondFactors;  ///< For the two fields of each half
+    V mask;
+
+private:
+    /// 2 to the power of each half word, which is less than 16.
+    static HWY_INLINE V powersOfTwo(V exponents) {
+        static constexpr auto kPowers = make<uint8_t>([](unsigned i) { return i % 16 < 8 ? 1u << i % 16 : 0; });
+        const V both = bitOr(exponents, shiftLeft<uint16_t, 8>(exponents));
+        return lookUp(kPowers, bitXor(both, set<uint16_t>(0x800)));
+    }
+};
 
 }  // namespace abreast
 }  // namespace
