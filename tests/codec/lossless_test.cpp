@@ -105,6 +105,7 @@ TEST_P(LosslessCodec, KnownStreams) {
          "63 0C 06 00 40 06 19 CB 57 F1 0F"},
         {RGB9E5, 4, twoRampsAndAlpha(31, 26), 24,
          "33 0C 06 02 52 60 CD 81 FF 93 BE F5 FF FE B5 94 2C CB 92 24 CA B2 24 4B 08"},
+        {RGBA8, 1, allBut({60, 50, 200, 255}, {7, 3, 0}, {61, 51, 200, 255}), 10, "93 8D 01 00 0A 32 C8 FF 15 FF 00"},
         {RGBA8, 2, allBut({60, 50, 200, 255}, kLastOfTwo, {61, 51, 200, 255}), 10, "93 8D 01 00 0A 32 C8 FF 15 FF 00"},
         {RGBA8, 4, twoRampsAndAlpha(255, 250), 23,
          "33 0C 06 41 05 6B 07 FF 3F E9 5B FF EF 5F 4B C9 B2 2C 49 A2 2C 4B B2 84"},

@@ -25,7 +25,7 @@ struct Streams {
     V offset;
     V widths[kRegions], isReduced[kRegions];
 
-    alignas(32) uint8_t fronts[kAbreast][16 + kVectorBytes];  ///< What comes before the residuals, and zeros
+    alignas(32) uint8_t fronts[kAbreast][16];  ///< What comes before the residuals
     Numbers bytes;
     Numbers startBytes, startBits, restBits;  ///< Where the residuals start, and what is left of that byte
     Numbers endOf[kRegions];                  ///< Of its residuals, in bytes from their start
@@ -43,34 +43,46 @@ inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
 inline constexpr auto kReferences = make<uint8_t>(
     [](unsigned i) { return i % kMaxComponents == 1 ? 0x80 : i % 16 / kMaxComponents * kMaxComponents + 1; });
 
-HWY_INLINE V loadBlocks(const uint8_t* const* rows, const size_t* strides, unsigned y, unsigned offset) {
-    const auto load = [&](unsigned i) HWY_ATTR {
-        return hn::LoadU(hn::FixedTag<uint8_t, 16>(), rows[i] + y * strides[i] + offset);
-    };
-#if HWY_TARGET == HWY_AVX2
-    return hn::Combine(Tag<uint8_t>(), load(4), load(0));
-#else
-    return load(0);
-#endif
+/// As many samples as a row has, or half a row with four samples a pixel.
+inline constexpr unsigned kRun = 8;
+
+/// Stored order takes turns between two rows after two pixels.
+constexpr unsigned storedIndexOf(unsigned run, unsigned x, unsigned samplesPerPixel) {
+    const unsigned column = samplesPerPixel == 4 ? run % 2 : x / (2 * samplesPerPixel);
+    const unsigned row = samplesPerPixel == 4 ? run / 2 : run;
+    const Position first{static_cast<uint8_t>(2 * column), static_cast<uint8_t>(row)};
+    return first.storedIndex() * samplesPerPixel + x % (2 * samplesPerPixel);
 }
 
-/// `samples` get the stored order.
-HWY_INLINE void readSamples(const uint8_t* const* rows, const size_t* strides, V* samples) {
-    for (unsigned y = 0; y < 4; ++y) {
+/// `rows` are those of each subblock. `samples` get the stored order.
+HWY_INLINE void readSamples(const uint8_t* const* rows, size_t stride, unsigned samplesPerPixel, V* samples) {
+    static constexpr auto kPairs = [] {
+        std::array<std::array<std::array<uint8_t, kRun / 2>, kSubblockSamples / kRun>, 3> pairs{};
+        for (unsigned i = 0; i < kSubblockSamples; i += 2) {
+            for (const unsigned count : {1, 2, 4}) {
+                pairs[count / 2][i / kRun][i % kRun / 2] = storedIndexOf(i / kRun, i % kRun, count);
+            }
+        }
+        return pairs;
+    }();
+    for (unsigned run = 0; run < kSubblockSamples / kRun; ++run) {
+        const size_t start = samplesPerPixel == 4 ? run / 2 * stride + run % 2 * 4 * kRun : run * stride;
+        const auto& pairs = kPairs[samplesPerPixel / 2][run];
         ZQV_UNROLL
-        for (unsigned x = 0; x < 8; x += 4) {
+        for (unsigned x = 0; x < kRun; x += 4) {
             V a[4];
             ZQV_UNROLL
             for (unsigned i = 0; i < 4; ++i) {
-                a[i] = loadBlocks(rows + i, strides + i, y, 4 * x);
+                a[i] = loadBlocks([&](unsigned k) { return rows[i + 4 * k] + start + x * 4; });
             }
             const V b = interleaveLower<uint32_t>(a[0], a[1]), c = interleaveUpper<uint32_t>(a[0], a[1]);
             const V d = interleaveLower<uint32_t>(a[2], a[3]), e = interleaveUpper<uint32_t>(a[2], a[3]);
-            V* const to = samples + (y / 2 * 8 + y % 2 * 2 + x / 4 * 16);
-            to[0] = interleaveLower<uint64_t>(b, d);
-            to[1] = interleaveUpper<uint64_t>(b, d);
-            to[4] = interleaveLower<uint64_t>(c, e);
-            to[5] = interleaveUpper<uint64_t>(c, e);
+            V* const low = samples + pairs[x / 2];
+            V* const high = samples + pairs[x / 2 + 1];
+            low[0] = interleaveLower<uint64_t>(b, d);
+            low[1] = interleaveUpper<uint64_t>(b, d);
+            high[0] = interleaveLower<uint64_t>(c, e);
+            high[1] = interleaveUpper<uint64_t>(c, e);
         }
     }
 }
@@ -194,7 +206,6 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
             for (unsigned block = 0; block < kBlocks; ++block) {
                 uint8_t* const front = streams.fronts[i + k + 4 * block];
                 storeHalf(front, blockOf(pairs[k], block));
-                storeu(front + 16, zero);
             }
         }
     };
@@ -355,7 +366,9 @@ HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed)
         finish(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
     }
     for (unsigned i = 0; i < kAbreast; ++i) {
-        packed.bytes[i][Packed::kStart - 1] = 0;
+        for (unsigned k = 0; k < Packed::kStart; k += kVectorBytes) {
+            storeu(packed.bytes[i] + k, zero);
+        }
         packed.bytes[i][Packed::kStart + streams.endOf[kRegions - 1].of[i]] = 0;  // the last byte may have bits left
     }
 }

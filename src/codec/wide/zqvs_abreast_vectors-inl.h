@@ -255,6 +255,13 @@ HWY_INLINE Half blockOf(V v, [[maybe_unused]] unsigned block) {
 #endif
 }
 inline constexpr unsigned kBlocks = kVectorBytes / 16;
+HWY_INLINE V loadFront(const uint8_t* data) {
+#if HWY_TARGET == HWY_AVX2
+    return hn::ZeroExtendVector(Tag<uint8_t>(), hn::LoadU(hn::FixedTag<uint8_t, 16>(), data));
+#else
+    return loadu(data);
+#endif
+}
 /// Each from where `at` says.
 template <class At>
 HWY_INLINE V loadBlocks(At at) {
