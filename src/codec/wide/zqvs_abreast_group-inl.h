@@ -45,19 +45,27 @@ public:
         ends = ends + hn::ShiftLeftLanes<2>(ends);
         ends = ends + hn::ShiftLeftLanes<4>(ends) + all(start);
         const size_t slotBytes = std::min(slot.size(), kMaxMacroblockBytes);
-        fits_ = ~bits(hn::VecFromMask(kLanes, ends > all(slotBytes)));
-        ofForm_[toUnderlying(SubblockForm::Lossless)] = bits(hn::AndNot(isTooLong, isOpen));
-        offsets_[0] = static_cast<int16_t>(start);
-        hn::StoreU(hn::Min(ends, all(slotBytes)), kLanes, offsets_ + 1);
+        const auto isBeyond = hn::VecFromMask(kLanes, ends > all(slotBytes));
+        fits_ = ~bits(isBeyond);
+        const auto isLossless = hn::AndNot(isBeyond, hn::AndNot(isTooLong, isOpen));
+        ofForm_[toUnderlying(SubblockForm::Lossless)] = bits(isLossless);
+        hn::Store(sizes, kLanes, this->sizes);
+        hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);
+        hn::Store(hn::And(ends - sizes, isLossless), kLanes, losslessAt);
+        hn::Store(hn::And(sizes, isLossless), kLanes, losslessSizes);
+        end = hn::ExtractLane(hn::Min(ends, all(slotBytes)), kGroupSubblocks - 1);
     }
 
     /// Those of a form, a bit for each, as far as they lie inside the slot.
     unsigned with(SubblockForm form) const { return ofForm_[toUnderlying(form)] & fits_; }
-    const uint8_t* dataOf(unsigned i) const { return slot_ + offsets_[i]; }
-    size_t offsetOf(unsigned i) const { return offsets_[i]; }
+    const uint8_t* dataOf(unsigned i) const { return slot_ + offsets[i]; }
 
     const uint8_t* const headers;
     const size_t budget;  ///< The size of a lossy one, and the most that a lossless one takes
+    size_t end;           ///< Of the last one, in the slot
+    alignas(16) int16_t offsets[kGroupSubblocks];
+    alignas(16) int16_t sizes[kGroupSubblocks];
+    alignas(16) int16_t losslessAt[kGroupSubblocks], losslessSizes[kGroupSubblocks];  ///< The same, or zeros
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -70,7 +78,6 @@ private:
     }
 
     const uint8_t* slot_;
-    int16_t offsets_[kGroupSubblocks + 1];
     unsigned ofForm_[kSubblockForms] = {};
     unsigned fits_;
 };
@@ -84,13 +91,30 @@ template <CodecClass kClass>
 class Rows {
 public:
     HWY_INLINE Rows(const Macroblock& macroblock, unsigned first, uint8_t* rows, size_t stride)
-        : macroblock_(macroblock), first_(first), rows_(rows), stride_(stride), samples_(macroblock.samples) {
+        : macroblock_(macroblock),
+          first_(first),
+          rows_(rows),
+          stride_(stride),
+          samples_(macroblock.samples),
+          toLower_(samples_ == 4 ? 16 : stride) {
+        // Of the regions' first pixels, by `samples_` / 2.
+        static constexpr auto kPositions = [] {
+            std::array<std::array<Position, kRegions>, 3> positions;
+            for (unsigned r = 0; r < kRegions; ++r) {
+                for (unsigned i = 0; i < positions.size(); ++i) {
+                    positions[i][r] = positionOfSample(r * kRegionSamples >> i);
+                }
+            }
+            return positions;
+        }();
         const Macroblock::Grid grid = macroblock.grid(stride);
+        ZQV_UNROLL
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
             subblocks_[i] = rows + grid.offsetOf(macroblock.positions[first + i]);
         }
+        ZQV_UNROLL
         for (unsigned r = 0; r < kRegions; ++r) {
-            const Position position = positionOfSample(r * kRegionSamples / samples_);
+            const Position position = kPositions[samples_ / 2][r];
             regions_[r] = position.y * stride + position.x / 2 * (2 * macroblock.pixelBytes);
         }
     }
@@ -100,15 +124,24 @@ public:
     template <class RegionOf>
     HWY_INLINE void write(V first, V last, RegionOf regionOf) const {
         static_assert(kClass == CodecClass::RGBA8);
-        const V upper = samples_ == 1 ? interleaveLower<uint64_t>(first, last) : first;
-        const V lower = samples_ == 1 ? interleaveUpper<uint64_t>(first, last) : last;
-        const size_t toLower = samples_ == 4 ? 16 : stride_;
+        if (hasRuns()) {
+            writePieces(first, last, regionOf);
+        } else {
+            writePieces(interleaveLower<uint64_t>(first, last), interleaveUpper<uint64_t>(first, last), regionOf);
+        }
+    }
+
+    /// Whether four samples that follow each other do so in a row, too. Else two do, and the next two lie below them.
+    bool hasRuns() const { return samples_ != 1; }
+    /// The same with samples in the order of the rows.
+    template <class RegionOf>
+    HWY_INLINE void writePieces(V upper, V lower, RegionOf regionOf) const {
         ZQV_UNROLL
         for (unsigned block = 0; block < kBlocks; ++block) {
             const Region to = regionOf(block);
             uint8_t* const data = subblocks_[to.subblock] + regions_[to.region];
             storeHalf(data, blockOf(upper, block));
-            storeHalf(data + toLower, blockOf(lower, block));
+            storeHalf(data + toLower_, blockOf(lower, block));
         }
     }
 
@@ -125,6 +158,7 @@ private:
     unsigned samples_;  ///< Of a pixel
     uint8_t* subblocks_[kGroupSubblocks];
     size_t regions_[kRegions];
+    size_t toLower_;
 };
 
 }  // namespace abreast

@@ -17,10 +17,6 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 namespace abreast {
 
-/// A sample.
-using Word = std::conditional_t<sizeof(Lane) == 1, uint32_t, uint64_t>;
-inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
-
 /// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has nothing around it.
 /// None is wider than its lane, so it can only move down.
 template <unsigned kComponents>

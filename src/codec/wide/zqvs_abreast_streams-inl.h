@@ -8,7 +8,6 @@
 #endif
 
 #include "codec/wide/zqvs_abreast_vectors-inl.h"
-#include "codec/zqvs_predictor_mode.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -35,13 +34,6 @@ struct Streams {
     unsigned isConstant, isTooLong;
     unsigned hasLongSamples;  ///< Too long for `pack<false>`
 };
-
-constexpr unsigned parentOf(unsigned sample) {
-    return positionOfSample(sample).getNeighbor().storedIndex();
-}
-inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
-inline constexpr auto kReferences = make<uint8_t>(
-    [](unsigned i) { return i % kMaxComponents == 1 ? 0x80 : i % 16 / kMaxComponents * kMaxComponents + 1; });
 
 /// As many samples as a row has, or half a row with four samples a pixel.
 inline constexpr unsigned kRun = 8;
@@ -190,13 +182,12 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     const V widthCode = subtractSaturated(width, set<int8_t>(1));
     const V modes = joinWords(joinBytes(mode, set<int16_t>(32 << 8 | 1)), set<int32_t>(1024 << 16 | 1));
     const V codes = joinWords(joinBytes(widthCode, set<int16_t>(8 << 8 | 1)), set<int32_t>(64 << 16 | 1));
-    static constexpr auto kMasks = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
     const V modesAndWidths = bitOr(modes, shiftLeft<uint32_t, 20>(codes));
     const V bases = select(isNeighbor, root, base);
     const V reductionWidths = bitAndNot(unreduced, set<int8_t>(8));
     const V offsetWidths = bitAndNot(centred, width);
     const V reductions = joinComponents(allReductions, reductionWidths);
-    const V offsets = joinComponents(bitAnd(offset, lookUp(kMasks, width)), offsetWidths);
+    const V offsets = joinComponents(bitAnd(offset, lowLaneBits(width)), offsetWidths);
     const V reductionBits = sumWords(sumPairs(reductionWidths));
     const auto putFronts = [&](unsigned i, V head, V low, V high, V lowBits) HWY_ATTR {
         const V side = bitOr(low, shiftLeftBy<uint64_t>(high, lowBits));
@@ -262,8 +253,7 @@ HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed)
     const V isNeighbor = streams.isNeighbor, references = streams.references;
     ZQV_UNROLL
     for (unsigned r = 0; r < kRegions; ++r) {
-        static constexpr auto kMasks = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
-        const V widths = streams.widths[r], mask = lookUp(kMasks, widths);
+        const V widths = streams.widths[r], mask = lowLaneBits(widths);
         const V subtracted = sub(streams.base, bitAndNot(streams.isReduced[r], streams.offset));
         const V pairs = sumPairs(widths), bits = sumWords(pairs);
         // To move a field, or a pair of them, behind the one before it is to multiply it.

@@ -10,7 +10,7 @@
 
 #include <hwy/highway.h>
 
-#include "codec/zqvs_subblock.h"
+#include "codec/zqvs_predictor_mode.h"
 
 #ifndef ZQV_UNROLL
 #define ZQV_UNROLL _Pragma("GCC unroll 32")
@@ -226,6 +226,10 @@ HWY_INLINE V multiplyEven(V a, V b) {
     return bytesOf(hn::MulEven(as<uint32_t>(a), as<uint32_t>(b)));
 }
 
+/// A sample.
+using Word = std::conditional_t<sizeof(Lane) == 1, uint32_t, uint64_t>;
+inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
+
 /// As many ones as each lane says.
 HWY_INLINE V lowLaneBits(V counts) {
     static constexpr auto kMasks = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
@@ -322,8 +326,87 @@ struct alignas(kVectorBytes) Numbers {
 
     uint32_t of[kAbreast];
 };
+template <class L = Lane>
+HWY_INLINE V loadNumbers(const int16_t* numbers) {
+    using Word = hwy::SignedFromSize<kMaxComponents * sizeof(L)>;
+    constexpr size_t kNumbers = kVectorBytes / sizeof(Word);
+    const auto words =
+        hn::PromoteTo(hn::FixedTag<int32_t, kNumbers>(), hn::LoadU(hn::FixedTag<int16_t, kNumbers>(), numbers));
+    if constexpr (sizeof(L) == 1) {
+        return bytesOf(words);
+    } else {
+        return bytesOf(hn::PromoteTo(Tag<Word>(), words));
+    }
+}
 HWY_INLINE uint32_t numberOf(const V& numbers, unsigned subblock) {
     return loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&numbers) + subblock * sizeof(uint32_t));
+}
+
+/// Each word that the first vector has in a block comes first in a block of its own, and so on.
+HWY_INLINE void transposeBlocks(V& a, V& b, V& c, V& d) {
+    const V ab = interleaveLower<uint32_t>(a, b), cd = interleaveLower<uint32_t>(c, d);
+    const V ab2 = interleaveUpper<uint32_t>(a, b), cd2 = interleaveUpper<uint32_t>(c, d);
+    a = interleaveLower<uint64_t>(ab, cd);
+    b = interleaveUpper<uint64_t>(ab, cd);
+    c = interleaveLower<uint64_t>(ab2, cd2);
+    d = interleaveUpper<uint64_t>(ab2, cd2);
+}
+
+/// The same with whole vectors.
+HWY_INLINE void transpose(V* v) {
+    transposeBlocks(v[0], v[1], v[2], v[3]);
+#if HWY_TARGET == HWY_AVX2
+    transposeBlocks(v[4], v[5], v[6], v[7]);
+    ZQV_UNROLL
+    for (unsigned i = 0; i < 4; ++i) {
+        const V a = v[i], b = v[i + 4];
+        v[i] = V{_mm256_permute2x128_si256(a.raw, b.raw, 0x20)};
+        v[i + 4] = V{_mm256_permute2x128_si256(a.raw, b.raw, 0x31)};
+    }
+#endif
+}
+
+constexpr unsigned parentOf(unsigned sample) {
+    return positionOfSample(sample).getNeighbor().storedIndex();
+}
+inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
+inline constexpr auto kReferences = make<uint8_t>(
+    [](unsigned i) { return i % kMaxComponents == 1 ? 0x80 : i % 16 / kMaxComponents * kMaxComponents + 1; });
+
+inline constexpr auto kTopBit = make<uint8_t>([](unsigned i) { return 1u << i % 16 >> 1; });
+
+/// How far the upper half of each word moves before its fields are split.
+HWY_INLINE V wayToUpperHalf(V widths) {
+    return sub<uint32_t>(set<uint32_t>(16), bitAnd(sumPairs(widths), set<uint32_t>(0xFFFF)));
+}
+
+/// Takes each sample apart into components, which lie behind each other from its lowest bit up.
+struct Split {
+    HWY_INLINE Split() {}  // NOLINT
+    HWY_INLINE explicit Split(V widths) : mask(lowLaneBits(widths)) {
+        static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << 8 >> i % 16) - 1; });  // less 1
+        factor = add<uint16_t>(bitAnd(lookUp(kFactors, widths), set<uint16_t>(0xFF)), set<uint16_t>(1));
+        thirdUp = wayToUpperHalf(widths);
+    }
+
+    HWY_INLINE V operator()(V samples) const {
+        const V pairs = oddEven<uint16_t>(shiftLeftBy<uint32_t>(samples, thirdUp), samples);
+        return bitAnd(oddEven<uint8_t>(multiply<uint16_t>(pairs, factor), pairs), mask);
+    }
+
+    V thirdUp, factor, mask;
+};
+HWY_INLINE V splitComponents(V samples, V widths) {
+    return Split(widths)(samples);
+}
+
+/// The same for widths that are known.
+template <PerComponent<uint8_t> kWidths>
+HWY_INLINE V split(V samples) {
+    static constexpr auto kFactors = make<uint16_t>([](unsigned i) { return 1u << (8 - kWidths[i % 2 * 2]); });
+    static constexpr auto kMask = make<uint8_t>([](unsigned i) { return (1u << kWidths[i % 4]) - 1; });
+    const V pairs = oddEven<uint16_t>(shiftLeft<uint32_t, 16 - kWidths[0] - kWidths[1]>(samples), samples);
+    return bitAnd(oddEven<uint8_t>(multiply<uint16_t>(pairs, kFactors), pairs), kMask);
 }
 
 /// The fields of each sample as one. They have nothing above their widths.
@@ -336,19 +419,6 @@ HWY_INLINE V joinComponents(V fields, V widths) {
     const V pairBits = bitAnd(sumPairs(widths), set<uint32_t>(0xFFFF));
     return bitOr(bitAnd(pairs, set<uint32_t>(0xFFFF)),
                  shiftLeftBy<uint32_t>(shiftRight<uint32_t, 16>(pairs), pairBits));
-}
-
-/// How far the upper half of each word moves before its fields are split.
-HWY_INLINE V wayToUpperHalf(V widths) {
-    return sub<uint32_t>(set<uint32_t>(16), bitAnd(sumPairs(widths), set<uint32_t>(0xFFFF)));
-}
-
-/// The other way: takes the fields of each sample from the bottom of its word.
-HWY_INLINE V splitComponents(V words, V widths) {
-    static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (256u >> i % 16) - 1; });  // less 1
-    const V pairs = oddEven<uint16_t>(shiftLeftBy<uint32_t>(words, wayToUpperHalf(widths)), words);
-    const V factors = add<uint16_t>(bitAnd(lookUp(kFactors, widths), set<uint16_t>(0xFF)), set<uint16_t>(1));
-    return bitAnd(oddEven<uint8_t>(multiply<uint16_t>(pairs, factors), pairs), lowLaneBits(widths));
 }
 
 /// The same, but leaves each field so much above the bottom of its lane.
