@@ -17,11 +17,25 @@ namespace abreast {
 /// Whatever a stream claims, it is read no further than this behind its start.
 inline constexpr size_t kMostBehindStart = 192;
 
+/// For `moveDown`.
+constexpr uint32_t wayDown(unsigned bits) {
+    return kShiftsLanes ? bits : 128u >> bits;
+}
+/// Moves each word by up to 7 bits. If it cannot be shifted alone, it goes up by the rest first, and loses 7 bits
+/// there.
+HWY_INLINE V moveDown(V words, V ways) {
+    if constexpr (kShiftsLanes) {
+        return shiftRightBy<uint32_t>(words, ways);
+    } else {
+        return shiftRight<uint32_t, 7>(multiply<uint32_t>(words, ways));
+    }
+}
+
 /// Takes samples of `width` bits each to a word, the first from bit `start`. The last four start `width` / 2 bytes
 /// behind the first.
 struct Extraction {
     uint8_t bytes[4 * kRegionSamples];  ///< Within a block, or none
-    uint32_t shifts[kRegionSamples];
+    uint32_t ways[kRegionSamples];      ///< Of each word
 };
 inline constexpr unsigned kMostSampleBits = 25;
 alignas(64) inline constexpr auto kExtractions = [] {
@@ -31,7 +45,7 @@ alignas(64) inline constexpr auto kExtractions = [] {
             Extraction& to = result[start * 32 + width];
             for (unsigned i = 0; i < kRegionSamples; ++i) {
                 const unsigned bit = start + i * width - i / 4 * (width / 2 * 8);
-                to.shifts[i] = bit % 8;
+                to.ways[i] = wayDown(bit % 8);
                 for (unsigned byte = 0; byte < 4; ++byte) {
                     to.bytes[4 * i + byte] = bit / 8 + byte < 16 ? bit / 8 + byte : 0x80;
                 }
@@ -139,8 +153,7 @@ HWY_INLINE void takeSamples(const Fields::Region& region, const uint8_t* slot, V
             const auto* how = reinterpret_cast<const uint8_t*>(kExtractions.data()) + region.extraction.of[i] + 4 * k;
             const V stream = loadBlocks(
                 [&](unsigned block) { return slot + (k / 4 + block == 0 ? region.first : region.last).of[i]; });
-            samples[k + i] =
-                shiftRightBy<uint32_t>(lookUp(stream, loadu(how)), loadu(how + offsetof(Extraction, shifts)));
+            samples[k + i] = moveDown(lookUp(stream, loadu(how)), loadu(how + offsetof(Extraction, ways)));
         }
         transpose(samples + k);
     }
