@@ -7,15 +7,27 @@
 #define ZQVS_ABREAST_QUARTER_WRITER_INL_H
 #endif
 
-#include "codec/wide/zqvs_abreast_vectors-inl.h"
-#include "codec/zqvs_dquad_layout.h"
+#include "codec/wide/zqvs_abreast_quarter_layouts-inl.h"
 #include "codec/zqvs_subblock_coder.h"
 #include "codec/zqvs_word_writer.h"
+
+#include <numeric>
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 namespace abreast {
+
+HWY_INLINE V laneLength(V v) {
+    const V ofBytes = bitLength(v);
+    if constexpr (sizeof(Lane) == 1) {
+        return ofBytes;
+    } else {
+        const V upper = shiftRight<uint16_t, 8>(ofBytes);
+        return max<uint16_t>(bitAnd(ofBytes, set<uint16_t>(0xFF)),
+                             bitAndNot(equal<uint16_t>(upper, zeros()), add<uint16_t>(upper, set<uint16_t>(8))));
+    }
+}
 
 /// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has nothing around it.
 /// None is wider than its lane, so it can only move down.
@@ -107,67 +119,79 @@ class QuarterWriter {
 public:
     QuarterWriter(const SubblockFormat& format)
         : format_(*format.lossy),
-          layouts_(DQuadLayouts(format_).at(0)),
-          mergesLowest_(format.componentType == eZQVTextureFormatComponentType::Snorm) {
-        isFloat_ = set<int8_t>(-(format.componentType == eZQVTextureFormatComponentType::Float));
-        dropped_ = set<uint32_t>(loadUnaligned<uint32_t>(format_.lossyFallBackInfo.data()));
+          layouts_(format_),
+          mergesLowest_(format.componentType == eZQVTextureFormatComponentType::Snorm),
+          isFloat_(format.componentType == eZQVTextureFormatComponentType::Float) {
+        const V dropped = set<uint32_t>(loadUnaligned<uint32_t>(format_.lossyFallBackInfo.data()));
+        dropped_ = sizeof(Lane) == 1 ? dropped : interleaveLower<uint8_t>(dropped, zeros());
     }
 
     /// Writes the whole footprints of one subblock, or of two. Returns a bit for each quarter that took the fallback.
     HWY_INLINE unsigned write(const V* samples, const unsigned* subblocks, uint8_t* const* places) {
-        read(samples, subblocks);
-        measure();
-        findLayouts();
-        prepareHeads();
-        const bool isShort = format_.quarterBytes == kShortBytes;
-        const unsigned fallbacks = quantise();
-        alignas(kVectorBytes) uint8_t stored[kTogether * kInfo.rawBytes + sizeof(uint64_t)];
-        const auto copy = [&](size_t bytes) {
-            for (unsigned i = 0; i < kTogether; ++i) {
-                std::memcpy(places[i], stored + i * bytes, bytes);
+        unsigned fallbacks = 0;
+        for (unsigned first = 0; first < kTogether * kRegions; first += kAbreast) {
+            read(samples + first * kRegionSamples, subblocks);
+            measure();
+            prepareHeads();
+            fallbacks |= quantise() << first;
+            if (kShiftsLanes && format_.quarterBytes == kShortBytes) [[likely]] {
+                constexpr size_t kBytes = kAbreast / kTogether * kShortBytes;
+                alignas(kVectorBytes) uint8_t joined[kTogether * kBytes];
+                joinShort(joined);
+                for (unsigned i = 0; i < kTogether; ++i) {
+                    std::memcpy(places[i] + first * kShortBytes, joined + i * kBytes, kBytes);
+                }
+            } else {
+                for (unsigned i = 0; i < kAbreast; ++i) {
+                    join(i, places[i / kRegions] + (first + i) % kRegions * format_.quarterBytes);
+                }
             }
-        };
-        if (kShiftsLanes && isShort) [[likely]] {
-            joinShort(stored);
-            copy(kRegions * kShortBytes);
-        } else {
-            for (unsigned i = 0; i < kAbreast; ++i) {
-                join(i, stored + i * format_.quarterBytes);
-            }
-            copy(format_.subblockBytes());
         }
         return fallbacks;
     }
 
-    static constexpr unsigned kTogether = kAbreast / kRegions;
+    static constexpr unsigned kTogether = std::max(kAbreast / kRegions, 1u);
 
 private:
-    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    static constexpr unsigned kComponents = kInfo.componentCount;
-    static constexpr const DQuadFamily& kFamily = dquadFamily(DQuadFmtId::Bits8);
-    static constexpr int kModeBits = kComponents * kFamily.modeCodeBits, kMostSubBits = kComponents * kModeSubCodeBits,
-                         kMostBaseBits = kComponents * 8, kMostAnchorBits = kComponents * kAnchorIndexBits,
+    using Components = QuarterComponents<kClass>;
+    static constexpr unsigned kComponents = Components::kCount, kFamilyBits = Components::kFamilyBits;
+    static constexpr const DQuadFamily& kFamily = Components::kFamily;
+    static constexpr auto kHighest = Components::kHighest, kSignedZero = Components::kSignedZero;
+
+    static constexpr int kModeBits = Components::kModeCodesEnd,
+                         kMostSubBits =
+                             kFamily.hasSubCode() ? (kComponents - Components::isPair(3)) * kModeSubCodeBits : 0,
+                         kMostBaseBits =
+                             std::accumulate(kInfoOf<kClass>.compBits.begin(), kInfoOf<kClass>.compBits.end(), 0),
+                         kMostAnchorBits = kComponents * kAnchorIndexBits,
                          kMostHeadBits = kModeBits + kMostSubBits + kMostBaseBits + kMostAnchorBits;
-    static constexpr int kShortBytes = kInfo.rawBytes / 8;  ///< Of a quarter at half of the size
+    static constexpr int kShortBytes = kInfoOf<kClass>.rawBytes / 8;  ///< Of a quarter at half of the size
 
     HWY_INLINE void read(const V* samples, const unsigned* subblocks) {
         static constexpr auto kIndices = [] {
             std::array<std::array<uint32_t, 4>, kAbreast> indices{};
-            for (unsigned i = 0; i < kAbreast; ++i) {
-                indices[i].fill(i);
+            for (unsigned i = 0; i < 4 * kAbreast; ++i) {
+                indices[i / 4][i % 4] = sizeof(Lane) == 1 ? i / 4 : i / 4 * 2 + i % 2;
             }
             return indices;
         }();
-        const V indices =
-            loadBlocks([&](unsigned b) { return reinterpret_cast<const uint8_t*>(kIndices[subblocks[b]].data()); });
-        const V signedZero = set<Lane>(0x80);
+        const V indices = loadBlocks(
+            [&](unsigned b) { return reinterpret_cast<const uint8_t*>(kIndices[subblocks[b % kTogether]].data()); });
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             const auto of = [&](unsigned region)
                                 HWY_ATTR { return takeWords(samples[region * kRegionSamples + k], indices); };
-            V value = oddEven<uint64_t>(oddEven<uint32_t>(of(3), of(2)), oddEven<uint32_t>(of(1), of(0)));
+            V value = oddEven<Word>(of(1), of(0));
+            if constexpr (kAbreast >= kRegions) {
+                value = joinHalves(value, oddEven<Word>(of(3), of(2)));
+            }
+            if constexpr (kFamilyBits < kLaneBits) {
+                static constexpr auto kToBottom =
+                    makePerComponent([](unsigned c) { return 1u << kInfoOf<kClass>.compBits[c]; });
+                value = multiplyHigh(value, kToBottom);
+            }
             if constexpr (kIsSigned) {
-                value = bitXor(value, signedZero);
+                value = bitXor(value, kSignedZero);
                 if (mergesLowest_) {
                     value = bitAndNot(equal<Lane>(value, set<Lane>(1)), value);
                 }
@@ -192,19 +216,17 @@ private:
 
         // As `chooseDquadMode` does it. Where there is bit sharing, it may yet take a bit from the base.
         const auto unstoredBits = [&](unsigned mode, bool isAroundZero) HWY_ATTR {
-            const int baseBits = dquadParams(DQuadFmtId::Bits8, mode).baseBits + format_.extraBits[0] -
+            const int baseBits = dquadParams(Components::kFamilyId, mode).baseBits + format_.extraBits[0] -
                                  (isAroundZero && kComponents > 1);
-            return set<Lane>(lowOnes(std::max(kLaneBits - baseBits, 0)));
+            return set<Lane>(lowOnes(std::max<int>(kFamilyBits - baseBits, 0)));
         };
-        const V highest = set<Lane>(0xFF), range = sub<Lane>(maximum, minimum_);
-        const V isConstant = bitAnd(isZero(range), bitOr(isZero(minimum_), equal<Lane>(minimum_, highest)));
-        const V mode = bitAndNot(isConstant, add(bitLength(range), set<Lane>(1)));
-        const V isShort = greater<int8_t>(mode, set<Lane>(kFamily.firstShortBaseMode - 1));
+        const V range = sub<Lane>(maximum, minimum_), mode = findModes(maximum, range);
+        const V isShort = greater<SignedLane>(mode, set<Lane>(kFamily.firstShortBaseMode - 1));
         V isTested = isShort, unstored = unstoredBits(kFamily.firstShortBaseMode, false), tolerance = set<Lane>(2);
         if constexpr (kIsSigned) {
             constexpr unsigned kLastFixedBaseMode = 4;
-            const V isAroundZero = bitAnd(greater<int8_t>(zeros(), bitAndNot(minimum_, maximum)),
-                                          greater<int8_t>(mode, set<Lane>(kLastFixedBaseMode)));
+            const V isAroundZero = bitAnd(equal<Lane>(bitAnd(bitAndNot(minimum_, maximum), kSignedZero), kSignedZero),
+                                          greater<SignedLane>(mode, set<Lane>(kLastFixedBaseMode)));
             unstored = select(isAroundZero,
                               select(isShort, unstoredBits(kFamily.firstShortBaseMode, true),
                                      unstoredBits(kFamily.firstShortBaseMode - 1, true)),
@@ -212,75 +234,82 @@ private:
             tolerance = bitAndNot(isAroundZero, tolerance);
             isTested = bitOr(isTested, isAroundZero);
         }
-        const V lost = subtractSaturated(bitAnd(minimum_, unstored), tolerance);
-        const V change = bitXor(addSaturated(range, lost), range);
+        const V lost = subtractSaturated<Lane>(bitAnd(minimum_, unstored), tolerance);
+        const V change = bitXor(min<Lane>(addSaturated<Lane>(range, lost), kHighest), range);
         const V staysNarrow = equal<Lane>(max<Lane>(change, range), range);
-        mode_ = sub(mode, bitAndNot(staysNarrow, isTested));
+        mode_ = sub<Lane>(mode, bitAndNot(staysNarrow, isTested));
+        layout_ = layouts_.find(mode_, joinDigits<Components::kModes>(mode_));
+        base_ = bitAndNot(lowLaneBits(layout_.baseShift), minimum_);
     }
 
-    HWY_INLINE void findLayouts() {
-        Numbers indices;
-        indices = joinWords(joinBytes(mode_, set<uint16_t>(10 << 8 | 1)), set<uint32_t>(100 << 16 | 1));
-        const auto load = [&](unsigned from) HWY_ATTR {
-            return loadWords([&](unsigned b, unsigned i) HWY_ATTR {
-                return reinterpret_cast<const uint8_t*>(layouts_ + indices.of[4 * b + from + i]);
-            });
-        };
-        const V first = load(0), second = load(2);
-        static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
-        baseShift_ = evenWords(first, second);
-        widths_ = oddWords(first, second);
-        static constexpr auto kRangeBits = make<uint8_t>(
-            [](unsigned i) { return floorLog2(dquadParams(DQuadFmtId::Bits8, i % kMaxModes).rangeBound); });
-        rangeBits_ = lookUp(kRangeBits, mode_);
-        stepShift_ = subtractSaturated(rangeBits_, widths_);
-        base_ = bitAndNot(lowLaneBits(baseShift_), minimum_);
+    /// The lowest mode whose range holds the values.
+    HWY_INLINE V findModes(V maximum, V range) const {
+        const V length = laneLength(range), one = set<Lane>(1), isFlat = equal<Lane>(range, zeros());
+        if constexpr (kFamilyBits == 16) {
+            const V isTopPair = bitAnd(equal<Lane>(range, one), equal<Lane>(maximum, kHighest));
+            return sub<Lane>(subtractSaturated<Lane>(length, one), isTopPair);
+        }
+        const V isConstant = bitAnd(isFlat, bitOr(equal<Lane>(minimum_, zeros()), equal<Lane>(minimum_, kHighest)));
+        if constexpr (kFamilyBits == 8) {
+            return bitAndNot(isConstant, add<Lane>(length, one));
+        } else {
+            static constexpr auto kLeast = Components::ofFamily(2, 1), kOfFlat = Components::ofFamily(1, 0);
+            const V ofRange = max<Lane>(subtractSaturated<Lane>(length, one), kLeast);
+            return bitAndNot(isConstant, select(isFlat, kOfFlat, ofRange));
+        }
     }
 
     HWY_INLINE void prepareHeads() {
-        const V hasSubCode = greater<int8_t>(set<Lane>(kFamily.modeCodeBias + 1), mode_);
-        const V modeCode = subtractSaturated(mode_, set<Lane>(kFamily.modeCodeBias));
-        const V modeCodes = joinWords(joinBytes(modeCode, set<uint16_t>(8 << 8 | 1)), set<uint32_t>(64 << 16 | 1));
-        const V isOtherConstant = bitAndNot(isZero(bitOr(mode_, minimum_)), set<Lane>(1));
-        const V subWidths = bitAnd(hasSubCode, set<Lane>(kModeSubCodeBits));
-        const V subCodes = joinComponents(bitAnd(add(mode_, isOtherConstant), hasSubCode), subWidths);
-        front_ = bitOr(modeCodes, shiftLeft<uint32_t, kModeBits>(subCodes));
-        basesAt_ = add<uint32_t>(sumWords(sumPairs(subWidths)), set<uint32_t>(kModeBits));
-        const FieldPacking<kComponents> packing(baseShift_, sub(set<Lane>(8), baseShift_));
+        static constexpr auto kBias = Components::ofFamily(kFamily.modeCodeBias);
+        front_ = joinDigits<1 << kFamily.modeCodeBits>(subtractSaturated<Lane>(mode_, kBias));
+        basesAt_ = set<Word>(kModeBits);
+        if constexpr (kFamily.hasSubCode()) {
+            static constexpr auto kWidths = Components::ofFamily(kModeSubCodeBits);
+            const V widths = bitAnd(greater<SignedLane>(set<Lane>(kFamily.modeCodeBias + 1), mode_), kWidths);
+            const V isOtherConstant = bitAndNot(equal<Lane>(bitOr(mode_, minimum_), zeros()), set<Lane>(1));
+            const V subCodes = joinComponents(bitAnd(add<Lane>(mode_, isOtherConstant), lowLaneBits(widths)), widths);
+            front_ = bitOr(front_, shiftLeft<Word, kModeBits>(subCodes));
+            basesAt_ = add<Word>(basesAt_, sumComponents(widths));
+        }
+        const FieldPacking<kComponents> packing(layout_.baseShift, sub<Lane>(Components::kBits, layout_.baseShift));
         bases_ = packing(base_);
-        anchorsAt_ = add<uint32_t>(basesAt_, packing.bits);
-        const V isFlat = isZero(widths_), anchorWidths = bitAndNot(isFlat, set<Lane>(kAnchorIndexBits));
+        anchorsAt_ = add<Word>(basesAt_, packing.bits);
+        const V isFlat = equal<Lane>(layout_.codeBits, zeros());
+        const V anchorWidths = bitAndNot(isFlat, set<Lane>(kAnchorIndexBits));
         anchors_ = joinComponents(bitAndNot(isFlat, anchor_), anchorWidths);
-        const V left = sub<uint32_t>(set<uint32_t>(8 * format_.quarterBytes),
-                                     add<uint32_t>(anchorsAt_, sumWords(sumPairs(anchorWidths))));
-        slotBits_ = shiftRight<uint32_t, 16>(multiply<uint32_t>(left, set<uint32_t>(65536 / 7 + 1)));
+        const V end = set<Word>(8 * format_.quarterBytes);
+        const V left = sub<Word>(end, add<Word>(anchorsAt_, sumComponents(anchorWidths)));
+        slotBits_ = shiftRight<uint32_t, 16>(multiply<uint32_t>(left, set<Word>(65536 / kDQuadSlots + 1)));
+        slotsAt_ = sub<Word>(end, sub<Word>(shiftLeft<Word, 3>(slotBits_), slotBits_));
     }
 
     /// A value on the edge between two codes takes the even one, unless the lower of the two would decode to exactly 0,
     /// or the value is signed zero itself.
     HWY_INLINE unsigned quantise() {
-        const V highest = set<Lane>(0xFF);
-        V below = lowLaneBits(stepShift_), base = base_, top = lowLaneBits(max<Lane>(rangeBits_, widths_));
-        V step = add<Lane>(below, set<Lane>(1)), oddBit = bitAndNot(isZero(below), step), anchor = anchor_;
-        const V aboveLowest = select(isZero(base), step, base);
-        const V isFallback =
-            bitOr(bitXor(equal<Word>(subtractSaturated(stepShift_, dropped_), zeros()), set<Lane>(0xFF)), isFloat_);
+        V stepShift = layout_.stepShift, widths = layout_.codeBits, base = base_, anchor = anchor_;
+        V below = lowLaneBits(stepShift), top = lowLaneBits(max<Lane>(layout_.rangeBits, widths));
+        const V step = add<Lane>(below, set<Lane>(1)), aboveLowest = select(equal<Lane>(base, zeros()), step, base);
+        V oddBit = bitAndNot(equal<Lane>(below, zeros()), step);
+        const V isFallback = findFallbacks();
         const unsigned fallbacks = bitsOf(isFallback);
         if (fallbacks != 0) [[unlikely]] {
-            stepShift_ = select(isFallback, dropped_, stepShift_);
-            below = lowLaneBits(stepShift_);
-            const V kept = sub(set<Lane>(8), dropped_);
-            widths_ = select(isFallback, kept, widths_);
-            slotBits_ = select(isFallback, sumWords(sumPairs(kept)), slotBits_);
+            // With these, a value is its own code.
+            stepShift = select(isFallback, dropped_, stepShift);
+            widths = select(isFallback, sub<Lane>(Components::kBits, dropped_), widths);
+            below = lowLaneBits(stepShift);
+            top = select(isFallback, kHighest, top);
             base = bitAndNot(isFallback, base);
             oddBit = bitAndNot(isFallback, oddBit);
-            top = bitOr(isFallback, top);
             anchor = bitOr(isFallback, anchor);
-            front_ = bitAndNot(isFallback, front_);
-            bases_ = bitAndNot(isFallback, bases_);
-            anchors_ = bitAndNot(isFallback, anchors_);
         }
-        const FieldPacking<kComponents> packing(stepShift_, widths_);
+        const FieldPacking<kComponents> packing(stepShift, widths);
+        if (fallbacks != 0) [[unlikely]] {
+            slotBits_ = select(isFallback, packing.bits, slotBits_);
+            slotsAt_ = select(isFallback, packing.bits, slotsAt_);
+            for (V* head : {&front_, &basesAt_, &bases_, &anchorsAt_, &anchors_}) {
+                *head = bitAndNot(isFallback, *head);
+            }
+        }
         V previous;
         fields_[0] = zeros();
         ZQV_UNROLL
@@ -288,20 +317,38 @@ private:
             const V value = samples_[k], above = sub<Lane>(value, base);
             V keepsOdd = equal<Lane>(value, aboveLowest);
             if constexpr (kIsSigned) {
-                const V fromZero = bitXor(value, set<Lane>(0x80));
-                keepsOdd = bitOr(keepsOdd, isZero(bitAndNot(step, fromZero)));
+                keepsOdd = bitOr(keepsOdd, equal<Lane>(bitAndNot(step, bitXor(value, kSignedZero)), zeros()));
             }
             const V roundsDown = bitAndNot(keepsOdd, equal<Lane>(bitAnd(above, oddBit), step));
-            const V capped = min<Lane>(bitOr(add<Lane>(above, roundsDown), equal<Lane>(value, highest)), top);
+            const V capped = min<Lane>(bitOr(add<Lane>(above, roundsDown), equal<Lane>(value, kHighest)), top);
             const V code = bitAndNot(below, capped);
             if (k != 0) {
-                fields_[k] = packing(select(greater<int8_t>(set<Lane>(k), anchor), code, previous));
+                fields_[k] = packing(select(greater<SignedLane>(set<Lane>(k), anchor), code, previous));
             } else if (fallbacks != 0) [[unlikely]] {
                 fields_[0] = packing(bitAnd(isFallback, code));
             }
             previous = code;
         }
         return fallbacks;
+    }
+
+    /// Too coarse quarters, and those with floating-point numbers that do not survive quantising: negative zero,
+    /// infinities, NaNs, and any of fewer than 16 bits.
+    HWY_INLINE V findFallbacks() const {
+        V excess = subtractSaturated<Lane>(layout_.stepShift, dropped_);
+        if (isFloat_) [[unlikely]] {
+            if constexpr (kFamilyBits == 16) {
+                const V sign = set<Lane>(0x8000), infinity = set<Lane>(0x7C00);
+                ZQV_UNROLL
+                for (const V& value : samples_) {
+                    const V isEndless = equal<Lane>(bitAnd(value, infinity), infinity);
+                    excess = bitOr(excess, bitOr(isEndless, equal<Lane>(value, sign)));
+                }
+            } else {
+                excess = set<Lane>(1);
+            }
+        }
+        return bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
     }
 
     /// Joins what the quarters store, if they have half of their size.
@@ -324,37 +371,46 @@ private:
         words.store(data);
     }
 
-    /// The same for one of them, at any size. May write 8 bytes beyond.
+    /// The same for one of them, at any size.
     HWY_INLINE void join(unsigned i, uint8_t* data) const {
-        const auto of = [i](const V& v) {
-            return loadUnaligned<Word>(reinterpret_cast<const uint8_t*>(&v) + i * sizeof(Word));
+        const auto of = [i](const V& v) { return uint64_t{wordOf(v, i)}; };
+        const auto basesAt = of(basesAt_), anchorsAt = of(anchorsAt_), slotBits = of(slotBits_);
+        uint8_t bytes[kInfoOf<kClass>.rawBytes / kRegions + 2 * sizeof(uint64_t)];
+        WordWriter writer(bytes);
+        const auto put = [&](uint64_t first, unsigned firstBits, uint64_t second, unsigned secondBits) {
+            if constexpr (kMostBaseBits <= 32) {
+                writer.put(first | second << firstBits, firstBits + secondBits);
+            } else {
+                writer.put(first, firstBits);
+                writer.put(second, secondBits);
+            }
         };
-        const unsigned slotBits = of(slotBits_), start = 8 * (format_.quarterBytes - slotBits);
-        const uint64_t head =
-            of(front_) | uint64_t{of(bases_)} << of(basesAt_) | uint64_t{of(anchors_)} << of(anchorsAt_);
-        WordWriter writer(data);
-        writer.put(head & lowBits(start), start);
-        uint64_t rest = head >> start;  // in the empty slot
-        for (unsigned k = 0; k < kRegionSamples; k += 2) {
-            writer.put(rest | of(fields_[k]) | uint64_t{of(fields_[k + 1])} << slotBits, 2 * slotBits);
-            rest = 0;
+        put(of(front_), basesAt, of(bases_), anchorsAt - basesAt);
+        put(of(anchors_) | of(fields_[0]), of(slotsAt_) - anchorsAt, of(fields_[1]), slotBits);
+        for (unsigned k = 2; k < kRegionSamples; k += 2) {
+            put(of(fields_[k]), slotBits, of(fields_[k + 1]), slotBits);
         }
         writer.finish();
+        // By the words that were just stored, for which a processor need not wait.
+        using Unit = std::conditional_t<(kShortBytes < sizeof(uint64_t)), uint32_t, uint64_t>;
+        for (size_t at = 0; at < format_.quarterBytes; at += sizeof(Unit)) {
+            const size_t from = std::min(at, format_.quarterBytes - sizeof(Unit));
+            storeUnaligned(data + from, loadUnaligned<Unit>(bytes + from));
+        }
     }
 
     const LossyFormat& format_;
-    const DQuadLayout* layouts_;
-    bool mergesLowest_;
+    LayoutFinder<kClass> layouts_;
+    bool mergesLowest_, isFloat_;
     V dropped_;
-    V isFloat_;  ///< No format has such short ones. They always fall back
 
     V samples_[kRegionSamples];  ///< In the order of the numbers
     V minimum_, anchor_, mode_, base_;
-    V baseShift_, widths_, rangeBits_, stepShift_;
+    QuarterLayouts layout_;
     V fields_[kRegionSamples];  ///< A sample's as one. The first is the empty slot, if there is no fallback
     // A number for each quarter.
-    V slotBits_;
-    V front_;  ///< Mode codes and sub-codes
+    V slotBits_, slotsAt_;  ///< But for the empty one
+    V front_;               ///< Mode codes and sub-codes
     V basesAt_, bases_, anchorsAt_, anchors_;
 };
 

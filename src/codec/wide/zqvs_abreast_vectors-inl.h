@@ -100,11 +100,13 @@ template <class T = uint8_t>
 HWY_INLINE V sub(V a, V b) {
     return bytesOf(as<T>(a) - as<T>(b));
 }
+template <class T = uint8_t>
 HWY_INLINE V subtractSaturated(V a, V b) {
-    return hn::SaturatedSub(a, b);
+    return bytesOf(hn::SaturatedSub(as<T>(a), as<T>(b)));
 }
+template <class T = uint8_t>
 HWY_INLINE V addSaturated(V a, V b) {
-    return hn::SaturatedAdd(a, b);
+    return bytesOf(hn::SaturatedAdd(as<T>(a), as<T>(b)));
 }
 template <class T>
 HWY_INLINE V multiply(V a, V b) {
@@ -218,22 +220,47 @@ HWY_INLINE V bitLength(V v) {
 }
 #endif
 
-HWY_INLINE V sumComponents(V bytes) {
-    return sumWords(sumPairs(bytes));
+/// The upper halves of the products.
+HWY_INLINE V multiplyHigh(V a, V b) {
+    return bytesOf(hn::MulHigh(as<uint16_t>(a), as<uint16_t>(b)));
 }
-
 HWY_INLINE V multiplyEven(V a, V b) {
     return bytesOf(hn::MulEven(as<uint32_t>(a), as<uint32_t>(b)));
 }
 
-/// A sample.
+/// A sample, and half of it.
 using Word = std::conditional_t<sizeof(Lane) == 1, uint32_t, uint64_t>;
+using Pair = std::conditional_t<sizeof(Lane) == 1, uint16_t, uint32_t>;
+using SignedLane = std::make_signed_t<Lane>;
 inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
+
+/// Each value in all samples.
+template <class Value>
+constexpr Lanes<Lane> makePerComponent(Value valueOf) {
+    return make<Lane>([=](unsigned i) { return valueOf(i % kMaxComponents); });
+}
 
 /// As many ones as each lane says.
 HWY_INLINE V lowLaneBits(V counts) {
-    static constexpr auto kMasks = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
-    return lookUp(kMasks, counts);
+    static constexpr auto kOnes = make<uint8_t>([](unsigned i) { return lowOnes(i % 16); });
+    if constexpr (sizeof(Lane) == 2) {
+        const V upper = subtractSaturated(shiftLeft<uint16_t, 8>(counts), set<uint16_t>(8 << 8));
+        counts = bitOr(min<uint8_t>(counts, set<uint8_t>(8)), upper);
+    }
+    return lookUp(kOnes, counts);
+}
+
+/// Of each half of each sample, and of all of it.
+HWY_INLINE V sumHalves(V values) {
+    return sizeof(Lane) == 1 ? sumPairs(values) : sumWords(values);
+}
+HWY_INLINE V sumComponents(V values) {
+    const V halves = sumHalves(values);
+    if constexpr (sizeof(Lane) == 1) {
+        return sumWords(halves);
+    } else {
+        return add<Word>(bitAnd(halves, set<Word>(UINT32_MAX)), shiftRight<Word, kWordBits / 2>(halves));
+    }
 }
 
 inline constexpr unsigned kAbreast = kVectorBytes / (kMaxComponents * sizeof(Lane));  ///< Subblocks
@@ -241,11 +268,14 @@ inline constexpr unsigned kAbreast = kVectorBytes / (kMaxComponents * sizeof(Lan
 /// A bit for each subblock.
 HWY_INLINE unsigned bitsOf(V mask) {
 #if HWY_TARGET == HWY_AVX2
-    return static_cast<unsigned>(_mm256_movemask_ps(_mm256_castsi256_ps(mask.raw)));
+    return static_cast<unsigned>(sizeof(Lane) == 1 ? _mm256_movemask_ps(_mm256_castsi256_ps(mask.raw))
+                                                   : _mm256_movemask_pd(_mm256_castsi256_pd(mask.raw)));
 #elif HWY_TARGET == HWY_SSE4
-    return static_cast<unsigned>(_mm_movemask_ps(_mm_castsi128_ps(mask.raw)));
+    return static_cast<unsigned>(sizeof(Lane) == 1 ? _mm_movemask_ps(_mm_castsi128_ps(mask.raw))
+                                                   : _mm_movemask_pd(_mm_castsi128_pd(mask.raw)));
 #else
-    static constexpr auto kBits = make<uint32_t>([](unsigned i) { return 1u << i; });
+    static constexpr auto kBits =
+        make<uint32_t>([](unsigned i) { return i % sizeof(Lane) ? 0 : 1u << i / sizeof(Lane); });
     return vaddvq_u32(vreinterpretq_u32_u8(bitAnd(mask, kBits).raw));
 #endif
 }
@@ -306,6 +336,15 @@ HWY_INLINE V oddWords(V a, V b) {
     return bytesOf(hn::ConcatOdd(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
 #endif
 }
+/// The lower half of each block, or of the whole vector if a sample has half of a block, and the upper half of another.
+HWY_INLINE V joinHalves(V lower, V upper) {
+#if HWY_TARGET == HWY_AVX2
+    if constexpr (sizeof(Lane) == 2) {
+        return hn::ConcatUpperLower(Tag<uint8_t>(), upper, lower);
+    }
+#endif
+    return oddEven<uint64_t>(upper, lower);
+}
 /// Any words of 32 bits.
 HWY_INLINE V takeWords(V v, V indices) {
     return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
@@ -337,6 +376,9 @@ HWY_INLINE V loadNumbers(const int16_t* numbers) {
     } else {
         return bytesOf(hn::PromoteTo(Tag<Word>(), words));
     }
+}
+HWY_INLINE Word wordOf(const V& v, unsigned i) {
+    return loadUnaligned<Word>(reinterpret_cast<const uint8_t*>(&v) + i * sizeof(Word));
 }
 HWY_INLINE uint32_t numberOf(const V& numbers, unsigned subblock) {
     return loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&numbers) + subblock * sizeof(uint32_t));
@@ -411,14 +453,18 @@ HWY_INLINE V split(V samples) {
 
 /// The fields of each sample as one. They have nothing above their widths.
 HWY_INLINE V joinComponents(V fields, V widths) {
-    static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });  // less 1
-    const V lowBytes = set<uint16_t>(0xFF);
-    const V factors = add<uint16_t>(bitAnd(lookUp(kFactors, widths), lowBytes), set<uint16_t>(1));
-    const V pairs =
-        add<uint16_t>(bitAnd(fields, lowBytes), multiply<uint16_t>(shiftRight<uint16_t, 8>(fields), factors));
-    const V pairBits = bitAnd(sumPairs(widths), set<uint32_t>(0xFFFF));
-    return bitOr(bitAnd(pairs, set<uint32_t>(0xFFFF)),
-                 shiftLeftBy<uint32_t>(shiftRight<uint32_t, 16>(pairs), pairBits));
+    const V lowerLane = set<Pair>(lowOnes(kLaneBits)), lowerPair = set<Word>(lowOnes(kWordBits / 2));
+    const V second = shiftRight<Pair, kLaneBits>(fields);
+    V pairs = bitAnd(fields, lowerLane);
+    if constexpr (sizeof(Lane) == 1) {
+        static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });  // less 1
+        const V factors = add<uint16_t>(bitAnd(lookUp(kFactors, widths), lowerLane), set<uint16_t>(1));
+        pairs = add<uint16_t>(pairs, multiply<uint16_t>(second, factors));
+    } else {
+        pairs = bitOr(pairs, shiftLeftBy<Pair>(second, bitAnd(widths, lowerLane)));
+    }
+    return bitOr(bitAnd(pairs, lowerPair),
+                 shiftLeftBy<Word>(shiftRight<Word, kWordBits / 2>(pairs), bitAnd(sumHalves(widths), lowerPair)));
 }
 
 /// The same, but leaves each field so much above the bottom of its lane.
