@@ -6,7 +6,6 @@
 #define ZQVS_ABREAST_CODER_INL_H
 #endif
 
-#define ZQV_DEV
 #include <hwy/highway.h>
 
 #include "codec/wide/zqvs_wide_coder.h"
@@ -157,75 +156,11 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     return data - slot;
 }
 
-// DEV
-#ifdef ZQV_DEV
-template <CodecClass kClass>
-size_t compressDev(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid, uint8_t* headers,
-                   uint8_t* slot) {
-    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    V samples[kSubblockSamples];
-    std::memset(samples, 0, sizeof samples);
-    size_t used = 0;
-    for (unsigned i = 0; i < macroblock.positions.size(); ++i) {
-        uint8_t* const data = slot + used;
-        StoredSubblock stored = SubblockWalk(macroblock, stride).compress(i, rows, valid, data);
-        headers[i] = stored.header;
-        if (macroblock.format.lossy && stored.header >= kLossyHeader &&
-            macroblock.validPartOf(macroblock.positions[i], valid) == macroblock.subblock) {
-            SubblockSamples inOrder;
-            SubblockShape(macroblock.pixelBytes / macroblock.samples, macroblock.samples)
-                .gather(rows + macroblock.grid(stride).offsetOf(macroblock.positions[i]), stride, macroblock.subblock,
-                        inOrder.bytes);
-            for (unsigned k = 0; k < kSubblockSamples; ++k) {
-                uint64_t sample = 0, lanes = 0;
-                std::memcpy(&sample, inOrder.bytes + k * kInfo.sampleBytes, kInfo.sampleBytes);
-                for (unsigned c = 0, at = 0; c < kInfo.componentCount; at += kInfo.compBits[c++]) {
-                    lanes |= (sample >> at & lowOnes(kInfo.compBits[c]))
-                             << (c + 1) * 8 * sizeof(Lane) - kInfo.compBits[c];
-                }
-                std::memcpy(reinterpret_cast<uint8_t*>(&samples[k]) + i % kAbreast * sizeof(Word), &lanes,
-                            sizeof(Word));
-            }
-            std::memset(data, 0xCD, stored.bytes);
-            LossySubblocks lossy;
-            lossy.add(i % kAbreast, data);
-            writeLossy<kClass>(macroblock.format, samples, lossy, headers + i / kAbreast * kAbreast);
-        }
-        used += stored.bytes;
-    }
-    return used;
-}
-size_t decompressDev(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
-                     std::span<const uint8_t> slot) {
-    return SubblockWalk(macroblock, stride).decompressFrom(0, headers, slot, 0, rows);
-}
-template <CodecClass kClass>
-constexpr WideCoder kDev{compressDev<kClass>, decompressDev};
-#endif
-
 template <CodecClass kClass>
 constexpr WideCoder kCoder{compressAbreast<kClass>, decompressAbreast<kClass>};
 
 /// Only for classes whose lanes are as wide as `Lane`.
 const WideCoder* coderFor(CodecClass pixelClass) {
-#ifdef ZQV_DEV
-    using enum CodecClass;
-    if constexpr (sizeof(Lane) == 1) {
-        switch (pixelClass) {
-            case R8: return &kDev<R8>;
-            case RG8: return &kDev<RG8>;
-            default: break;
-        }
-    } else {
-        switch (pixelClass) {
-            case R16: return &kDev<R16>;
-            case RG16: return &kDev<RG16>;
-            case RGB10A2: return &kDev<RGB10A2>;
-            case RGBA16: return &kDev<RGBA16>;
-            default: break;
-        }
-    }
-#endif
     if constexpr (sizeof(Lane) == 1) {
         return pixelClass == CodecClass::RGBA8 ? &kCoder<CodecClass::RGBA8> : nullptr;
     }
