@@ -96,7 +96,7 @@ public:
           rows_(rows),
           stride_(stride),
           samples_(macroblock.samples),
-          toLower_(samples_ == 4 ? 16 : stride) {
+          toLower_(samples_ == 4 ? 4 * kSampleBytes : stride) {
         // Of the regions' first pixels, by `samples_` / 2.
         static constexpr auto kPositions = [] {
             std::array<std::array<Position, kRegions>, 3> positions;
@@ -119,29 +119,52 @@ public:
         }
     }
 
-    /// Each block of 16 bytes of the two vectors has the first and the last four samples of a region: that of
-    /// `regionOf(block)`.
+    /// Each block of the vectors has samples of a region, that of `regionOf(block)`. The vectors follow each other in
+    /// stored order, and the components lie at the bottom of their lanes.
+    template <class RegionOf>
+    HWY_INLINE void write(const V (&samples)[kRegionVectors], RegionOf regionOf) const {
+        if constexpr (kSampleBytes == 8) {
+            writePieces(samples[0], samples[hasRuns() ? 2 : 1], regionOf);
+            writePieces(samples[hasRuns() ? 1 : 2], samples[3], regionOf, 16);
+        } else if constexpr (kSampleBytes == 4) {
+            const V first = narrow(samples, 0), last = narrow(samples, kRegionVectors / 2);
+            if (hasRuns()) {
+                writePieces(first, last, regionOf);
+            } else {
+                writePieces(interleaveLower<uint64_t>(first, last), interleaveUpper<uint64_t>(first, last), regionOf);
+            }
+        } else {
+            // By two pixels in turn from two rows, unless a row has runs.
+            static constexpr auto kUpper = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8; });
+            static constexpr auto kLower = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8 + 4; });
+            static constexpr auto kHalf = make<uint8_t>([](unsigned i) { return i % 8 + 8; });
+            const V pairs = packWords(narrow(samples, 0), narrow(samples, kRegionVectors / 2));
+            V upper = hasRuns() ? pairs : lookUp(pairs, kUpper), lower = lookUp(pairs, hasRuns() ? kHalf : kLower);
+            if constexpr (kSampleBytes == 1) {
+                static constexpr auto kEvenBytes = make<uint8_t>([](unsigned i) { return i % 8 * 2; });
+                upper = lookUp(upper, kEvenBytes);
+                lower = lookUp(lower, kEvenBytes);
+            }
+            writePieces<4 * kSampleBytes>(upper, lower, regionOf);
+        }
+    }
     template <class RegionOf>
     HWY_INLINE void write(V first, V last, RegionOf regionOf) const {
-        static_assert(kClass == CodecClass::RGBA8);
-        if (hasRuns()) {
-            writePieces(first, last, regionOf);
-        } else {
-            writePieces(interleaveLower<uint64_t>(first, last), interleaveUpper<uint64_t>(first, last), regionOf);
-        }
+        write({first, last}, regionOf);
     }
 
     /// Whether four samples that follow each other do so in a row, too. Else two do, and the next two lie below them.
     bool hasRuns() const { return samples_ != 1; }
-    /// The same with samples in the order of the rows.
-    template <class RegionOf>
-    HWY_INLINE void writePieces(V upper, V lower, RegionOf regionOf) const {
+    /// Up to 16 bytes of the upper and of the lower row of each region.
+    template <size_t kBytes = 16, class RegionOf>
+    HWY_INLINE void writePieces(V upper, V lower, RegionOf regionOf, size_t offset = 0) const {
         ZQV_UNROLL
         for (unsigned block = 0; block < kBlocks; ++block) {
             const Region to = regionOf(block);
-            uint8_t* const data = subblocks_[to.subblock] + regions_[to.region];
-            storeHalf(data, blockOf(upper, block));
-            storeHalf(data + toLower_, blockOf(lower, block));
+            uint8_t* const data = subblocks_[to.subblock] + regions_[to.region] + offset;
+            const Half upperHalf = blockOf(upper, block), lowerHalf = blockOf(lower, block);
+            std::memcpy(data, &upperHalf, kBytes);
+            std::memcpy(data + toLower_, &lowerHalf, kBytes);
         }
     }
 
@@ -151,6 +174,21 @@ public:
     }
 
 private:
+    static constexpr size_t kSampleBytes = kInfoOf<kClass>.sampleBytes;
+
+    /// Four samples in words of 32 bits, as far as a sample fits them.
+    static HWY_INLINE V narrow(const V (&samples)[kRegionVectors], unsigned first) {
+        if constexpr (sizeof(Lane) == 1) {
+            return samples[first];
+        } else if constexpr (kClass == CodecClass::RGB10A2) {
+            const V weights = set<uint32_t>(1 << 10 << 16 | 1);
+            const V a = joinWords(samples[first], weights), b = joinWords(samples[first + 1], weights);
+            return bitOr(evenWords(a, b), shiftLeft<uint32_t, 20>(oddWords(a, b)));
+        } else {
+            return evenWords(samples[first], samples[first + 1]);
+        }
+    }
+
     const Macroblock& macroblock_;
     unsigned first_;
     uint8_t* rows_;

@@ -1,5 +1,5 @@
-// Reads the lossy form. A word of a vector serves a whole quarter while its head is read, and each of its samples then,
-// when a block of 16 bytes has four of them. Compiled once for each target.
+// Reads the lossy form. A word of a vector serves a whole quarter while its head is read, and each of its samples then.
+// Compiled once for each target.
 #if defined(ZQVS_ABREAST_QUARTER_READER_INL_H) == defined(HWY_TARGET_TOGGLE)
 #ifdef ZQVS_ABREAST_QUARTER_READER_INL_H
 #undef ZQVS_ABREAST_QUARTER_READER_INL_H
@@ -8,43 +8,45 @@
 #endif
 
 #include "codec/wide/zqvs_abreast_group-inl.h"
-#include "codec/zqvs_dquad_layout.h"
+#include "codec/wide/zqvs_abreast_quarter_layouts-inl.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 namespace abreast {
 
-inline constexpr unsigned kWordsOfBlock = 4;
+/// A subblock's quarters are decoded in sets that have one for each block of a vector. One vector has the heads of
+/// `kWordsOfBlock` sets.
+inline constexpr unsigned kSets = kRegions / kBlocks;
 
-/// Subblocks whose heads are read together. Those of each are spread over all blocks of a vector.
-inline constexpr unsigned kHeadsAbreast = kBlocks;
-inline constexpr unsigned kWordsOfSubblock = kWordsOfBlock / kHeadsAbreast;
-
-/// The quarter that a word serves.
-constexpr Region quarterOf(unsigned block, unsigned word) {
-    return {word / kWordsOfSubblock, word % kWordsOfSubblock + kWordsOfSubblock * block};
+constexpr unsigned quarterOf(unsigned set, unsigned block) {
+    return set % kSets + kSets * block;
 }
 
-/// How to take eight slots of some bits each, which end where the quarter ends, each to the bottom of a word.
+/// How to take eight slots of some bits each, which end where the quarter ends, each to the bottom of a word. For each
+/// part of the samples, 16 bytes have its slots.
 struct SlotWindow {
-    static constexpr unsigned kMostBits = 25;
-    static constexpr unsigned kLastBytes = 16;  ///< Hold the last four
-
-    /// The first four start so long before the end. The very first is empty where it would start before its quarter.
-    static constexpr unsigned firstBytes(unsigned bits) { return std::max(kLastBytes, bits & ~1u); }
+    static constexpr unsigned kMostBits = sizeof(Lane) == 1 ? 25 : 48;
+    static constexpr int kBytes = 16;
 
     static const SlotWindow& ofBits(unsigned bits) {
         static constexpr auto kByBits = [] {
             std::array<SlotWindow, kMostBits + 1> windows{};
-            for (unsigned i = 0; i < windows.size() * kRegionSamples; ++i) {
-                const unsigned width = i / kRegionSamples, slot = i % kRegionSamples;
-                Part& part = windows[width].parts[slot / 4];
-                const int bit = 8 * (slot < 4 ? firstBytes(width) : kLastBytes) - (kRegionSamples - slot) * width;
-                part.shifts[slot % 4] = bit & 7;
-                for (int byte = 0; byte < 4; ++byte) {
-                    const int source = (bit >> 3) + byte;
-                    part.bytes[slot % 4 * 4 + byte] = source < 0 || source > 15 ? 0x80 : source;
+            for (unsigned width = 0; width <= kMostBits; ++width) {
+                for (unsigned slot = 0; slot < kRegionSamples; ++slot) {
+                    Part& part = windows[width].parts[slot / kWordsOfBlock];
+                    const unsigned word = slot % kWordsOfBlock;
+                    const int bit = static_cast<int>((kRegionSamples - slot) * width);  // before the end
+                    if (word == 0) {
+                        // The very first slot is empty where it would start before its quarter, by a byte.
+                        part.before = std::max<int>(kBytes, slot == 0 ? width & ~1u : (bit + 7) / 8);
+                    }
+                    const int start = 8 * part.before - bit;
+                    part.shifts[word] = start & 7;
+                    for (int byte = 0; byte < static_cast<int>(sizeof(Word)); ++byte) {
+                        const int source = (start >> 3) + byte;
+                        part.bytes[word * sizeof(Word) + byte] = source < 0 || source >= kBytes ? 0x80 : source;
+                    }
                 }
             }
             return windows;
@@ -53,39 +55,54 @@ struct SlotWindow {
     }
 
     struct Part {
-        uint8_t bytes[16];
-        uint32_t shifts[4];
-    } parts[2];
+        uint8_t bytes[kBytes];
+        Word shifts[kWordsOfBlock];
+        int before;  ///< How long before the end the window starts
+    } parts[kRegionVectors];
 };
 
-/// The first eight bytes of each quarter.
+/// The first eight bytes of each quarter, or sixteen if that is too little.
+template <bool kIsLong>
 struct HeadWords {
     HWY_INLINE HeadWords() {}
     /// `at` gives the place of each, by block and word.
     template <class At>
     HWY_INLINE explicit HeadWords(At at)
-        : first(loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })),
-          second(loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word + 2); })) {}
+        : first(loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })) {
+        if constexpr (sizeof(Lane) == 1) {
+            second = loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word + 2); });
+        } else if constexpr (kIsLong) {
+            second = loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word) + 8; });
+        }
+    }
 
-    HWY_INLINE V lowerHalves() const { return evenWords(first, second); }
-    HWY_INLINE V upperHalves() const { return oddWords(first, second); }
+    HWY_INLINE V front() const { return sizeof(Lane) == 1 ? evenWords(first, second) : first; }
     HWY_INLINE HeadWords behind(V bits) const {
         HeadWords rest;
-        rest.first = shiftRightBy<uint64_t>(first, interleaveLower<uint32_t>(bits, zeros()));
-        rest.second = shiftRightBy<uint64_t>(second, interleaveUpper<uint32_t>(bits, zeros()));
+        if constexpr (sizeof(Lane) == 1) {
+            rest.first = shiftRightBy<uint64_t>(first, interleaveLower<uint32_t>(bits, zeros()));
+            rest.second = shiftRightBy<uint64_t>(second, interleaveUpper<uint32_t>(bits, zeros()));
+        } else {
+            rest.first = shiftRightBy<Word>(first, bits);
+            if constexpr (kIsLong) {
+                rest.first = bitOr(rest.first, shiftLeftBy<Word>(second, sub<Word>(set<Word>(64), bits)));
+                rest.second = shiftRightBy<Word>(second, bits);
+            }
+        }
         return rest;
     }
 
-    V first, second;  ///< Two words of each block
+    V first, second;
 };
 
 /// What decides the layout of each quarter.
+template <bool kHasLongHead>
 struct QuarterModes {
     HWY_INLINE QuarterModes() {}
 
-    HeadWords head;
+    HeadWords<kHasLongHead> head;
     V mode, subCode, subCodeBits;
-    Numbers layout;  ///< Its place in the table, in bytes
+    V layout;  ///< Its number
 };
 
 /// What the codes of each quarter stand for.
@@ -103,165 +120,202 @@ struct QuarterCodes {
     V oddBit;       ///< Takes one from the value
 };
 
+template <CodecClass kClass>
 class QuarterReader {
 public:
+    static constexpr bool kHasLongHead = kClass == CodecClass::RGBA16;
+    using Head = HeadWords<kHasLongHead>;
+    using Modes = QuarterModes<kHasLongHead>;
+
     explicit QuarterReader(const SubblockFormat& format)
-        : quarterBits_(8 * format.lossy->quarterBytes),
-          droppedBits_(format.lossy->lossyFallBackInfo[0]),
-          layouts_(reinterpret_cast<const uint8_t*>(DQuadLayouts(*format.lossy).at(0))) {
+        : quarterBits_(8 * format.lossy->quarterBytes), layouts_(*format.lossy) {
         using enum eZQVTextureFormatComponentType;
-        isRounded_ = format.componentType != Float;
+        isFloat_ = format.componentType == Float;
         isSigned_ = format.componentType == Snorm || format.componentType == Sint;
-        signedZero_ = set<uint8_t>(isSigned_ ? 0x80 : 0);
+        signedZero_ = isSigned_ ? V(Components::kSignedZero) : zeros();
+        droppedBits_ = set<uint32_t>(loadUnaligned<uint32_t>(format.lossy->lossyFallBackInfo.data()));
+        if constexpr (sizeof(Lane) == 2) {
+            static constexpr auto kWiden = make<uint8_t>([](unsigned i) { return i % 2 ? 0x80 : i % 8 / 2; });
+            droppedBits_ = lookUp(droppedBits_, kWiden);
+        }
     }
 
     /// `at` gives the place of each quarter, by block and word.
     template <class At>
-    HWY_INLINE void readModes(At at, QuarterModes& modes) const {
-        static constexpr auto kModes =
-            make<uint8_t>([](unsigned i) { return i % 16 == 0 ? 0 : i % 16 + kFamily.modeCodeBias; });
-        static constexpr auto kSubModes =
-            make<uint8_t>([](unsigned i) { return getDquadModeData(kFamily, {0, i % 4}).mode; });
-        modes.head = HeadWords(at);
-        const V front = modes.head.lowerHalves();
-        const V pairs = oddEven<uint16_t>(shiftLeft<uint32_t, 16 - 2 * kModeCodeBits>(front), front);
-        const V modeCode = bitAnd(oddEven<uint8_t>(shiftLeft<uint16_t, 8 - kModeCodeBits>(pairs), pairs),
-                                  set<uint8_t>(lowOnes(kModeCodeBits)));
-        modes.subCodeBits = bitAnd(isZero(modeCode), set<uint8_t>(kModeSubCodeBits));
-        modes.subCode = splitComponents(shiftRight<uint32_t, kModeCodesEnd>(front), modes.subCodeBits);
-        modes.mode = add(lookUp(kModes, modeCode), lookUp(kSubModes, modes.subCode));
-        constexpr unsigned kModes1 = 10, kLayoutBits = std::countr_zero(sizeof(DQuadLayout));
-        const V pairIndex = joinBytes(modes.mode, set<uint16_t>(kModes1 << 8 | 1));
-        modes.layout =
-            shiftLeft<uint32_t, kLayoutBits>(joinWords(pairIndex, set<uint32_t>(kModes1 * kModes1 << 16 | 1)));
+    HWY_INLINE void readModes(At at, Modes& modes) const {
+        modes.head = Head(at);
+        const V front = modes.head.front(), modeCode = split<Components::kModeCodeBits>(front);
+        if constexpr (kFamily.hasSubCode()) {
+            static constexpr auto kBias = Components::ofFamily(kFamily.modeCodeBias);
+            static constexpr auto kSubCodeBits = Components::ofFamily(kModeSubCodeBits);
+            static constexpr auto kSubModes =
+                make<uint8_t>([](unsigned i) { return getDquadModeData(kFamily, {0, i % 4}).mode; });
+            const V isShort = equal<Lane>(modeCode, zeros());
+            modes.subCodeBits = bitAnd(isShort, kSubCodeBits);
+            modes.subCode = splitComponents(shiftRight<Word, Components::kModeCodesEnd>(front), modes.subCodeBits);
+            modes.mode = bitOr(bitAndNot(isShort, add<Lane>(modeCode, kBias)), lookUp(kSubModes, modes.subCode));
+        } else {
+            modes.mode = modeCode;
+        }
+        modes.layout = joinDigits<Components::kModes>(modes.mode);
     }
 
-    /// `fallbacks` has a bit for each quarter.
-    HWY_INLINE void readHeads(const QuarterModes& modes, unsigned fallbacks, QuarterCodes& codes) const {
-        static constexpr auto kBasesOfSubCodes =
-            make<uint8_t>([](unsigned i) { return getDquadModeData(kFamily, {0, i % 4}).isAllOnes ? 0xFF : 0; });
-        static constexpr auto kRangeBits = make<uint8_t>(
-            [](unsigned i) { return floorLog2(dquadParams(DQuadFmtId::Bits8, i % kMaxModes).rangeBound); });
-        static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
-        const HeadWords layouts(
-            [&](unsigned block, unsigned word) { return layouts_ + modes.layout.of[block * kWordsOfBlock + word]; });
-        const V baseShift = layouts.lowerHalves(), codeBits = layouts.upperHalves();
-        const V rangeBits = lookUp(kRangeBits, modes.mode), stepShift = subtractSaturated(rangeBits, codeBits);
-
-        const V ones = set<uint8_t>(0xFF), hasNoCodes = isZero(codeBits);
-        const V baseBits = sub(set<uint8_t>(8), baseShift);
-        const V anchorBits = bitAndNot(hasNoCodes, set<uint8_t>(kAnchorIndexBits));
-        const V toBases = add<uint32_t>(sumComponents(modes.subCodeBits), set<uint32_t>(kModeCodesEnd));
+    /// `fallbacks` has a bit for each quarter. Returns the same for those whose layout is invalid.
+    HWY_INLINE unsigned readHeads(const Modes& modes, unsigned fallbacks, QuarterCodes& codes) const {
+        const QuarterLayouts layout = layouts_.find(modes.mode, modes.layout);
+        unsigned invalid = 0;
+        if constexpr (Components::kHasPair) {
+            // A valid one stores all of the pair.
+            const V isValid = equal<Word>(shiftRight<Word, 3 * kLaneBits>(layout.baseShift), zeros());
+            invalid = ~bitsOf(isValid) & ~fallbacks & lowOnes(kAbreast);
+            fallbacks |= invalid;
+        }
+        const V hasNoCodes = equal<Lane>(layout.codeBits, zeros());
+        const V baseBits = sub<Lane>(Components::kBits, layout.baseShift);
+        const V anchorBits = bitAndNot(hasNoCodes, set<Lane>(kAnchorIndexBits));
+        V toBases = set<Word>(Components::kModeCodesEnd);
+        if constexpr (kFamily.hasSubCode()) {
+            toBases = add<Word>(toBases, sumComponents(modes.subCodeBits));
+        }
         const V toAnchors = sumComponents(baseBits);
-        const HeadWords bases = modes.head.behind(toBases), anchors = bases.behind(toAnchors);
-        const V base =
-            bitOr(FieldSplit(baseBits, baseShift)(bases.lowerHalves()), lookUp(kBasesOfSubCodes, modes.subCode));
+        const Head bases = modes.head.behind(toBases), anchors = bases.behind(toAnchors);
+        V base = FieldSplit(baseBits, layout.baseShift)(bases.front());
+        if constexpr (kFamily.hasAllOnesConstant) {
+            base = bitOr(base, bitAnd(equal<Lane>(modes.subCode, set<Lane>(1)), Components::kHighest));
+        }
         codes.anchor =
-            bitOr(splitComponents(anchors.lowerHalves(), anchorBits), bitAnd(hasNoCodes, set<uint8_t>(kRegionSamples)));
-        const V headBits = add<uint32_t>(add<uint32_t>(toBases, toAnchors), sumComponents(anchorBits));
-        codes.slotBits = divideBySlots(sub<uint32_t>(set<uint32_t>(quarterBits_), headBits));
-        codes.split = FieldSplit(codeBits, stepShift);
+            bitOr(splitComponents(anchors.front(), anchorBits), bitAnd(hasNoCodes, set<Lane>(kRegionSamples)));
+        const V headBits = add<Word>(add<Word>(toBases, toAnchors), sumComponents(anchorBits));
+        codes.slotBits =
+            multiplyHigh(sub<Word>(set<Word>(quarterBits_), headBits), set<Word>((1u << 16) / kDQuadSlots + 1));
+        codes.split = FieldSplit(layout.codeBits, layout.stepShift);
 
         // A code stands for the middle of its step, but 0, the maximum and signed zero come back exactly.
-        const V hasNoBase = isZero(base), halfStep = bitAndNot(hasNoCodes, lookUp(kHalves, stepShift));
-        const V isExact = bitOr(hasNoBase, equal<uint8_t>(base, signedZero_));
-        const V reachesMaximum = isZero(subtractSaturated(bitXor(base, ones), lowLaneBits(rangeBits)));
-        codes.atAnchor = add(base, bitAndNot(isExact, min<uint8_t>(halfStep, lookUp(kHalves, baseShift))));
+        const V ones = set<Lane>(-1), hasNoBase = equal<Lane>(base, zeros());
+        const V halfStep = bitAndNot(hasNoCodes, halfOf(layout.stepShift));
+        const V isExact = bitOr(hasNoBase, equal<Lane>(base, signedZero_));
+        const V headroom = bitXor(base, Components::kHighest);
+        const V reachesMaximum = equal<Lane>(subtractSaturated<Lane>(headroom, lowLaneBits(layout.rangeBits)), zeros());
+        codes.atAnchor = add<Lane>(base, bitAndNot(isExact, min<Lane>(halfStep, halfOf(layout.baseShift))));
         codes.hasBase = bitXor(hasNoBase, ones);
-        codes.firstMiddle = addSaturated(base, halfStep);
+        codes.firstMiddle = addSaturated<Lane>(base, halfStep);
         codes.topCode = bitOr(codes.split.mask, bitXor(bitAndNot(hasNoCodes, reachesMaximum), ones));
         codes.oddBit = zeros();
         if (isSigned_) {
-            const V isBelowBase = bitXor(isZero(subtractSaturated(base, signedZero_)), ones);
-            codes.codeOfZero = bitOr(bitAndNot(lowLaneBits(stepShift), sub(signedZero_, base)), isBelowBase);
-            codes.topCode = bitOr(codes.topCode, equal<uint8_t>(codes.topCode, codes.codeOfZero));
+            const V exceedsZero = bitXor(equal<Lane>(subtractSaturated<Lane>(base, signedZero_), zeros()), ones);
+            codes.codeOfZero =
+                bitOr(bitAndNot(lowLaneBits(layout.stepShift), sub<Lane>(signedZero_, base)), exceedsZero);
+            codes.topCode = bitOr(codes.topCode, equal<Lane>(codes.topCode, codes.codeOfZero));
         }
         if (fallbacks != 0) {
             useFallbacks(fallbacks, codes);
         }
+        return invalid;
     }
 
-    /// The first and the last four samples of the quarters that one word of each block serves. `endOf` gives where the
-    /// quarters end.
+    /// The samples of the quarters that one word of each block serves. `endOf` gives where their slots end.
     template <unsigned kWord, class EndOf>
-    HWY_INLINE void decode(const QuarterCodes& codes, EndOf endOf, V (&samples)[2]) const {
-        static constexpr Lanes<uint8_t> kIndices[] = {make<uint8_t>([](unsigned i) { return i % 16 / 4; }),
-                                                      make<uint8_t>([](unsigned i) { return i % 16 / 4 + 4; })};
-        const auto slotBits = [&](unsigned block) { return numberOf(codes.slotBits, block * kWordsOfBlock + kWord); };
+    HWY_INLINE void decode(const QuarterCodes& codes, EndOf endOf, V (&samples)[kRegionVectors]) const {
         const auto all = [](V words) HWY_ATTR { return repeatWord<kWord>(words); };
+        const SlotWindow* windows[kBlocks];
+        for (unsigned block = 0; block < kBlocks; ++block) {
+            windows[block] = &SlotWindow::ofBits(wordOf(codes.slotBits, block * kWordsOfBlock + kWord));
+        }
         FieldSplit split;
         split.thirdUp = all(codes.split.thirdUp);
-        split.firstFactors = all(codes.split.firstFactors);
-        split.secondFactors = all(codes.split.secondFactors);
+        split.firstScale = all(codes.split.firstScale);
+        split.secondScale = all(codes.split.secondScale);
         split.mask = all(codes.split.mask);
-        V fields[3];
+        V fields[kRegionVectors + 1];
         ZQV_UNROLL
-        for (unsigned i = 0; i < 2; ++i) {
-            const auto partOf = [&](unsigned block) -> const SlotWindow::Part& {
-                return SlotWindow::ofBits(slotBits(block)).parts[i];
-            };
-            const V bytes = loadBlocks([&](unsigned block) {
-                return endOf(block) - (i == 0 ? SlotWindow::firstBytes(slotBits(block)) : SlotWindow::kLastBytes);
-            });
-            const V order = loadBlocks([&](unsigned block) { return partOf(block).bytes; });
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            const auto part = [&](unsigned block) -> const SlotWindow::Part& { return windows[block]->parts[i]; };
+            const V bytes = loadBlocks([&](unsigned block) { return endOf(block) - part(block).before; });
+            const V order = loadBlocks([&](unsigned block) { return part(block).bytes; });
             const V shifts =
-                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(partOf(block).shifts); });
-            fields[i] = split(shiftRightBy<uint32_t>(lookUp(bytes, order), shifts));
+                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(part(block).shifts); });
+            fields[i] = split(shiftRightBy<Word>(lookUp(bytes, order), shifts));
         }
-        fields[2] = zeros();
+        fields[kRegionVectors] = zeros();
 
         const V anchor = all(codes.anchor), atAnchor = all(codes.atAnchor), hasBase = all(codes.hasBase);
         const V firstMiddle = all(codes.firstMiddle), topCode = all(codes.topCode), oddBit = all(codes.oddBit);
         ZQV_UNROLL
-        for (unsigned i = 0; i < 2; ++i) {
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            static constexpr auto kIndices = make<Lane>([](unsigned k) { return k / kMaxComponents % kWordsOfBlock; });
+            const V index = add<Lane>(kIndices, set<Lane>(i * kWordsOfBlock));
             // The anchor has no slot, so the samples before it have the next one each.
-            const V code =
-                select(greater<int8_t>(anchor, kIndices[i]), nextSample(fields[i], fields[i + 1]), fields[i]);
-            V value = addSaturated(code, min<uint8_t>(bitOr(code, hasBase), firstMiddle));
-            value = sub(value, min<uint8_t>(bitAnd(code, oddBit), set<uint8_t>(1)));
+            const V code = select(greater<SignedLane>(anchor, index), nextSample(fields[i], fields[i + 1]), fields[i]);
+            V value = addSaturated<Lane>(code, min<Lane>(bitOr(code, hasBase), firstMiddle));
+            value = sub<Lane>(value, min<Lane>(bitAnd(code, oddBit), set<Lane>(1)));
             if (isSigned_) {
-                value = select(equal<uint8_t>(code, all(codes.codeOfZero)), signedZero_, value);
+                value = select(equal<Lane>(code, all(codes.codeOfZero)), signedZero_, value);
             }
-            value = select(equal<uint8_t>(anchor, kIndices[i]), atAnchor, bitOr(value, equal<uint8_t>(code, topCode)));
+            value = bitOr(value, equal<Lane>(code, topCode));
+            if constexpr (Components::kFamilyBits < kLaneBits) {
+                value = min<Lane>(value, Components::kHighest);
+            }
+            value = select(equal<Lane>(anchor, index), atAnchor, value);
+            if constexpr (Components::kFamilyBits == 16) {
+                if (isFloat_) {
+                    const V isFallback = equal<Lane>(anchor, set<Lane>(-1));
+                    value = select(isFallback, value, moveOffSpecialFloats(value));
+                }
+            }
             samples[i] = bitXor(value, signedZero_);
         }
     }
 
+    /// As many as a sample has bits.
+    HWY_INLINE size_t fallbackBytes() const {
+        return wordOf(sumComponents(sub<Lane>(Components::kBits, droppedBits_)), 0);
+    }
+
 private:
-    static constexpr const DQuadFamily& kFamily = dquadFamily(DQuadFmtId::Bits8);
-    static constexpr unsigned kModeCodeBits = kFamily.modeCodeBits, kModeCodesEnd = kMaxComponents * kModeCodeBits;
+    using Components = QuarterComponents<kClass>;
+    static constexpr const DQuadFamily& kFamily = Components::kFamily;
 
     /// Half of 2 to the power of each lane.
-    static constexpr auto kHalves = make<uint8_t>([](unsigned i) { return (1u << i % 16) / 2; });
+    static HWY_INLINE V halfOf(V exponents) {
+        const V ones = lowLaneBits(exponents);
+        return bitXor(ones, shiftRight<Lane, 1>(ones));
+    }
 
-    static HWY_INLINE V divideBySlots(V bits) {
-        return bytesOf(hn::MulHigh(as<uint16_t>(bits), as<uint16_t>(set<uint32_t>((1u << 16) / kDQuadSlots + 1))));
+    /// Quantising must not make an infinity or a NaN of a finite number, nor cross from the positive to the negative
+    /// half.
+    static HWY_INLINE V moveOffSpecialFloats(V value) {
+        constexpr unsigned kSign = 0x8000, kInfinity = 0x7C00, kQuietNan = 0x7E00;
+        const V sign = bitAnd(value, set<Lane>(kSign)), magnitude = bitXor(value, sign);
+        const V isQuietNan = greater<SignedLane>(magnitude, set<Lane>(kQuietNan - 1));
+        const V finite = bitOr(sign, min<Lane>(magnitude, set<Lane>(kInfinity - 1)));
+        return select(isQuietNan, max<Lane>(value, set<Lane>(kSign)), finite);
     }
 
     /// A fallback is like a quarter without base and anchors, but that it rounds odd fields down.
     HWY_INLINE void useFallbacks(unsigned fallbacks, QuarterCodes& codes) const {
-        static constexpr auto kBits = make<uint32_t>([](unsigned i) { return 1u << i; });
-        const V isFallback = equal<uint32_t>(bitAnd(set<uint32_t>(fallbacks), kBits), kBits);
+        static constexpr auto kBits = make<Word>([](unsigned i) { return 1u << i; });
+        const V isFallback = equal<Word>(bitAnd(set<Word>(fallbacks), kBits), kBits);
         const auto choose = [&](V& values, V ofFallback) HWY_ATTR { values = select(isFallback, ofFallback, values); };
-        const unsigned keptBits = 8 - droppedBits_, step = isRounded_ << droppedBits_;
-        const FieldSplit split(set<uint8_t>(keptBits), set<uint8_t>(droppedBits_));
-        choose(codes.slotBits, set<uint32_t>(kMaxComponents * keptBits));
+        const V keptBits = sub<Lane>(Components::kBits, droppedBits_), ones = set<Lane>(-1);
+        const V halfStep = isFloat_ ? zeros() : halfOf(droppedBits_);
+        const FieldSplit split(keptBits, droppedBits_);
+        choose(codes.slotBits, sumComponents(keptBits));
         choose(codes.split.thirdUp, split.thirdUp);
-        choose(codes.split.firstFactors, split.firstFactors);
-        choose(codes.split.secondFactors, split.secondFactors);
+        choose(codes.split.firstScale, split.firstScale);
+        choose(codes.split.secondScale, split.secondScale);
         choose(codes.split.mask, split.mask);
-        choose(codes.anchor, set<uint8_t>(-1));
+        choose(codes.anchor, ones);
         choose(codes.hasBase, zeros());
-        choose(codes.firstMiddle, set<uint8_t>(step / 2));
-        choose(codes.topCode, isRounded_ ? split.mask : set<uint8_t>(0xFF));
+        choose(codes.firstMiddle, halfStep);
+        choose(codes.topCode, isFloat_ ? ones : bitOr(split.mask, equal<Lane>(keptBits, zeros())));
         choose(codes.codeOfZero, signedZero_);
-        choose(codes.oddBit, set<uint8_t>(step));
+        choose(codes.oddBit, add<Lane>(halfStep, halfStep));
     }
 
     unsigned quarterBits_;
-    unsigned droppedBits_;
-    const uint8_t* layouts_;
-    bool isRounded_, isSigned_;
+    LayoutFinder<kClass> layouts_;
+    bool isFloat_, isSigned_;
+    V droppedBits_;
     V signedZero_;  ///< The sign bit is flipped, so that the order is that of the numbers
 };
 
@@ -269,51 +323,73 @@ private:
 template <CodecClass kClass>
 HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subblocks, const StoredGroup<kClass>& group,
                                   const Rows<kClass>& rows) {
-    const QuarterReader reader(format);
+    const QuarterReader<kClass> reader(format);
     const size_t quarterBytes = format.lossy->quarterBytes;
-    unsigned numbers[kGroupSubblocks + kHeadsAbreast], count = 0;
+    // Short quarters are copied, so that whole words can be read around them.
+    constexpr size_t kLeastBytes = kInfoOf<kClass>.rawBytes / 8, kCopyBytes = 16;
+    constexpr bool kCopies = kLeastBytes < kCopyBytes;
+    const size_t pitch = kCopies ? kCopyBytes : quarterBytes;
+    uint8_t copies[kCopies ? kGroupSubblocks * kRegions + 1 : 1][kCopyBytes];
+    const uint8_t* data[kGroupSubblocks + 1];
+    unsigned numbers[kGroupSubblocks + 1], sets = 0;
     for (unsigned i : SetBits(subblocks)) {
-        numbers[count++] = i;
+        data[sets] = group.dataOf(i);
+        if constexpr (kCopies) {
+            for (unsigned quarter = 0; quarter < kRegions; ++quarter) {
+                const uint8_t* const from = data[sets] + quarter * quarterBytes;
+                uint8_t* const to = copies[1 + sets * kRegions + quarter];
+                std::memcpy(to, from, kLeastBytes);
+                std::memcpy(to + quarterBytes - kLeastBytes, from + quarterBytes - kLeastBytes, kLeastBytes);
+            }
+            data[sets] = copies[1 + sets * kRegions];
+        }
+        numbers[sets++] = i;
     }
-    std::fill_n(numbers + count, kHeadsAbreast - 1, numbers[0]);
-    const auto dataOf = [&](unsigned subblock, unsigned quarter) {
-        return group.dataOf(numbers[subblock]) + quarter * quarterBytes;
-    };
+    numbers[sets] = numbers[0];  // in case that it has no partner
+    data[sets] = data[0];
+    sets *= kSets;
+    const auto dataOf = [&](unsigned set, unsigned quarter) { return data[set / kSets] + quarter * pitch; };
 
     // Each step waits long for the one before, so all subblocks take it together.
-    QuarterModes modes[kGroupSubblocks / kHeadsAbreast];
-    QuarterCodes codes[kGroupSubblocks / kHeadsAbreast];
-    for (unsigned i = 0; i < count; i += kHeadsAbreast) {
-        const auto at = [&](unsigned block, unsigned word) {
-            const Region quarter = quarterOf(block, word);
-            return dataOf(i + quarter.subblock, quarter.region);
-        };
-        reader.readModes(at, modes[i / kHeadsAbreast]);
+    constexpr unsigned kMostVectors = kGroupSubblocks * kSets / kWordsOfBlock;
+    typename QuarterReader<kClass>::Modes modes[kMostVectors];
+    QuarterCodes codes[kMostVectors];
+    for (unsigned i = 0; i < sets; i += kWordsOfBlock) {
+        const auto at = [&](unsigned block, unsigned word) { return dataOf(i + word, quarterOf(i + word, block)); };
+        reader.readModes(at, modes[i / kWordsOfBlock]);
     }
-    for (unsigned i = 0; i < count; i += kHeadsAbreast) {
+    unsigned invalid = 0;  // They are reported by the other coder.
+    for (unsigned i = 0; i < sets; i += kWordsOfBlock) {
         unsigned fallbacks = 0;
-        for (unsigned bit = 0; bit < kAbreast; ++bit) {
-            const Region quarter = quarterOf(bit / kWordsOfBlock, bit % kWordsOfBlock);
-            fallbacks |= (group.headers[numbers[i + quarter.subblock]] >> quarter.region & 1) << bit;
+        constexpr unsigned kNeighbors = std::min(kSets, kWordsOfBlock);  // in one header
+        ZQV_UNROLL
+        for (unsigned bit = 0; bit < kAbreast; bit += kNeighbors) {
+            const unsigned set = i + bit % kWordsOfBlock, header = group.headers[numbers[set / kSets]];
+            fallbacks |= (header >> quarterOf(set, bit / kWordsOfBlock) & lowOnes(kNeighbors)) << bit;
         }
-        reader.readHeads(modes[i / kHeadsAbreast], fallbacks, codes[i / kHeadsAbreast]);
+        for (unsigned bit : SetBits(reader.readHeads(modes[i / kWordsOfBlock], fallbacks, codes[i / kWordsOfBlock]))) {
+            invalid |= 1u << numbers[(i + bit % kWordsOfBlock) / kSets];
+        }
     }
-    const auto decode = [&]<unsigned kWord>(unsigned i) HWY_ATTR {
-        constexpr Region kFirst = quarterOf(0, kWord);
-        i += kFirst.subblock;
-        if (i < count) {
-            const auto regionOf = [](unsigned block) { return quarterOf(block, kWord).region; };
-            V samples[2];
-            reader.decode<kWord>(
-                codes[i / kHeadsAbreast], [&](unsigned block) { return dataOf(i, regionOf(block) + 1); }, samples);
-            rows.write(samples[0], samples[1], [&](unsigned block) { return Region{numbers[i], regionOf(block)}; });
+    const auto decode = [&]<unsigned kWord>(unsigned set) HWY_ATTR {
+        if (set < sets) {
+            V samples[kRegionVectors];
+            const auto endOf = [&](unsigned block) {
+                const unsigned quarter = quarterOf(set, block);
+                const bool isFallback = kCopies && (group.headers[numbers[set / kSets]] >> quarter & 1);
+                return dataOf(set, quarter) + (isFallback ? reader.fallbackBytes() : quarterBytes);
+            };
+            reader.template decode<kWord>(codes[set / kWordsOfBlock], endOf, samples);
+            rows.write(samples, [&](unsigned block) { return Region{numbers[set / kSets], quarterOf(set, block)}; });
         }
     };
-    for (unsigned i = 0; i < count; i += kHeadsAbreast) {
-        decode.template operator()<0>(i);
-        decode.template operator()<1>(i);
-        decode.template operator()<2>(i);
-        decode.template operator()<3>(i);
+    for (unsigned i = 0; i < sets; i += kWordsOfBlock) {
+        [&]<unsigned... kWord>(std::integer_sequence<unsigned, kWord...>) HWY_ATTR {
+            (decode.template operator()<kWord>(i + kWord), ...);
+        }(std::make_integer_sequence<unsigned, kWordsOfBlock>());
+    }
+    for (unsigned i : SetBits(invalid)) {
+        rows.walk(i, group.headers[i], {group.dataOf(i), group.budget});
     }
 }
 

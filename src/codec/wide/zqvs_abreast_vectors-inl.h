@@ -289,6 +289,8 @@ HWY_INLINE Half blockOf(V v, [[maybe_unused]] unsigned block) {
 #endif
 }
 inline constexpr unsigned kBlocks = kVectorBytes / 16;
+inline constexpr unsigned kWordsOfBlock = 16 / sizeof(Word);
+inline constexpr unsigned kRegionVectors = kRegionSamples / kWordsOfBlock;  ///< If each block has a region's samples
 HWY_INLINE V loadFront(const uint8_t* data) {
 #if HWY_TARGET == HWY_AVX2
     return hn::ZeroExtendVector(Tag<uint8_t>(), hn::LoadU(hn::FixedTag<uint8_t, 16>(), data));
@@ -352,11 +354,21 @@ HWY_INLINE V takeWords(V v, V indices) {
 /// One word of each block, in all its places.
 template <int kWord>
 HWY_INLINE V repeatWord(V words) {
-    return bytesOf(hn::Broadcast<kWord>(as<uint32_t>(words)));
+    return bytesOf(hn::Broadcast<kWord>(as<Word>(words)));
+}
+/// The words of 32 bits of each block in half of their bits, first those of `a`.
+HWY_INLINE V packWords(V a, V b) {
+#if HWY_TARGET == HWY_AVX2
+    return V{_mm256_packus_epi32(a.raw, b.raw)};
+#elif HWY_TARGET == HWY_SSE4
+    return V{_mm_packus_epi32(a.raw, b.raw)};
+#else
+    return bytesOf(hn::ConcatEven(Tag<uint16_t>(), as<uint16_t>(b), as<uint16_t>(a)));
+#endif
 }
 /// Each block moved down by a sample, the last of which comes from `next`.
 HWY_INLINE V nextSample(V samples, V next) {
-    return hn::CombineShiftRightBytes<kMaxComponents>(Tag<uint8_t>(), next, samples);
+    return hn::CombineShiftRightBytes<sizeof(Word)>(Tag<uint8_t>(), next, samples);
 }
 
 /// A number for each of them.
@@ -417,26 +429,43 @@ inline constexpr auto kReferences = make<uint8_t>(
 
 inline constexpr auto kTopBit = make<uint8_t>([](unsigned i) { return 1u << i % 16 >> 1; });
 
-/// How far the upper half of each word moves before its fields are split.
-HWY_INLINE V wayToUpperHalf(V widths) {
-    return sub<uint32_t>(set<uint32_t>(16), bitAnd(sumPairs(widths), set<uint32_t>(0xFFFF)));
+/// To shift both lanes of a pair by one count, and each pair by another. Only words of 32 bits or more can, so those of
+/// 16 are multiplied.
+HWY_INLINE V scaleFor(V counts) {
+    if constexpr (sizeof(Pair) == 4) {
+        return counts;
+    }
+    static constexpr auto kPowers = make<uint8_t>([](unsigned i) { return i % 16 < 8 ? 1u << i % 16 : 0; });
+    const V both = bitOr(counts, shiftLeft<uint16_t, 8>(counts));
+    return lookUp(kPowers, bitXor(both, set<uint16_t>(0x800)));
+}
+HWY_INLINE V scale(V pairs, V by) {
+    if constexpr (sizeof(Pair) == 4) {
+        return shiftLeftBy<Pair>(pairs, by);
+    }
+    return multiply<Pair>(pairs, by);
 }
 
 /// Takes each sample apart into components, which lie behind each other from its lowest bit up.
 struct Split {
     HWY_INLINE Split() {}  // NOLINT
     HWY_INLINE explicit Split(V widths) : mask(lowLaneBits(widths)) {
-        static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << 8 >> i % 16) - 1; });  // less 1
-        factor = add<uint16_t>(bitAnd(lookUp(kFactors, widths), set<uint16_t>(0xFF)), set<uint16_t>(1));
-        thirdUp = wayToUpperHalf(widths);
+        const V lowerHalf = set<Word>(lowOnes(kWordBits / 2)), lowerLane = set<Pair>(lowOnes(kLaneBits));
+        thirdUp = sub<Word>(set<Word>(kWordBits / 2), bitAnd(sumHalves(widths), lowerHalf));
+        if constexpr (sizeof(Lane) == 1) {
+            static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << 8 >> i % 16) - 1; });
+            secondScale = add<Pair>(bitAnd(lookUp(kFactors, widths), lowerLane), set<Pair>(1));
+        } else {
+            secondScale = sub<Pair>(set<Pair>(kLaneBits), bitAnd(widths, lowerLane));
+        }
     }
 
     HWY_INLINE V operator()(V samples) const {
-        const V pairs = oddEven<uint16_t>(shiftLeftBy<uint32_t>(samples, thirdUp), samples);
-        return bitAnd(oddEven<uint8_t>(multiply<uint16_t>(pairs, factor), pairs), mask);
+        const V pairs = oddEven<Pair>(shiftLeftBy<Word>(samples, thirdUp), samples);
+        return bitAnd(oddEven<Lane>(scale(pairs, secondScale), pairs), mask);
     }
 
-    V thirdUp, factor, mask;
+    V thirdUp, secondScale, mask;
 };
 HWY_INLINE V splitComponents(V samples, V widths) {
     return Split(widths)(samples);
@@ -445,10 +474,13 @@ HWY_INLINE V splitComponents(V samples, V widths) {
 /// The same for widths that are known.
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V split(V samples) {
-    static constexpr auto kFactors = make<uint16_t>([](unsigned i) { return 1u << (8 - kWidths[i % 2 * 2]); });
-    static constexpr auto kMask = make<uint8_t>([](unsigned i) { return (1u << kWidths[i % 4]) - 1; });
-    const V pairs = oddEven<uint16_t>(shiftLeft<uint32_t, 16 - kWidths[0] - kWidths[1]>(samples), samples);
-    return bitAnd(oddEven<uint8_t>(multiply<uint16_t>(pairs, kFactors), pairs), kMask);
+    static constexpr auto kScale = make<Pair>([](unsigned i) {
+        const unsigned up = kLaneBits - kWidths[i % 2 * 2];
+        return sizeof(Pair) == 4 ? up : 1u << up;
+    });
+    static constexpr auto kMask = makePerComponent([](unsigned c) { return lowOnes(kWidths[c]); });
+    const V pairs = oddEven<Pair>(shiftLeft<Word, kWordBits / 2 - kWidths[0] - kWidths[1]>(samples), samples);
+    return bitAnd(oddEven<Lane>(scale(pairs, kScale), pairs), kMask);
 }
 
 /// The fields of each sample as one. They have nothing above their widths.
@@ -467,35 +499,24 @@ HWY_INLINE V joinComponents(V fields, V widths) {
                  shiftLeftBy<Word>(shiftRight<Word, kWordBits / 2>(pairs), bitAnd(sumHalves(widths), lowerPair)));
 }
 
-/// The same, but leaves each field so much above the bottom of its lane.
+/// As `Split`, but leaves each field so much above the bottom of its lane.
 struct FieldSplit {
-    HWY_INLINE FieldSplit() {}
+    HWY_INLINE FieldSplit() {}  // NOLINT
     HWY_INLINE FieldSplit(V widths, V shifts) {
-        const V lowBytes = set<uint16_t>(0xFF), firstWidths = bitAnd(widths, lowBytes);
-        const V secondShifts = add<uint16_t>(shiftRight<uint16_t, 8>(shifts), set<uint16_t>(8));
-        thirdUp = wayToUpperHalf(widths);
-        firstFactors = powersOfTwo(bitAnd(shifts, lowBytes));
-        secondFactors = powersOfTwo(sub<uint16_t>(secondShifts, firstWidths));
-        mask = bitAndNot(lowLaneBits(shifts), lowLaneBits(add(widths, shifts)));
+        const Split split(widths);
+        const V lowerLane = set<Pair>(lowOnes(kLaneBits)), second = shiftRight<Pair, kLaneBits>(shifts);
+        thirdUp = split.thirdUp;
+        firstScale = scaleFor(bitAnd(shifts, lowerLane));
+        secondScale = scaleFor(add<Pair>(second, sub<Pair>(set<Pair>(kLaneBits), bitAnd(widths, lowerLane))));
+        mask = bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)));
     }
 
-    HWY_INLINE V operator()(V words) const {
-        const V pairs = oddEven<uint16_t>(shiftLeftBy<uint32_t>(words, thirdUp), words);
-        const V first = multiply<uint16_t>(pairs, firstFactors), second = multiply<uint16_t>(pairs, secondFactors);
-        return bitAnd(oddEven<uint8_t>(second, first), mask);
+    HWY_INLINE V operator()(V samples) const {
+        const V pairs = oddEven<Pair>(shiftLeftBy<Word>(samples, thirdUp), samples);
+        return bitAnd(oddEven<Lane>(scale(pairs, secondScale), scale(pairs, firstScale)), mask);
     }
 
-    V thirdUp;
-    V firstFactors, secondFactors;  ///< For the two fields of each half
-    V mask;
-
-private:
-    /// 2 to the power of each half word, which is less than 16.
-    static HWY_INLINE V powersOfTwo(V exponents) {
-        static constexpr auto kPowers = make<uint8_t>([](unsigned i) { return i % 16 < 8 ? 1u << i % 16 : 0; });
-        const V both = bitOr(exponents, shiftLeft<uint16_t, 8>(exponents));
-        return lookUp(kPowers, bitXor(both, set<uint16_t>(0x800)));
-    }
+    V thirdUp, firstScale, secondScale, mask;
 };
 
 }  // namespace abreast
