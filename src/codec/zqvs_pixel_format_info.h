@@ -23,6 +23,10 @@ inline constexpr uint8_t kLossyHeader = 0xF0;
 template <class T>
 using PerComponent = std::array<T, kMaxComponents>;
 
+constexpr unsigned sumOf(const PerComponent<uint8_t>& values) {
+    return values[0] + values[1] + values[2] + values[3];
+}
+
 constexpr uint32_t lowOnes(unsigned count) {
     return static_cast<uint32_t>(lowBits(count));
 }

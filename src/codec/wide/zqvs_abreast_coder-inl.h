@@ -51,8 +51,9 @@ struct Places {
 
 /// Copies the stream of one subblock to its place, where its residuals start within a byte. `room` is for all that
 /// follow.
+template <CodecClass kClass>
 HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsigned i, size_t room, uint8_t* data) {
-    constexpr size_t kSure = 64, kMost = 128;
+    constexpr size_t kMost = kInfoOf<kClass>.rawBytes, kSure = std::min(kMost, 64 * sizeof(Lane));
     const unsigned bytes = streams.bytes.of[i];
     const int up = static_cast<int>(streams.startBits.of[i]), down = static_cast<int>(streams.restBits.of[i]);
     const uint8_t* const residuals = packed.bytes[i] + Packed::kStart - streams.startBytes.of[i];
@@ -62,13 +63,15 @@ HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsign
     };
     uint8_t copy[kMost];
     uint8_t* const stream = room < kSure ? copy : data;
-    storeu(stream, bitOr(residualsFrom(0), loadFront(streams.fronts[i])));
     ZQV_UNROLL
-    for (size_t offset = kVectorBytes; offset < kSure; offset += kVectorBytes) {
-        storeu(stream + offset, residualsFrom(offset));
+    for (size_t offset = 0; offset < kSure; offset += kVectorBytes) {
+        const V residuals = residualsFrom(offset);
+        storeu(stream + offset, offset < Streams::kFrontBytes
+                                    ? bitOr(residuals, loadFront<Streams::kFrontBytes>(streams.fronts[i] + offset))
+                                    : residuals);
     }
-    if (bytes > kSure) [[unlikely]] {
-        uint8_t rest[kMost - kSure];
+    if (kSure < kMost && bytes > kSure) [[unlikely]] {
+        uint8_t rest[std::max(kMost - kSure, kVectorBytes)];
         ZQV_UNROLL
         for (size_t offset = 0; offset < sizeof rest; offset += kVectorBytes) {
             storeu(rest + offset, residualsFrom(kSure + offset));
@@ -80,14 +83,15 @@ HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsign
     }
 }
 
-/// Up to 128 bytes.
+/// Up to `kMost` bytes.
+template <size_t kMost>
 HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
     if (end < from + kVectorBytes) [[unlikely]] {
         std::memset(from, 0, std::max(from, end) - from);
         return;
     }
     ZQV_UNROLL
-    for (size_t back = kVectorBytes; back <= 128; back += kVectorBytes) {
+    for (size_t back = kVectorBytes; back <= kMost; back += kVectorBytes) {
         storeu(std::max(from, end - back), zeros());
     }
 }
@@ -105,7 +109,7 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const Places places(macroblock, first, rows, stride, valid);
         V samples[kSubblockSamples];
-        readSamples(places.rows, stride, macroblock.samples, samples);
+        readSamples<kClass>(places.rows, stride, macroblock.samples, samples);
         Streams streams;
         choose<kClass>(samples, static_cast<unsigned>(8 * mostBytes), streams);
         if (first == 0) {
@@ -115,11 +119,14 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             }
         }
         const unsigned isRare = places.isCut | streams.isConstant | streams.isTooLong;
+        const unsigned isUsual = ~isRare & lowOnes(kAbreast);
         Packed packed;
-        if (streams.hasLongSamples & ~isRare) {
-            pack<true>(samples, streams, packed);
-        } else if (isRare != lowOnes(kAbreast)) {
-            pack<false>(samples, streams, packed);
+        if constexpr (sizeof(Lane) > 1) {
+            packLong<kClass>(samples, streams, isUsual, packed);
+        } else if (streams.hasLongSamples & isUsual) {
+            packShort<kClass, true>(samples, streams, packed);
+        } else if (isUsual != 0) {
+            packShort<kClass, false>(samples, streams, packed);
         }
 
         // What the subblocks before left of their part of the slot is free as well.
@@ -128,9 +135,9 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
         for (unsigned i = 0; i < kAbreast; ++i) {
             StoredSubblock stored;
             if (!(isRare >> i & 1)) [[likely]] {
-                writeStream(streams, packed, i, end - data, data);
+                writeStream<kClass>(streams, packed, i, end - data, data);
                 streamEnd = data + budget;
-                stored = {kInfo.sizeCode(streams.bytes.of[i]), streams.bytes.of[i]};
+                stored = {static_cast<uint8_t>(streams.headers.of[i]), streams.bytes.of[i]};
             } else if (places.isCut >> i & 1) {
                 stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
             } else if (streams.isConstant >> i & 1) {
@@ -140,9 +147,8 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
                 lossy.add(i, data);
                 stored = {kLossyHeader, budget};
             } else {
-                for (unsigned k = 0; k < kSubblockSamples; ++k) {
-                    storeUnaligned(data + k * sizeof(uint32_t), numberOf(samples[k], i));
-                }
+                SubblockShape(kInfo.sampleBytes, macroblock.samples)
+                    .gather(places.rows[i], stride, macroblock.subblock, data);
                 stored = {kInfo.rawCode, kInfo.rawBytes};
             }
             headers[first + i] = stored.header;
@@ -152,19 +158,38 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             writeLossy<kClass>(format, samples, lossy, headers + first);
         }
     }
-    clear(data, streamEnd);
+    clear<kInfo.rawBytes>(data, streamEnd);
     return data - slot;
 }
 
-template <CodecClass kClass>
-constexpr WideCoder kCoder{compressAbreast<kClass>, decompressAbreast<kClass>};
+size_t decompressWalk(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
+                      std::span<const uint8_t> slot) {
+    return SubblockWalk(macroblock, stride).decompressFrom(0, headers, slot, 0, rows);
+}
 
-/// Only for classes whose lanes are as wide as `Lane`.
-const WideCoder* coderFor(CodecClass pixelClass) {
-    if constexpr (sizeof(Lane) == 1) {
-        return pixelClass == CodecClass::RGBA8 ? &kCoder<CodecClass::RGBA8> : nullptr;
+template <CodecClass kClass>
+constexpr WideCoder kCoder{compressAbreast<kClass>,
+                           kClass == CodecClass::RGBA8 ? decompressAbreast<CodecClass::RGBA8> : decompressWalk};
+
+template <CodecClass... kClasses>
+const WideCoder* coderAmong(CodecClass pixelClass) {
+    const WideCoder* coder = nullptr;
+    ((coder = pixelClass == kClasses ? &kCoder<kClasses> : coder), ...);
+    return coder;
+}
+
+template <class Component>
+const WideCoder* find(CodecClass pixelClass) {
+    using enum CodecClass;
+    if constexpr (sizeof(Component) == 1) {
+        return coderAmong<R8, RG8, RGBA8>(pixelClass);
+    } else {
+        return coderAmong<R16, RG16, RGBA16, RGB10A2>(pixelClass);
     }
-    return nullptr;
+}
+
+const WideCoder* coderFor(CodecClass pixelClass) {
+    return find<Lane>(pixelClass);
 }
 
 }  // namespace abreast

@@ -7,7 +7,7 @@
 #endif
 
 #include "codec/wide/zqvs_abreast_quarter_reader-inl.h"
-#include "codec/zqvs_predictor_mode.h"
+#include "codec/wide/zqvs_abreast_samples-inl.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -111,7 +111,7 @@ HWY_NOINLINE void readFields(const uint8_t* slot, const int16_t* offsets, const 
         add<uint32_t>(add<uint32_t>(reductionBits, sumWords(sumPairs(offsetWidths))), set<uint32_t>(kInfo.headBits));
 
     fields.isNeighbor = isNeighbor;
-    fields.references = bitOr(kReferences, bitAndNot(isDecorrelated, set<uint8_t>(0x80)));
+    fields.references = bitOr(kReferences<kClass>, bitAndNot(isDecorrelated, set<uint8_t>(0x80)));
     fields.base = base;
     const V fromBase = bitAndNot(isNeighbor, base);
     const V starts = loadNumbers(offsets);

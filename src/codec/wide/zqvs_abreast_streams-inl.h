@@ -7,7 +7,8 @@
 #define ZQVS_ABREAST_STREAMS_INL_H
 #endif
 
-#include "codec/wide/zqvs_abreast_vectors-inl.h"
+#include "codec/wide/zqvs_abreast_samples-inl.h"
+#include "codec/zqvs_word_writer.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -22,64 +23,23 @@ struct Streams {
     V references;  ///< For `lookUp`: where the reference is subtracted, its lane, and else zero
     V base;        ///< Zero where the neighbour is subtracted
     V offset;
+    V isPlane;  ///< For classes that have it
     V widths[kRegions], isReduced[kRegions];
 
-    alignas(32) uint8_t fronts[kAbreast][16];  ///< What comes before the residuals
-    Numbers bytes;
+    static constexpr size_t kFrontBytes = 16 * sizeof(Lane);
+    alignas(32) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
+    Numbers headers, bytes;
     Numbers startBytes, startBits, restBits;  ///< Where the residuals start, and what is left of that byte
     Numbers endOf[kRegions];                  ///< Of its residuals, in bytes from their start
     Numbers moves[kRegions];                  ///< For `kMoves`: how far the second half of its residuals goes up
 
     // A bit for each subblock.
     unsigned isConstant, isTooLong;
-    unsigned hasLongSamples;  ///< Too long for `pack<false>`
+    unsigned hasLongSamples;  ///< Too long for `packShort`
 };
 
-/// As many samples as a row has, or half a row with four samples a pixel.
-inline constexpr unsigned kRun = 8;
-
-/// Stored order takes turns between two rows after two pixels.
-constexpr unsigned storedIndexOf(unsigned run, unsigned x, unsigned samplesPerPixel) {
-    const unsigned column = samplesPerPixel == 4 ? run % 2 : x / (2 * samplesPerPixel);
-    const unsigned row = samplesPerPixel == 4 ? run / 2 : run;
-    const Position first{static_cast<uint8_t>(2 * column), static_cast<uint8_t>(row)};
-    return first.storedIndex() * samplesPerPixel + x % (2 * samplesPerPixel);
-}
-
-/// `rows` are those of each subblock. `samples` get the stored order.
-HWY_INLINE void readSamples(const uint8_t* const* rows, size_t stride, unsigned samplesPerPixel, V* samples) {
-    static constexpr auto kPairs = [] {
-        std::array<std::array<std::array<uint8_t, kRun / 2>, kSubblockSamples / kRun>, 3> pairs{};
-        for (unsigned i = 0; i < kSubblockSamples; i += 2) {
-            for (const unsigned count : {1, 2, 4}) {
-                pairs[count / 2][i / kRun][i % kRun / 2] = storedIndexOf(i / kRun, i % kRun, count);
-            }
-        }
-        return pairs;
-    }();
-    for (unsigned run = 0; run < kSubblockSamples / kRun; ++run) {
-        const size_t start = samplesPerPixel == 4 ? run / 2 * stride + run % 2 * 4 * kRun : run * stride;
-        const auto& pairs = kPairs[samplesPerPixel / 2][run];
-        ZQV_UNROLL
-        for (unsigned x = 0; x < kRun; x += 4) {
-            V a[4];
-            ZQV_UNROLL
-            for (unsigned i = 0; i < 4; ++i) {
-                a[i] = loadBlocks([&](unsigned k) { return rows[i + 4 * k] + start + x * 4; });
-            }
-            const V b = interleaveLower<uint32_t>(a[0], a[1]), c = interleaveUpper<uint32_t>(a[0], a[1]);
-            const V d = interleaveLower<uint32_t>(a[2], a[3]), e = interleaveUpper<uint32_t>(a[2], a[3]);
-            V* const low = samples + pairs[x / 2];
-            V* const high = samples + pairs[x / 2 + 1];
-            low[0] = interleaveLower<uint64_t>(b, d);
-            low[1] = interleaveUpper<uint64_t>(b, d);
-            high[0] = interleaveLower<uint64_t>(c, e);
-            high[1] = interleaveUpper<uint64_t>(c, e);
-        }
-    }
-}
-
 /// One way to predict, for every component.
+template <CodecClass kClass>
 struct Trial {
     HWY_INLINE Trial() {}  // NOLINT
 
@@ -89,26 +49,33 @@ struct Trial {
     }
 
     /// As the wide coder's `compareTrials` does it.
-    HWY_INLINE void measure() {
+    HWY_INLINE void measure(bool isPlane = false) {
         const V top = max(max(highest[0], highest[1]), max(highest[2], highest[3]));
         const V bottom = min(min(lowest[0], lowest[1]), min(lowest[2], lowest[3]));
-        width = bitLength(sub(top, bottom));
+        const V length = bitLength(sub(top, bottom));
+        width = fieldWidth<kClass>(length);
+        if (isPlane) {  // `Flat` would lose the slopes
+            static constexpr auto kLeastWidth = makePerComponent([](unsigned c) { return c == 0; });
+            width = max(width, kLeastWidth);
+        }
         V widest = zeros(), saved = widest;
         ZQV_UNROLL
         for (unsigned r = 0; r < kRegions; ++r) {
             const V changes =
                 bitOr(bitXor(highest[r], add(highest[r], highest[r])), bitXor(lowest[r], add(lowest[r], lowest[r])));
-            const V needed = bitLength(changes);
+            const V needed = fieldWidth<kClass>(bitLength(changes));
             widest = max(widest, needed);
-            reduction[r] = min(subtractSaturated(width, needed), set<int8_t>(3));
+            reduction[r] = min(subtractSaturated(width, needed), set<Lane>(3));
             saved = add(saved, reduction[r]);
         }
-        const V hasOffset = greater<int8_t>(widest, width);
-        static constexpr auto kCentre = make<uint8_t>([](unsigned i) { return ~(((1u << i % 16) - 1) >> 1 & 0xFF); });
-        offset = bitAnd(hasOffset, sub(lookUp(kCentre, width), bottom));
-        static constexpr auto kFull = make<uint8_t>([](unsigned i) { return 31 * (i % 16); });
+        const V hasOffset = greater<SignedLane>(widest, width);
+        // Centres the range: less its bottom, and less half of what the width holds.
+        offset = bitAndNot(add(shiftRight<Lane, 1>(lowLaneBits(length)), bottom), hasOffset);
         static constexpr auto kSaved = make<uint8_t>([](unsigned i) { return i % 16 ? 8 * (i % 16) - 8 : 0; });
-        cost = add(sub(lookUp(kFull, width), lookUp(kSaved, saved)), add(reduction[0], bitAnd(hasOffset, width)));
+        cost = add(sub(timesResiduals(width), lookUp(kSaved, saved)), add(reduction[0], bitAnd(hasOffset, width)));
+        if (isPlane) {
+            cost = addSaturated<Lane>(cost, kSlopeBits<kClass>);
+        }
     }
 
     V highest[kRegions], lowest[kRegions];
@@ -118,8 +85,12 @@ struct Trial {
 /// Takes the first of the cheapest trials for each component. A stream of more than `mostBits` is too long.
 template <CodecClass kClass>
 HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) {
+    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    constexpr bool kHasPlane = kInfo.triesPlane;
+    constexpr uint8_t kThirdMode = kHasPlane ? uint8_t{Mode::Plane} : Mode::kDecorrelated;
     const V first = samples[0], root = samples[kRoot];
-    Trial a, b, c;
+    const Plane<kClass> plane(samples);
+    Trial<kClass> a, b, c;
     ZQV_UNROLL
     for (unsigned r = 0; r < kRegions; ++r) {
         ZQV_UNROLL
@@ -127,15 +98,17 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
             const V sample = samples[r * kRegionSamples + k], fromFirst = sub(sample, first);
             a.fold(r, k == 0, fromFirst);
             b.fold(r, k == 0, sub(sample, samples[parentOf(r * kRegionSamples + k)]));
-            c.fold(r, k == 0, sub(fromFirst, lookUp(fromFirst, kReferences)));
+            c.fold(
+                r, k == 0,
+                sub(fromFirst, kHasPlane ? plane.at(r * kRegionSamples + k) : lookUp(fromFirst, kReferences<kClass>)));
         }
     }
     a.measure();
     b.measure();
-    c.measure();
+    c.measure(kHasPlane);
 
-    const V lower = min<uint8_t>(a.cost, b.cost), cost = min<uint8_t>(lower, c.cost);
-    const V keepsFirst = equal<int8_t>(lower, a.cost), notThird = equal<int8_t>(cost, lower);
+    const V lower = min<Lane>(a.cost, b.cost), cost = min<Lane>(lower, c.cost);
+    const V keepsFirst = equal<Lane>(lower, a.cost), notThird = equal<Lane>(cost, lower);
     const auto pick = [&](V x, V y, V z) HWY_ATTR { return select(notThird, select(keepsFirst, x, y), z); };
     const V width = pick(a.width, b.width, c.width), offset = pick(a.offset, b.offset, c.offset);
     V reduction[kRegions];
@@ -144,85 +117,171 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
         reduction[r] = pick(a.reduction[r], b.reduction[r], c.reduction[r]);
     }
     const V isNeighbor = bitAndNot(keepsFirst, notThird);
-    const V zero = zeros(), ones = equal<int8_t>(zero, zero);
+    const V zero = zeros(), ones = isZero(zero);
 
     const V allReductions = bitOr(bitOr(reduction[0], shiftLeft<uint16_t, 2>(reduction[1])),
                                   bitOr(shiftLeft<uint16_t, 4>(reduction[2]), shiftLeft<uint16_t, 6>(reduction[3])));
     const V unreduced = isZero(allReductions), centred = isZero(offset);
-    V mode = bitAnd(isNeighbor, set<int8_t>(Mode::Neighbor));
-    mode = bitOr(mode, bitAndNot(notThird, set<int8_t>(Mode::kDecorrelated)));
-    mode = bitOr(mode, bitAnd(isZero(width), set<int8_t>(Mode::Flat)));
-    mode = bitOr(mode, bitAndNot(unreduced, set<int8_t>(Mode::kHasReductions)));
-    mode = bitOr(mode, bitAndNot(centred, set<int8_t>(Mode::kHasOffset)));
+    V mode = bitAnd(isNeighbor, set<Lane>(Mode::Neighbor));
+    mode = bitOr(mode, bitAndNot(notThird, set<Lane>(kThirdMode)));
+    mode = bitOr(mode, bitAnd(isZero(width), set<Lane>(Mode::Flat)));
+    mode = bitOr(mode, bitAndNot(unreduced, set<Lane>(Mode::kHasReductions)));
+    mode = bitOr(mode, bitAndNot(centred, set<Lane>(Mode::kHasOffset)));
 
-    const V references = bitOr(kReferences, bitAnd(notThird, set<int8_t>(-128)));
+    const V references = bitOr(kReferences<kClass>, bitAnd(notThird, set<int8_t>(-128)));
     const V base = sub(first, lookUp(first, references));
     streams.isNeighbor = isNeighbor;
     streams.references = references;
     streams.base = bitAndNot(isNeighbor, base);
     streams.offset = offset;
+    streams.isPlane = bitXor(notThird, ones);
     V end = zero, hasLong = zero, firstBits = zero;
     ZQV_UNROLL
     for (unsigned r = 0; r < kRegions; ++r) {
-        const V w = sub(width, reduction[r]), samplesBits = sumWords(sumPairs(w));
+        const V w = sub(width, reduction[r]), sampleBits = sumComponents(w);
         streams.widths[r] = w;
         streams.isReduced[r] = bitXor(isZero(reduction[r]), ones);
-        firstBits = r == 0 ? samplesBits : firstBits;
-        end = add<uint32_t>(end, samplesBits);
+        firstBits = r == 0 ? sampleBits : firstBits;
+        end = add<Word>(end, sampleBits);
         streams.endOf[r] = end;
-        if constexpr (!kShiftsLanes) {
-            streams.moves[r] = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(samplesBits));
-        }
-        hasLong = bitOr(hasLong, bitOr(greater<int32_t>(samplesBits, set<int32_t>(16)),
-                                       greater<int8_t>(w, set<int16_t>(8 << 8 | 6))));
-    }
-    streams.hasLongSamples = ~bitsOf(equal<int32_t>(hasLong, zero)) & lowOnes(kAbreast);
-
-    // Fields of fixed widths: 5 bits for a mode, 3 for a width code.
-    const V widthCode = subtractSaturated(width, set<int8_t>(1));
-    const V modes = joinWords(joinBytes(mode, set<int16_t>(32 << 8 | 1)), set<int32_t>(1024 << 16 | 1));
-    const V codes = joinWords(joinBytes(widthCode, set<int16_t>(8 << 8 | 1)), set<int32_t>(64 << 16 | 1));
-    const V modesAndWidths = bitOr(modes, shiftLeft<uint32_t, 20>(codes));
-    const V bases = select(isNeighbor, root, base);
-    const V reductionWidths = bitAndNot(unreduced, set<int8_t>(8));
-    const V offsetWidths = bitAndNot(centred, width);
-    const V reductions = joinComponents(allReductions, reductionWidths);
-    const V offsets = joinComponents(bitAnd(offset, lowLaneBits(width)), offsetWidths);
-    const V reductionBits = sumWords(sumPairs(reductionWidths));
-    const auto putFronts = [&](unsigned i, V head, V low, V high, V lowBits) HWY_ATTR {
-        const V side = bitOr(low, shiftLeftBy<uint64_t>(high, lowBits));
-        const V pairs[] = {interleaveLower<uint64_t>(head, side), interleaveUpper<uint64_t>(head, side)};
-        for (unsigned k = 0; k < 2; ++k) {
-            ZQV_UNROLL
-            for (unsigned block = 0; block < kBlocks; ++block) {
-                uint8_t* const front = streams.fronts[i + k + 4 * block];
-                storeHalf(front, blockOf(pairs[k], block));
+        if constexpr (sizeof(Lane) == 1) {
+            if constexpr (!kShiftsLanes) {
+                streams.moves[r] = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(sampleBits));
             }
+            hasLong = bitOr(hasLong, bitOr(greater<int32_t>(sampleBits, set<int32_t>(16)),
+                                           greater<int8_t>(w, set<int16_t>(8 << 8 | 6))));
         }
-    };
-    putFronts(0, interleaveLower<uint32_t>(modesAndWidths, bases), interleaveLower<uint32_t>(reductions, zero),
-              interleaveLower<uint32_t>(offsets, zero), interleaveLower<uint32_t>(reductionBits, zero));
-    putFronts(2, interleaveUpper<uint32_t>(modesAndWidths, bases), interleaveUpper<uint32_t>(reductions, zero),
-              interleaveUpper<uint32_t>(offsets, zero), interleaveUpper<uint32_t>(reductionBits, zero));
+    }
+    streams.hasLongSamples = ~bitsOf(equal<Word>(hasLong, zero)) & lowOnes(kAbreast);
 
-    const V sideBits = add<uint32_t>(reductionBits, sumWords(sumPairs(offsetWidths)));
-    const V bits = add<uint32_t>(sumWords(sumPairs(cost)), set<int32_t>(64));
+    // Behind the head, which has a fixed size, come what reductions, offsets and slopes there are.
+    constexpr unsigned kModeBits = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
+    constexpr unsigned kBasesAt = kModeBits + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
+    const V modes = joinFields<kInfo.modeBits>(mode);
+    const V widthCodes = joinFields<kInfo.widthCodeBits>(subtractSaturated(width, set<Lane>(1)));
+    const V modesAndWidths =
+        bitOr(shiftRight<Word, kInfo.headerModeBits>(modes), shiftLeft<Word, kModeBits>(widthCodes));
+    V bases = select(isNeighbor, root, base);
+    if constexpr (!kFillsLanes<kClass>) {
+        bases = joinFields<kInfo.compBits>(atBottom<kClass>(bases));
+    }
+    const V reductionWidths = bitAndNot(unreduced, set<Lane>(8)), offsetWidths = bitAndNot(centred, width);
+    const V reductions = joinComponents(allReductions, reductionWidths);
+    const V offsets = joinComponents(bitAnd(atBottom<kClass>(offset), lowLaneBits(width)), offsetWidths);
+    const V reductionBits = sumComponents(reductionWidths);
+    V sideBits = add<Word>(reductionBits, sumComponents(offsetWidths));
+    V slopes = zero, slopesAt = sideBits;
+    if constexpr (kHasPlane) {
+        slopes = bitAndNot(notThird, plane.fields);
+        sideBits = add<Word>(sideBits, bitAndNot(notThird, kSlopeBits<kClass>));
+    }
+    if constexpr (sizeof(Lane) == 1) {
+        // Half of the subblocks at a time.
+        const auto putFronts = [&](unsigned i, auto unpack) HWY_ATTR {
+            const auto widen = [&](V numbers) HWY_ATTR { return unpack(numbers, zero); };
+            V side = bitOr(widen(reductions), shiftLeftBy<uint64_t>(widen(offsets), widen(reductionBits)));
+            if constexpr (kHasPlane) {
+                side = bitOr(side, shiftLeftBy<uint64_t>(widen(slopes), widen(slopesAt)));
+            }
+            V head;
+            if constexpr (kBasesAt == 32) {
+                head = unpack(modesAndWidths, bases);
+            } else {
+                head = bitOr(widen(modesAndWidths), shiftLeft<uint64_t, kBasesAt>(widen(bases)));
+            }
+            if constexpr (kInfo.headBits < 64) {  // then all of it fits 64
+                head = bitOr(head, shiftLeft<uint64_t, kInfo.headBits>(side));
+                side = zero;
+            }
+            const V pairs[] = {interleaveLower<uint64_t>(head, side), interleaveUpper<uint64_t>(head, side)};
+            for (unsigned k = 0; k < 2; ++k) {
+                ZQV_UNROLL
+                for (unsigned block = 0; block < kBlocks; ++block) {
+                    storeHalf(streams.fronts[i + k + 4 * block], blockOf(pairs[k], block));
+                }
+            }
+        };
+        putFronts(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
+        putFronts(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
+    } else {
+        const V parts[][2] = {{modesAndWidths, set<Word>(kBasesAt)},
+                              {bases, set<Word>(sumOf(kInfo.compBits))},
+                              {reductions, reductionBits},
+                              {offsets, sub<Word>(slopesAt, reductionBits)},
+                              {slopes, sub<Word>(sideBits, slopesAt)}};
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            std::memset(streams.fronts[i], 0, sizeof streams.fronts[i]);
+            WordWriter writer(streams.fronts[i]);
+            for (const auto& [fields, bits] : parts) {
+                writer.put(wordOf(fields, i), static_cast<unsigned>(wordOf(bits, i)));
+            }
+            writer.finish();
+        }
+    }
+
+    const V front = add<Word>(sideBits, set<Word>(kInfo.headBits));
+    const V bits = add<Word>(sumComponents(cost), set<Word>(kInfo.headBits));
+    const V bytes = shiftRight<Word, 3>(add<Word>(bits, set<Word>(7)));
     // The anchor's residual would come first.
-    const V start = sub<uint32_t>(add<uint32_t>(sideBits, set<int32_t>(64)), firstBits);
-    const V startBits = bitAnd(start, set<int32_t>(7));
-    streams.bytes = shiftRight<uint32_t, 3>(add<uint32_t>(bits, set<int32_t>(7)));
-    streams.startBytes = shiftRight<uint32_t, 3>(start);
+    const V start = sub<Word>(front, firstBits), startBits = bitAnd(start, set<Word>(7));
+    streams.bytes = bytes;
+    streams.headers =
+        bitOr(sub<Word>(bytes, set<Word>(1)),
+              shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
+    streams.startBytes = shiftRight<Word, 3>(start);
     streams.startBits = startBits;
-    streams.restBits = sub<uint32_t>(set<int32_t>(8), startBits);
-    streams.isConstant = bitsOf(equal<int32_t>(mode, set<int8_t>(Mode::Flat)));
-    streams.isTooLong = bitsOf(greater<int32_t>(bits, set<int32_t>(static_cast<int>(mostBits))));
+    streams.restBits = sub<Word>(set<Word>(8), startBits);
+    streams.isConstant = bitsOf(equal<Word>(mode, set<Lane>(Mode::Flat)));
+    streams.isTooLong = bitsOf(greater<std::make_signed_t<Word>>(bits, set<Word>(mostBits)));
 }
 
 /// The residuals of each subblock, region by region, from a whole byte on.
 struct Packed {
     static constexpr unsigned kStart = 32;
 
-    alignas(32) uint8_t bytes[kAbreast][192];
+    HWY_INLINE void clearStart(unsigned subblock) {
+        for (unsigned i = 0; i < kStart; i += kVectorBytes) {
+            storeu(bytes[subblock] + i, zeros());
+        }
+    }
+
+    alignas(32) uint8_t bytes[kAbreast][kStart + kSubblockSamples * sizeof(Word) + 32];
+};
+
+/// The residuals of a region, as far as the stream holds them.
+template <CodecClass kClass>
+class RegionFields {
+public:
+    HWY_INLINE RegionFields(const V* samples, const Streams& streams, unsigned region)
+        : widths(streams.widths[region]),
+          mask(lowLaneBits(widths)),
+          samples_(samples),
+          isNeighbor_(streams.isNeighbor),
+          isPlane_(streams.isPlane),
+          references_(streams.references),
+          // A reduced region fits without the offset, and is stored without it.
+          subtracted_(sub(streams.base, bitAndNot(streams.isReduced[region], streams.offset))),
+          plane_(samples) {}
+
+    HWY_INLINE V operator[](unsigned n) const {
+        // In the stream the first sample takes the slot of the root.
+        const V parent = n == kRoot ? sub(samples_[n], sub(samples_[0], samples_[parentOf(0)])) : samples_[parentOf(n)];
+        const V predicted = add(bitAnd(parent, isNeighbor_), subtracted_);
+        V difference;
+        if constexpr (kInfoOf<kClass>.triesPlane) {
+            difference = sub(samples_[n], bitAnd(plane_.at(n), isPlane_));
+        } else {
+            difference = sub(samples_[n], lookUp(samples_[n], references_));
+        }
+        return bitAnd(atBottom<kClass>(sub(difference, predicted)), mask);
+    }
+
+    const V widths, mask;
+
+private:
+    const V* samples_;
+    const V isNeighbor_, isPlane_, references_, subtracted_;
+    const Plane<kClass> plane_;
 };
 
 /// 128 bits of a region for half of the subblocks: for each, a word of either vector.
@@ -246,31 +305,24 @@ inline constexpr auto kMoves = [] {
 }();
 
 /// Samples of up to 16 bits, if no first or third component has more than 6, or else any. Longer ones come out wrong.
-template <bool kIsAny>
-HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed) {
+template <CodecClass kClass, bool kIsAny>
+HWY_NOINLINE void packShort(const V* samples, const Streams& streams, Packed& packed) {
     const V zero = zeros();
-    const V rootParent = sub(samples[kRoot], sub(samples[0], samples[parentOf(0)]));
-    const V isNeighbor = streams.isNeighbor, references = streams.references;
     ZQV_UNROLL
     for (unsigned r = 0; r < kRegions; ++r) {
-        const V widths = streams.widths[r], mask = lowLaneBits(widths);
-        const V subtracted = sub(streams.base, bitAndNot(streams.isReduced[r], streams.offset));
-        const V pairs = sumPairs(widths), bits = sumWords(pairs);
+        const RegionFields<kClass> fields(samples, streams, r);
+        const V pairs = sumPairs(fields.widths), bits = sumWords(pairs);
         // To move a field, or a pair of them, behind the one before it is to multiply it.
-        const V byteWeights = add(shiftLeft<uint16_t, 8>(mask), set<int8_t>(1));
+        const V byteWeights = add(shiftLeft<uint16_t, 8>(fields.mask), set<int8_t>(1));
         const V pairWeights =
             bitOr(shiftLeftBy<uint32_t>(set<int32_t>(1 << 16), bitAnd(pairs, set<int32_t>(0xFFFF))), set<int32_t>(1));
         V joined[kRegionSamples];
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             const unsigned n = r * kRegionSamples + k;
-            // In the stream the first sample takes the slot of the root.
-            const V parent = n == kRoot ? rootParent : samples[parentOf(n)];
-            const V predicted = add(bitAnd(parent, isNeighbor), subtracted);
-            const V field = bitAnd(sub(sub(samples[n], lookUp(samples[n], references)), predicted), mask);
             joined[k] = n == 0   ? zero
-                        : kIsAny ? joinComponents(field, widths)
-                                 : joinWords(joinBytes(field, byteWeights), pairWeights);
+                        : kIsAny ? joinComponents(fields[n], fields.widths)
+                                 : joinWords(joinBytes(fields[n], byteWeights), pairWeights);
         }
 
         const auto put = [&](unsigned i, unsigned offset, V regions) HWY_ATTR {
@@ -356,10 +408,41 @@ HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed)
         finish(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
     }
     for (unsigned i = 0; i < kAbreast; ++i) {
-        for (unsigned k = 0; k < Packed::kStart; k += kVectorBytes) {
-            storeu(packed.bytes[i] + k, zero);
-        }
+        packed.clearStart(i);
         packed.bytes[i][Packed::kStart + streams.endOf[kRegions - 1].of[i]] = 0;  // the last byte may have bits left
+    }
+}
+
+/// Those of the subblocks in `chosen`, through ordinary registers, because a sample may have 64 bits.
+template <CodecClass kClass>
+HWY_NOINLINE void packLong(const V* samples, const Streams& streams, unsigned chosen, Packed& packed) {
+    constexpr unsigned kTogether = sumOf(kInfoOf<kClass>.compBits) <= 32 ? 2 : 1;
+    V words[kSubblockSamples];
+    ZQV_UNROLL
+    for (unsigned r = 0; r < kRegions; ++r) {
+        const RegionFields<kClass> fields(samples, streams, r);
+        const V bits = sumComponents(fields.widths);
+        ZQV_UNROLL
+        for (unsigned n = r * kRegionSamples; n < (r + 1) * kRegionSamples; ++n) {
+            words[n] = n == 0 ? zeros() : joinComponents(fields[n], fields.widths);
+            if (kTogether == 2 && n % 2 == 1) {
+                words[n / 2] = bitOr(words[n - 1], shiftLeftBy<uint64_t>(words[n], bits));
+            }
+        }
+    }
+    for (const unsigned i : SetBits(chosen)) {
+        packed.clearStart(i);
+        const V* word = words;
+        unsigned start = 0;
+        for (unsigned r = 0; r < kRegions; ++r) {
+            WordWriter writer(packed.bytes[i] + Packed::kStart + start);
+            const auto end = static_cast<unsigned>(streams.endOf[r].of[i]);
+            for (unsigned k = 0; k < kRegionSamples / kTogether; ++k) {
+                writer.put(wordOf(*word++, i), kTogether * (end - start));
+            }
+            writer.finish();
+            start = end;
+        }
     }
 }
 

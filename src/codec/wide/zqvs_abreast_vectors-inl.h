@@ -26,6 +26,12 @@ namespace hn = hwy::HWY_NAMESPACE;
 template <CodecClass kClass>
 inline constexpr const PixelFormatInfo& kInfoOf = kPixelFormatInfos[toUnderlying(kClass)];
 
+/// A sample, and half of it.
+using Word = std::conditional_t<sizeof(Lane) == 1, uint32_t, uint64_t>;
+using Pair = std::conditional_t<sizeof(Lane) == 1, uint16_t, uint32_t>;
+using SignedLane = std::make_signed_t<Lane>;
+inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
+
 #if HWY_TARGET == HWY_AVX2
 inline constexpr size_t kVectorBytes = 32;
 #else
@@ -92,11 +98,11 @@ HWY_INLINE V bitXor(V a, V b) {
 HWY_INLINE V bitAndNot(V a, V b) {
     return hn::AndNot(a, b);
 }
-template <class T = uint8_t>
+template <class T = Lane>
 HWY_INLINE V add(V a, V b) {
     return bytesOf(as<T>(a) + as<T>(b));
 }
-template <class T = uint8_t>
+template <class T = Lane>
 HWY_INLINE V sub(V a, V b) {
     return bytesOf(as<T>(a) - as<T>(b));
 }
@@ -112,11 +118,11 @@ template <class T>
 HWY_INLINE V multiply(V a, V b) {
     return bytesOf(as<T>(a) * as<T>(b));
 }
-template <class T = int8_t>
+template <class T = SignedLane>
 HWY_INLINE V max(V a, V b) {
     return bytesOf(hn::Max(as<T>(a), as<T>(b)));
 }
-template <class T = int8_t>
+template <class T = SignedLane>
 HWY_INLINE V min(V a, V b) {
     return bytesOf(hn::Min(as<T>(a), as<T>(b)));
 }
@@ -166,7 +172,7 @@ HWY_INLINE V select(V mask, V yes, V no) {
     return hn::IfThenElse(hn::MaskFromVec(mask), yes, no);
 }
 HWY_INLINE V isZero(V a) {
-    return equal<uint8_t>(a, zeros());
+    return equal<Lane>(a, zeros());
 }
 
 #if HWY_TARGET == HWY_AVX2
@@ -203,7 +209,11 @@ HWY_INLINE V sumWords(V words) {
     return V{vreinterpretq_u8_u32(vpaddlq_u16(vreinterpretq_u16_u8(words.raw)))};
 }
 HWY_INLINE V bitLength(V v) {
-    return set<uint8_t>(8) - V{vclzq_u8(v.raw)};
+    if constexpr (sizeof(Lane) == 1) {
+        return set<uint8_t>(8) - V{vclzq_u8(v.raw)};
+    } else {
+        return sub<uint16_t>(set<uint16_t>(16), V{vreinterpretq_u8_u16(vclzq_u16(vreinterpretq_u16_u8(v.raw)))});
+    }
 }
 #else
 HWY_INLINE V sumPairs(V bytes) {
@@ -215,8 +225,14 @@ HWY_INLINE V sumWords(V words) {
 HWY_INLINE V bitLength(V v) {
     static constexpr auto kLow = make<uint8_t>([](unsigned i) { return std::bit_width(i % 16); });
     static constexpr auto kHigh = make<uint8_t>([](unsigned i) { return std::bit_width(i % 16 << 4); });
-    const V low = ZQV_HAS_X86_VECTORS ? v : bitAnd(v, set<uint8_t>(15));
-    return max<uint8_t>(lookUp(kLow, low), lookUp(kHigh, bitAnd(shiftRight<uint16_t, 4>(v), set<uint8_t>(15))));
+    const V lengths =
+        max<uint8_t>(lookUp(kLow, v), lookUp(kHigh, bitAnd(shiftRight<uint16_t, 4>(v), set<uint8_t>(15))));
+    if constexpr (sizeof(Lane) == 1) {
+        return lengths;
+    } else {
+        static constexpr auto kAbove = make<uint8_t>([](unsigned i) { return i % 16 == 0 ? 0 : i % 16 + 8; });
+        return max<uint8_t>(bitAnd(lengths, set<uint16_t>(0xFF)), lookUp(kAbove, shiftRight<uint16_t, 8>(lengths)));
+    }
 }
 #endif
 
@@ -227,12 +243,6 @@ HWY_INLINE V multiplyHigh(V a, V b) {
 HWY_INLINE V multiplyEven(V a, V b) {
     return bytesOf(hn::MulEven(as<uint32_t>(a), as<uint32_t>(b)));
 }
-
-/// A sample, and half of it.
-using Word = std::conditional_t<sizeof(Lane) == 1, uint32_t, uint64_t>;
-using Pair = std::conditional_t<sizeof(Lane) == 1, uint16_t, uint32_t>;
-using SignedLane = std::make_signed_t<Lane>;
-inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
 
 /// Each value in all samples.
 template <class Value>
@@ -267,17 +277,9 @@ inline constexpr unsigned kAbreast = kVectorBytes / (kMaxComponents * sizeof(Lan
 
 /// A bit for each subblock.
 HWY_INLINE unsigned bitsOf(V mask) {
-#if HWY_TARGET == HWY_AVX2
-    return static_cast<unsigned>(sizeof(Lane) == 1 ? _mm256_movemask_ps(_mm256_castsi256_ps(mask.raw))
-                                                   : _mm256_movemask_pd(_mm256_castsi256_pd(mask.raw)));
-#elif HWY_TARGET == HWY_SSE4
-    return static_cast<unsigned>(sizeof(Lane) == 1 ? _mm_movemask_ps(_mm_castsi128_ps(mask.raw))
-                                                   : _mm_movemask_pd(_mm_castsi128_pd(mask.raw)));
-#else
-    static constexpr auto kBits =
-        make<uint32_t>([](unsigned i) { return i % sizeof(Lane) ? 0 : 1u << i / sizeof(Lane); });
-    return vaddvq_u32(vreinterpretq_u32_u8(bitAnd(mask, kBits).raw));
-#endif
+    uint8_t bits[8];
+    hn::StoreMaskBits(Tag<Word>(), hn::MaskFromVec(as<Word>(mask)), bits);
+    return bits[0];
 }
 
 /// The parts of 128 bits.
@@ -291,13 +293,16 @@ HWY_INLINE Half blockOf(V v, [[maybe_unused]] unsigned block) {
 inline constexpr unsigned kBlocks = kVectorBytes / 16;
 inline constexpr unsigned kWordsOfBlock = 16 / sizeof(Word);
 inline constexpr unsigned kRegionVectors = kRegionSamples / kWordsOfBlock;  ///< If each block has a region's samples
+/// At most that many bytes, and zeros.
+template <size_t kBytes>
 HWY_INLINE V loadFront(const uint8_t* data) {
-#if HWY_TARGET == HWY_AVX2
-    return hn::ZeroExtendVector(Tag<uint8_t>(), hn::LoadU(hn::FixedTag<uint8_t, 16>(), data));
-#else
-    return loadu(data);
-#endif
+    if constexpr (kBytes < kVectorBytes) {
+        return hn::ZeroExtendVector(Tag<uint8_t>(), hn::LoadU(hn::FixedTag<uint8_t, kBytes>(), data));
+    } else {
+        return loadu(data);
+    }
 }
+inline constexpr auto kUpperBlock = make<uint8_t>([](unsigned i) { return i < 16 ? 0 : 0xFF; });
 /// Each from where `at` says.
 template <class At>
 HWY_INLINE V loadBlocks(At at) {
@@ -373,9 +378,9 @@ HWY_INLINE V nextSample(V samples, V next) {
 
 /// A number for each of them.
 struct alignas(kVectorBytes) Numbers {
-    HWY_INLINE void operator=(V v) { hn::Store(as<uint32_t>(v), Tag<uint32_t>(), of); }
+    HWY_INLINE void operator=(V v) { hn::Store(as<Word>(v), Tag<Word>(), of); }
 
-    uint32_t of[kAbreast];
+    Word of[kAbreast];
 };
 template <class L = Lane>
 HWY_INLINE V loadNumbers(const int16_t* numbers) {
@@ -394,6 +399,16 @@ HWY_INLINE Word wordOf(const V& v, unsigned i) {
 }
 HWY_INLINE uint32_t numberOf(const V& numbers, unsigned subblock) {
     return loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&numbers) + subblock * sizeof(uint32_t));
+}
+
+/// The bits of all residuals of components of some widths.
+HWY_INLINE V timesResiduals(V widths) {
+    if constexpr (sizeof(Lane) == 1) {
+        static constexpr auto kProducts = make<uint8_t>([](unsigned i) { return (kSubblockSamples - 1) * (i % 16); });
+        return lookUp(kProducts, widths);
+    } else {
+        return sub(shiftLeft<uint16_t, 5>(widths), widths);
+    }
 }
 
 /// Each word that the first vector has in a block comes first in a block of its own, and so on.
@@ -419,13 +434,6 @@ HWY_INLINE void transpose(V* v) {
     }
 #endif
 }
-
-constexpr unsigned parentOf(unsigned sample) {
-    return positionOfSample(sample).getNeighbor().storedIndex();
-}
-inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
-inline constexpr auto kReferences = make<uint8_t>(
-    [](unsigned i) { return i % kMaxComponents == 1 ? 0x80 : i % 16 / kMaxComponents * kMaxComponents + 1; });
 
 inline constexpr auto kTopBit = make<uint8_t>([](unsigned i) { return 1u << i % 16 >> 1; });
 
@@ -497,6 +505,25 @@ HWY_INLINE V joinComponents(V fields, V widths) {
     }
     return bitOr(bitAnd(pairs, lowerPair),
                  shiftLeftBy<Word>(shiftRight<Word, kWordBits / 2>(pairs), bitAnd(sumHalves(widths), lowerPair)));
+}
+
+/// The same for fields whose widths never change. One without a width may have any value.
+template <PerComponent<uint8_t> kWidths>
+HWY_INLINE V joinFields(V fields) {
+    constexpr unsigned kFirstTwo = kWidths[0] + kWidths[1];
+    static constexpr auto kWeights = make<Lane>([](unsigned i) {
+        const unsigned c = i % kMaxComponents;
+        return c % 2 == 0 ? 1 : kWidths[c] == 0 ? 0 : 1u << kWidths[c - 1];
+    });
+    static constexpr auto kPairWeights = make<uint16_t>([](unsigned i) {
+        return i % 2 == 0 ? 1 : kWidths[2] == 0 ? 0 : 1u << kFirstTwo;
+    });
+    if constexpr (sizeof(Lane) == 1) {
+        return joinWords(joinBytes(fields, kWeights), kPairWeights);
+    } else {
+        const V pairs = joinWords(fields, kWeights), first = bitAnd(pairs, set<uint64_t>(UINT32_MAX));
+        return kWidths[2] == 0 ? first : bitOr(first, shiftLeft<uint64_t, kFirstTwo>(shiftRight<uint64_t, 32>(pairs)));
+    }
 }
 
 /// As `Split`, but leaves each field so much above the bottom of its lane.

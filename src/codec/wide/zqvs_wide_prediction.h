@@ -18,10 +18,6 @@ inline constexpr unsigned kTrials = 3;
 inline constexpr unsigned kTrialSamples = kTrials + 1;
 inline constexpr unsigned kTrialLanes = kTrialSamples * kMaxComponents;
 
-constexpr unsigned sumOf(const PerComponent<uint8_t>& values) {
-    return values[0] + values[1] + values[2] + values[3];
-}
-
 /// By mode, all ones or zero. A lookup takes a fraction of the time that a comparison and its mask do.
 template <class Predicate>
 constexpr Table<uint8_t> makeModeMasks(Predicate predicate) {
