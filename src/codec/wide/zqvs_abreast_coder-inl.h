@@ -162,14 +162,8 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     return data - slot;
 }
 
-size_t decompressWalk(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
-                      std::span<const uint8_t> slot) {
-    return SubblockWalk(macroblock, stride).decompressFrom(0, headers, slot, 0, rows);
-}
-
 template <CodecClass kClass>
-constexpr WideCoder kCoder{compressAbreast<kClass>,
-                           kClass == CodecClass::RGBA8 ? decompressAbreast<CodecClass::RGBA8> : decompressWalk};
+constexpr WideCoder kCoder{compressAbreast<kClass>, decompressAbreast<kClass>};
 
 template <CodecClass... kClasses>
 const WideCoder* coderAmong(CodecClass pixelClass) {

@@ -97,25 +97,15 @@ public:
           stride_(stride),
           samples_(macroblock.samples),
           toLower_(samples_ == 4 ? 4 * kSampleBytes : stride) {
-        // Of the regions' first pixels, by `samples_` / 2.
-        static constexpr auto kPositions = [] {
-            std::array<std::array<Position, kRegions>, 3> positions;
-            for (unsigned r = 0; r < kRegions; ++r) {
-                for (unsigned i = 0; i < positions.size(); ++i) {
-                    positions[i][r] = positionOfSample(r * kRegionSamples >> i);
-                }
-            }
-            return positions;
-        }();
+        const size_t column = (samples_ == 4 ? 8 : 4) * kSampleBytes, row = (samples_ == 4 ? 1 : 2) * stride;
+        regions_[0] = rows;
+        regions_[1] = rows + (samples_ == 2 ? column : row);
+        regions_[2] = rows + (samples_ == 2 ? row : column);
+        regions_[3] = rows + column + row;
         const Macroblock::Grid grid = macroblock.grid(stride);
         ZQV_UNROLL
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
-            subblocks_[i] = rows + grid.offsetOf(macroblock.positions[first + i]);
-        }
-        ZQV_UNROLL
-        for (unsigned r = 0; r < kRegions; ++r) {
-            const Position position = kPositions[samples_ / 2][r];
-            regions_[r] = position.y * stride + position.x / 2 * (2 * macroblock.pixelBytes);
+            subblocks_[i] = grid.offsetOf(macroblock.positions[first + i]);
         }
     }
 
@@ -161,11 +151,64 @@ public:
         ZQV_UNROLL
         for (unsigned block = 0; block < kBlocks; ++block) {
             const Region to = regionOf(block);
-            uint8_t* const data = subblocks_[to.subblock] + regions_[to.region] + offset;
+            uint8_t* const data = regions_[to.region] + subblocks_[to.subblock] + offset;
             const Half upperHalf = blockOf(upper, block), lowerHalf = blockOf(lower, block);
             std::memcpy(data, &upperHalf, kBytes);
             std::memcpy(data + toLower_, &lowerHalf, kBytes);
         }
+    }
+
+    /// A region of as many subblocks from `first` on as go side by side, each sample of which has a vector.
+    HWY_INLINE void write(unsigned first, unsigned region, V* samples) const {
+        if (!hasRuns()) {
+            std::swap(samples[2], samples[4]);
+            std::swap(samples[3], samples[5]);
+        }
+        // As many samples to a word as it has room for. Those that a class lacks are zero.
+        constexpr unsigned kPerWord = sizeof(Word) / kSampleBytes, kWords = kRegionSamples / kPerWord;
+        if constexpr (kClass == CodecClass::RGB10A2) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kRegionSamples; ++i) {
+                const V pairs = joinWords(samples[i], set<uint32_t>(1 << 10 << 16 | 1));
+                samples[i] = bitOr(pairs, shiftRight<uint64_t, 12>(oddEven<uint32_t>(pairs, zeros())));
+            }
+        }
+        ZQV_UNROLL
+        for (unsigned i = 0; kPerWord > 1 && i < kRegionSamples; i += 2) {
+            constexpr int kSampleBits = 8 * kSampleBytes;
+            using Two = hwy::UnsignedFromSize<std::min(2 * kSampleBytes, sizeof(Word))>;
+            samples[i / 2] =
+                oddEven<hwy::UnsignedFromSize<kSampleBytes>>(shiftLeft<Two, kSampleBits>(samples[i + 1]), samples[i]);
+        }
+        ZQV_UNROLL
+        for (unsigned i = 0; kPerWord > 2 && i < kRegionSamples / 2; i += 2) {
+            samples[i / 2] = oddEven<Pair>(shiftLeft<Word, kWordBits / 2>(samples[i + 1]), samples[i]);
+        }
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kWords; i += kWordsOfBlock) {
+            transposeWords(samples + i);
+        }
+        constexpr size_t kPieceBytes = 4 * kSampleBytes;
+        uint8_t *const upper = regions_[region], *const lower = upper + toLower_;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            const size_t subblock = subblocks_[first + i];
+            ZQV_UNROLL
+            for (size_t k = 0; k < 2 * kPieceBytes; k += 16) {
+                const Half bytes = blockOf(samples[k / 16 * kWordsOfBlock + i % kWordsOfBlock], i / kWordsOfBlock);
+                if constexpr (kPieceBytes >= 16) {
+                    storeHalf((k < kPieceBytes ? upper : lower) + subblock + k % kPieceBytes, bytes);
+                } else {
+                    std::memcpy(upper + subblock, &bytes, kPieceBytes);
+                    std::memcpy(lower + subblock, reinterpret_cast<const uint8_t*>(&bytes) + kPieceBytes, kPieceBytes);
+                }
+            }
+        }
+    }
+
+    /// All samples as they lie in the rows, in stored order.
+    void scatter(unsigned subblock, const uint8_t* stored) const {
+        SubblockShape(kInfoOf<kClass>.sampleBytes, samples_).scatter(stored, rows_ + subblocks_[subblock], stride_);
     }
 
     /// For whatever is rare. `data` is the rest of the slot. Returns the bytes that the subblock took.
@@ -194,9 +237,9 @@ private:
     uint8_t* rows_;
     size_t stride_;
     unsigned samples_;  ///< Of a pixel
-    uint8_t* subblocks_[kGroupSubblocks];
-    size_t regions_[kRegions];
     size_t toLower_;
+    size_t subblocks_[kGroupSubblocks];  ///< From the first pixel of the macroblock to theirs
+    uint8_t* regions_[kRegions];         ///< Of a subblock that starts there
 };
 
 }  // namespace abreast

@@ -15,62 +15,108 @@ namespace {
 namespace abreast {
 
 /// Whatever a stream claims, it is read no further than this behind its start.
-inline constexpr size_t kMostBehindStart = 192;
+inline constexpr size_t kMostBehindStart = 64 + 128 * sizeof(Lane);
 
-/// For `moveDown`.
-constexpr uint32_t wayDown(unsigned bits) {
-    return kShiftsLanes ? bits : 128u >> bits;
-}
-/// Moves each word by up to 7 bits. If it cannot be shifted alone, it goes up by the rest first, and loses 7 bits
-/// there.
-HWY_INLINE V moveDown(V words, V ways) {
-    if constexpr (kShiftsLanes) {
-        return shiftRightBy<uint32_t>(words, ways);
-    } else {
-        return shiftRight<uint32_t, 7>(multiply<uint32_t>(words, ways));
+/// The packed samples of a region of each subblock, in words of 32 bits.
+class ShortSamples {
+public:
+    static constexpr unsigned kMostBits = 25;  ///< Of a sample, so that any 32 from a whole byte on hold it
+
+    HWY_INLINE ShortSamples() {}  // NOLINT: a compiler forgets the processor for one of its own
+    /// `position` counts the bits from the start of the slot.
+    HWY_INLINE ShortSamples(V position, V sampleBits) {
+        const V start = shiftRight<uint32_t, 3>(position), row = bitAnd(position, set<uint32_t>(7));
+        first_ = start;
+        last_ = add<uint32_t>(start, shiftRight<uint32_t, 1>(sampleBits));
+        extraction_ = add<uint32_t>(shiftLeft<uint32_t, 11>(row), shiftLeft<uint32_t, 6>(sampleBits));
     }
-}
 
-/// Takes samples of `width` bits each to a word, the first from bit `start`. The last four start `width` / 2 bytes
-/// behind the first.
-struct Extraction {
-    uint8_t bytes[4 * kRegionSamples];  ///< Within a block, or none
-    uint32_t ways[kRegionSamples];      ///< Of each word
-};
-inline constexpr unsigned kMostSampleBits = 25;
-alignas(64) inline constexpr auto kExtractions = [] {
-    std::array<Extraction, 8 * 32 + 1> result{};
-    for (unsigned start = 0; start < 8; ++start) {
-        for (unsigned width = 0; width <= kMostSampleBits; ++width) {
-            Extraction& to = result[start * 32 + width];
-            for (unsigned i = 0; i < kRegionSamples; ++i) {
-                const unsigned bit = start + i * width - i / 4 * (width / 2 * 8);
-                to.ways[i] = wayDown(bit % 8);
-                for (unsigned byte = 0; byte < 4; ++byte) {
-                    to.bytes[4 * i + byte] = bit / 8 + byte < 16 ? bit / 8 + byte : 0x80;
+    HWY_INLINE void take(const uint8_t* slot, V* samples) const {
+        ZQV_UNROLL
+        for (unsigned k = 0; k < kRegionSamples; k += kAbreast) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                const auto* how = reinterpret_cast<const uint8_t*>(kExtractions.data()) + extraction_.of[i] + 4 * k;
+                const V stream =
+                    loadBlocks([&](unsigned block) { return slot + (k / 4 + block == 0 ? first_ : last_).of[i]; });
+                samples[k + i] = moveDown(lookUp(stream, loadu(how)), loadu(how + offsetof(Extraction, ways)));
+            }
+            transpose(samples + k);
+        }
+    }
+
+private:
+    /// Moves each word by up to 7 bits. If it cannot be shifted alone, it goes up by the rest first, and loses 7 bits
+    /// there.
+    static HWY_INLINE V moveDown(V words, V ways) {
+        if constexpr (kShiftsLanes) {
+            return shiftRightBy<uint32_t>(words, ways);
+        } else {
+            return shiftRight<uint32_t, 7>(multiply<uint32_t>(words, ways));
+        }
+    }
+
+    /// For samples of some width, the first of which starts at some bit of a byte. The last four start half as many
+    /// bytes behind the first.
+    struct Extraction {
+        uint8_t bytes[4 * kRegionSamples];  ///< Within a block, or none
+        uint32_t ways[kRegionSamples];      ///< Of each word
+    };
+    alignas(64) static constexpr auto kExtractions = [] {
+        std::array<Extraction, 8 * 32 + 1> result{};
+        for (unsigned start = 0; start < 8; ++start) {
+            for (unsigned width = 0; width <= kMostBits; ++width) {
+                Extraction& to = result[start * 32 + width];
+                for (unsigned i = 0; i < kRegionSamples; ++i) {
+                    const unsigned bit = start + i * width - i / 4 * (width / 2 * 8);
+                    to.ways[i] = kShiftsLanes ? bit % 8 : 128u >> bit % 8;
+                    for (unsigned byte = 0; byte < 4; ++byte) {
+                        to.bytes[4 * i + byte] = bit / 8 + byte < 16 ? bit / 8 + byte : 0x80;
+                    }
                 }
             }
         }
+        return result;
+    }();
+
+    Numbers first_, last_;  ///< Where its samples start in the slot, and the last four of them
+    Numbers extraction_;    ///< In bytes from the start of `kExtractions`
+};
+
+/// The same in words of 64 bits.
+class LongSamples {
+public:
+    static constexpr unsigned kMostBits = 57;
+
+    HWY_INLINE LongSamples() {}  // NOLINT
+    HWY_INLINE LongSamples(V position, V sampleBits) : position_(position), sampleBits_(sampleBits) {}
+
+    HWY_INLINE void take(const uint8_t* slot, V* samples) const {
+        V position = position_;
+        ZQV_UNROLL
+        for (unsigned k = 0; k < kRegionSamples; ++k) {
+            alignas(kVectorBytes) uint64_t starts[kAbreast];
+            hn::Store(as<uint64_t>(shiftRight<uint64_t, 3>(position)), Tag<uint64_t>(), starts);
+            const V words = loadWords([&](unsigned block, unsigned half) { return slot + starts[2 * block + half]; });
+            samples[k] = shiftRightBy<uint64_t>(words, bitAnd(position, set<uint64_t>(7)));
+            position = add<uint64_t>(position, sampleBits_);
+        }
     }
-    return result;
-}();
+
+private:
+    V position_, sampleBits_;
+};
+
+using PackedSamples = std::conditional_t<sizeof(Lane) == 1, ShortSamples, LongSamples>;
 
 /// What the streams of subblocks hold before their residuals.
 struct Fields {
-    HWY_INLINE Fields() {}  // NOLINT: a compiler forgets the processor for one of its own
-
-    /// Sends a damaged stream's reader to the start of the slot.
-    void close(unsigned subblock) {
-        for (Region& region : regions) {
-            region.first.of[subblock] = region.last.of[subblock] = region.extraction.of[subblock] = 0;
-        }
-    }
+    HWY_INLINE Fields() {}  // NOLINT
 
     struct Region {
         HWY_INLINE Region() {}  // NOLINT
 
-        Numbers first, last;  ///< Where its samples start in the slot, and the last four of them
-        Numbers extraction;   ///< In bytes from the start of `kExtractions`
+        PackedSamples samples;
         Split split;
         V sign, constant;
     };
@@ -78,85 +124,124 @@ struct Fields {
     V isNeighbor;
     V references;  ///< For `lookUp`: where the reference is added, its lane, and else zero
     V base;
-    unsigned isReadable, hasLongSamples;  ///< A bit for each subblock
+    V slopes;
 };
 
+/// The first words of each stream.
 template <CodecClass kClass>
-HWY_NOINLINE void readFields(const uint8_t* slot, const int16_t* offsets, const int16_t* sizes, Fields& fields) {
+class Front {
+public:
+    static constexpr unsigned kWords = 4;
+
+    HWY_INLINE Front(const uint8_t* slot, const int16_t* starts) {
+        constexpr unsigned kPerBlock = 16 / sizeof(Word);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kWords; i += kPerBlock) {
+            ZQV_UNROLL
+            for (unsigned k = 0; k < kPerBlock; ++k) {
+                words_[i + k] =
+                    loadBlocks([&](unsigned block) { return slot + starts[k + kPerBlock * block] + i * sizeof(Word); });
+            }
+            transposeWords(words_ + i);
+        }
+    }
+
+    /// At least `kBits` from a place on.
+    template <unsigned kStart, unsigned kBits>
+    HWY_INLINE V at() const {
+        constexpr unsigned kWord = kStart / kWordBits, kShift = kStart % kWordBits;
+        V bits = words_[kWord];
+        if constexpr (kShift != 0) {
+            bits = shiftRight<Word, kShift>(bits);
+            if constexpr (kShift + kBits > kWordBits) {
+                bits = bitOr(bits, shiftLeft<Word, kWordBits - kShift>(words_[kWord + 1]));
+            }
+        }
+        return bits;
+    }
+
+private:
+    V words_[kWords];
+};
+
+/// Returns a bit for each subblock whose stream is neither damaged nor has something that no encoder here writes.
+template <CodecClass kClass>
+HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, const int16_t* sizes,
+                                 const uint8_t* headers, Fields& fields) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    const auto front = [=](unsigned i) HWY_ATTR {
-        return loadBlocks([=](unsigned block) { return slot + offsets[i + 4 * block]; });
-    };
-    V head = front(0), base = front(1), side = front(2), side2 = front(3);
-    transposeBlocks(head, base, side, side2);
-    const V mode = split<kInfo.modeBits>(head);
-    const V code = split<kInfo.widthCodeBits>(shiftRight<uint32_t, 4 * kModeFieldBits>(head));
+    constexpr unsigned kModesEnd = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
+    constexpr unsigned kBaseBits = sumOf(kInfo.compBits), kPlaneBits = kInfo.triesPlane ? kInfo.compBits[0] : 0;
+    constexpr unsigned kSideBits = 8 * kInfo.componentCount + kBaseBits + kPlaneBits;
+    const Front<kClass> front(slot, starts);
+    V modes = front.template at<0, kModesEnd>();
+    if constexpr (kInfo.headerModeBits != 0) {
+        modes = bitOr(shiftLeft<Word, kInfo.headerModeBits>(modes),
+                      shiftRight<Word, 8 - kInfo.headerModeBits>(loadNumbers(headers)));
+    }
+    static constexpr auto kAbsent =
+        makePerComponent([](unsigned c) { return kInfo.compBits[c] == 0 ? unsigned{Mode::Flat} : 0; });
+    const V mode = bitOr(split<kInfo.modeBits>(modes), kAbsent);
+    const V code = split<kInfo.widthCodeBits>(front.template at<kModesEnd, sumOf(kInfo.widthCodeBits)>());
+    const V base = split<kInfo.compBits>(front.template at<kInfo.headBits - kBaseBits, kBaseBits>());
+
     const auto has = [=](uint8_t mask, uint8_t bits)
-                         HWY_ATTR { return equal<uint8_t>(bitAnd(mode, set<uint8_t>(mask)), set<uint8_t>(bits)); };
+                         HWY_ATTR { return equal<Lane>(bitAnd(mode, set<Lane>(mask)), set<Lane>(bits)); };
     const auto isType = [=](Mode::Type type) HWY_ATTR { return has(Mode::kTypeMask, type); };
     const auto hasFlag = [=](uint8_t flag) HWY_ATTR { return has(flag, flag); };
-    const V isNeighbor = isType(Mode::Neighbor), isDecorrelated = hasFlag(Mode::kDecorrelated);
-    // What no encoder here writes.
-    V wrong = bitOr(isType(Mode::Plane), bitAnd(isDecorrelated, bitOr(isNeighbor, set<uint32_t>(0xFF00))));
+    const V isNeighbor = isType(Mode::Neighbor), isPlane = isType(Mode::Plane);
+    const V isDecorrelated = hasFlag(Mode::kDecorrelated);
+    static constexpr auto kNeverDecorrelated =
+        makePerComponent([](unsigned c) { return kInfo.triesDecorrelated[c] ? 0 : lowOnes(kLaneBits); });
+    V wrong = bitAnd(isDecorrelated, bitOr(isNeighbor, kNeverDecorrelated));
+    wrong = kInfo.triesPlane ? wrong : bitOr(wrong, isPlane);
 
-    const V width = bitAndNot(isType(Mode::Flat), add(code, set<uint8_t>(1)));
-    const V reductionWidths = bitAnd(hasFlag(Mode::kHasReductions), set<uint8_t>(8));
+    const V width = bitAndNot(isType(Mode::Flat), add<Lane>(code, set<Lane>(1)));
+    static constexpr auto kCompBits = makePerComponent([](unsigned c) { return kInfo.compBits[c]; });
+    if constexpr (!kFillsLanes<kClass>) {
+        wrong = bitOr(wrong, subtractSaturated<Lane>(width, kCompBits));
+    }
+    const V side = front.template at<kInfo.headBits, kSideBits>();
+    const V reductionWidths = bitAnd(hasFlag(Mode::kHasReductions), set<Lane>(8));
     V reductions = splitComponents(side, reductionWidths);
-    const V reductionBits = sumWords(sumPairs(reductionWidths));
-    const V offsetWidths = bitAnd(hasFlag(Mode::kHasOffset), width), offsetSign = lookUp(kTopBit, offsetWidths);
-    const V offsets32 = bitOr(shiftRightBy<uint32_t>(side, reductionBits),
-                              shiftLeftBy<uint32_t>(side2, sub<uint32_t>(set<uint32_t>(32), reductionBits)));
-    const V offset = sub(bitXor(splitComponents(offsets32, offsetWidths), offsetSign), offsetSign);
-    const V frontBits =
-        add<uint32_t>(add<uint32_t>(reductionBits, sumWords(sumPairs(offsetWidths))), set<uint32_t>(kInfo.headBits));
+    const V reductionBits = sumComponents(reductionWidths);
+    const V offsetWidths = bitAnd(hasFlag(Mode::kHasOffset), width), offsetSign = topBitOf(lowLaneBits(offsetWidths));
+    V behind = shiftRightBy<Word>(side, reductionBits);
+    if constexpr (kSideBits > kWordBits) {
+        const V rest = front.template at<kInfo.headBits + kWordBits, kSideBits - kWordBits>();
+        behind = bitOr(behind, shiftLeftBy<Word>(rest, sub<Word>(set<Word>(kWordBits), reductionBits)));
+    }
+    const V offset = sub<Lane>(bitXor(splitComponents(behind, offsetWidths), offsetSign), offsetSign);
+    V frontBits = add<Word>(add<Word>(reductionBits, sumComponents(offsetWidths)), set<Word>(kInfo.headBits));
+    if constexpr (kInfo.triesPlane) {
+        fields.slopes = bitAnd(isPlane, shiftRightBy<Word>(behind, offsetWidths));
+        frontBits = add<Word>(frontBits, bitAnd(isPlane, set<Word>(kPlaneBits)));
+    }
 
     fields.isNeighbor = isNeighbor;
     fields.references = bitOr(kReferences<kClass>, bitAndNot(isDecorrelated, set<uint8_t>(0x80)));
     fields.base = base;
     const V fromBase = bitAndNot(isNeighbor, base);
-    const V starts = loadNumbers(offsets);
-    V at, row, isLong = zeros();
+    const V start = shiftLeft<Word, 3>(loadNumbers(starts));
+    V position = add<Word>(start, frontBits);
     ZQV_UNROLL
     for (unsigned r = 0; r < kRegions; ++r) {
         Fields::Region& region = fields.regions[r];
-        const V reduction = bitAnd(reductions, set<uint8_t>(3));
+        const V reduction = bitAnd(reductions, set<Lane>(3));
         reductions = shiftRight<uint16_t, 2>(reductions);
-        const V regionWidth = subtractSaturated(width, reduction), sampleBits = sumWords(sumPairs(regionWidth));
-        wrong = bitOr(wrong, subtractSaturated(reduction, width));
-        if (r == 0) {  // The anchor has no residual, but would come first.
-            const V bits = sub<uint32_t>(frontBits, sampleBits);
-            row = shiftLeft<uint32_t, 5>(bitAnd(bits, set<uint32_t>(7)));
-            at = add<uint32_t>(starts, shiftRight<uint32_t, 3>(bits));
-        }
-        region.first = at;
-        region.last = add<uint32_t>(at, shiftRight<uint32_t, 1>(sampleBits));
-        region.extraction = shiftLeft<uint32_t, 6>(add<uint32_t>(row, sampleBits));
-        at = add<uint32_t>(at, sampleBits);
-        isLong = bitOr(isLong, greater<int32_t>(sampleBits, set<int32_t>(kMostSampleBits)));
+        const V regionWidth = subtractSaturated<Lane>(width, reduction), sampleBits = sumComponents(regionWidth);
+        wrong = bitOr(wrong, subtractSaturated<Lane>(reduction, width));
+        wrong = bitOr(wrong, greater<int32_t>(sampleBits, set<Word>(PackedSamples::kMostBits)));
+        position =
+            r == 0 ? sub<Word>(position, sampleBits) : position;  // the anchor has no residual, but would come first
+        region.samples = PackedSamples(position, sampleBits);
+        position = add<Word>(position, shiftLeft<Word, 3>(sampleBits));
         region.split = Split(regionWidth);
-        region.sign = lookUp(kTopBit, regionWidth);
-        const V excess = add(region.sign, bitAnd(isZero(reduction), offset));
-        region.constant = sub(fromBase, excess);
+        region.sign = topBitOf(region.split.mask);
+        const V excess = add<Lane>(region.sign, bitAnd(equal<Lane>(reduction, zeros()), offset));
+        region.constant = sub<Lane>(fromBase, excess);
     }
-    // `at` is where the stream ends, less the bits of a byte in `row`.
-    const V end = sub<uint32_t>(at, greater<int32_t>(row, zeros()));
-    wrong = bitOr(bitOr(wrong, isLong), bitXor(sub<uint32_t>(end, starts), loadNumbers(sizes)));
-    fields.isReadable = bitsOf(equal<uint32_t>(wrong, zeros()));
-}
-
-/// Takes the samples of a region from each stream.
-HWY_INLINE void takeSamples(const Fields::Region& region, const uint8_t* slot, V* samples) {
-    ZQV_UNROLL
-    for (unsigned k = 0; k < kRegionSamples; k += kAbreast) {
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kAbreast; ++i) {
-            const auto* how = reinterpret_cast<const uint8_t*>(kExtractions.data()) + region.extraction.of[i] + 4 * k;
-            const V stream = loadBlocks(
-                [&](unsigned block) { return slot + (k / 4 + block == 0 ? region.first : region.last).of[i]; });
-            samples[k + i] = moveDown(lookUp(stream, loadu(how)), loadu(how + offsetof(Extraction, ways)));
-        }
-        transpose(samples + k);
-    }
+    const V bytes = shiftRight<Word, 3>(add<Word>(sub<Word>(position, start), set<Word>(7)));
+    return bitsOf(equal<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes))), zeros()));
 }
 
 /// The samples of each region, so that every one comes after its parent.
@@ -176,29 +261,31 @@ inline constexpr auto kParentsFirst = [] {
     return order;
 }();
 
-template <bool kHasRuns, CodecClass kClass>
+template <CodecClass kClass>
 HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, const Rows<kClass>& rows, unsigned first) {
+    const Rows<kClass> to = rows;  // which nobody else can write to
     V samples[kSubblockSamples];
     const V isNeighbor = fields.isNeighbor;
+    const Plane<kClass> plane(fields.slopes);
     // Side by side, because rows that lie far apart share few places in the nearest cache.
     ZQV_UNROLL
     for (const unsigned r : {0, 2, 1, 3}) {
         const Fields::Region& region = fields.regions[r];
         V* const x = samples + r * kRegionSamples;
-        takeSamples(region, slot, x);
+        region.samples.take(slot, x);
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegionSamples; ++i) {
             x[i] = bitXor(region.split(x[i]), region.sign);
         }
         if (r == 0) {  // The root and the first sample trade slots.
             x[0] = x[kRoot];
-            x[kRoot] = select(isNeighbor, fields.base, add(x[kRoot], region.constant));
+            x[kRoot] = select(isNeighbor, fields.base, add<Lane>(x[kRoot], region.constant));
         }
         ZQV_UNROLL
         for (unsigned i = r == 0; i < kRegionSamples; ++i) {
             const unsigned n = kParentsFirst[r * kRegionSamples + i];
             const V parent = bitAnd(samples[parentOf(n)], isNeighbor);
-            samples[n] = add(samples[n], add(parent, region.constant));
+            samples[n] = add<Lane>(samples[n], add<Lane>(parent, region.constant));
         }
         if (r == 0) {
             x[0] = select(isNeighbor, x[0], fields.base);
@@ -206,14 +293,17 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
         V out[kRegionSamples];
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegionSamples; ++i) {
-            out[kHasRuns ? i : (i & 1) | (i & 2) << 1 | (i & 4) >> 1] = add(x[i], lookUp(x[i], fields.references));
+            out[i] = add<Lane>(x[i], lookUp(x[i], fields.references));
+            if constexpr (kInfoOf<kClass>.triesPlane) {
+                out[i] = add<Lane>(out[i], plane.at(r * kRegionSamples + i));
+            }
+            if constexpr (!kFillsLanes<kClass>) {
+                static constexpr auto kValues =
+                    makePerComponent([](unsigned c) { return lowOnes(kInfoOf<kClass>.compBits[c]); });
+                out[i] = bitAnd(out[i], kValues);
+            }
         }
-        transposeBlocks(out[0], out[1], out[2], out[3]);
-        transposeBlocks(out[4], out[5], out[6], out[7]);
-        ZQV_UNROLL
-        for (unsigned i = 0; i < 4; ++i) {
-            rows.writePieces(out[i], out[i + 4], [=](unsigned block) { return Region{first + i + 4 * block, r}; });
-        }
+        to.write(first, r, out);
     }
 }
 
@@ -222,7 +312,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
                          std::span<const uint8_t> slot) {
     size_t used = 0;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
-        const StoredGroup<kClass> group(macroblock.format, headers + first, slot, used);
+        StoredGroup<kClass> group(macroblock.format, headers + first, slot, used);
         const Rows<kClass> to(macroblock, first, rows, stride);
         // Form by form, so that the processor seldom guesses wrong.
         unsigned lossless = group.with(SubblockForm::Lossless);
@@ -231,41 +321,37 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             uint8_t copy[kMaxMacroblockBytes + kMostBehindStart];
             const unsigned last = std::bit_width(lossless) - 1;
             const size_t end = group.offsets[last] + group.sizes[last];
-            if (std::max(end + 16, kMostBehindStart) > slot.size()) [[unlikely]] {
+            if (std::max(end + Front<kClass>::kWords * sizeof(Word), kMostBehindStart) > slot.size()) [[unlikely]] {
                 std::memcpy(copy, data, end);
                 data = copy;
             }
-            unsigned readable = 0;
             for (unsigned i = 0; i < kGroupSubblocks; i += kAbreast) {
+                const auto read = [&](Fields& fields) HWY_ATTR {
+                    return readFields<kClass>(data, group.losslessAt + i, group.losslessSizes + i, group.headers + i,
+                                              fields);
+                };
                 Fields fields;
-                readFields<kClass>(data, group.losslessAt + i, group.losslessSizes + i, fields);
-                for (unsigned damaged : SetBits(lossless >> i & lowOnes(kAbreast) & ~fields.isReadable)) {
-                    fields.close(damaged);
+                if (const unsigned damaged = lossless >> i & lowOnes(kAbreast) & ~read(fields)) [[unlikely]] {
+                    // There is no telling where they would read.
+                    for (unsigned k : SetBits(damaged)) {
+                        group.losslessAt[i + k] = 0;
+                    }
+                    read(fields);
+                    lossless &= ~(damaged << i);
                 }
-                readable |= fields.isReadable << i;
-                if (to.hasRuns()) {
-                    rebuildSamples<true>(fields, data, to, i);
-                } else {
-                    rebuildSamples<false>(fields, data, to, i);
-                }
+                rebuildSamples(fields, data, to, i);
             }
-            lossless = readable;
         }
         const unsigned raw = group.with(SubblockForm::Verbatim), constant = group.with(SubblockForm::Constant),
                        zero = group.with(SubblockForm::Zero), lossy = group.with(SubblockForm::Lossy);
         for (unsigned i : SetBits(raw)) {
-            for (unsigned r = 0; r < kRegions; r += kBlocks) {
-                const auto load = [&](size_t offset) HWY_ATTR {
-                    return loadBlocks([&](unsigned block) { return group.dataOf(i) + (r + block) * 32 + offset; });
-                };
-                to.write(load(0), load(16), [=](unsigned block) { return Region{i, r + block}; });
-            }
+            to.scatter(i, group.dataOf(i));
         }
         for (unsigned i : SetBits(constant | zero)) {
-            const V samples = constant >> i & 1 ? set<uint32_t>(loadUnaligned<uint32_t>(group.dataOf(i))) : zeros();
-            for (unsigned r = 0; r < kRegions; r += kBlocks) {
-                to.write(samples, samples, [=](unsigned block) { return Region{i, r + block}; });
-            }
+            using Sample = hwy::UnsignedFromSize<kInfoOf<kClass>.sampleBytes>;
+            Sample samples[kSubblockSamples];
+            std::ranges::fill(samples, constant >> i & 1 ? loadUnaligned<Sample>(group.dataOf(i)) : 0);
+            to.scatter(i, reinterpret_cast<const uint8_t*>(samples));
         }
         if (lossy != 0) {
             decompressLossy(macroblock.format, lossy, group, to);

@@ -114,13 +114,7 @@ HWY_INLINE void readSamples(const uint8_t* const* rows, size_t stride, unsigned 
             for (unsigned i = 0; i < kPerBlock; ++i) {
                 a[i] = loadSamples<kClass>([&](unsigned k) { return rows[i + kPerBlock * k] + start + x * kBytes; });
             }
-            if constexpr (kPerBlock == 4) {
-                transposeBlocks(a[0], a[1], a[2], a[3]);
-            } else {
-                const V first = interleaveLower<uint64_t>(a[0], a[1]);
-                a[1] = interleaveUpper<uint64_t>(a[0], a[1]);
-                a[0] = first;
-            }
+            transposeWords(a);
             ZQV_UNROLL
             for (unsigned i = 0; i < kPerBlock; ++i) {
                 samples[pairs[(x + i) / 2] + i % 2] = a[i];
@@ -153,18 +147,14 @@ inline constexpr auto kSlopeBits =
 template <CodecClass kClass>
 class Plane {
 public:
-    HWY_INLINE explicit Plane(const V* samples) {
+    HWY_INLINE explicit Plane(const V* samples) : Plane(slopesOf(samples)) {}
+    HWY_INLINE explicit Plane(V slopes) {
         if constexpr (kInfoOf<kClass>.triesPlane) {
-            constexpr int kBits = kInfoOf<kClass>.compBits[0] / 2;
             const V mask = set<Lane>(lowOnes(kBits)), sign = set<Lane>(1 << (kBits - 1));
-            const auto slopeTo = [&](Position position) HWY_ATTR {
-                return bitAnd(sub(samples[position.storedIndex()], samples[0]), mask);
-            };
-            const V right = slopeTo({1, 0}), down = slopeTo({0, 1});
-            fields = bitOr(right, shiftLeft<uint16_t, kBits>(down));
+            fields = slopes;
             columns_[0] = rows_[0] = zeros();
-            columns_[1] = sub(bitXor(right, sign), sign);
-            rows_[1] = sub(bitXor(down, sign), sign);
+            columns_[1] = sub(bitXor(bitAnd(slopes, mask), sign), sign);
+            rows_[1] = sub(bitXor(bitAnd(shiftRight<uint16_t, kBits>(slopes), mask), sign), sign);
             for (unsigned x = 2; x < std::size(columns_); ++x) {
                 columns_[x] = add(columns_[x - 1], columns_[1]);
             }
@@ -182,6 +172,16 @@ public:
     V fields;  ///< Both slopes as the stream holds them
 
 private:
+    static constexpr int kBits = kInfoOf<kClass>.compBits[0] / 2;
+
+    static HWY_INLINE V slopesOf(const V* samples) {
+        const auto slopeTo = [&](Position position) HWY_ATTR {
+            return bitAnd(sub(samples[position.storedIndex()], samples[0]), set<Lane>(lowOnes(kBits)));
+        };
+        return kInfoOf<kClass>.triesPlane ? bitOr(slopeTo({1, 0}), shiftLeft<uint16_t, kBits>(slopeTo({0, 1})))
+                                          : zeros();
+    }
+
     V columns_[8], rows_[4];
 };
 

@@ -382,12 +382,12 @@ struct alignas(kVectorBytes) Numbers {
 
     Word of[kAbreast];
 };
-template <class L = Lane>
-HWY_INLINE V loadNumbers(const int16_t* numbers) {
+template <class T, class L = Lane>
+HWY_INLINE V loadNumbers(const T* numbers) {
     using Word = hwy::SignedFromSize<kMaxComponents * sizeof(L)>;
     constexpr size_t kNumbers = kVectorBytes / sizeof(Word);
     const auto words =
-        hn::PromoteTo(hn::FixedTag<int32_t, kNumbers>(), hn::LoadU(hn::FixedTag<int16_t, kNumbers>(), numbers));
+        hn::PromoteTo(hn::FixedTag<int32_t, kNumbers>(), hn::LoadU(hn::FixedTag<T, kNumbers>(), numbers));
     if constexpr (sizeof(L) == 1) {
         return bytesOf(words);
     } else {
@@ -421,6 +421,16 @@ HWY_INLINE void transposeBlocks(V& a, V& b, V& c, V& d) {
     d = interleaveUpper<uint64_t>(ab2, cd2);
 }
 
+HWY_INLINE void transposeWords(V* v) {
+    if constexpr (sizeof(Word) == 4) {
+        transposeBlocks(v[0], v[1], v[2], v[3]);
+    } else {
+        const V first = interleaveLower<uint64_t>(v[0], v[1]);
+        v[1] = interleaveUpper<uint64_t>(v[0], v[1]);
+        v[0] = first;
+    }
+}
+
 /// The same with whole vectors.
 HWY_INLINE void transpose(V* v) {
     transposeBlocks(v[0], v[1], v[2], v[3]);
@@ -435,7 +445,10 @@ HWY_INLINE void transpose(V* v) {
 #endif
 }
 
-inline constexpr auto kTopBit = make<uint8_t>([](unsigned i) { return 1u << i % 16 >> 1; });
+/// Of masks without gaps.
+HWY_INLINE V topBitOf(V mask) {
+    return bytesOf(hn::AverageRound(as<Lane>(mask), hn::Zero(Tag<Lane>())));
+}
 
 /// To shift both lanes of a pair by one count, and each pair by another. Only words of 32 bits or more can, so those of
 /// 16 are multiplied.
