@@ -42,7 +42,7 @@ struct SlotWindow {
                         part.before = std::max<int>(kBytes, slot == 0 ? width & ~1u : (bit + 7) / 8);
                     }
                     const int start = 8 * part.before - bit;
-                    part.shifts[word] = start & 7;
+                    part.starts[word] = FieldSplit::startOf(word, start & 7);
                     for (int byte = 0; byte < static_cast<int>(sizeof(Word)); ++byte) {
                         const int source = (start >> 3) + byte;
                         part.bytes[word * sizeof(Word) + byte] = source < 0 || source >= kBytes ? 0x80 : source;
@@ -56,7 +56,7 @@ struct SlotWindow {
 
     struct Part {
         uint8_t bytes[kBytes];
-        Word shifts[kWordsOfBlock];
+        Word starts[kWordsOfBlock];
         int before;  ///< How long before the end the window starts
     } parts[kRegionVectors];
 };
@@ -123,6 +123,8 @@ struct QuarterCodes {
 template <CodecClass kClass>
 class QuarterReader {
 public:
+    static constexpr size_t kLeastBytes = kInfoOf<kClass>.rawBytes / 8;  ///< Of a quarter
+    static constexpr bool kIsShort = kLeastBytes < SlotWindow::kBytes;   ///< So is any, at every footprint
     static constexpr bool kHasLongHead = kClass == CodecClass::RGBA16;
     using Head = HeadWords<kHasLongHead>;
     using Modes = QuarterModes<kHasLongHead>;
@@ -222,19 +224,20 @@ public:
             windows[block] = &SlotWindow::ofBits(wordOf(codes.slotBits, block * kWordsOfBlock + kWord));
         }
         FieldSplit split;
-        split.thirdUp = all(codes.split.thirdUp);
-        split.firstScale = all(codes.split.firstScale);
-        split.secondScale = all(codes.split.secondScale);
-        split.mask = all(codes.split.mask);
-        V fields[kRegionVectors + 1];
+        split.change(codes.split, [&](V& values, V words) HWY_ATTR { values = all(words); });
+        V fields[kRegionVectors + 1], bytes;
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegionVectors; ++i) {
             const auto part = [&](unsigned block) -> const SlotWindow::Part& { return windows[block]->parts[i]; };
-            const V bytes = loadBlocks([&](unsigned block) { return endOf(block) - part(block).before; });
+            if (i == 0 || !kIsShort) {
+                bytes = loadBlocks([&](unsigned block) {
+                    return endOf(block) - (kIsShort ? SlotWindow::kBytes : part(block).before);
+                });
+            }
             const V order = loadBlocks([&](unsigned block) { return part(block).bytes; });
-            const V shifts =
-                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(part(block).shifts); });
-            fields[i] = split(shiftRightBy<Word>(lookUp(bytes, order), shifts));
+            const V starts =
+                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(part(block).starts); });
+            fields[i] = split(lookUp(bytes, order), starts);
         }
         fields[kRegionVectors] = zeros();
 
@@ -245,17 +248,17 @@ public:
             static constexpr auto kIndices = make<Lane>([](unsigned k) { return k / kMaxComponents % kWordsOfBlock; });
             const V index = add<Lane>(kIndices, set<Lane>(i * kWordsOfBlock));
             // The anchor has no slot, so the samples before it have the next one each.
-            const V code = select(greater<SignedLane>(anchor, index), nextSample(fields[i], fields[i + 1]), fields[i]);
+            const V code = selectIfGreater<SignedLane>(anchor, index, nextSample(fields[i], fields[i + 1]), fields[i]);
             V value = addSaturated<Lane>(code, min<Lane>(bitOr(code, hasBase), firstMiddle));
             value = sub<Lane>(value, min<Lane>(bitAnd(code, oddBit), set<Lane>(1)));
             if (isSigned_) {
-                value = select(equal<Lane>(code, all(codes.codeOfZero)), signedZero_, value);
+                value = selectIfEqual<Lane>(code, all(codes.codeOfZero), signedZero_, value);
             }
-            value = bitOr(value, equal<Lane>(code, topCode));
+            value = selectIfEqual<Lane>(code, topCode, Components::kHighest, value);
             if constexpr (Components::kFamilyBits < kLaneBits) {
                 value = min<Lane>(value, Components::kHighest);
             }
-            value = select(equal<Lane>(anchor, index), atAnchor, value);
+            value = selectIfEqual<Lane>(anchor, index, atAnchor, value);
             if constexpr (Components::kFamilyBits == 16) {
                 if (isFloat_) {
                     const V isFallback = equal<Lane>(anchor, set<Lane>(-1));
@@ -300,10 +303,7 @@ private:
         const V halfStep = isFloat_ ? zeros() : halfOf(droppedBits_);
         const FieldSplit split(keptBits, droppedBits_);
         choose(codes.slotBits, sumComponents(keptBits));
-        choose(codes.split.thirdUp, split.thirdUp);
-        choose(codes.split.firstScale, split.firstScale);
-        choose(codes.split.secondScale, split.secondScale);
-        choose(codes.split.mask, split.mask);
+        codes.split.change(split, choose);
         choose(codes.anchor, ones);
         choose(codes.hasBase, zeros());
         choose(codes.firstMiddle, halfStep);
@@ -320,18 +320,19 @@ private:
 };
 
 /// The lossy ones of a group, a bit for each. Nothing is read behind a subblock's `group.budget` bytes.
-template <CodecClass kClass>
-HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subblocks, const StoredGroup<kClass>& group,
+template <CodecClass kClass, class Group>
+HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subblocks, const Group& group,
                                   const Rows<kClass>& rows) {
     const QuarterReader<kClass> reader(format);
     const size_t quarterBytes = format.lossy->quarterBytes;
     // Short quarters are copied, so that whole words can be read around them.
-    constexpr size_t kLeastBytes = kInfoOf<kClass>.rawBytes / 8, kCopyBytes = 16;
-    constexpr bool kCopies = kLeastBytes < kCopyBytes;
+    constexpr size_t kLeastBytes = QuarterReader<kClass>::kLeastBytes, kCopyBytes = SlotWindow::kBytes;
+    constexpr bool kCopies = QuarterReader<kClass>::kIsShort;
     const size_t pitch = kCopies ? kCopyBytes : quarterBytes;
     uint8_t copies[kCopies ? kGroupSubblocks * kRegions + 1 : 1][kCopyBytes];
-    const uint8_t* data[kGroupSubblocks + 1];
-    unsigned numbers[kGroupSubblocks + 1], sets = 0;
+    constexpr unsigned kMostPartners = 3;  // in the last vector of heads
+    const uint8_t* data[kGroupSubblocks + kMostPartners];
+    unsigned numbers[kGroupSubblocks + kMostPartners], sets = 0;
     for (unsigned i : SetBits(subblocks)) {
         data[sets] = group.dataOf(i);
         if constexpr (kCopies) {
@@ -345,8 +346,8 @@ HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subbloc
         }
         numbers[sets++] = i;
     }
-    numbers[sets] = numbers[0];  // in case that it has no partner
-    data[sets] = data[0];
+    std::fill_n(numbers + sets, kMostPartners, numbers[0]);
+    std::fill_n(data + sets, kMostPartners, data[0]);
     sets *= kSets;
     const auto dataOf = [&](unsigned set, unsigned quarter) { return data[set / kSets] + quarter * pitch; };
 

@@ -32,14 +32,16 @@ using Pair = std::conditional_t<sizeof(Lane) == 1, uint16_t, uint32_t>;
 using SignedLane = std::make_signed_t<Lane>;
 inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
 
-#if HWY_TARGET == HWY_AVX2
+#if HWY_TARGET == HWY_AVX3_DL
+inline constexpr size_t kVectorBytes = 64;
+#elif HWY_TARGET == HWY_AVX2
 inline constexpr size_t kVectorBytes = 32;
 #else
 inline constexpr size_t kVectorBytes = 16;
 #endif
 /// Whether lanes can be shifted by different counts at the cost of one step.
-inline constexpr bool kShiftsLanes = HWY_TARGET == HWY_AVX2 || HWY_ARCH_ARM_A64;
-#define ZQV_HAS_X86_VECTORS (HWY_TARGET == HWY_AVX2 || HWY_TARGET == HWY_SSE4)
+inline constexpr bool kShiftsLanes = HWY_TARGET == HWY_AVX3_DL || HWY_TARGET == HWY_AVX2 || HWY_ARCH_ARM_A64;
+#define ZQV_HAS_X86_VECTORS (HWY_TARGET == HWY_AVX3_DL || HWY_TARGET == HWY_AVX2 || HWY_TARGET == HWY_SSE4)
 
 template <class T>
 using Tag = hn::FixedTag<T, kVectorBytes / sizeof(T)>;
@@ -169,13 +171,33 @@ HWY_INLINE V lookUp(V table, V indices) {
     return hn::TableLookupBytesOr0(table, indices);
 }
 HWY_INLINE V select(V mask, V yes, V no) {
+#if HWY_TARGET == HWY_AVX3_DL
+    return V{_mm512_ternarylogic_epi32(mask.raw, yes.raw, no.raw, 0xCA)};
+#else
     return hn::IfThenElse(hn::MaskFromVec(mask), yes, no);
+#endif
+}
+/// The same with a comparison, whose outcome some processors keep in a register of its own.
+template <class T>
+HWY_INLINE V selectIfEqual(V a, V b, V yes, V no) {
+    return bytesOf(hn::IfThenElse(as<T>(a) == as<T>(b), as<T>(yes), as<T>(no)));
+}
+template <class T>
+HWY_INLINE V selectIfGreater(V a, V b, V yes, V no) {
+    return bytesOf(hn::IfThenElse(as<T>(a) > as<T>(b), as<T>(yes), as<T>(no)));
 }
 HWY_INLINE V isZero(V a) {
     return equal<Lane>(a, zeros());
 }
 
-#if HWY_TARGET == HWY_AVX2
+#if HWY_TARGET == HWY_AVX3_DL
+HWY_INLINE V joinBytes(V fields, V weights) {
+    return V{_mm512_maddubs_epi16(fields.raw, weights.raw)};
+}
+HWY_INLINE V joinWords(V fields, V weights) {
+    return V{_mm512_madd_epi16(fields.raw, weights.raw)};
+}
+#elif HWY_TARGET == HWY_AVX2
 HWY_INLINE V joinBytes(V fields, V weights) {
     return V{_mm256_maddubs_epi16(fields.raw, weights.raw)};
 }
@@ -284,7 +306,12 @@ HWY_INLINE unsigned bitsOf(V mask) {
 
 /// The parts of 128 bits.
 HWY_INLINE Half blockOf(V v, [[maybe_unused]] unsigned block) {
-#if HWY_TARGET == HWY_AVX2
+#if HWY_TARGET == HWY_AVX3_DL
+    return Half{block == 0   ? _mm512_castsi512_si128(v.raw)
+                : block == 1 ? _mm512_extracti32x4_epi32(v.raw, 1)
+                : block == 2 ? _mm512_extracti32x4_epi32(v.raw, 2)
+                             : _mm512_extracti32x4_epi32(v.raw, 3)};
+#elif HWY_TARGET == HWY_AVX2
     return block == 0 ? hn::LowerHalf(v) : hn::UpperHalf(hn::FixedTag<uint8_t, 16>(), v);
 #else
     return v;
@@ -307,7 +334,10 @@ inline constexpr auto kUpperBlock = make<uint8_t>([](unsigned i) { return i < 16
 template <class At>
 HWY_INLINE V loadBlocks(At at) {
     const auto load = [&](unsigned block) HWY_ATTR { return hn::LoadU(hn::FixedTag<uint8_t, 16>(), at(block)); };
-#if HWY_TARGET == HWY_AVX2
+#if HWY_TARGET == HWY_AVX3_DL
+    const hn::FixedTag<uint8_t, 32> half;
+    return hn::Combine(Tag<uint8_t>(), hn::Combine(half, load(3), load(2)), hn::Combine(half, load(1), load(0)));
+#elif HWY_TARGET == HWY_AVX2
     return hn::Combine(Tag<uint8_t>(), load(1), load(0));
 #else
     return load(0);
@@ -321,7 +351,10 @@ HWY_INLINE V loadWords(At at) {
         const hn::FixedTag<uint8_t, 8> half;
         return hn::Combine(hn::FixedTag<uint8_t, 16>(), hn::LoadU(half, at(block, 1)), hn::LoadU(half, at(block, 0)));
     };
-#if HWY_TARGET == HWY_AVX2
+#if HWY_TARGET == HWY_AVX3_DL
+    const hn::FixedTag<uint8_t, 32> half;
+    return hn::Combine(Tag<uint8_t>(), hn::Combine(half, load(3), load(2)), hn::Combine(half, load(1), load(0)));
+#elif HWY_TARGET == HWY_AVX2
     return hn::Combine(Tag<uint8_t>(), load(1), load(0));
 #else
     return load(0);
@@ -330,14 +363,18 @@ HWY_INLINE V loadWords(At at) {
 
 /// The lower halves of the words of 64 bits of each block, first those of `a`, and the upper ones.
 HWY_INLINE V evenWords(V a, V b) {
-#if HWY_TARGET == HWY_AVX2
+#if HWY_TARGET == HWY_AVX3_DL
+    return V{_mm512_castps_si512(_mm512_shuffle_ps(_mm512_castsi512_ps(a.raw), _mm512_castsi512_ps(b.raw), 0x88))};
+#elif HWY_TARGET == HWY_AVX2
     return V{_mm256_castps_si256(_mm256_shuffle_ps(_mm256_castsi256_ps(a.raw), _mm256_castsi256_ps(b.raw), 0x88))};
 #else
     return bytesOf(hn::ConcatEven(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
 #endif
 }
 HWY_INLINE V oddWords(V a, V b) {
-#if HWY_TARGET == HWY_AVX2
+#if HWY_TARGET == HWY_AVX3_DL
+    return V{_mm512_castps_si512(_mm512_shuffle_ps(_mm512_castsi512_ps(a.raw), _mm512_castsi512_ps(b.raw), 0xDD))};
+#elif HWY_TARGET == HWY_AVX2
     return V{_mm256_castps_si256(_mm256_shuffle_ps(_mm256_castsi256_ps(a.raw), _mm256_castsi256_ps(b.raw), 0xDD))};
 #else
     return bytesOf(hn::ConcatOdd(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
@@ -363,7 +400,9 @@ HWY_INLINE V repeatWord(V words) {
 }
 /// The words of 32 bits of each block in half of their bits, first those of `a`.
 HWY_INLINE V packWords(V a, V b) {
-#if HWY_TARGET == HWY_AVX2
+#if HWY_TARGET == HWY_AVX3_DL
+    return V{_mm512_packus_epi32(a.raw, b.raw)};
+#elif HWY_TARGET == HWY_AVX2
     return V{_mm256_packus_epi32(a.raw, b.raw)};
 #elif HWY_TARGET == HWY_SSE4
     return V{_mm_packus_epi32(a.raw, b.raw)};
@@ -539,25 +578,73 @@ HWY_INLINE V joinFields(V fields) {
     }
 }
 
-/// As `Split`, but leaves each field so much above the bottom of its lane.
+/// As `Split`, but takes the fields from some bit of each word on, and leaves each so much above the bottom of its
+/// lane.
+#if HWY_TARGET == HWY_AVX3_DL
 struct FieldSplit {
     HWY_INLINE FieldSplit() {}  // NOLINT
-    HWY_INLINE FieldSplit(V widths, V shifts) {
-        const Split split(widths);
-        const V lowerLane = set<Pair>(lowOnes(kLaneBits)), second = shiftRight<Pair, kLaneBits>(shifts);
-        thirdUp = split.thirdUp;
-        firstScale = scaleFor(bitAnd(shifts, lowerLane));
-        secondScale = scaleFor(add<Pair>(second, sub<Pair>(set<Pair>(kLaneBits), bitAnd(widths, lowerLane))));
-        mask = bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)));
+    HWY_INLINE FieldSplit(V widths, V shifts)
+        : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))) {
+        V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
+        ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
+        bytesAt = sub<Lane>(shiftLeft<Word, kLaneBits>(ends), shifts);
+        if constexpr (sizeof(Lane) == 2) {
+            const V upper = add<uint16_t>(shiftLeft<uint16_t, 8>(bytesAt), set<uint16_t>(8 << 8));
+            bytesAt = bitOr(bitAnd(bytesAt, set<uint16_t>(0xFF)), upper);
+        }
     }
 
-    HWY_INLINE V operator()(V samples) const {
-        const V pairs = oddEven<Pair>(shiftLeftBy<Word>(samples, thirdUp), samples);
+    /// To say that the fields of a word, the so manieth of its vector, start at some bit.
+    static constexpr Word startOf(unsigned word, unsigned bit) {
+        return static_cast<Word>((bit + word * kWordBits % 64) * 0x0101010101010101);
+    }
+    HWY_INLINE V operator()(V words, V starts) const {
+        return bitAnd(V{_mm512_multishift_epi64_epi8(add<uint8_t>(bytesAt, starts).raw, words.raw)}, mask);
+    }
+    HWY_INLINE V operator()(V words) const {
+        static constexpr auto kStarts = make<Word>([](unsigned i) { return startOf(i, 0); });
+        return (*this)(words, kStarts);
+    }
+
+    template <class Change>
+    HWY_INLINE void change(const FieldSplit& other, Change change) {
+        change(mask, other.mask);
+        change(bytesAt, other.bytesAt);
+    }
+
+    V mask;
+    V bytesAt;  ///< The bits that each byte starts from. They wrap
+};
+#else
+struct FieldSplit {
+    HWY_INLINE FieldSplit() {}  // NOLINT
+    HWY_INLINE FieldSplit(V widths, V shifts)
+        : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))), thirdUp(Split(widths).thirdUp) {
+        const V lowerLane = set<Pair>(lowOnes(kLaneBits)), second = shiftRight<Pair, kLaneBits>(shifts);
+        firstScale = scaleFor(bitAnd(shifts, lowerLane));
+        secondScale = scaleFor(add<Pair>(second, sub<Pair>(set<Pair>(kLaneBits), bitAnd(widths, lowerLane))));
+    }
+
+    static constexpr Word startOf(unsigned /*word*/, unsigned bit) { return bit; }
+    HWY_INLINE V operator()(V words, V starts) const { return (*this)(shiftRightBy<Word>(words, starts)); }
+    HWY_INLINE V operator()(V words) const {
+        const V pairs = oddEven<Pair>(shiftLeftBy<Word>(words, thirdUp), words);
         return bitAnd(oddEven<Lane>(scale(pairs, secondScale), scale(pairs, firstScale)), mask);
     }
 
-    V thirdUp, firstScale, secondScale, mask;
+    template <class Change>
+    HWY_INLINE void change(const FieldSplit& other, Change change) {
+        change(mask, other.mask);
+        change(thirdUp, other.thirdUp);
+        change(firstScale, other.firstScale);
+        change(secondScale, other.secondScale);
+    }
+
+    V mask;
+    V thirdUp;
+    V firstScale, secondScale;
 };
+#endif
 
 }  // namespace abreast
 }  // namespace

@@ -4,6 +4,12 @@
 #define HWY_WANT_AVX3_DL
 #define HWY_DISABLED_TARGETS (HWY_SSSE3 | HWY_SSE4 | HWY_AVX2 | HWY_AVX3)
 
+namespace ZQV::VantorCompressionGen2 {
+namespace {
+using Lane = uint16_t;  // for the part of the other coder that serves here
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2
+
 // clang-format off
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "codec/wide/zqvs_wide_coder.cpp"
@@ -12,6 +18,7 @@
 // clang-format on
 
 #if HWY_TARGET == HWY_AVX3_DL
+#include "codec/wide/zqvs_abreast_quarter_reader-inl.h"
 #include "codec/wide/zqvs_wide_long_quarters.h"
 #endif
 
@@ -156,7 +163,7 @@ class GroupLayout {
 public:
     HWY_INLINE GroupLayout(const SubblockFormat& format, const uint8_t* headers, std::span<const uint8_t> slot,
                            size_t start)
-        : budget(budgetOf(format, kInfoOf<kClass>)), slot_(slot.data()) {
+        : headers(headers), budget(budgetOf(format, kInfoOf<kClass>)), slot_(slot.data()) {
         constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
         static_assert(!kInfo.heldInWords && kInfo.sizeUnit == 1);
         const auto all = [](size_t value) HWY_ATTR { return hn::Set(kLanes, static_cast<uint16_t>(value)); };
@@ -200,6 +207,7 @@ public:
     const uint8_t* dataOf(unsigned i) const { return slot_ + offsets_[i]; }
     size_t offsetOf(unsigned i) const { return offsets_[i]; }
 
+    const uint8_t* const headers;
     const size_t budget;
     alignas(32) uint32_t losslessBytes[kGroupSubblocks];  ///< 0 for any other form
 
@@ -246,7 +254,11 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
             write(i, {});
         }
         if (const unsigned lossy = group.with(SubblockForm::Lossy)) {
-            if (const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format)) {
+            if constexpr (sizeof(LaneOf<kClass>) == 2) {
+                const abreast::Rows<kClass> to(macroblock, first, rows, stride);
+                abreast::decompressLossy<kClass>(macroblock.format, lossy, group, to);
+                done |= lossy;
+            } else if (const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format)) {
                 quarters->decompress(lossy, group, headers + first, write);
             }
         }

@@ -101,51 +101,8 @@ public:
         return fallbacks;
     }
 
-    /// Those subblocks of a group that `which` has, unless they are left to the other coder.
-    template <class Group, class Write>
-    HWY_INLINE void decompress(uint32_t which, const Group& group, const uint8_t* headers, Write write) const {
-        for (unsigned i : SetBits(which)) {
-            if (WideSubblock<uint16_t> samples; decompressOne(headers[i], group.dataOf(i), samples)) {
-                write(i, samples);
-            }
-        }
-    }
-
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-
-    HWY_INLINE bool decompressOne(uint8_t header, const uint8_t* data, WideSubblock<uint16_t>& samples) const {
-        const Starts starts(data, size_);
-        const QuarterHeads<kClass> heads(quantiser_, starts);
-        const unsigned fallbacks = header & ~kLossyHeader;
-        const auto isFallback = quartersIn(fallbacks);
-        if constexpr (!kFillsLanes<kClass>) {
-            if (hn::AndNot(isFallback, heads.layout.isInvalid).raw != 0) {
-                return false;
-            }
-        }
-
-        const auto forFallback = forLanes<uint16_t>(isFallback);
-        const Wide<uint16_t> widths = hn::IfThenElse(forFallback, quantiser_.keptBits(), heads.layout.codeBits);
-        const Wide<uint16_t> shift = hn::IfThenElse(forFallback, quantiser_.droppedBits(), heads.layout.stepShift);
-        alignas(kWideBytes) uint64_t fieldsAt[kRegions][2];
-        hn::Store(as<uint64_t>(FieldPositions(widths).starts()), kWide<uint64_t>, fieldsAt[0]);
-        const Places places(*this, heads.layout, fallbacks);
-        WideSubblock<uint16_t> regions;
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kRegions; ++i) {
-            regions[i] =
-                takeSamples(loadFirst(data + i * size_, size_), 8 * places.gaps[i], places.bits[i], fieldsAt[i][0]);
-        }
-        const auto bySlot = transposeQuarters(regions.vectors);
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kRegions; ++i) {
-            regions[i] = (bySlot[i] & lowLaneBits(widths)) << shift;
-        }
-        samples = moveUp(quantiser_.isSigned() ? decode<true>(heads, isFallback, regions)
-                                               : decode<false>(heads, isFallback, regions));
-        return true;
-    }
 
     /// The slots of each quarter: how many bits one has, which also is the bytes of all, and how far into the quarter
     /// they start.
@@ -164,45 +121,11 @@ private:
         int gaps[kRegions];  ///< An empty slot may start before the quarter
     };
 
-    /// The first bytes of each quarter.
-    struct Starts {
-        HWY_INLINE Starts(const uint8_t* data, size_t size) {
-            if constexpr (kInfo.componentCount == 1) {
-                bytes = permute(loadFirst(data, kRegions * size), load(QuarterBytes::ofSize(size).firstWords));
-            } else {
-                bytes = loadQuarters([&](unsigned i) { return data + i * size; });
-            }
-        }
-
-        HWY_INLINE Wide<uint64_t> operator()(unsigned from) const {
-            static constexpr auto kByteOfWord = makeTable<uint8_t>([](unsigned i) { return i % 8; });
-            return as<uint64_t>(lookUp(bytes, load(kByteOfWord) + splat<uint8_t>(from)));
-        }
-
-        Wide<uint8_t> bytes;
-    };
-
-    template <bool kIsSigned>
-    HWY_INLINE WideSubblock<uint16_t> decode(const QuarterHeads<kClass>& heads, WideMask<uint32_t> isFallback,
-                                             const WideSubblock<uint16_t>& fields) const {
-        const auto values = quantiser_.valuesOf(heads.layout, heads.base, heads.anchor);
-        return quantiser_.template decode<kIsSigned>(values, isFallback, fields);
-    }
-
     static HWY_INLINE WideSubblock<uint16_t> moveDown(WideSubblock<uint16_t> samples) {
         if constexpr (!kFillsLanes<kClass>) {
             ZQV_UNROLL
             for (Wide<uint16_t>& vector : samples.vectors) {
                 vector = vector >> load(kUnusedBits<kClass>);
-            }
-        }
-        return samples;
-    }
-    static HWY_INLINE WideSubblock<uint16_t> moveUp(WideSubblock<uint16_t> samples) {
-        if constexpr (!kFillsLanes<kClass>) {
-            ZQV_UNROLL
-            for (Wide<uint16_t>& vector : samples.vectors) {
-                vector = vector << load(kUnusedBits<kClass>);
             }
         }
         return samples;

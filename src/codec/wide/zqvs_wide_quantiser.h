@@ -56,17 +56,15 @@ struct WideLayouts {
         codeBits = spread<offsetof(DQuadLayout, codeBits)>(first);
         stepShift = spread<offsetof(DQuadLayout, stepShift)>(first);
         rangeBits = spread<offsetof(DQuadLayout, rangeBits)>(first);
-        static_assert(offsetof(DQuadLayout, slotBits) == 24 && offsetof(DQuadLayout, isCoarserThanFallback) == 27 &&
-                      offsetof(DQuadLayout, isInvalid) == 28);
+        static_assert(offsetof(DQuadLayout, slotBits) == 24 && offsetof(DQuadLayout, isCoarserThanFallback) == 27);
         const auto rest = hn::Broadcast<2>(second);
         slotBits = rest & splat<uint32_t>(0xFF);
         isCoarserThanFallback = hn::TestBit(rest, splat<uint32_t>(1 << 24));
-        isInvalid = hn::TestBit(hn::Broadcast<3>(second), splat<uint32_t>(1));
     }
 
     Wide<T> baseShift, codeBits, stepShift, rangeBits;
     Wide<uint32_t> slotBits;
-    WideMask<uint32_t> isCoarserThanFallback, isInvalid;
+    WideMask<uint32_t> isCoarserThanFallback;
 
 private:
     template <size_t kOffset>
@@ -195,20 +193,11 @@ public:
                 .atAnchor = base + hn::IfThenZeroElse(isExact, hn::Min(halfStep, halfBaseStep))};
     }
 
-    /// `fields` are the codes times their steps, or what a fallback kept in its place.
+    /// `fields` are the codes times their steps, or what a fallback kept in its place. Only for eight-bit lanes.
     template <bool kIsSigned>
     HWY_INLINE WideSubblock<T> decode(const CodeValues<T>& values, WideMask<uint32_t> isFallback,
                                       const WideSubblock<T>& fields) const {
         WideSubblock<T> samples = rebuild<kIsSigned>(values, withAnchors(fields, values.anchor));
-        if constexpr (kHasFloats) {
-            if (isFloat_) {
-                ZQV_UNROLL
-                for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
-                    samples[i] = hn::IfThenElse(forLanes<T>(isFallback), fields[i], moveOffSpecialFloats(samples[i]));
-                }
-                return samples;
-            }
-        }
         if (isFallback.raw != 0) {
             ZQV_UNROLL
             for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
@@ -430,9 +419,6 @@ private:
         for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
             // Without a base, code 0 is exactly 0. Any other exceeds half a step.
             samples[i] = hn::SaturatedAdd(codes[i], hn::Min(codes[i] | values.hasBase, values.firstMiddle));
-            if constexpr (!kFillsLanes<kClass>) {
-                samples[i] = hn::Min(samples[i], highest);
-            }
             samples[i] = hn::IfThenElse(codes[i] == values.topCode, highest, samples[i]);
             if constexpr (kIsSigned) {
                 const auto isSignedZero = hn::AndNot(values.base > signedZero(), codes[i] == values.codeOfZero);
@@ -457,7 +443,7 @@ private:
     }
 
     // The bit patterns of a half precision number.
-    static constexpr unsigned kSign = 0x8000, kInfinity = 0x7C00, kQuietNan = 0x7E00;
+    static constexpr unsigned kSign = 0x8000, kInfinity = 0x7C00;
 
     /// Negative zero, infinities and NaNs do not survive quantising.
     static HWY_INLINE WideMask<uint32_t> hasSpecialFloats(const WideSubblock<T>& samples) {
@@ -470,16 +456,6 @@ private:
         special |= special >> 4;
         special |= special >> 2;
         return quartersIn(_pext_u32(special | special >> 1, 0x01010101));
-    }
-
-    /// Quantising must not make an infinity or a NaN of a finite number, nor cross from the positive to the negative
-    /// half.
-    static HWY_INLINE Wide<T> moveOffSpecialFloats(Wide<T> value) {
-        const Wide<T> sign = value & splat<T>(kSign);
-        const auto isInfinite = splat<T>(kQuietNan - kInfinity) > (value ^ sign) - splat<T>(kInfinity);
-        const auto isPositiveNan = splat<T>(kSign - kQuietNan) > value - splat<T>(kQuietNan);
-        return hn::IfThenElse(isInfinite, sign | splat<T>(kInfinity - 1),
-                              hn::IfThenElse(isPositiveNan, splat<T>(kSign), value));
     }
 
     DQuadLayouts layouts_;

@@ -11,8 +11,7 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 struct QuarterBytes {
     constexpr explicit QuarterBytes(unsigned size)
         : quarter(makeTable<uint8_t, 2 * kWideBytes>([=](unsigned i) { return i / size % 4 * kWideQuarterBytes; })),
-          index(makeTable<uint8_t, 2 * kWideBytes>([=](unsigned i) { return i % size; })),
-          firstWords(makeTable<uint8_t>([=](unsigned i) { return i / kWideQuarterBytes * size + i % 8; })) {}
+          index(makeTable<uint8_t, 2 * kWideBytes>([=](unsigned i) { return i % size; })) {}
 
     static const QuarterBytes& ofSize(size_t size) {
         static constexpr auto kBySize = []<size_t... kSize>(std::index_sequence<kSize...>) {
@@ -23,7 +22,6 @@ struct QuarterBytes {
 
     Table<uint8_t, 2 * kWideBytes> quarter;  ///< Its first byte in a vector
     Table<uint8_t, 2 * kWideBytes> index;    ///< In the quarter
-    Table<uint8_t> firstWords;               ///< The other way, for the first eight bytes of each quarter, twice
 };
 
 template <CodecClass kClass>
