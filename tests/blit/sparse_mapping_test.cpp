@@ -6,6 +6,7 @@
 #include "platform/system/recorder.h"
 #include "tests/blit/blit_fixture.h"
 #include "tests/blit/random_resources.h"
+#include "tests/support/walk_seeds.h"
 
 #include <nyxel/heap.h>
 
@@ -30,6 +31,15 @@ std::vector<Inputs> requestsOf(const DecodedBlit& batch) {
         }
     }
     return requests;
+}
+
+/// The words of the page table that a request changes.
+std::vector<uint32_t> entriesOf(const Inputs& request) {
+    std::vector<uint32_t> entries;
+    for (uint32_t index = 0; index < request.tileCount(); ++index) {
+        entries.push_back(get_pte_offset(request, index % request.tileCountX, index / request.tileCountX));
+    }
+    return entries;
 }
 
 uint32_t batchSize(const DecodedBlit& batch) {
@@ -412,21 +422,27 @@ TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {
     };
     EXPECT_THAT(each(blits, summary), ElementsAre(std::tuple(4, 14, 2, entryOf(3)), std::tuple(4, 0, 3, entryOf(5))));
 
-    for (const auto& [width, height, depth] : {std::tuple(512, 64, 8), {64, 512, 3}, {600, 300, 5}, {100, 100, 60}}) {
+    const struct {
+        uint32_t width, height, depth;
+        uint64_t unused = 0;  // The tail's size counts padded levels, which the table does not.
+    } kVolumes[] = {{512, 64, 8}, {64, 512, 3}, {600, 300, 5}, {100, 100, 60}, {1, 2048, 3}, {257, 33, 1, 1}};
+    for (const auto& [width, height, depth, unused] : kVolumes) {
         SCOPED_TRACE(testing::Message() << width << " x " << height << " x " << depth);
-        NYQTextureDescriptor descriptor = slices(width, height);
+        NYQTextureDescriptor descriptor = slices(width, height, NYQPixelFormat::RGBA32F);
         descriptor.textureType = NYQTextureType::Type3D;
         descriptor.arrayLength = 1;
         descriptor.depth = depth;
         const auto volume = newPlacementTexture(descriptor);
         const uint64_t level = volume->firstMipmapInTail(), tailPages = volume->tailSizeInBytes() / 65536;
         const NYQRegion tail{{}, {tailPages, 1, std::max<uint64_t>(descriptor.depth >> level, 1)}};
-        uint64_t mapped = 0;
+        std::set<uint32_t> mapped;
         for (const DecodedBlit& blit : resourceState(
                  [&](auto& e) { e.updateTextureMapping(volume.get(), Map, tail, level, 0, pages.get(), 0); })) {
-            mapped += blit.recordAt<Inputs>(0).tileCount();
+            for (const uint32_t entry : entriesOf(blit.recordAt<Inputs>(0))) {
+                EXPECT_TRUE(mapped.insert(entry).second);
+            }
         }
-        EXPECT_EQ(mapped, tailPages);
+        EXPECT_EQ(mapped.size() + unused, tailPages);
     }
 }
 
@@ -588,6 +604,7 @@ std::pair<GpuAddress, uint64_t> placeOf(const Texture& texture, GpuAddress table
             inTail % geometry.pageSize + inPage.index(x, y) * texture.elementBytes()};
 }
 
+/// WALK_SEED and WALK_COUNT choose other textures than the usual ones.
 class RandomSparseTextures : public SparseMappingTest {
 protected:
     Ref<NYQTexture> newRandomTexture(uint64_t longestSide) {
@@ -608,7 +625,7 @@ protected:
         }
     }
 
-    test::Dice dice{1};
+    test::Dice dice{0};
     const std::vector<Ref<NYQHeap>> heaps = [this] {
         std::vector<Ref<NYQHeap>> made;
         for (const auto size : {NYQSparsePageSize::Size16K, NYQSparsePageSize::Size64K, NYQSparsePageSize::Size256K}) {
@@ -620,7 +637,9 @@ protected:
 };
 
 TEST_F(RandomSparseTextures, BlitsFindEachElementWhereTheMappingsPutIt) {
-    for (uint32_t count = 0; count < 3000 && !HasFailure(); ++count) {
+    for (const uint32_t seed : test::walkSeeds(1, 3000)) {
+        SCOPED_TRACE(testing::Message() << "WALK_SEED=" << seed);
+        dice = test::Dice(seed);
         const Ref<NYQTexture> object = newRandomTexture(2000);
         const Texture& whole = impl(object);
         const bool isVolume = whole.hardware.is3D();
@@ -641,13 +660,15 @@ TEST_F(RandomSparseTextures, BlitsFindEachElementWhereTheMappingsPutIt) {
             const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
             found = {tail.address, tail.offsetInPage};
         }
-        EXPECT_EQ(found, wanted) << describe(*object) << ", slice " << slice << ", level " << level << ", (" << x
+        ASSERT_EQ(found, wanted) << describe(*object) << ", slice " << slice << ", level " << level << ", (" << x
                                  << ", " << y << ")";
     }
 }
 
 TEST_F(RandomSparseTextures, AMappingTakesThePagesOfItsTilesAndNoOthers) {
-    for (uint32_t count = 0; count < 200 && !HasFailure(); ++count) {
+    for (const uint32_t seed : test::walkSeeds(1, 200)) {
+        SCOPED_TRACE(testing::Message() << "WALK_SEED=" << seed);
+        dice = test::Dice(seed);
         const Ref<NYQTexture> object = newRandomTexture(900);
         const Texture& whole = impl(object);
         const bool isVolume = whole.hardware.is3D();
@@ -676,7 +697,9 @@ TEST_F(RandomSparseTextures, AMappingTakesThePagesOfItsTilesAndNoOthers) {
                          std::min(height << tile.heightLog2, size.height - top)});
         }
         for (uint32_t last = tailLevel; level == tailLevel && last < whole.mipmapLevelCount; ++last) {
-            for (uint32_t z = isVolume ? 0 : slice; z < (isVolume ? whole.levelDepth(last) : slice + 1); ++z) {
+            // Levels that share pages have them in each slice of the first, though the others are less deep.
+            const uint32_t depth = whole.levelDepth(std::min(last, whole.firstMipInTail(false)));
+            for (uint32_t z = isVolume ? 0 : slice; z < (isVolume ? depth : slice + 1); ++z) {
                 // Some formats have levels that are padded to powers of two, and all of that is mapped.
                 const BlockSize extent = whole.levelSizeInBlocks(last);
                 const TileShape padded = whole.addressingShape(last);
@@ -694,20 +717,20 @@ TEST_F(RandomSparseTextures, AMappingTakesThePagesOfItsTilesAndNoOthers) {
         std::set<GpuAddress> found;
         for (const DecodedBlit& batch : blits) {
             for (const Inputs& request : requestsOf(batch)) {
-                for (uint32_t index = 0; index < request.tileCount(); ++index) {
-                    found.insert(request.translationTableAddress +
-                                 sizeof(uint32_t) *
-                                     get_pte_offset(request, index % request.tileCountX, index / request.tileCountX));
+                for (const uint32_t entry : entriesOf(request)) {
+                    found.insert(request.translationTableAddress + sizeof(uint32_t) * entry);
                 }
             }
         }
-        EXPECT_EQ(found, wanted) << describe(*object) << ", slice " << slice << ", level " << level << " (tail "
+        ASSERT_EQ(found, wanted) << describe(*object) << ", slice " << slice << ", level " << level << " (tail "
                                  << tailLevel << "), " << width << " x " << height << " at (" << x << ", " << y << ")";
     }
 }
 
 TEST_F(RandomSparseTextures, AMoveTakesEachPageToTheSameTileElsewhere) {
-    for (uint32_t count = 0; count < 200 && !HasFailure(); ++count) {
+    for (const uint32_t seed : test::walkSeeds(1, 200)) {
+        SCOPED_TRACE(testing::Message() << "WALK_SEED=" << seed);
+        dice = test::Dice(seed);
         const Ref<NYQTexture> object = newRandomTexture(2000);
         const Texture& whole = impl(object);
         const uint32_t levelCount = std::min(whole.firstMipInTail(true), whole.mipmapLevelCount);
@@ -731,12 +754,12 @@ TEST_F(RandomSparseTextures, AMoveTakesEachPageToTheSameTileElsewhere) {
             return side;
         };
         const Side from = anySide(), to = anySide();
-        const auto pageOf = [&](const Side& side) {
+        const auto hasPageForEachTile = [&](const Side& side) {
             Inputs page{};
             zqvCalcSparseInputs(whole.sparseGeometry(), side.slice, side.level, {}, page);
-            return std::pair(page.sparseTileWidthLog2, page.sparseTileHeightLog2);
+            return TileShape{page.sparseTileWidthLog2, page.sparseTileHeightLog2} == tile;
         };
-        if (pageOf(from) != pageOf(to)) {  // A page of a flat level is wider, and takes several tiles along.
+        if (!hasPageForEachTile(from) || !hasPageForEachTile(to)) {  // A page of a thin level takes several along.
             continue;
         }
         const uint32_t width = dice.upTo(std::min(from.columns - from.x, to.columns - to.x));
@@ -764,7 +787,7 @@ TEST_F(RandomSparseTextures, AMoveTakesEachPageToTheSameTileElsewhere) {
                               request.auxiliaryAddress + sizeof(uint32_t) * get_pte_offset(target, column, row));
             }
         }
-        EXPECT_EQ(found, wanted) << describe(*object) << ", level " << from.level << " to " << to.level << ", " << width
+        ASSERT_EQ(found, wanted) << describe(*object) << ", level " << from.level << " to " << to.level << ", " << width
                                  << " x " << height;
     }
 }

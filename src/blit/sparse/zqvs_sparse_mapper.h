@@ -113,6 +113,8 @@ private:
     uint64_t issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth);
     uint64_t issuePlacedTail(const SparseRequest& request, const Piece& piece);
     uint64_t sparseTextureImpl(const SparseRequest& request, const Piece& piece);
+
+    void issuePlacedPages(const SparseRequest& request, Piece piece, uint64_t first, uint64_t count);
     void bindSparseTexturePerSubDispatchResources(const SparseRequest& request);
     void dispatchPlaced(const SparseRequest& request, const Piece& piece, const BlitComputeProgramVariant& program,
                         ZQVSparseTextureConstInputs& inputs, const ZQVSparseTextureConstInputs& target);

@@ -259,20 +259,32 @@ uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece
     };
     const uint64_t begin = piece.source.origin.x;
     const uint64_t end = begin + std::min(piece.size.width, UINT64_MAX - begin);
-    const bool runsDown = texture.width < texture.height;
 
     Piece part = piece;
     for (uint64_t page = 0; part.source.level <= lastLevel && page < end && hasSlice(part.source);
          ++part.source.level) {
         const uint64_t nextPage = page + pagesOfLevel(texture, geometry, narrow<uint32_t>(part.source.level));
         if (const uint64_t first = std::max(begin, page), stop = std::min(end, nextPage); first < stop) {
-            part.source.origin = runsDown ? NYQOrigin{0, first - page, 0} : NYQOrigin{first - page, 0, 0};
-            part.size = runsDown ? NYQSize{1, stop - first, 1} : NYQSize{stop - first, 1, 1};
-            part.firstPage += sparseTextureImpl(request, part);
+            issuePlacedPages(request, part, first - page, stop - first);
+            part.firstPage += stop - first;
         }
         page = nextPage;
     }
     return part.firstPage - piece.firstPage;
+}
+
+/// A level of the tail is one row of pages, or one column. The tail's size counts it as padded with level 0, which may
+/// be more pages than it has entries.
+void SparseMapper::issuePlacedPages(const SparseRequest& request, Piece piece, uint64_t first, uint64_t count) {
+    const ZQVSparseTextureConstInputs level = describeTiles(request, piece, piece.source);
+    const uint64_t entries = uint64_t{1} << (level.tileBitsX + level.tileBitsY);
+    if (first < entries) {
+        count = std::min(count, entries - first);
+        const bool isColumn = level.tileBitsY != 0;
+        piece.source.origin = isColumn ? NYQOrigin{0, first, 0} : NYQOrigin{first, 0, 0};
+        piece.size = isColumn ? NYQSize{1, count, 1} : NYQSize{count, 1, 1};
+        sparseTextureImpl(request, piece);
+    }
 }
 
 uint64_t SparseMapper::sparseTextureImpl(const SparseRequest& request, const Piece& piece) {
