@@ -1,6 +1,7 @@
 // What an application gets wrong when it makes a pipeline: a function's name, or the formats of the targets.
 #include "platform/system/recorder.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/process.h"
 
 #include <nyxel/nyxel.h>
 
@@ -117,6 +118,31 @@ TEST_F(PipelineMistakes, FormatsThatDoNotFitThePassAreReportedOnceForEachBinding
         const auto pipeline = device->newRenderPipelineStateWithDescriptor(descriptor, nullptr);
         EXPECT_EQ(reportsOf(pipeline, passWith(RGBA8, D32)), c.reports);
     }
+}
+
+/// A switch for work on the compiler makes each draw look for its targets, as if their order were open.
+TEST_F(PipelineMistakes, ATargetThatIsBoundLateIsInItsPlace) {
+    struct OnNewDevice : PipelineMistakes {
+        void TestBody() override {
+            NYQ4RenderPipelineDescriptor descriptor;
+            descriptor.vertexFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "place");
+            descriptor.fragmentFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "shade");
+            descriptor.colorAttachments[0].pixelFormat = NYQPixelFormatUnspecialized;
+            descriptor.colorAttachments[1].pixelFormat = RGBA8;
+            const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
+            const auto general = compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, nullptr);
+            descriptor.colorAttachments[0].pixelFormat = RGBA8;
+            const auto pipeline =
+                compiler->newRenderPipelineStateBySpecializationWithDescriptor(descriptor, *general, nullptr);
+            NYQRenderPassDescriptor pass = passWith(RGBA8, Invalid);
+            pass.colorAttachments[1] = pass.colorAttachments[0];
+            EXPECT_THAT(reportsOf(pipeline, pass), IsEmpty());
+        }
+    };
+    test::runInChildProcess([] {
+        const test::ScopedEnvironment variable("ZQK_RTV", "translator");
+        OnNewDevice().TestBody();
+    });
 }
 
 /// Each packs its attachments into a pixel. As far as both have any, they must be the same ones.

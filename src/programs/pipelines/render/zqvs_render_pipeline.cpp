@@ -196,9 +196,11 @@ void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descript
     if (!descriptor.isRasterizationEnabled) {
         return;
     }
-    const bool isLateBound = specializableState && specializableState->mode == RenderTargetMode::LateBound;
-    if (fragment_variant() && !isLateBound &&
-        descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity) {
+    // A switch may leave open for the compiler what the descriptor settles.
+    const bool drawsInOrder = specializableState
+                                  ? specializableState->mode == RenderTargetMode::Identity
+                                  : descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity;
+    if (fragment_variant() && drawsInOrder) {
         expectDrawnFormats(colorFormatsOf(descriptor));
     }
     if (descriptor.depthAttachmentPixelFormat != kDepthFormatOfPass) {
