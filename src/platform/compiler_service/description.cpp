@@ -1,6 +1,7 @@
 #include "platform/compiler_service/description.h"
 
 #include "platform/compiler_service/function_description_bfbs_generated.h"
+#include "platform/system/log.h"
 #include "platform/system/per_thread.h"
 
 #include <flatbuffers/idl.h>
@@ -123,6 +124,26 @@ private:
     flatbuffers::FlatBufferBuilder builder_;
 };
 
+std::unique_ptr<flatbuffers::Parser> newParser() {
+    flatbuffers::IDLOptions options;
+    options.force_defaults = true;
+    auto parser = std::make_unique<flatbuffers::Parser>(options);
+    parser->Deserialize(&schema());
+    // This wrote the defaults as the process's locale does, but they are read as in C.
+    for (const reflection::Object* type : *schema().objects()) {
+        const flatbuffers::StructDef& table = *parser->structs_.Lookup(type->name()->str());
+        for (const reflection::Field* field : *type->fields()) {
+            std::string& text = table.fields.Lookup(field->name()->str())->value.constant;
+            if (flatbuffers::IsFloat(field->type()->base_type())) {
+                text = sys::format("%.17g", field->default_real());
+            } else if (flatbuffers::IsInteger(field->type()->base_type())) {
+                text = std::to_string(field->default_integer());
+            }
+        }
+    }
+    return parser;
+}
+
 }  // namespace
 
 std::optional<Bytes> parseJson(const char* tableName, const std::string& json, std::string& message) {
@@ -130,16 +151,7 @@ std::optional<Bytes> parseJson(const char* tableName, const std::string& json, s
     static auto& parsers = *new sys::Stock<std::unique_ptr<flatbuffers::Parser>>(1);
     std::unique_ptr<flatbuffers::Parser> parser = parsers.take().value_or(nullptr);
     if (!parser) {
-        flatbuffers::IDLOptions options;
-        options.force_defaults = true;
-        parser = std::make_unique<flatbuffers::Parser>(options);
-        parser->Deserialize(&schema());
-        // This wrote the defaults of fractions as the process's locale does, but they are read as in C.
-        for (const flatbuffers::StructDef* table : parser->structs_.vec) {
-            for (flatbuffers::FieldDef* field : table->fields.vec) {
-                std::ranges::replace(field->value.constant, ',', '.');
-            }
-        }
+        parser = newParser();
     }
     parser->SetRootType(tableName);
     // Unlike Parse(), this reads no declarations, so a source cannot include files.

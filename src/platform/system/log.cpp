@@ -3,6 +3,8 @@
 #include "platform/system/analytics.h"
 #include "platform/system/recorder.h"
 
+#include <locale.h>
+
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -48,12 +50,15 @@ std::string withoutAnnotations(std::string pattern) {
 }  // namespace
 
 std::string formatList(const char* pattern, va_list arguments) {
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    const locale_t ofThread = uselocale(plain);
     va_list copy;
     va_copy(copy, arguments);
     const int length = std::vsnprintf(nullptr, 0, pattern, copy);
     va_end(copy);
     std::string text(length > 0 ? length : 0, '\0');
     std::vsnprintf(text.data(), text.size() + 1, pattern, arguments);
+    uselocale(ofThread);
     return text;
 }
 

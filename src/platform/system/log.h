@@ -9,6 +9,7 @@
 
 namespace nyxel::sys {
 
+/// Fractions have a point, whatever the process's locale: tools read the log.
 [[gnu::format(printf, 1, 2)]] std::string format(const char* pattern, ...);
 [[gnu::format(printf, 1, 0)]] std::string formatList(const char* pattern, va_list arguments);
 
