@@ -112,26 +112,41 @@ TEST_F(Lifetimes, ANewerCommandBufferHoldsWhateverItsEncodersAreGiven) {
 
 /// Each part's descriptor goes when its encoder has begun. The commit settles where the pass stores.
 TEST_F(Lifetimes, APassInPartsHoldsItsAttachmentsUntilTheCommit) {
-    std::vector<Ref<NYQ4CommandBuffer>> parts;
     std::vector<Ref<NYQ4CommandAllocator>> allocators;  // They stay, and hold nothing once the work has completed.
-    {
+    const auto encodeParts = [&] {
         NYQRenderPassDescriptor pass;
         pass.colorAttachments[0].texture = lend(newTarget(4));
         pass.colorAttachments[0].resolveTexture = lend(newTarget());
         pass.colorAttachments[0].storeAction = NYQStoreAction::MultisampleResolve;
+        std::vector<Ref<NYQ4CommandBuffer>> parts;
         for (const auto options : {NYQ4RenderEncoderOptionSuspending, NYQ4RenderEncoderOptionResuming}) {
             parts.push_back(device->newCommandBuffer());
             allocators.push_back(device->newCommandAllocator());
             parts.back()->beginCommandBufferWithAllocator(allocators.back().get());
-            parts.back()->renderCommandEncoderWithDescriptor(pass, options)->endEncoding();
+            const auto encoder = parts.back()->renderCommandEncoderWithDescriptor(pass, options);
+            encoder->setRenderPipelineState(lend(newPipeline(4)).get());
+            encoder->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3, 1, 0);
+            encoder->endEncoding();
             parts.back()->endCommandBuffer();
         }
+        return parts;
+    };
+    const auto queue = device->newNYQ4CommandQueue();
+    for (const bool areJoined : {true, false}) {
+        SCOPED_TRACE(areJoined);
+        std::vector<Ref<NYQ4CommandBuffer>> parts = encodeParts();
+        if (!areJoined) {
+            travikControl().fault(TravikFailure::ResidencySetMerge).failNth(1);
+        }
+        travikControl().holdCompletions();
+        queue->commit(std::array{parts[0].get(), parts[1].get()});
+        parts.clear();
+        EXPECT_EQ(aliveCount(), lent.size());
+        travikControl().releaseCompletions();
+        EXPECT_EQ(aliveCount(), 0u);
+        lent.clear();
     }
-    travikControl().holdCompletions();
-    device->newNYQ4CommandQueue()->commit(std::array{parts[0].get(), parts[1].get()});
-    parts.clear();
-    EXPECT_EQ(aliveCount(), lent.size());
-    travikControl().releaseCompletions();
+    encodeParts();  // These are never committed.
     EXPECT_EQ(aliveCount(), 0u);
 }
 

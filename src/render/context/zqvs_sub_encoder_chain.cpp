@@ -66,11 +66,12 @@ bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& member) {
 }
 
 bool SubEncoderChainingContext::makeRoomFor(RenderContext& member) {
-    // Of a member's command buffer only the open pass is taken, so it must hold nothing else.
+    // Of a member's command buffer only the open pass is taken, so it must hold nothing else. The lists come last: what
+    // is merged lets go of its objects when the head has run.
     return member.storage.segments().size() == 1 && head_.tables_.reserveScissorSpace(member.tables_.scissorCount()) &&
            head_.tables_.reserveDepthBiasSpace(member.tables_.depthBiasCount()) &&
-           TravikResourceListMergeLists(head_.resourceList, member.resourceList) &&
-           TravikNyxelCommandBufferStorageMergeResidencySetList(member.storage, head_.storage.residencySets);
+           TravikNyxelCommandBufferStorageMergeResidencySetList(member.storage, head_.storage.residencySets) &&
+           TravikResourceListMergeLists(head_.resourceList, member.resourceList);
 }
 
 void SubEncoderChainingContext::foldState(RenderContext& member) {

@@ -63,7 +63,7 @@ bool TravikNyxel4CommandBuffer::initWithDevice(TravikDevice& device) {
 
 void TravikNyxel4CommandBuffer::beginCommandBufferWithAllocator(NYQ4CommandAllocator* allocator,
                                                                 const NYQ4CommandBufferOptions& options) {
-    resetCommandBuffer();
+    discard();
     allocator_ = static_cast<TravikNyxel4CommandAllocator*>(allocator);
     storage_ = allocator_->beginStorage();
     protectionOptions_ = options.protectionOptions;
@@ -100,6 +100,17 @@ bool TravikNyxel4CommandBuffer::checkCanBeCommitted() const {
         return false;
     }
     return true;
+}
+
+TravikNyxel4CommandBuffer::~TravikNyxel4CommandBuffer() {
+    discard();
+}
+
+void TravikNyxel4CommandBuffer::discard() {
+    if (storage_) {  // It was not committed, and the allocator keeps it until its reset.
+        storage_->releaseResources();
+    }
+    resetCommandBuffer();
 }
 
 void TravikNyxel4CommandBuffer::resetCommandBuffer() {

@@ -49,11 +49,13 @@ public:
     void addTo(TravikChannel& channel);
 
 protected:
-    ~TravikNyxel4CommandBuffer() override { resetCommandBuffer(); }
+    ~TravikNyxel4CommandBuffer() override;
 
     bool initWithDevice(TravikDevice& device);
 
 private:
+    void discard();
+
     Ref<TravikNyxel4CommandAllocator> allocator_;
     bool encoding_ = false;
 };

@@ -69,7 +69,9 @@ void TravikNyxelCommandBufferStorage::releaseObjects() {
     // The last that was taken goes back first. So a later command buffer that does the same finds the same memory, and
     // each thread that encodes a part of it finds what it wrote before.
     for (; !absorbed_.empty(); absorbed_.pop_back()) {
-        absorbed_.back()->releaseObjects();  // An allocator keeps the storage itself until it is reset.
+        if (absorbed_.back()->retainCount() != 1) {  // An allocator keeps it until its reset, or an encoder.
+            absorbed_.back()->releaseResources();
+        }
         device_.recycleStorage(std::move(absorbed_.back()));
     }
     if (!recyclesPoolBuffers_) {
