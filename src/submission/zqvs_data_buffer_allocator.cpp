@@ -11,6 +11,8 @@ namespace {
 /// By the storage's pool number: those that are set up at their first use and not with every command.
 constexpr uint64_t kOnDemandPools = 0xFFF339E0480;
 
+constexpr char kBufferTooSmall[] = "a buffer of the pool is smaller";
+
 GpuAddress allocateArea(DataBufferAllocator& allocator, Pool pool, size_t size, size_t alignment) {
     return allocator.reserve(pool, size + alignment - 1).take(alignDown(size, 4), alignment).gpu;
 }
@@ -21,18 +23,18 @@ bool DataBufferAllocator::isOnDemand(Pool pool) const {
     return testBit(kOnDemandPools, storageIndexOf(pool));
 }
 
-void DataBufferAllocator::exhausted(Pool pool, size_t size) {
-    ZQV_FATAL("Unable to reserve %zu bytes in data buffer pool %u", size, toUnderlying(pool));
+void DataBufferAllocator::exhausted(Pool pool, size_t size, const char* cause) {
+    ZQV_FATAL("Unable to reserve %zu bytes in data buffer pool %u: %s", size, toUnderlying(pool), cause);
 }
 
 void DataBufferAllocator::moveToUnlistedBuffer(Pool pool, size_t size) {
     if (!allowsUnlistedMemory_) {
-        exhausted(pool, size);
+        exhausted(pool, size, "the resource list is full");
     }
     useStorageBuffer(pool);
     DataBuffer& buffer = (*this)[pool];
     if (!buffer.fits(size)) {
-        exhausted(pool, size);
+        exhausted(pool, size, kBufferTooSmall);
     }
     buffer.reservedEnd = buffer.cursor + size;
     hasUnlistedMemory_ = true;
@@ -70,7 +72,7 @@ void DataBufferAllocator::retire(Pool pool) {
 void DataBufferAllocator::takeFreshBuffer(Pool pool) {
     TravikNyxelCommandBufferStorageAllocResourceAtIndex(storage_, storageIndexOf(pool));
     if (!storage_.resourceInfo[storageIndexOf(pool)].resource) {
-        exhausted(pool, configOf(pool).minimumBytes);
+        exhausted(pool, configOf(pool).minimumBytes, "there is no memory");
     }
 }
 
@@ -150,7 +152,7 @@ bool DataBufferAllocator::grow(Pool pool, Growth growth) {
         DataBuffer& buffer = (*this)[pool];
         const auto size = static_cast<size_t>(old.cursor - old.base);
         if (!buffer.fits(size)) {
-            exhausted(pool, size);
+            exhausted(pool, size, kBufferTooSmall);
         }
         std::memcpy(buffer.take(size).cpu, old.base, size);
         buffer.reservedEnd = buffer.cursor;
@@ -163,7 +165,7 @@ bool DataBufferAllocator::growFor(Pool pool, size_t size, Growth growth) {
         return false;
     }
     if (!(*this)[pool].fits(size)) {
-        exhausted(pool, size);
+        exhausted(pool, size, kBufferTooSmall);
     }
     return true;
 }
@@ -202,7 +204,7 @@ void zqvaSwitchCDMBuffer(Pool pool, DataBufferAllocator& allocator, size_t size,
         allocator.moveToUnlistedBuffer(pool, size);
     }
     if (!stream.fits(size + (reselects ? sizeof(uint32_t) : 0))) {
-        DataBufferAllocator::exhausted(pool, size);
+        DataBufferAllocator::exhausted(pool, size, kBufferTooSmall);
     }
 
     if (link.withCpuPointer) {

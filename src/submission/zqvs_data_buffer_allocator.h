@@ -145,7 +145,7 @@ public:
     /// At its end: tells the storage how far each buffer is used.
     void endCommand();
 
-    [[noreturn, gnu::cold]] static void exhausted(Pool pool, size_t size);
+    [[noreturn, gnu::cold]] static void exhausted(Pool pool, size_t size, const char* cause);
 
 private:
     bool growFor(Pool pool, size_t size, Growth growth);

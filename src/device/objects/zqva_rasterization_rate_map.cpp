@@ -5,6 +5,7 @@
 #include "platform/system/log.h"
 #include "support/zqvs_math.h"
 
+#include <cinttypes>
 #include <cmath>
 
 namespace ZQV {
@@ -136,7 +137,9 @@ bool ZQVQ7TFamilyRasterizationRateMap::resetUsingDescriptor(const Descriptor& de
 
 void ZQVQ7TFamilyRasterizationRateMap::copyParameterDataToBuffer(NYQBuffer& buffer, uint64_t offset) const {
     if (!buffer.contents() || !rangeFits(offset, sizeof(WarpParameterBlock), buffer.length())) {
-        return sys::reportFailure("The buffer cannot take the rate map's parameter data at that offset");
+        return sys::reportFailure("The rate map's parameter data at offset %" PRIu64
+                                  " would lie outside the buffer, or out of the CPU's reach",
+                                  offset);
     }
     storeUnaligned(static_cast<std::byte*>(buffer.contents()) + offset, _impl.parameters());
 }
