@@ -57,10 +57,7 @@ HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsign
     const unsigned bytes = streams.bytes.of[i];
     const int up = static_cast<int>(streams.startBits.of[i]), down = static_cast<int>(streams.restBits.of[i]);
     const uint8_t* const residuals = packed.bytes[i] + Packed::kStart - streams.startBytes.of[i];
-    const auto residualsFrom = [&](size_t offset) HWY_ATTR {
-        return bitOr(bytesOf(hn::ShiftLeftSame(as<uint64_t>(loadu(residuals + offset)), up)),
-                     bytesOf(hn::ShiftRightSame(as<uint64_t>(loadu(residuals + offset - 1)), down)));
-    };
+    const auto residualsFrom = [&](size_t offset) HWY_ATTR { return loadShifted(residuals + offset, up, down); };
     uint8_t copy[kMost];
     uint8_t* const stream = room < kSure ? copy : data;
     ZQV_UNROLL
@@ -121,12 +118,11 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
         const unsigned isRare = places.isCut | streams.isConstant | streams.isTooLong;
         const unsigned isUsual = ~isRare & lowOnes(kAbreast);
         Packed packed;
-        if constexpr (sizeof(Lane) > 1) {
-            packLong<kClass>(samples, streams, isUsual, packed);
-        } else if (streams.hasLongSamples & isUsual) {
-            packShort<kClass, true>(samples, streams, packed);
+        constexpr bool kIsLong = sizeof(Lane) > 1;
+        if (isUsual != 0 && (kIsLong || (streams.hasLongSamples & isUsual))) {
+            pack<kClass, true>(samples, streams, packed);
         } else if (isUsual != 0) {
-            packShort<kClass, false>(samples, streams, packed);
+            pack<kClass, kIsLong>(samples, streams, packed);
         }
 
         // What the subblocks before left of their part of the slot is free as well.

@@ -175,8 +175,9 @@ private:
             }
             return indices;
         }();
-        const V indices = loadBlocks(
-            [&](unsigned b) { return reinterpret_cast<const uint8_t*>(kIndices[subblocks[b % kTogether]].data()); });
+        const V indices = loadBlocks([&](unsigned b) {
+            return reinterpret_cast<const uint8_t*>(kIndices[subblocks[b * kTogether / kBlocks]].data());
+        });
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             const auto of = [&](unsigned region)

@@ -56,12 +56,10 @@ HWY_INLINE V loadSamples(At at) {
             }
             return source < kInfoOf<kClass>.sampleBytes ? sample * kInfoOf<kClass>.sampleBytes + source : 0x80;
         });
-        V samples = zeros();
-        ZQV_UNROLL
-        for (unsigned block = 0; block < kBlocks; ++block) {
-            const V packed = set<Packed>(loadUnaligned<Packed>(at(block)));
-            samples = block == 0 ? packed : select(kUpperBlock, packed, samples);
-        }
+        V samples = joinBlocks([&](unsigned block) HWY_ATTR {
+            const hn::FixedTag<Packed, 16 / sizeof(Packed)> packed;
+            return hn::BitCast(hn::FixedTag<uint8_t, 16>(), hn::Set(packed, loadUnaligned<Packed>(at(block))));
+        });
         samples = lookUp(samples, kBytes);
         if constexpr (!kFillsLanes<kClass>) {
             static constexpr auto kFactors = make<uint16_t>([](unsigned i) {

@@ -35,7 +35,7 @@ struct Streams {
 
     // A bit for each subblock.
     unsigned isConstant, isTooLong;
-    unsigned hasLongSamples;  ///< Too long for `packShort`
+    unsigned hasLongSamples;  ///< Too long for `pack<kClass, false>`
 };
 
 /// One way to predict, for every component.
@@ -237,7 +237,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
 
 /// The residuals of each subblock, region by region, from a whole byte on.
 struct Packed {
-    static constexpr unsigned kStart = 32;
+    static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
 
     HWY_INLINE void clearStart(unsigned subblock) {
         for (unsigned i = 0; i < kStart; i += kVectorBytes) {
@@ -245,7 +245,7 @@ struct Packed {
         }
     }
 
-    alignas(32) uint8_t bytes[kAbreast][kStart + kSubblockSamples * sizeof(Word) + 32];
+    alignas(kStart) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
 };
 
 /// The residuals of a region, as far as the stream holds them.
@@ -289,10 +289,73 @@ struct Pieces {
     V low, high;
 };
 
+/// Where a region's residuals go, or the second half of them.
+class RegionPlaces {
+public:
+    HWY_INLINE RegionPlaces(Packed& packed, const Streams& streams, unsigned region, bool isSecondHalf = false)
+        : packed_(packed),
+          start_(region == 0 ? kNone : streams.endOf[region - 1]),
+          end_(streams.endOf[region]),
+          isSecondHalf_(isSecondHalf) {}
+
+    /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
+    HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
+        ZQV_UNROLL
+        for (unsigned block = 0; block < kBlocks; ++block, subblock += kWordsOfBlock) {
+            const size_t start = start_.of[subblock], half = isSecondHalf_ ? (end_.of[subblock] - start) / 2 : 0;
+            storeHalf(packed_.bytes[subblock] + Packed::kStart + start + half + offset, blockOf(blocks, block));
+        }
+    }
+    HWY_INLINE void putTwo(unsigned subblock, unsigned offset, Pieces pieces) const {
+        put(subblock, offset, interleaveLower<uint64_t>(pieces.low, pieces.high));
+        put(subblock + 1, offset, interleaveUpper<uint64_t>(pieces.low, pieces.high));
+    }
+    HWY_INLINE void putFour(unsigned subblock, const V* words) const {
+        putTwo(subblock, 0, {words[0], words[1]});
+        putTwo(subblock, 16, {words[2], words[3]});
+    }
+
+private:
+    static constexpr Numbers kNone{};
+
+    Packed& packed_;
+    const Numbers &start_, &end_;
+    const bool isSecondHalf_;
+};
+
 /// Numbers of `bits` in words of 64, each two behind each other. `bits` may be anything up to 64.
 HWY_INLINE Pieces appendWords(V first, V second, V bits) {
     return {bitOr(first, shiftLeftBy<uint64_t>(second, bits)),
             shiftRightBy<uint64_t>(second, sub<uint64_t>(set<int64_t>(64), bits))};
+}
+
+/// Four such numbers, as one of four words.
+HWY_INLINE void joinFour(V* words, V bits) {
+    const Pieces a = appendWords(words[0], words[1], bits), b = appendWords(words[2], words[3], bits);
+    // A shift by more than a word, or by less than nothing, leaves nothing.
+    const V word = set<int64_t>(64), twice = add<uint64_t>(bits, bits), beyond = sub<uint64_t>(twice, word);
+    const V below = sub<uint64_t>(word, twice), rest = add<uint64_t>(below, word);
+    words[0] = bitOr(a.low, shiftLeftBy<uint64_t>(b.low, twice));
+    words[1] = bitOr(a.high, bitOr(shiftLeftBy<uint64_t>(b.low, beyond), shiftRightBy<uint64_t>(b.low, below)));
+    words[2] = bitOr(shiftRightBy<uint64_t>(b.low, rest), shiftLeftBy<uint64_t>(b.high, beyond));
+    words[3] = shiftRightBy<uint64_t>(b.high, rest);
+}
+
+/// Moves the second half of a region up by half a byte, if the first one ends there, and puts that end below it. Both
+/// are four numbers of `bits`, joined.
+HWY_INLINE void alignSecondHalf(const V* first, V* second, V bits) {
+    const V isOdd = bitAnd(bits, set<uint64_t>(1)), up = shiftLeft<uint64_t, 2>(isOdd);
+    const V down = sub<uint64_t>(set<uint64_t>(64), up);
+    // ARM shifts the other way by more than 128.
+    V last = subtractSaturated<uint8_t>(shiftLeft<uint64_t, 2>(bits), set<uint64_t>(4)), end = zeros();
+    for (unsigned i = 0; i < 4; ++i) {
+        end = bitOr(end, shiftRightBy<uint64_t>(first[i], min<uint8_t>(last, set<uint64_t>(127))));
+        last = subtractSaturated<uint8_t>(last, set<uint64_t>(64));
+    }
+    for (unsigned i = 4; --i > 0;) {
+        second[i] = bitOr(shiftLeftBy<uint64_t>(second[i], up), shiftRightBy<uint64_t>(second[i - 1], down));
+    }
+    second[0] = bitOr(shiftLeftBy<uint64_t>(second[0], up), bitAnd(end, sub<uint64_t>(zeros(), isOdd)));
 }
 
 /// From the n-th on: a look-up that moves the upper half of 16 bytes to byte 8 - n, and has zeros elsewhere.
@@ -306,12 +369,12 @@ inline constexpr auto kMoves = [] {
 
 /// Samples of up to 16 bits, if no first or third component has more than 6, or else any. Longer ones come out wrong.
 template <CodecClass kClass, bool kIsAny>
-HWY_NOINLINE void packShort(const V* samples, const Streams& streams, Packed& packed) {
+HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed) {
     const V zero = zeros();
     ZQV_UNROLL
     for (unsigned r = 0; r < kRegions; ++r) {
         const RegionFields<kClass> fields(samples, streams, r);
-        const V pairs = sumPairs(fields.widths), bits = sumWords(pairs);
+        const V pairs = sumHalves(fields.widths), bits = sumComponents(fields.widths);
         // To move a field, or a pair of them, behind the one before it is to multiply it.
         const V byteWeights = add(shiftLeft<uint16_t, 8>(fields.mask), set<int8_t>(1));
         const V pairWeights =
@@ -325,19 +388,23 @@ HWY_NOINLINE void packShort(const V* samples, const Streams& streams, Packed& pa
                                  : joinWords(joinBytes(fields[n], byteWeights), pairWeights);
         }
 
-        const auto put = [&](unsigned i, unsigned offset, V regions) HWY_ATTR {
-            const auto startOf = [&](unsigned subblock) {
-                return packed.bytes[subblock] + Packed::kStart + (r == 0 ? 0 : streams.endOf[r - 1].of[subblock]);
-            };
-            ZQV_UNROLL
-            for (unsigned block = 0; block < kBlocks; ++block) {
-                storeHalf(startOf(i + 4 * block) + offset, blockOf(regions, block));
+        const RegionPlaces places(packed, streams, r);
+        if constexpr (sumOf(kInfoOf<kClass>.compBits) > 32) {
+            joinFour(joined, bits);
+            joinFour(joined + 4, bits);
+            alignSecondHalf(joined, joined + 4, bits);
+            places.putFour(0, joined);
+            RegionPlaces(packed, streams, r, true).putFour(0, joined + 4);
+            continue;
+        } else if constexpr (sizeof(Lane) == 2) {
+            V words[4];
+            for (unsigned i = 0; i < 4; ++i) {
+                words[i] = bitOr(joined[2 * i], shiftLeftBy<uint64_t>(joined[2 * i + 1], bits));
             }
-        };
-        const auto putPieces = [&](unsigned i, unsigned offset, Pieces pieces) HWY_ATTR {
-            put(i, offset, interleaveLower<uint64_t>(pieces.low, pieces.high));
-            put(i + 1, offset, interleaveUpper<uint64_t>(pieces.low, pieces.high));
-        };
+            joinFour(words, add<uint64_t>(bits, bits));
+            places.putFour(0, words);
+            continue;
+        }
         if constexpr (!kIsAny && !kShiftsLanes) {
             // Multiplies instead of shifting, and moves whole bytes. A factor of a whole lane is halved.
             const V factors = shiftLeftBy<uint32_t>(set<uint32_t>(1), bits);
@@ -360,8 +427,8 @@ HWY_NOINLINE void packShort(const V* samples, const Streams& streams, Packed& pa
                 ZQV_UNROLL
                 for (unsigned k = 0; k < 2; ++k) {
                     const V moved = lookUp(pairs[k], loadu(&kMoves[streams.moves[r].of[i + 2 * k]]));
-                    put(i + 2 * k, 0,
-                        bitOr(bytesOf(hn::ZeroExtendVector(Tag<uint8_t>(), hn::LowerHalf(pairs[k]))), moved));
+                    places.put(i + 2 * k, 0,
+                               bitOr(bytesOf(hn::ZeroExtendVector(Tag<uint8_t>(), hn::LowerHalf(pairs[k]))), moved));
                 }
             };
             putTwo(0, joinPair(even(twos[0]), twos[1], halfSquares), joinPair(even(twos[2]), twos[3], halfSquares),
@@ -383,25 +450,14 @@ HWY_NOINLINE void packShort(const V* samples, const Streams& streams, Packed& pa
                     return bitOr(joined[k], shiftLeftBy<uint32_t>(joined[k + 1], bits));
                 };
                 const V twos[] = {joinTwo(0), joinTwo(2), joinTwo(4), joinTwo(6)};
-                putPieces(
+                places.putTwo(
                     i, 0,
                     appendWords(joinPair(twos[0], twos[1], twoBits), joinPair(twos[2], twos[3], twoBits), fourBits));
             } else {
-                const auto joinFour = [&](const V* four) HWY_ATTR {
-                    return appendWords(joinPair(four[0], four[1], bits), joinPair(four[2], four[3], bits),
-                                       unpack(twoBits, zero));
-                };
-                const Pieces a = joinFour(joined), b = joinFour(joined + 4);
-                // A shift by more than a word, or by less than nothing, leaves nothing.
-                const V word = set<int64_t>(64), beyond = sub<uint64_t>(fourBits, word);
-                const V below = sub<uint64_t>(word, fourBits), rest = add<uint64_t>(below, word);
-                putPieces(
-                    i, 0,
-                    {bitOr(a.low, shiftLeftBy<uint64_t>(b.low, fourBits)),
-                     bitOr(a.high, bitOr(shiftLeftBy<uint64_t>(b.low, beyond), shiftRightBy<uint64_t>(b.low, below)))});
-                putPieces(i, 16,
-                          {bitOr(shiftRightBy<uint64_t>(b.low, rest), shiftLeftBy<uint64_t>(b.high, beyond)),
-                           shiftRightBy<uint64_t>(b.high, rest)});
+                V words[] = {joinPair(joined[0], joined[1], bits), joinPair(joined[2], joined[3], bits),
+                             joinPair(joined[4], joined[5], bits), joinPair(joined[6], joined[7], bits)};
+                joinFour(words, unpack(twoBits, zero));
+                places.putFour(i, words);
             }
         };
         finish(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
@@ -410,39 +466,6 @@ HWY_NOINLINE void packShort(const V* samples, const Streams& streams, Packed& pa
     for (unsigned i = 0; i < kAbreast; ++i) {
         packed.clearStart(i);
         packed.bytes[i][Packed::kStart + streams.endOf[kRegions - 1].of[i]] = 0;  // the last byte may have bits left
-    }
-}
-
-/// Those of the subblocks in `chosen`, through ordinary registers, because a sample may have 64 bits.
-template <CodecClass kClass>
-HWY_NOINLINE void packLong(const V* samples, const Streams& streams, unsigned chosen, Packed& packed) {
-    constexpr unsigned kTogether = sumOf(kInfoOf<kClass>.compBits) <= 32 ? 2 : 1;
-    V words[kSubblockSamples];
-    ZQV_UNROLL
-    for (unsigned r = 0; r < kRegions; ++r) {
-        const RegionFields<kClass> fields(samples, streams, r);
-        const V bits = sumComponents(fields.widths);
-        ZQV_UNROLL
-        for (unsigned n = r * kRegionSamples; n < (r + 1) * kRegionSamples; ++n) {
-            words[n] = n == 0 ? zeros() : joinComponents(fields[n], fields.widths);
-            if (kTogether == 2 && n % 2 == 1) {
-                words[n / 2] = bitOr(words[n - 1], shiftLeftBy<uint64_t>(words[n], bits));
-            }
-        }
-    }
-    for (const unsigned i : SetBits(chosen)) {
-        packed.clearStart(i);
-        const V* word = words;
-        unsigned start = 0;
-        for (unsigned r = 0; r < kRegions; ++r) {
-            WordWriter writer(packed.bytes[i] + Packed::kStart + start);
-            const auto end = static_cast<unsigned>(streams.endOf[r].of[i]);
-            for (unsigned k = 0; k < kRegionSamples / kTogether; ++k) {
-                writer.put(wordOf(*word++, i), kTogether * (end - start));
-            }
-            writer.finish();
-            start = end;
-        }
     }
 }
 

@@ -32,16 +32,10 @@ using Pair = std::conditional_t<sizeof(Lane) == 1, uint16_t, uint32_t>;
 using SignedLane = std::make_signed_t<Lane>;
 inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
 
-#if HWY_TARGET == HWY_AVX3_DL
-inline constexpr size_t kVectorBytes = 64;
-#elif HWY_TARGET == HWY_AVX2
-inline constexpr size_t kVectorBytes = 32;
-#else
-inline constexpr size_t kVectorBytes = 16;
-#endif
+/// With vectors of 512 bits, eight subblocks side by side are still the most.
+inline constexpr size_t kVectorBytes = HWY_TARGET == HWY_AVX3_DL ? 32 * sizeof(Lane) : HWY_TARGET == HWY_AVX2 ? 32 : 16;
 /// Whether lanes can be shifted by different counts at the cost of one step.
-inline constexpr bool kShiftsLanes = HWY_TARGET == HWY_AVX3_DL || HWY_TARGET == HWY_AVX2 || HWY_ARCH_ARM_A64;
-#define ZQV_HAS_X86_VECTORS (HWY_TARGET == HWY_AVX3_DL || HWY_TARGET == HWY_AVX2 || HWY_TARGET == HWY_SSE4)
+inline constexpr bool kShiftsLanes = HWY_TARGET != HWY_SSE4;
 
 template <class T>
 using Tag = hn::FixedTag<T, kVectorBytes / sizeof(T)>;
@@ -171,11 +165,7 @@ HWY_INLINE V lookUp(V table, V indices) {
     return hn::TableLookupBytesOr0(table, indices);
 }
 HWY_INLINE V select(V mask, V yes, V no) {
-#if HWY_TARGET == HWY_AVX3_DL
-    return V{_mm512_ternarylogic_epi32(mask.raw, yes.raw, no.raw, 0xCA)};
-#else
-    return hn::IfThenElse(hn::MaskFromVec(mask), yes, no);
-#endif
+    return hn::IfVecThenElse(mask, yes, no);
 }
 /// The same with a comparison, whose outcome some processors keep in a register of its own.
 template <class T>
@@ -190,26 +180,40 @@ HWY_INLINE V isZero(V a) {
     return equal<Lane>(a, zeros());
 }
 
+#if HWY_ARCH_X86
+#define ZQV_STEPS(mm, bits)                                                                                         \
+    HWY_INLINE __m##bits##i joinBytes(__m##bits##i a, __m##bits##i b) {                                             \
+        return mm##_maddubs_epi16(a, b);                                                                            \
+    }                                                                                                               \
+    HWY_INLINE __m##bits##i joinWords(__m##bits##i a, __m##bits##i b) {                                             \
+        return mm##_madd_epi16(a, b);                                                                               \
+    }                                                                                                               \
+    HWY_INLINE __m##bits##i packWords(__m##bits##i a, __m##bits##i b) {                                             \
+        return mm##_packus_epi32(a, b);                                                                             \
+    }                                                                                                               \
+    template <int kWords>                                                                                           \
+    HWY_INLINE __m##bits##i takeWords(__m##bits##i a, __m##bits##i b) {                                             \
+        return mm##_castps_si##bits(mm##_shuffle_ps(mm##_castsi##bits##_ps(a), mm##_castsi##bits##_ps(b), kWords)); \
+    }
+ZQV_STEPS(_mm, 128)
+#if HWY_TARGET != HWY_SSE4
+ZQV_STEPS(_mm256, 256)
+#endif
 #if HWY_TARGET == HWY_AVX3_DL
+ZQV_STEPS(_mm512, 512)
+HWY_INLINE __m256i shiftIn(__m256i high, __m256i low, int bits) {
+    return _mm256_shldv_epi64(high, low, _mm256_set1_epi64x(bits));
+}
+HWY_INLINE __m512i shiftIn(__m512i high, __m512i low, int bits) {
+    return _mm512_shldv_epi64(high, low, _mm512_set1_epi64(bits));
+}
+#endif
+#undef ZQV_STEPS
 HWY_INLINE V joinBytes(V fields, V weights) {
-    return V{_mm512_maddubs_epi16(fields.raw, weights.raw)};
+    return V{joinBytes(fields.raw, weights.raw)};
 }
 HWY_INLINE V joinWords(V fields, V weights) {
-    return V{_mm512_madd_epi16(fields.raw, weights.raw)};
-}
-#elif HWY_TARGET == HWY_AVX2
-HWY_INLINE V joinBytes(V fields, V weights) {
-    return V{_mm256_maddubs_epi16(fields.raw, weights.raw)};
-}
-HWY_INLINE V joinWords(V fields, V weights) {
-    return V{_mm256_madd_epi16(fields.raw, weights.raw)};
-}
-#elif HWY_TARGET == HWY_SSE4
-HWY_INLINE V joinBytes(V fields, V weights) {
-    return V{_mm_maddubs_epi16(fields.raw, weights.raw)};
-}
-HWY_INLINE V joinWords(V fields, V weights) {
-    return V{_mm_madd_epi16(fields.raw, weights.raw)};
+    return V{joinWords(fields.raw, weights.raw)};
 }
 #else
 /// Every second byte times its weight, plus the one below, whose weight is 1.
@@ -305,21 +309,37 @@ HWY_INLINE unsigned bitsOf(V mask) {
 }
 
 /// The parts of 128 bits.
-HWY_INLINE Half blockOf(V v, [[maybe_unused]] unsigned block) {
-#if HWY_TARGET == HWY_AVX3_DL
-    return Half{block == 0   ? _mm512_castsi512_si128(v.raw)
-                : block == 1 ? _mm512_extracti32x4_epi32(v.raw, 1)
-                : block == 2 ? _mm512_extracti32x4_epi32(v.raw, 2)
-                             : _mm512_extracti32x4_epi32(v.raw, 3)};
-#elif HWY_TARGET == HWY_AVX2
-    return block == 0 ? hn::LowerHalf(v) : hn::UpperHalf(hn::FixedTag<uint8_t, 16>(), v);
-#else
-    return v;
-#endif
+template <class Vector>
+HWY_INLINE Half blockOf(Vector v, [[maybe_unused]] unsigned block) {
+    if constexpr (sizeof(v) == 16) {
+        return v;
+    } else {
+        constexpr unsigned kUpper = sizeof(v) / 32;
+        return blockOf(block < kUpper ? hn::LowerHalf(v) : hn::UpperHalf(hn::FixedTag<uint8_t, sizeof(v) / 2>(), v),
+                       block % kUpper);
+    }
+}
+template <size_t kBytes = kVectorBytes, class Load>
+HWY_INLINE auto joinBlocks(Load load, unsigned first = 0) {
+    if constexpr (kBytes == 16) {
+        return load(first);
+    } else {
+        return hn::Combine(hn::FixedTag<uint8_t, kBytes>(), joinBlocks<kBytes / 2>(load, first + kBytes / 32),
+                           joinBlocks<kBytes / 2>(load, first));
+    }
 }
 inline constexpr unsigned kBlocks = kVectorBytes / 16;
 inline constexpr unsigned kWordsOfBlock = 16 / sizeof(Word);
 inline constexpr unsigned kRegionVectors = kRegionSamples / kWordsOfBlock;  ///< If each block has a region's samples
+/// The bytes there, moved up by less than one, with the end of the one before. `rest` is what is left of a byte.
+HWY_INLINE V loadShifted(const uint8_t* data, int up, [[maybe_unused]] int rest) {
+#if HWY_TARGET == HWY_AVX3_DL
+    return V{shiftIn(loadu(data).raw, loadu(data - 8).raw, up)};
+#else
+    return bitOr(bytesOf(hn::ShiftLeftSame(as<uint64_t>(loadu(data)), up)),
+                 bytesOf(hn::ShiftRightSame(as<uint64_t>(loadu(data - 1)), rest)));
+#endif
+}
 /// At most that many bytes, and zeros.
 template <size_t kBytes>
 HWY_INLINE V loadFront(const uint8_t* data) {
@@ -329,65 +349,44 @@ HWY_INLINE V loadFront(const uint8_t* data) {
         return loadu(data);
     }
 }
-inline constexpr auto kUpperBlock = make<uint8_t>([](unsigned i) { return i < 16 ? 0 : 0xFF; });
 /// Each from where `at` says.
 template <class At>
 HWY_INLINE V loadBlocks(At at) {
-    const auto load = [&](unsigned block) HWY_ATTR { return hn::LoadU(hn::FixedTag<uint8_t, 16>(), at(block)); };
-#if HWY_TARGET == HWY_AVX3_DL
-    const hn::FixedTag<uint8_t, 32> half;
-    return hn::Combine(Tag<uint8_t>(), hn::Combine(half, load(3), load(2)), hn::Combine(half, load(1), load(0)));
-#elif HWY_TARGET == HWY_AVX2
-    return hn::Combine(Tag<uint8_t>(), load(1), load(0));
-#else
-    return load(0);
-#endif
+    return joinBlocks([&](unsigned block) HWY_ATTR { return hn::LoadU(hn::FixedTag<uint8_t, 16>(), at(block)); });
 }
 
 /// The same for each half of each block.
 template <class At>
 HWY_INLINE V loadWords(At at) {
-    const auto load = [&](unsigned block) HWY_ATTR {
+    return joinBlocks([&](unsigned block) HWY_ATTR {
         const hn::FixedTag<uint8_t, 8> half;
         return hn::Combine(hn::FixedTag<uint8_t, 16>(), hn::LoadU(half, at(block, 1)), hn::LoadU(half, at(block, 0)));
-    };
-#if HWY_TARGET == HWY_AVX3_DL
-    const hn::FixedTag<uint8_t, 32> half;
-    return hn::Combine(Tag<uint8_t>(), hn::Combine(half, load(3), load(2)), hn::Combine(half, load(1), load(0)));
-#elif HWY_TARGET == HWY_AVX2
-    return hn::Combine(Tag<uint8_t>(), load(1), load(0));
-#else
-    return load(0);
-#endif
+    });
 }
 
 /// The lower halves of the words of 64 bits of each block, first those of `a`, and the upper ones.
 HWY_INLINE V evenWords(V a, V b) {
-#if HWY_TARGET == HWY_AVX3_DL
-    return V{_mm512_castps_si512(_mm512_shuffle_ps(_mm512_castsi512_ps(a.raw), _mm512_castsi512_ps(b.raw), 0x88))};
-#elif HWY_TARGET == HWY_AVX2
-    return V{_mm256_castps_si256(_mm256_shuffle_ps(_mm256_castsi256_ps(a.raw), _mm256_castsi256_ps(b.raw), 0x88))};
+#if HWY_ARCH_X86
+    return V{takeWords<0x88>(a.raw, b.raw)};
 #else
     return bytesOf(hn::ConcatEven(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
 #endif
 }
 HWY_INLINE V oddWords(V a, V b) {
-#if HWY_TARGET == HWY_AVX3_DL
-    return V{_mm512_castps_si512(_mm512_shuffle_ps(_mm512_castsi512_ps(a.raw), _mm512_castsi512_ps(b.raw), 0xDD))};
-#elif HWY_TARGET == HWY_AVX2
-    return V{_mm256_castps_si256(_mm256_shuffle_ps(_mm256_castsi256_ps(a.raw), _mm256_castsi256_ps(b.raw), 0xDD))};
+#if HWY_ARCH_X86
+    return V{takeWords<0xDD>(a.raw, b.raw)};
 #else
     return bytesOf(hn::ConcatOdd(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
 #endif
 }
 /// The lower half of each block, or of the whole vector if a sample has half of a block, and the upper half of another.
 HWY_INLINE V joinHalves(V lower, V upper) {
-#if HWY_TARGET == HWY_AVX2
-    if constexpr (sizeof(Lane) == 2) {
-        return hn::ConcatUpperLower(Tag<uint8_t>(), upper, lower);
+    if constexpr (sizeof(Lane) == 2 && kBlocks > 1) {
+        static constexpr auto kUpper = make<uint8_t>([](unsigned i) { return i / 16 % 2 ? 0xFF : 0; });
+        return kBlocks == 2 ? hn::ConcatUpperLower(Tag<uint8_t>(), upper, lower) : select(kUpper, upper, lower);
+    } else {
+        return oddEven<uint64_t>(upper, lower);
     }
-#endif
-    return oddEven<uint64_t>(upper, lower);
 }
 /// Any words of 32 bits.
 HWY_INLINE V takeWords(V v, V indices) {
@@ -400,12 +399,8 @@ HWY_INLINE V repeatWord(V words) {
 }
 /// The words of 32 bits of each block in half of their bits, first those of `a`.
 HWY_INLINE V packWords(V a, V b) {
-#if HWY_TARGET == HWY_AVX3_DL
-    return V{_mm512_packus_epi32(a.raw, b.raw)};
-#elif HWY_TARGET == HWY_AVX2
-    return V{_mm256_packus_epi32(a.raw, b.raw)};
-#elif HWY_TARGET == HWY_SSE4
-    return V{_mm_packus_epi32(a.raw, b.raw)};
+#if HWY_ARCH_X86
+    return V{packWords(a.raw, b.raw)};
 #else
     return bytesOf(hn::ConcatEven(Tag<uint16_t>(), as<uint16_t>(b), as<uint16_t>(a)));
 #endif
@@ -473,15 +468,15 @@ HWY_INLINE void transposeWords(V* v) {
 /// The same with whole vectors.
 HWY_INLINE void transpose(V* v) {
     transposeBlocks(v[0], v[1], v[2], v[3]);
-#if HWY_TARGET == HWY_AVX2
-    transposeBlocks(v[4], v[5], v[6], v[7]);
-    ZQV_UNROLL
-    for (unsigned i = 0; i < 4; ++i) {
-        const V a = v[i], b = v[i + 4];
-        v[i] = V{_mm256_permute2x128_si256(a.raw, b.raw, 0x20)};
-        v[i + 4] = V{_mm256_permute2x128_si256(a.raw, b.raw, 0x31)};
+    if constexpr (kBlocks == 2) {
+        transposeBlocks(v[4], v[5], v[6], v[7]);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < 4; ++i) {
+            const V a = v[i], b = v[i + 4];
+            v[i] = hn::ConcatLowerLower(Tag<uint8_t>(), b, a);
+            v[i + 4] = hn::ConcatUpperUpper(Tag<uint8_t>(), b, a);
+        }
     }
-#endif
 }
 
 /// Of masks without gaps.

@@ -308,11 +308,14 @@ namespace ZQV::VantorCompressionGen2 {
 
 HWY_EXPORT(wideCoderFor);
 
-const WideCoder* WideCoder::find(CodecClass pixelClass) {
-    if (const WideCoder* const coder = HWY_DYNAMIC_DISPATCH(wideCoderFor)(pixelClass)) {
-        return coder;
+WideCoder WideCoder::find(const SubblockFormat& format) {
+    const bool isLong = pixelFormatInfo(format.pixelClass).laneBytes > 1;
+    const WideCoder* const abreast = (isLong ? findLongLaneCoder : findShortLaneCoder)(format.pixelClass);
+    const WideCoder* const wide = HWY_DYNAMIC_DISPATCH(wideCoderFor)(format.pixelClass);
+    if (!wide) {
+        return abreast ? *abreast : WideCoder{};
     }
-    return pixelFormatInfo(pixelClass).laneBytes == 1 ? findShortLaneCoder(pixelClass) : findLongLaneCoder(pixelClass);
+    return {(isLong && !format.lossy ? abreast : wide)->compressMacroblock, wide->decompressMacroblock};
 }
 
 }  // namespace ZQV::VantorCompressionGen2

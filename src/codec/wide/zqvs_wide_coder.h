@@ -9,8 +9,8 @@ namespace ZQV::VantorCompressionGen2 {
 /// The same contracts as the members of `Compressor`. All arguments fit registers, because a processor waits for halves
 /// of a span on the stack.
 struct WideCoder {
-    /// Null if the processor or the class has none.
-    static const WideCoder* find(CodecClass pixelClass);
+    /// The faster one for each direction. Both members are null if the processor or the class has none.
+    static WideCoder find(const SubblockFormat& format);
 
     size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
                                  uint8_t* headers, uint8_t* slot);
