@@ -4,6 +4,7 @@
 #include "platform/travik/memory/arena.h"
 #include "platform/travik/memory/touched_pages.h"
 #include "support/zqvs_math.h"
+#include "tests/support/dice.h"
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
@@ -92,7 +93,7 @@ TEST_F(TravikMemoryTest, AnAddressCanBePinnedAgainWhileAnotherThreadFreesOthers)
 TEST_F(TravikMemoryTest, AddressesComeBackFromEveryThreadAndIdentifiersDoNot) {
     using ZQV::MiB;
     TravikAddressSpace& space = device.addressSpace();
-    const auto others = {space.allocate(636 * GiB, nullptr, {}), space.allocate(255 * GiB, nullptr, {})};
+    const auto others = space.allocate(892 * GiB, nullptr, {});
     std::array<std::set<uint32_t>, 2> identifiers;
     test::runOnThreads(2, [&](unsigned thread) {
         for (int i = 0; i < 5000; ++i) {
@@ -109,14 +110,63 @@ TEST_F(TravikMemoryTest, AddressesComeBackFromEveryThreadAndIdentifiersDoNot) {
 /// After days, small resources that have stayed lie all over the addresses.
 TEST_F(TravikMemoryTest, ScatteredSmallAllocationsLeaveRoomForLargeOnes) {
     TravikAddressSpace& space = device.addressSpace();
-    std::vector<Ref<TravikAllocation>> small;
-    for (int i = 0; i < 80'000; ++i) {
-        space.allocate(15 * ZQV::MiB, nullptr, {});
-        if (i % 12 == 0) {
-            small.push_back(space.allocate(100, nullptr, {}));
+    for (const auto& [isInAperture, most] : {std::pair(false, 64 * GiB), {true, 3 * GiB}}) {
+        const TravikAddressSpace::Placement placement{.inAperture = isInAperture};
+        std::vector<Ref<TravikAllocation>> small;
+        for (int i = 0; i < 80'000; ++i) {
+            space.allocate(15 * ZQV::MiB, nullptr, placement);
+            if (i % 12 == 0) {
+                small.push_back(space.allocate(100, nullptr, placement));
+            }
+        }
+        EXPECT_TRUE(space.allocate(most, nullptr, placement)) << isInAperture;
+    }
+}
+
+/// Beside a plain map of what is taken.
+TEST(RangeAllocator, FindsRoomWhereverThereIsSome) {
+    constexpr uint64_t kStart = 1000, kSize = 600;
+    using enum RangeAllocator::Packing;
+    for (const auto& [packing, spare] : {std::pair(Loose, 0), {Loose, 200}, {Tight, 0}}) {
+        RangeAllocator range(kStart, kStart + kSize, packing, spare);
+        std::vector<bool> taken(kSize);
+        const auto mark = [&](uint64_t start, uint64_t size, bool isTaken) {
+            for (uint64_t place = start - kStart; place < start - kStart + size; ++place) {
+                ASSERT_NE(taken.at(place), isTaken);
+                taken[place] = isTaken;
+            }
+        };
+        const auto largestPiece = [&](uint64_t alignment) {
+            uint64_t largest = 0;
+            for (uint64_t first = ZQV::roundUp(kStart, alignment) - kStart; first < kSize; first += alignment) {
+                const auto end = std::find(taken.begin() + first, taken.end(), true);
+                largest = std::max<uint64_t>(largest, end - taken.begin() - first);
+            }
+            return largest;
+        };
+        test::Dice dice(1);
+        std::vector<std::pair<uint64_t, uint64_t>> pieces;
+        for (int step = 0; step < 20'000; ++step) {
+            const uint64_t size = dice.upTo(step % 1000 < 500 ? 10 : 60);
+            const uint64_t alignment = uint64_t{1} << dice.below(6);
+            const uint64_t largest = largestPiece(alignment);
+            ASSERT_EQ(range.largestFreePiece(alignment), largest);
+            const std::optional<uint64_t> start = range.allocate(size, alignment);
+            ASSERT_EQ(start.has_value(), size <= largest);
+            if (start) {
+                ASSERT_EQ(*start % alignment, 0u);
+                mark(*start, size, true);
+                pieces.emplace_back(*start, size);
+            }
+            while (!pieces.empty() && dice.below(2) == 0) {
+                std::swap(dice.pickFrom(pieces), pieces.back());
+                const auto [freed, freedSize] = pieces.back();
+                range.free(freed, freedSize);
+                mark(freed, freedSize, false);
+                pieces.pop_back();
+            }
         }
     }
-    EXPECT_TRUE(space.allocate(64 * GiB, nullptr, {}));
 }
 
 TEST_F(TravikMemoryTest, ThePatternDoesNotTouchAllOfAVastResource) {

@@ -18,11 +18,14 @@ constexpr uint64_t kApertureStart = 16 * ZQV::MiB;
 constexpr uint64_t kApertureEnd = 0xE0000000;
 constexpr uint64_t kOrdinaryStart = uint64_t{1} << 37;
 constexpr uint64_t kOrdinaryEnd = uint64_t{1} << 40;
-constexpr uint64_t kSpareStart = kOrdinaryEnd - 256 * ZQV::GiB;
 constexpr uint64_t kAddressLimit = uint64_t{1} << 48;
 
-/// A thread takes that many addresses in advance, and from them what it needs for allocations up to a sixteenth.
+/// Kept for large resources: after days, small ones that have stayed may lie all over the other addresses.
+constexpr uint64_t kSpareAddresses = 256 * ZQV::GiB;
+
+/// A thread takes up to that many addresses in advance, for allocations up to a sixteenth.
 constexpr uint64_t kAddressesInAdvance = 256 * ZQV::MiB;
+constexpr uint64_t kLeastInAdvance = kAddressesInAdvance / 16;
 constexpr size_t kMaxFreedAddresses = 64;
 constexpr uint32_t kResourceIDsInAdvance = 64;
 
@@ -149,9 +152,8 @@ TravikAllocation::Pieces TravikAllocation::takePieces(uint64_t start, uint64_t e
 TravikAddressSpace::TravikAddressSpace()
     : aperture_(kApertureStart, kApertureEnd, RangeAllocator::Packing::Tight),
       belowOrdinary_(kApertureEnd, kOrdinaryStart),
-      ordinary_(kOrdinaryStart, kSpareStart),
-      aboveOrdinary_(kOrdinaryEnd, kAddressLimit),
-      spare_(kSpareStart, kOrdinaryEnd, RangeAllocator::Packing::Tight) {
+      ordinary_(kOrdinaryStart, kOrdinaryEnd, RangeAllocator::Packing::Loose, kSpareAddresses),
+      aboveOrdinary_(kOrdinaryEnd, kAddressLimit) {
     belowOrdinary_.allocateAt(kTravikApertureAlias + kApertureStart, kApertureEnd - kApertureStart);
 }
 
@@ -159,15 +161,20 @@ RangeAllocator& TravikAddressSpace::zoneOf(uint64_t address) {
     if (address < kOrdinaryStart) {
         return address < kApertureEnd ? aperture_ : belowOrdinary_;
     }
-    if (address < kOrdinaryEnd) {
-        return address < kSpareStart ? ordinary_ : spare_;
-    }
-    return aboveOrdinary_;
+    return address < kOrdinaryEnd ? ordinary_ : aboveOrdinary_;
 }
 
-std::optional<uint64_t> TravikAddressSpace::reserveInAdvance() {
+bool TravikAddressSpace::reserveInAdvance(Share& share) {
     const std::lock_guard guard(lock_);
-    return ordinary_.allocate(kAddressesInAdvance, kTravikPageSize);
+    const auto piece = ordinary_.allocateSome(kLeastInAdvance, kAddressesInAdvance, kTravikPageSize);
+    if (piece) {
+        if (share.nextAddress != share.endOfAddresses) {
+            ordinary_.free(share.nextAddress, share.endOfAddresses - share.nextAddress);
+        }
+        share.nextAddress = piece->start;
+        share.endOfAddresses = piece->end;
+    }
+    return piece.has_value();
 }
 
 std::optional<uint64_t> TravikAddressSpace::reserveInCommon(uint64_t size, const Placement& placement) {
@@ -176,26 +183,14 @@ std::optional<uint64_t> TravikAddressSpace::reserveInCommon(uint64_t size, const
         const uint64_t start = ZQV::alignDown(placement.pinnedAddress, kTravikPageSize);
         return zoneOf(start).allocateAt(start, size) ? std::optional(start) : std::nullopt;
     }
-    const uint64_t alignment = std::max(placement.alignment, kTravikPageSize);
-    const std::optional<uint64_t> start = (placement.inAperture ? aperture_ : ordinary_).allocate(size, alignment);
-    return start || placement.inAperture ? start : spare_.allocate(size, alignment);
+    return (placement.inAperture ? aperture_ : ordinary_)
+        .allocate(size, std::max(placement.alignment, kTravikPageSize));
 }
 
 std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size, const Placement& placement) {
     if (placement.pinnedAddress != 0 || placement.inAperture || placement.alignment > kTravikPageSize ||
-        size > kAddressesInAdvance / 16) {
+        size > kLeastInAdvance || (share.endOfAddresses - share.nextAddress < size && !reserveInAdvance(share))) {
         return reserveInCommon(size, placement);
-    }
-    if (share.endOfAddresses - share.nextAddress < size) {
-        const std::optional<uint64_t> start = reserveInAdvance();
-        if (!start) {
-            return reserveInCommon(size, placement);
-        }
-        if (share.nextAddress != share.endOfAddresses) {
-            giveBack({{share.nextAddress, share.endOfAddresses - share.nextAddress}});
-        }
-        share.nextAddress = *start;
-        share.endOfAddresses = *start + kAddressesInAdvance;
     }
     return std::exchange(share.nextAddress, share.nextAddress + size);
 }

@@ -154,7 +154,7 @@ private:
     using FreedAddresses = decltype(Share::freedAddresses);
 
     std::optional<uint64_t> reserve(Share& share, uint64_t size, const Placement& placement);
-    std::optional<uint64_t> reserveInAdvance();
+    bool reserveInAdvance(Share& share);
     std::optional<uint64_t> reserveInCommon(uint64_t size, const Placement& placement);
     uint32_t newResourceID(Share& share);
     void giveBack(const FreedAddresses& pieces);
@@ -169,9 +169,6 @@ private:
     /// The aperture, which is small and must not be scattered; the addresses between the two others, the ordinary
     /// addresses, and those above them.
     RangeAllocator aperture_, belowOrdinary_, ordinary_, aboveOrdinary_;
-    /// The last of the ordinary addresses, for what finds no run that is long enough among the others: after days,
-    /// small resources that have stayed may lie all over these.
-    RangeAllocator spare_;
 };
 
 }  // namespace nyxel

@@ -6,97 +6,101 @@
 
 namespace nyxel {
 
-RangeAllocator::RangeAllocator(uint64_t start, uint64_t end, Packing packing)
-    : bySize_(packing == Packing::Tight ? std::make_unique<FreeRunsBySize>() : nullptr), searchFrom_(start) {
-    addRun(start, end);
+RangeAllocator::RangeAllocator(uint64_t start, uint64_t end, Packing packing, uint64_t spare)
+    : bySize_(packing == Packing::Tight ? std::make_unique<FreeRunsBySize>() : nullptr),
+      endOfSpare_(start + spare),
+      searchFrom_(endOfSpare_) {
+    addRun(start, end, nullptr);
 }
 
 std::optional<uint64_t> RangeAllocator::allocate(uint64_t size, uint64_t alignment) {
-    const auto [run, start] = bySize_ ? bySize_->findPlace(size, alignment) : findOnward(size, alignment);
-    if (!run) {
-        return std::nullopt;
-    }
-    take(*run, start, size);
-    searchFrom_ = start + size;
-    return start;
+    const std::optional<Piece> piece = allocateSome(size, size, alignment);
+    return piece ? std::optional(piece->start) : std::nullopt;
 }
 
-FreePlace RangeAllocator::findOnward(uint64_t size, uint64_t alignment) {
-    if (size > largestRun_) {
-        return {};
+std::optional<RangeAllocator::Piece> RangeAllocator::allocateSome(uint64_t least, uint64_t most, uint64_t alignment) {
+    const FreePlace place = findPlace(least, alignment);
+    if (!place.run) {
+        return std::nullopt;
     }
-    uint64_t largest = 0;
-    for (const uint64_t from : {searchFrom_, uint64_t{0}}) {
-        for (auto run = freeRuns_.upper_bound(from); run != freeRuns_.end(); ++run) {
-            largest = std::max(largest, run->second.end - run->second.start);
-            const FreeRun rest{std::max(run->second.start, from), run->second.end};
-            if (const auto start = rest.placeFor(size, alignment)) {
-                return {&run->second, *start};
-            }
+    const Piece piece{place.start, place.start + std::min(most, place.run->end - place.start)};
+    take(*place.run, piece);
+    if (piece.start >= endOfSpare_) {
+        searchFrom_ = piece.end;
+    }
+    return piece;
+}
+
+FreePlace RangeAllocator::findPlace(uint64_t size, uint64_t alignment) const {
+    FreePlace place = bySize_ ? bySize_->findPlace(size, alignment) : runs_.findPlace(searchFrom_, size, alignment);
+    for (const uint64_t from : {endOfSpare_, uint64_t{0}}) {
+        if (!place.run) {
+            place = runs_.findPlace(from, size, alignment);
         }
     }
-    largestRun_ = largest;
-    return {};
+    return place;
 }
 
 bool RangeAllocator::allocateAt(uint64_t start, uint64_t size) {
-    const auto run = freeRuns_.upper_bound(start);
-    if (run == freeRuns_.end() || start < run->second.start || !ZQV::rangeFits(start, size, run->second.end)) {
+    FreeRun* const run = runs_.neighboursOf(start + 1).before;
+    if (!run || !ZQV::rangeFits(start, size, run->end)) {
         return false;
     }
-    take(run->second, start, size);
+    take(*run, {start, start + size});
     return true;
 }
 
-void RangeAllocator::take(FreeRun& run, uint64_t start, uint64_t size) {
-    const uint64_t runStart = run.start;
-    if (start + size < run.end) {
-        moveStart(run, start + size);
+void RangeAllocator::take(FreeRun& run, Piece piece) {
+    const uint64_t endOfRun = run.end;
+    if (run.start < piece.start) {
+        resizeRun(run, run.start, piece.start);
+        if (piece.end < endOfRun) {
+            addRun(piece.end, endOfRun, &run);
+        }
+    } else if (piece.end < endOfRun) {
+        resizeRun(run, piece.end, endOfRun);
     } else {
-        removeRun(freeRuns_.find(run.end));
-    }
-    if (runStart < start) {
-        addRun(runStart, start);
+        removeRun(run);
     }
 }
 
 void RangeAllocator::free(uint64_t start, uint64_t size) {
     const uint64_t end = start + size;
-    const auto next = freeRuns_.upper_bound(start);
-    if (next != freeRuns_.begin()) {
-        if (const auto previous = std::prev(next); previous->second.end == start) {
-            start = previous->second.start;
-            removeRun(previous);
-        }
+    const auto [before, after] = runs_.neighboursOf(start);
+    const bool touchesBefore = before && before->end == start;
+    const bool touchesAfter = after && after->start == end;
+    const uint64_t endOfRun = touchesAfter ? after->end : end;
+    if (touchesBefore && touchesAfter) {
+        removeRun(*after);
     }
-    if (next != freeRuns_.end() && next->second.start == end) {
-        moveStart(next->second, start);
+    if (touchesBefore) {
+        resizeRun(*before, before->start, endOfRun);
+    } else if (touchesAfter) {
+        resizeRun(*after, start, endOfRun);
     } else {
-        addRun(start, end);
+        addRun(start, end, before);
     }
 }
 
-void RangeAllocator::addRun(uint64_t start, uint64_t end) {
-    FreeRun& run = freeRuns_.try_emplace(end, FreeRun{start, end}).first->second;
-    largestRun_ = std::max(largestRun_, end - start);
+void RangeAllocator::addRun(uint64_t start, uint64_t end, FreeRun* before) {
+    FreeRun& run = runs_.add(start, end, before);
     if (bySize_) {
         bySize_->add(run);
     }
 }
 
-void RangeAllocator::removeRun(std::map<uint64_t, FreeRun>::iterator run) {
-    if (bySize_) {
-        bySize_->remove(run->second);
-    }
-    freeRuns_.erase(run);
-}
-
-void RangeAllocator::moveStart(FreeRun& run, uint64_t start) {
+void RangeAllocator::removeRun(FreeRun& run) {
     if (bySize_) {
         bySize_->remove(run);
     }
-    run.start = start;
-    largestRun_ = std::max(largestRun_, run.end - start);
+    runs_.remove(run);
+}
+
+void RangeAllocator::resizeRun(FreeRun& run, uint64_t start, uint64_t end) {
+    if (bySize_) {
+        bySize_->remove(run);
+    }
+    runs_.resize(run, start, end);
     if (bySize_) {
         bySize_->add(run);
     }

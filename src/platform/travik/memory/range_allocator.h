@@ -3,7 +3,6 @@
 
 #include "platform/travik/memory/free_runs_by_size.h"
 
-#include <map>
 #include <memory>
 
 namespace nyxel {
@@ -15,28 +14,35 @@ public:
         Tight,  ///< Free room stays in one piece as far as it can, so that large resources still fit.
     };
 
-    RangeAllocator(uint64_t start, uint64_t end, Packing packing = Packing::Loose);
+    struct Piece {
+        uint64_t start;
+        uint64_t end;
+    };
+
+    /// Of a loose range, the first `spare` addresses are kept for what finds no room behind them.
+    RangeAllocator(uint64_t start, uint64_t end, Packing packing = Packing::Loose, uint64_t spare = 0);
 
     std::optional<uint64_t> allocate(uint64_t size, uint64_t alignment);
+    /// What there is at the next place with room for `least`, up to `most`.
+    std::optional<Piece> allocateSome(uint64_t least, uint64_t most, uint64_t alignment);
     /// False when any of the piece is taken or lies outside the range.
     bool allocateAt(uint64_t start, uint64_t size);
     void free(uint64_t start, uint64_t size);
 
-    /// Only for a tight range.
-    uint64_t largestFreePiece(uint64_t alignment) const { return bySize_->largestPiece(alignment); }
+    uint64_t largestFreePiece(uint64_t alignment) const { return runs_.largestPiece(alignment); }
 
 private:
-    FreePlace findOnward(uint64_t size, uint64_t alignment);
-    void take(FreeRun& run, uint64_t start, uint64_t size);
+    FreePlace findPlace(uint64_t size, uint64_t alignment) const;
+    void take(FreeRun& run, Piece piece);
 
-    void addRun(uint64_t start, uint64_t end);
-    void removeRun(std::map<uint64_t, FreeRun>::iterator run);
-    void moveStart(FreeRun& run, uint64_t start);
+    void addRun(uint64_t start, uint64_t end, FreeRun* before);
+    void removeRun(FreeRun& run);
+    void resizeRun(FreeRun& run, uint64_t start, uint64_t end);
 
-    std::map<uint64_t, FreeRun> freeRuns_;    ///< By their ends. They never touch.
+    FreeRuns runs_;                           ///< They never touch.
     std::unique_ptr<FreeRunsBySize> bySize_;  ///< Of a tight range.
+    uint64_t endOfSpare_;
     uint64_t searchFrom_;
-    uint64_t largestRun_ = 0;  ///< No free run is larger, so that what cannot fit is refused without a search.
 };
 
 }  // namespace nyxel

@@ -1,0 +1,131 @@
+#include "platform/travik/memory/free_runs.h"
+
+#include "support/zqvs_math.h"
+
+#include <algorithm>
+
+namespace nyxel {
+
+std::optional<uint64_t> FreeRun::placeFor(uint64_t size, uint64_t alignment, uint64_t from) const {
+    const uint64_t lowest = std::max(start, from);
+    const uint64_t place = ZQV::roundUp(lowest, alignment);
+    return place >= lowest && ZQV::rangeFits(place, size, end) ? std::optional(place) : std::nullopt;
+}
+
+FreeRuns::~FreeRuns() {
+    while (root_) {
+        remove(*root_);
+    }
+}
+
+FreeRuns::Neighbours FreeRuns::neighboursOf(uint64_t address) const {
+    Neighbours neighbours;
+    for (FreeRun* run = root_; run;) {
+        const bool isBefore = run->start < address;
+        (isBefore ? neighbours.before : neighbours.after) = run;
+        run = isBefore ? run->right : run->left;
+    }
+    return neighbours;
+}
+
+FreeRun& FreeRuns::add(uint64_t start, uint64_t end, FreeRun* before) {
+    // At the foot of the tree, where a place beside `before` is always free.
+    FreeRun* above = before;
+    FreeRun** link = before ? &before->right : &root_;
+    while (*link) {
+        above = *link;
+        link = &above->left;
+    }
+    auto* run = new FreeRun{start, end};
+    *link = run;
+    run->above = above;
+    run->rank = lastRank_ = lastRank_ * 6364136223846793005 + 1442695040888963407;
+    noteSize(*run);
+    while (run->above && run->above->rank < run->rank) {
+        lift(*run);
+    }
+    return *run;
+}
+
+void FreeRuns::remove(FreeRun& run) {
+    while (run.left && run.right) {
+        lift(run.left->rank > run.right->rank ? *run.left : *run.right);
+    }
+    FreeRun* const below = run.left ? run.left : run.right;
+    if (below) {
+        below->above = run.above;
+    }
+    linkTo(run) = below;
+    delete &run;
+}
+
+void FreeRuns::resize(FreeRun& run, uint64_t start, uint64_t end) {
+    run.start = start;
+    run.end = end;
+    noteSize(run);
+}
+
+/// Those above a run that has gone or become shorter learn of it only when a search finds nothing below them.
+void FreeRuns::noteSize(FreeRun& run) {
+    for (FreeRun* each = &run; each && each->longest < run.size(); each = each->above) {
+        each->longest = run.size();
+    }
+}
+
+void FreeRuns::measure(FreeRun& run) {
+    const auto longestOf = [](const FreeRun* below) { return below ? below->longest : 0; };
+    run.longest = std::max({run.size(), longestOf(run.left), longestOf(run.right)});
+}
+
+FreeRun*& FreeRuns::linkTo(const FreeRun& run) {
+    FreeRun* const above = run.above;
+    return !above ? root_ : above->left == &run ? above->left : above->right;
+}
+
+/// Puts the run in the place of the one above it, which comes below it.
+void FreeRuns::lift(FreeRun& run) {
+    FreeRun& lowered = *run.above;
+    linkTo(lowered) = &run;
+    run.above = lowered.above;
+    const bool isLeft = lowered.left == &run;
+    FreeRun*& between = isLeft ? run.right : run.left;
+    (isLeft ? lowered.left : lowered.right) = between;
+    if (between) {
+        between->above = &lowered;
+    }
+    between = &lowered;
+    lowered.above = &run;
+    run.longest = lowered.longest;
+    measure(lowered);
+}
+
+FreePlace FreeRuns::findPlaceBelow(FreeRun* top, uint64_t from, uint64_t size, uint64_t alignment) {
+    if (!top || top->longest < size) {
+        return {};
+    }
+    FreePlace found = top->start > from ? findPlaceBelow(top->left, from, size, alignment) : FreePlace{};
+    if (!found.run) {
+        const std::optional<uint64_t> start = top->placeFor(size, alignment, from);
+        found = start ? FreePlace{top, *start} : findPlaceBelow(top->right, from, size, alignment);
+    }
+    if (!found.run) {
+        measure(*top);
+    }
+    return found;
+}
+
+uint64_t FreeRuns::largestPiece(uint64_t alignment) const {
+    uint64_t largest = 0;
+    const auto look = [&](const auto& lookBelow, FreeRun* top) -> void {
+        if (top && top->longest > largest) {
+            largest = std::max(largest, top->end - std::min(top->end, ZQV::roundUp(top->start, alignment)));
+            lookBelow(lookBelow, top->left);
+            lookBelow(lookBelow, top->right);
+            measure(*top);
+        }
+    };
+    look(look, root_);
+    return largest;
+}
+
+}  // namespace nyxel

@@ -1,0 +1,69 @@
+// The free runs of a range, as a search tree by address. Each run knows how long those below it in the tree may be, so
+// that the next one with enough room is found in logarithmic time, however many shorter ones lie between.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+namespace nyxel {
+
+struct FreeRun {
+    uint64_t start;
+    uint64_t end;
+    size_t position = 0;  ///< In its size class.
+
+    // Its place in the tree.
+    uint64_t longest = 0;  ///< Neither this run nor any below it is longer.
+    uint64_t rank = 0;     ///< At random, and never lower than those below, which keeps the tree flat.
+    FreeRun* above = nullptr;
+    FreeRun* left = nullptr;   ///< Below it are lower addresses,
+    FreeRun* right = nullptr;  ///< and here higher ones.
+
+    uint64_t size() const { return end - start; }
+    /// Where a piece would begin, from that address on, if there is room.
+    std::optional<uint64_t> placeFor(uint64_t size, uint64_t alignment, uint64_t from = 0) const;
+};
+
+struct FreePlace {
+    FreeRun* run = nullptr;  ///< Null for none.
+    uint64_t start = 0;
+};
+
+/// A run stays where it is in memory.
+class FreeRuns {
+public:
+    FreeRuns() = default;
+    FreeRuns(const FreeRuns&) = delete;
+    ~FreeRuns();
+
+    struct Neighbours {
+        FreeRun* before = nullptr;  ///< The last run that begins before the address.
+        FreeRun* after = nullptr;   ///< The first one that does not.
+    };
+    Neighbours neighboursOf(uint64_t address) const;
+
+    /// `before` is the last run with lower addresses, if any.
+    FreeRun& add(uint64_t start, uint64_t end, FreeRun* before);
+    void remove(FreeRun& run);
+    /// It still lies between its neighbours.
+    void resize(FreeRun& run, uint64_t start, uint64_t end);
+
+    /// The lowest from that address on.
+    FreePlace findPlace(uint64_t from, uint64_t size, uint64_t alignment) const {
+        return findPlaceBelow(root_, from, size, alignment);
+    }
+    uint64_t largestPiece(uint64_t alignment) const;
+
+private:
+    static FreePlace findPlaceBelow(FreeRun* top, uint64_t from, uint64_t size, uint64_t alignment);
+    static void measure(FreeRun& run);
+    static void noteSize(FreeRun& run);
+    FreeRun*& linkTo(const FreeRun& run);
+    void lift(FreeRun& run);
+
+    FreeRun* root_ = nullptr;
+    uint64_t lastRank_ = 0;
+};
+
+}  // namespace nyxel
