@@ -4,6 +4,7 @@
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/device.h"
+#include "platform/travik/trace.h"
 #include "tests/support/process.h"
 #include "tests/support/submission_decoder.h"
 
@@ -351,6 +352,26 @@ TEST_F(TravikSubmissionTest, ListedMemoryMustLiveUntilItsCommandHasRun) {
     }
     EXPECT_THAT(violations, ElementsAre(testing::HasSubstr("has gone before its command has run: one of 256 bytes")));
     travikControl().onViolation = handler;
+}
+
+TEST(TravikEventNames, ComeRoundToThoseThatNoEventHas) {
+    TravikEventNames names(4);
+    for (const uint32_t name : {1, 2, 3, 4}) {
+        EXPECT_EQ(names.take(), name);
+    }
+    names.giveBack(1);
+    names.giveBack(3);
+    EXPECT_EQ(names.take(), 1u);
+    EXPECT_EQ(names.take(), 3u);
+}
+
+TEST(TravikTrace, ThreadsThatComeAndGoUseUpNoIdentifiers) {
+    std::set<uint64_t> identifiers;
+    for (int i = 0; i < 500; ++i) {
+        test::runOnThreads(1, [&](unsigned) { identifiers.insert(TravikNextGlobalTraceObjectID()); });
+    }
+    EXPECT_EQ(identifiers.size(), 500u);
+    EXPECT_LT(*identifiers.rbegin() - *identifiers.begin(), 2000u);
 }
 
 TEST_F(TravikSubmissionTest, AStorageTellsItsSizeWhileItCompletesOnAnotherThread) {

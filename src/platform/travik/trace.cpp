@@ -1,6 +1,9 @@
 #include "platform/travik/trace.h"
 
+#include "platform/system/lock.h"
 #include "platform/travik/control.h"
+
+#include <array>
 
 namespace nyxel {
 
@@ -16,15 +19,24 @@ void TravikDeviceTraceEvent(const TravikDevice*, uint32_t eventClass, uint32_t c
 }
 
 uint64_t TravikNextGlobalTraceObjectID() {
-    // Each thread draws from a run of its own.
+    // Each thread draws from a run of its own, with which the next one that has its number goes on.
+    struct alignas(64) Run {
+        uint64_t next = 0;
+        uint64_t end = 0;
+    };
     constexpr uint64_t kRunLength = 256;
+    static constinit std::array<Run, 128> ofThreads{};
     static std::atomic<uint64_t> nextRun = 1;
-    [[gnu::tls_model("initial-exec")]] static thread_local uint64_t next = 0, end = 0;
-    if (next == end) {
-        next = nextRun.fetch_add(kRunLength, std::memory_order_relaxed);
-        end = next + kRunLength;
+    const uint32_t thread = sys::threadNumber();
+    if (thread >= ofThreads.size()) {
+        return nextRun.fetch_add(1, std::memory_order_relaxed);
     }
-    return next++;
+    Run& own = ofThreads[thread];
+    if (own.next == own.end) {
+        own.next = nextRun.fetch_add(kRunLength, std::memory_order_relaxed);
+        own.end = own.next + kRunLength;
+    }
+    return own.next++;
 }
 
 }  // namespace nyxel

@@ -3,7 +3,6 @@
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/device.h"
-#include "platform/travik/trace.h"
 
 #include <algorithm>
 #include <chrono>
@@ -12,6 +11,16 @@ namespace nyxel {
 
 using ZQV::EventCommandArgs;
 using ZQV::KernelCommandType;
+
+namespace {
+
+/// Never destroyed: events may outlive main().
+TravikEventNames& eventNames() {
+    static auto* names = new TravikEventNames;
+    return *names;
+}
+
+}  // namespace
 
 std::optional<uint16_t> TravikFenceIndices::take() {
     const std::lock_guard guard(lock_);
@@ -38,9 +47,25 @@ TravikNyxelFence::TravikNyxelFence(TravikDevice& device, uint16_t index)
     setDevice(device.object());
 }
 
-TravikNyxelEvent::TravikNyxelEvent(TravikDevice& device)
-    : _eventName(static_cast<uint32_t>(TravikNextGlobalTraceObjectID())) {
+uint32_t TravikEventNames::take() {
+    const std::lock_guard guard(lock_);
+    do {
+        last_ = last_ % highest_ + 1;
+    } while (!taken_.insert(last_).second);
+    return last_;
+}
+
+void TravikEventNames::giveBack(uint32_t name) {
+    const std::lock_guard guard(lock_);
+    taken_.erase(name);
+}
+
+TravikNyxelEvent::TravikNyxelEvent(TravikDevice& device) : _eventName(eventNames().take()) {
     setDevice(device.object());
+}
+
+TravikNyxelEvent::~TravikNyxelEvent() {
+    eventNames().giveBack(_eventName);
 }
 
 uint64_t TravikNyxelEvent::signaledValue() const {
