@@ -48,6 +48,7 @@ private:
 
     void deleteHoldCounts();
     void gatherHolds() const;
+    bool isOftenMetAt() const;
     static detail::HoldCounts& gatheredCounts();
     void retain() const { references_.fetch_add(1, std::memory_order_relaxed); }
     void release() const {
@@ -63,6 +64,7 @@ private:
 
     mutable std::atomic<uint32_t> references_{1};
     mutable std::atomic<bool> isShared_{false};  ///< Holds that threads count for themselves need no reference.
+    mutable std::atomic<uint16_t> meetings_{0};  ///< How often threads have lately met at the count, and when.
     mutable std::atomic<detail::WeakAnchor*> weakAnchor_{nullptr};
     mutable std::atomic<detail::HoldCounts*> holdCounts_{nullptr};
 };
@@ -134,8 +136,8 @@ private:
     const NYQObject* counted_ = nullptr;
 };
 
-/// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. Where they meet at
-/// the object's count again and again, each has a count of its own, and one reference for all that it holds.
+/// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. Where they often meet
+/// at the object's count, each has a count of its own, and one reference for all that it holds.
 class Hold {
 public:
     /// For an object that nobody else knows yet, and that many commands will hold for a short time each. Its threads

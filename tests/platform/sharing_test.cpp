@@ -112,12 +112,31 @@ private:
     std::atomic<int>& gone_;
 };
 
+/// Has threads meet at shared objects, one after the other, until they hold each without a reference. Where they hardly
+/// ever run at a time, that takes too long.
+void meetAt(std::span<const Ref<Held>> objects) {
+    std::barrier next(3);
+    std::atomic<size_t> done = 0;
+    test::runOnThreads(3, [&](unsigned) {
+        for (size_t i = 0; i < objects.size(); ++i) {
+            next.arrive_and_wait();
+            for (int attempt = 0; attempt < 20'000 && done <= i; ++attempt) {
+                const Hold hold(objects[i].get());
+                if (objects[i]->retainCount() == 1) {
+                    done = i + 1;
+                }
+            }
+        }
+    });
+}
+
 TEST(Hold, KeepsAnObjectUntilTheLastThreadLetsGo) {
     for (const bool isShared : {false, true}) {
         std::atomic<int> gone = 0;
         auto object = makeRef<Held>(gone);
         if (isShared) {
             Hold::share(*object);
+            meetAt({&object, 1});
         }
         std::array<std::array<Hold, 3>, 8> holds;
         test::runOnThreads(8, [&](unsigned thread) {
@@ -141,6 +160,7 @@ TEST(Hold, ThreadsMayLetGoWhileTheOwnerDoes) {
         object = makeRef<Held>(gone);
         Hold::share(*object);
     }
+    meetAt(std::span(objects).first(objects.size() / 2));
     std::barrier allAreHeld(3);
     std::atomic<size_t> begun = 0;
     test::runOnThreads(3, [&](unsigned thread) {
@@ -169,10 +189,11 @@ TEST(Hold, ThreadsMayReferToWhatTheyHold) {
     std::array<std::atomic<int>, 1000> gone{};
     std::array<std::array<Ref<Held>, gone.size()>, 4> owned;
     for (size_t i = 0; i < gone.size(); ++i) {
-        const auto object = makeRef<Held>(gone[i]);
-        Hold::share(*object);
-        std::ranges::for_each(owned, [&](auto& ofThread) { ofThread[i] = object; });
+        owned[0][i] = makeRef<Held>(gone[i]);
+        Hold::share(*owned[0][i]);
     }
+    meetAt(std::span(owned[0]).first(gone.size() / 2));
+    std::fill(owned.begin() + 1, owned.end(), owned[0]);
     test::runOnThreads(4, [&](unsigned thread) {
         uint32_t random = thread;
         for (size_t i = 0; i < gone.size(); ++i) {

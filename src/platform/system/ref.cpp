@@ -3,6 +3,7 @@
 #include "platform/system/lock.h"
 
 #include <array>
+#include <ctime>
 
 namespace nyxel {
 namespace detail {
@@ -87,10 +88,8 @@ bool WeakLink::expired() const {
 void Hold::takeOnThisThread() {
     detail::HoldCounts* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
-        // Sooner or later threads meet once at any object. Only where they meet again are counts worth their memory.
-        uint32_t references = object_->references_.load(std::memory_order_relaxed);
-        if (object_->references_.compare_exchange_strong(references, references + 1, std::memory_order_relaxed)) {
-            return;
+        if (!object_->isOftenMetAt()) {
+            return object_->retain();
         }
         const bool isShared = object_->isShared_.load(std::memory_order_relaxed);
         auto fresh = std::make_unique<detail::HoldCounts>(isShared ? kShared : 0);
@@ -102,6 +101,20 @@ void Hold::takeOnThisThread() {
     if (const uint64_t before = count_->fetch_add(1, std::memory_order_relaxed); before == 0 || isGathered(before)) {
         object_->retain();
     }
+}
+
+/// Told of each meeting. Sooner or later threads have met any number of times at any object, but only where they do so
+/// within a moment are counts worth their memory.
+bool NYQObject::isOftenMetAt() const {
+    constexpr uint16_t kOften = 16;
+    timespec now{};
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    // The number of the moment, with room for a count. Each has four milliseconds.
+    const auto moment = static_cast<uint16_t>((now.tv_sec * 250 + now.tv_nsec / 4'000'000) * 2 * kOften);
+    const auto earlier = static_cast<uint16_t>(meetings_.load(std::memory_order_relaxed) - moment);
+    const auto count = static_cast<uint16_t>(earlier < kOften ? earlier + 1 : 1);
+    meetings_.store(moment + count, std::memory_order_relaxed);
+    return count == kOften;
 }
 
 void NYQObject::releaseShared() const {
