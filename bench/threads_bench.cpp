@@ -366,6 +366,7 @@ void registerResources() {
         return thread.device->newSamplerStateWithDescriptor({.lodMinClamp = static_cast<float>(number) / 64});
     });
     makeOnThreads("sampler_cached", [](Thread& thread) { return thread.device->newSamplerStateWithDescriptor({}); });
+    onThreads("make/sampler_dropped", [](Thread& thread) { thread.device->newSamplerStateWithDescriptor({}); });
     makeOnThreads("heap_buffer", [](Thread&) { return shared->heap->newBufferWithLength(256, 0); });
     makeOnThreads("heap_texture", [=](Thread&) { return shared->heap->newTextureWithDescriptor(smallTexture); });
     makeOnThreads<4>("large_texture", [](Thread& thread) {

@@ -12,6 +12,27 @@ ConstantSamplerList::~ConstantSamplerList() {
     tables_->lists_.erase(entry_);
 }
 
+bool SamplerTables::Cell::addKeeper() {
+    uint32_t count = keepers.load(std::memory_order_relaxed);
+    while (count != 0 && !keepers.compare_exchange_weak(count, count + 1, std::memory_order_acquire)) {
+    }
+    return count != 0;
+}
+
+void SamplerTables::Cell::removeKeeper() {
+    uint32_t count = keepers.load(std::memory_order_relaxed);
+    while (count != 1) {
+        if (keepers.compare_exchange_weak(count, count - 1, std::memory_order_release)) {
+            return;
+        }
+    }
+    Ref<NYQSamplerState> unneeded;  // It goes after the lock, and may take the device and this cell with it.
+    const std::lock_guard guard(lock);
+    if (keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+        unneeded.swap(kept);
+    }
+}
+
 Ref<SamplerTables::Cell> SamplerTables::findCell(const SamplerDescriptor& key) {
     // As keys compare: -0 is 0, and all NaNs are one.
     const auto bits = [](float value) { return std::isnan(value) ? ~0u : std::bit_cast<uint32_t>(value + 0.0f); };
@@ -33,20 +54,23 @@ Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor&
             known.cell = findCell(key);
         }
         Cell& cell = *known.cell;
-        const std::lock_guard guard(cell.lock);
-        if (Ref<NYQSamplerState> live = cell.sampler.lock()) {
-            const auto keeper = makeRef<Keeper>(std::move(live));
-            known.keeper = keeper;
-            return keptBy(keeper);
+        if (!cell.addKeeper()) {
+            const std::lock_guard guard(cell.lock);
+            if (!cell.kept && !(cell.kept = cell.sampler.lock())) {
+                const auto record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
+                if (record->index() == 0) {
+                    return nullptr;
+                }
+                Ref<NYQSamplerState> sampler = holdingDevice(makeRef<ZQVQ7TFamilySampler>(device_, record));
+                cell.sampler = sampler;
+                cell.record = record;
+                return sampler;
+            }
+            cell.keepers.fetch_add(1, std::memory_order_release);
         }
-        const auto record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
-        if (record->index() == 0) {
-            return nullptr;
-        }
-        Ref<NYQSamplerState> sampler = holdingDevice(makeRef<ZQVQ7TFamilySampler>(device_, record));
-        cell.sampler = sampler;
-        cell.record = record;
-        return sampler;
+        const auto keeper = makeRef<Keeper>(cell);
+        known.keeper = keeper;
+        return keptBy(keeper);
     });
 }
 

@@ -61,7 +61,13 @@ private:
 
     /// Where those meet who ask for the same description, and nobody else.
     struct alignas(64) Cell final : NYQObject {
+        /// Counts another keeper if there is one, without the lock.
+        bool addKeeper();
+        void removeKeeper();
+
+        std::atomic<uint32_t> keepers = 0;  ///< From and to 0 only under the lock.
         sys::UnfairLock lock;
+        Ref<NYQSamplerState> kept;  ///< For the keepers.
         WeakRef<NYQSamplerState> sampler;
         /// A notification reaches the record alone: were it the sampler's last owner, it could end the device that it
         /// serves.
@@ -80,8 +86,9 @@ private:
     };
     /// By which a thread keeps a sampler that it has asked for again. The counting is then its own.
     struct Keeper final : NYQObject {
-        explicit Keeper(Ref<NYQSamplerState> sampler) : sampler(std::move(sampler)) {}
-        const Ref<NYQSamplerState> sampler;
+        explicit Keeper(Cell& cell) : cell(cell) {}
+        ~Keeper() override { cell.removeKeeper(); }
+        Cell& cell;  ///< Stays as long as its sampler's record.
     };
     /// What a thread has asked for. When it forgets the cell, it finds it among the shared ones again.
     struct KnownCell {
@@ -91,7 +98,7 @@ private:
         WeakRef<Keeper> keeper;
     };
 
-    static Ref<NYQSamplerState> keptBy(const Ref<Keeper>& keeper) { return {keeper->sampler.get(), keeper}; }
+    static Ref<NYQSamplerState> keptBy(const Ref<Keeper>& keeper) { return {keeper->cell.kept.get(), keeper}; }
     Ref<Cell> findCell(const SamplerDescriptor& key);
     void patch(std::span<uint64_t* const> words) const;
 

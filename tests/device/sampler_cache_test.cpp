@@ -145,6 +145,7 @@ TEST_F(SamplerCache, ThreadsThatMakeAndDropSamplersLoseNoSlotAndNoNotification) 
             descriptor.maxAnisotropy = 1 + i % 3;
             Ref<NYQSamplerState>& sampler = latest[thread][i % 3];
             sampler.reset();
+            device->newSamplerStateWithDescriptor(descriptor);
             sampler = device->newSamplerStateWithDescriptor(descriptor);
             EXPECT_NE(sampler->resourceIndex(), 0u);
             if (thread == 0 && i % 20 == 0) {
