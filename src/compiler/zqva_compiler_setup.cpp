@@ -2,9 +2,11 @@
 #include "compiler/zqva_compiler_target.h"
 #include "platform/nyxel/bundle.h"
 #include "platform/system/clock.h"
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "support/zqvs_diagnostics.h"
 
+#include <algorithm>
 #include <cctype>
 #include <fstream>
 
@@ -191,15 +193,18 @@ std::optional<ZQKTargetArch> targetArchitectureOfSubType(uint32_t subType) {
 }
 
 const NYQBundle* getBundle() {
-    static const NYQBundle* const bundle = []() -> const NYQBundle* {
-        for (const NYQBundle* candidate : NYQBundle::allBundles()) {
-            if (candidate->bundleIdentifier().find("ZQVNyxel") != std::string::npos) {
-                return candidate;
-            }
+    struct OfProcess {
+        OfProcess() {
+            const auto isDriver = [](const NYQBundle* candidate) {
+                return candidate->bundleIdentifier().find("ZQVNyxel") != std::string::npos;
+            };
+            const std::vector<NYQBundle*> all = NYQBundle::allBundles();
+            const auto found = std::ranges::find_if(all, isDriver);
+            bundle = found != all.end() ? *found : nullptr;
         }
-        return nullptr;
-    }();
-    return bundle;
+        const NYQBundle* bundle;
+    };
+    return sys::onlyOne<OfProcess>().bundle;
 }
 
 bool shouldUseVIRNTInterfaces() {
@@ -208,7 +213,10 @@ bool shouldUseVIRNTInterfaces() {
 }
 
 NYQCompiler::Configuration compilerConfiguration(ZQKTargetArch architecture, const std::string& resourcePath) {
-    static const NYQHash compilerHash = readCompilerHash();
+    struct OfProcess {
+        const NYQHash compilerHash = readCompilerHash();
+    };
+    const NYQHash& compilerHash = sys::onlyOne<OfProcess>().compilerHash;
     const NYQData data = targetData(architecture, resourcePath);
     sys::Sha256 cacheIdentifier;
     cacheIdentifier.update(compilerHash.data(), compilerHash.size());

@@ -1,5 +1,6 @@
 #include "device/zqvs_device_options.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "support/zqvs_util.h"
 
@@ -155,9 +156,11 @@ GatheredOptions decideDeviceOptions(const CompatibilityLists& lists) {
 }
 
 const GatheredOptions& gatherDeviceOptions() {
-    // No application is known to need a workaround, so the lists are empty.
-    static const GatheredOptions gathered = decideDeviceOptions({});
-    return gathered;
+    struct OfProcess {
+        // No application is known to need a workaround, so the lists are empty.
+        const GatheredOptions gathered = decideDeviceOptions({});
+    };
+    return sys::onlyOne<OfProcess>().gathered;
 }
 
 }  // namespace ZQV

@@ -1,5 +1,6 @@
 #include "device/zqvs_driver_connection.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/lock.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -10,7 +11,7 @@ namespace ZQV {
 namespace {
 
 std::atomic<bool> sDeviceConnectionSanityChecked = false;
-sys::UnfairLock sDeviceConnectionSanityLock;
+sys::ProcessLock<sys::UnfairLock> sDeviceConnectionSanityLock;
 
 bool getDriverInfo(KernexConnect connect, KernelDriverInfo& info) {
     const KernexReturn result = KernexConnectCallStructMethod(connect, kKernelMethodDriverInfo, {}, KernexBytes(info));

@@ -1,10 +1,12 @@
 #include "support/zqva_trace_event.h"
 
 #include "platform/system/event_source.h"
+#include "platform/system/fork.h"
 #include "platform/system/lock.h"
 #include "support/zqvs_diagnostics.h"
 
 #include <algorithm>
+#include <memory>
 
 namespace ZQV {
 
@@ -34,6 +36,12 @@ struct Enablement {
 
 sys::Once initialization;
 Enablement* enablement = nullptr;  ///< Lives as long as the process; null when its queue was refused.
+
+/// The queue of a forked process's parent may have been busy, and calls the parent's devices.
+const sys::InForkedProcess inForkedProcess([] {
+    std::construct_at(&initialization);
+    enablement = nullptr;
+});
 
 void createEnablement() {
     const auto queue = sys::WorkQueue::serial("zqv.signpost-enablement", sys::QualityOfService::UserInitiated);

@@ -2,6 +2,7 @@
 #include "platform/travik/device.h"
 #include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
+#include "platform/travik/memory/mapped_memory.h"
 #include "platform/travik/memory/touched_pages.h"
 #include "support/zqvs_math.h"
 #include "tests/support/dice.h"
@@ -14,7 +15,9 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <barrier>
 #include <cstring>
+#include <fstream>
 #include <random>
 
 namespace nyxel {
@@ -280,6 +283,31 @@ TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess
     EXPECT_EQ(calls, 0);
     buffer.reset();
     EXPECT_EQ(calls, 1);
+}
+
+/// What a thread has given back is there for all, whoever keeps it.
+TEST_F(TravikMemoryTest, ThreadsAreRefusedNothingThatOthersKeep) {
+    test::runInChildProcess([] {
+        constexpr unsigned kThreads = 8;
+        constexpr uint64_t kLargest = 48 * ZQV::MiB;
+        const auto leaveNoMoreThanThat = []() noexcept {
+            uint64_t pages = 0;
+            std::ifstream("/proc/self/statm") >> pages;
+            const rlim_t most = pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + kThreads * kLargest + ZQV::MiB;
+            const rlimit limit{most, most};
+            EXPECT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
+        };
+        std::barrier haveHeaps(kThreads, leaveNoMoreThanThat);
+        test::runOnThreads(kThreads, [&](unsigned thread) {
+            std::vector<int> refused(1);
+            haveHeaps.arrive_and_wait();
+            for (unsigned i = 0; i < 5000; ++i) {
+                const TravikMapping mapping = TravikMapMemory(kLargest >> (i + thread) % 3);
+                mapping.memory ? TravikUnmapMemory(mapping) : refused.push_back(static_cast<int>(i));
+            }
+            EXPECT_THAT(refused, testing::SizeIs(1));
+        });
+    });
 }
 
 TEST_F(TravikMemoryTest, SparseMappingsReplaceAndSplitEachOther) {

@@ -30,9 +30,7 @@ GOTOffsets::GOTOffsets() {
 }
 
 GOTOffsets& GOTOffsets::shared() {
-    // Never destroyed: an image may go after the statics.
-    static auto& offsets = *new GOTOffsets;
-    return offsets;
+    return sys::onlyOne<GOTOffsets>();
 }
 
 uint32_t GOTOffsets::getNextGOTOffset(uint32_t size) {

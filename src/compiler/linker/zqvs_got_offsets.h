@@ -3,6 +3,7 @@
 #pragma once
 
 #include "memory/zqvs_free_interval_list.h"
+#include "platform/system/fork.h"
 #include "platform/system/lock.h"
 #include "support/zqvs_base.h"
 
@@ -38,7 +39,7 @@ public:
 private:
     uint32_t getNextGOTOffset(uint32_t size);
 
-    sys::UnfairLock lock_;
+    sys::ProcessLock<sys::UnfairLock> lock_;
     FreeIntervalList free_;  ///< For callees, in slots of eight bytes.
 };
 

@@ -1,6 +1,7 @@
 #include "device/objects/zqva_resource_group.h"
 
 #include "device/zqvs_device.h"
+#include "platform/system/fork.h"
 #include "support/zqvs_diagnostics.h"
 #include "support/zqvs_misuse.h"
 
@@ -11,8 +12,16 @@ constexpr uint16_t kGroupCount = 256;
 constexpr uint64_t kSmallestMemberAllocation = 129;
 
 /// Identifiers and memberships change only here.
+struct ResourceGroupQueue {
+    static Ref<sys::WorkQueue> make() { return sys::WorkQueue::serial("zqv.resource-groups"); }
+
+    Ref<sys::WorkQueue> queue = make();
+    /// A thread of the parent's may have had its turn on the queue.
+    const sys::InForkedProcess renewal{[] { std::construct_at(&sys::onlyOne<ResourceGroupQueue>().queue, make()); }};
+};
+
 sys::WorkQueue& resourceGroupQueue() {
-    static const Ref<sys::WorkQueue>& queue = *new Ref(sys::WorkQueue::serial("zqv.resource-groups"));
+    const Ref<sys::WorkQueue>& queue = sys::onlyOne<ResourceGroupQueue>().queue;
     ZQV_VERIFY(queue);
     return *queue;
 }

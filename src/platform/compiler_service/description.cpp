@@ -1,6 +1,7 @@
 #include "platform/compiler_service/description.h"
 
 #include "platform/compiler_service/function_description_bfbs_generated.h"
+#include "platform/system/fork.h"
 #include "platform/system/log.h"
 #include "platform/system/per_thread.h"
 
@@ -16,10 +17,10 @@ using flatbuffers::Table;
 using flatbuffers::uoffset_t;
 
 const reflection::Schema& schema() {
-    // The embedded bytes are not aligned.
-    static const auto* const bytes =
-        new Bytes(LibraryBinarySchema::data(), LibraryBinarySchema::data() + LibraryBinarySchema::size());
-    return *reflection::GetSchema(bytes->data());
+    struct Aligned {  // As the embedded bytes are not.
+        const Bytes bytes{LibraryBinarySchema::data(), LibraryBinarySchema::data() + LibraryBinarySchema::size()};
+    };
+    return *reflection::GetSchema(sys::onlyOne<Aligned>().bytes.data());
 }
 
 /// One field of one table, which may not be there.
@@ -147,8 +148,11 @@ std::unique_ptr<flatbuffers::Parser> newParser() {
 }  // namespace
 
 std::optional<Bytes> parseJson(const char* tableName, const std::string& json, std::string& message) {
-    // Reading the schema takes far longer than most sources do. Other threads may still parse while the process exits.
-    static auto& parsers = *new sys::Stock<std::unique_ptr<flatbuffers::Parser>>(1);
+    // Reading the schema takes far longer than most sources do.
+    struct Parsers : sys::Stock<std::unique_ptr<flatbuffers::Parser>, sys::ProcessLock<sys::UnfairLock>> {
+        Parsers() : Stock(1) {}
+    };
+    auto& parsers = sys::onlyOne<Parsers>();
     std::unique_ptr<flatbuffers::Parser> parser = parsers.take().value_or(nullptr);
     if (!parser) {
         parser = newParser();

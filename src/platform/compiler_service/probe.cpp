@@ -1,6 +1,7 @@
 #include "platform/compiler_service/probe.h"
 
 #include "platform/compiler_service/description.h"
+#include "platform/system/fork.h"
 #include "platform/system/log.h"
 #include "platform/system/work_queue.h"
 
@@ -10,7 +11,7 @@ namespace nyxel {
 namespace {
 
 struct ProbeState {
-    std::mutex mutex;
+    sys::ProcessLock<std::mutex> mutex;
     std::condition_variable changed;
     bool attached = false;
     std::vector<CompilerRequestRecord> requests;
@@ -20,8 +21,7 @@ struct ProbeState {
 };
 
 ProbeState& state() {
-    static auto* const instance = new ProbeState;
-    return *instance;
+    return sys::onlyOne<ProbeState>();
 }
 
 bool selects(const CompilerProbe::Selector& selector, const CompilerRequestRecord& request) {
@@ -63,7 +63,7 @@ size_t CompilerProbe::compileCount() const {
 }
 
 void CompilerProbe::waitForRequests(size_t count) const {
-    std::unique_lock lock(state().mutex);
+    std::unique_lock<std::mutex> lock(state().mutex);
     state().changed.wait(lock, [&] { return state().requests.size() >= count; });
 }
 
@@ -113,7 +113,7 @@ void CompilerProbe::clearRules() {
 
 std::optional<CompilerProbe::Rule> CompilerProbe::intercept(const CompilerRequestRecord& request) {
     ProbeState& probe = state();
-    std::unique_lock lock(probe.mutex);
+    std::unique_lock<std::mutex> lock(probe.mutex);
     if (!probe.attached) {
         return std::nullopt;
     }

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "platform/kernex/kernel.h"
+#include "platform/system/fork.h"
 #include "platform/system/work_queue.h"
 
 namespace nyxel {
@@ -46,22 +47,16 @@ struct Controls {
 };
 
 struct Kernel {
-    std::mutex mutex;
+    sys::ProcessLock<std::mutex> mutex;
     Controls controls;
     std::map<const KernexConnection*, Client> clients;
     uint32_t lastDeadlineProfile = 0;
     std::optional<std::vector<kernel::Call>> calls;  ///< Kept only while there is a recorder.
 };
 
-// Never destroyed: a connection may be closed during the exit of the process.
-Kernel& theKernel() {
-    static Kernel& kernel = *new Kernel;
-    return kernel;
-}
-
 template <class Function>
 auto withKernel(Function&& function) {
-    Kernel& kernel = theKernel();
+    Kernel& kernel = sys::onlyOne<Kernel>();
     const std::lock_guard guard(kernel.mutex);
     return function(kernel);
 }

@@ -1,6 +1,7 @@
 #include "platform/nyxel/bundle.h"
 
 #include "platform/kernex/kernex.h"
+#include "platform/system/fork.h"
 
 #include <nyxel/device.h>
 
@@ -15,13 +16,12 @@ namespace nyxel {
 namespace {
 
 struct Registry {
-    std::mutex mutex;
+    sys::ProcessLock<std::mutex> mutex;
     std::vector<NYQBundle*> bundles;
 };
 
 Registry& registry() {
-    static Registry& instance = *new Registry;
-    return instance;
+    return sys::onlyOne<Registry>();
 }
 
 std::nullptr_t fail(Ref<NYQError>* error, NYQBundleError code, std::string description) {
@@ -67,6 +67,7 @@ std::vector<NYQBundle*> NYQBundle::allBundles() {
 }
 
 std::string NYQBundle::systemDriverPath() {
+    const std::lock_guard guard(sys::onlyOne<sys::LoaderLock>());
     Dl_info library{};
     dladdr(reinterpret_cast<void*>(&registry), &library);
     return std::filesystem::absolute(library.dli_fname).parent_path() / "ZQVNyxelQ7T_A0.bundle";
@@ -85,11 +86,13 @@ std::optional<std::string> NYQBundle::infoValue(std::string_view key) const {
 
 Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* error, std::string_view classKey) const {
     const std::string executable = path_ + "/" + *infoValue("BundleExecutable");
+    std::unique_lock loading(sys::onlyOne<sys::LoaderLock>());
     void* library = dlopen(executable.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) {
         return fail(error, NYQBundleError::CannotLoad, dlerror());
     }
     const auto createDevice = reinterpret_cast<NYQBundleEntryPoint*>(dlsym(library, kBundleEntryPointName));
+    loading.unlock();
     if (!createDevice) {
         dlclose(library);
         return fail(error, NYQBundleError::NoEntryPoint, executable + " does not export " + kBundleEntryPointName);

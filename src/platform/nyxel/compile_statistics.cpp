@@ -1,5 +1,6 @@
 #include "platform/nyxel/compile_statistics.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/lock.h"
 
 namespace nyxel {
@@ -7,14 +8,12 @@ namespace {
 
 struct CompileRecord {
     std::atomic<bool> enabled = false;
-    sys::UnfairLock lock;
+    sys::ProcessLock<sys::UnfairLock> lock;
     std::map<std::string, std::vector<Ref<NYQStatistics>>> pipelines;
 };
 
-// Never destroyed: a compile in the background can outlast the exit handlers.
 CompileRecord& compileRecord() {
-    static CompileRecord& record = *new CompileRecord;
-    return record;
+    return sys::onlyOne<CompileRecord>();
 }
 
 }  // namespace

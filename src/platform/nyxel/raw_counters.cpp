@@ -1,5 +1,7 @@
 #include "platform/nyxel/raw_counters.h"
 
+#include "platform/system/fork.h"
+
 #include <algorithm>
 #include <mutex>
 
@@ -7,15 +9,14 @@ namespace nyxel {
 namespace {
 
 struct Service {
-    std::mutex mutex;
+    sys::ProcessLock<std::mutex> mutex;
     VQKSourceGroups groups{
         std::make_shared<VQKSourceGroup>(VQKSourceGroup{.sources = {{.name = "Firmware"}, {.name = "RDE_0"}}})};
     bool inUse = false;
 };
 
 Service& service() {
-    static Service& instance = *new Service;
-    return instance;
+    return sys::onlyOne<Service>();
 }
 
 }  // namespace

@@ -1,9 +1,11 @@
 #include "platform/system/clock.h"
 
 #include "platform/system/event_source.h"
+#include "platform/system/fork.h"
 #include "platform/system/log.h"
 
 #include <algorithm>
+#include <memory>
 
 namespace nyxel::sys {
 namespace {
@@ -14,10 +16,7 @@ constexpr TimebaseInfo kTimebase{40, 3};
 /// The time and the armed timers. Under the real clock a thread fires them; under the manual one, advance() does.
 class Clock {
 public:
-    static Clock& shared() {
-        static auto* clock = new Clock;
-        return *clock;
-    }
+    static Clock& shared() { return onlyOne<Clock>(); }
 
     Duration now() const { return manual_ ? manualTime_.load() : steadyTime() + lead_.load(); }
     Duration wallTime() const { return now() + wallOffset_; }
@@ -52,7 +51,7 @@ public:
     }
 
     void advance(Duration duration) {
-        std::unique_lock guard(mutex_);
+        std::unique_lock<std::mutex> guard(mutex_);
         const Duration end = now() + duration;
         for (auto next = earliest(); next != alarms_.end() && next->deadline <= end; next = earliest()) {
             manualTime_ = std::max(now(), next->deadline);
@@ -71,6 +70,13 @@ private:
         Duration interval;
     };
     using AlarmIterator = std::vector<Alarm>::iterator;
+
+    /// A forked process has no thread for the timers yet, and its parent's are not its own.
+    void beginAnew() {
+        std::construct_at(&alarms_);
+        std::construct_at(&changed_);
+        threadStarted_ = false;
+    }
 
     static Duration steadyTime() { return std::chrono::steady_clock::now().time_since_epoch(); }
 
@@ -92,7 +98,7 @@ private:
     }
 
     [[noreturn]] void fireInRealTime() {
-        std::unique_lock guard(mutex_);
+        std::unique_lock<std::mutex> guard(mutex_);
         for (;;) {
             const auto next = earliest();
             if (manual_ || next == alarms_.end()) {
@@ -100,7 +106,10 @@ private:
             } else if (const Duration left = next->deadline - now(); left > Duration::zero()) {
                 changed_.wait_for(guard, left);
             } else {
-                expire(next)->deliverLater(0);
+                const Ref<EventHandler> handler = expire(next);
+                guard.unlock();
+                handler->deliverLater(0);
+                guard.lock();
             }
         }
     }
@@ -110,10 +119,12 @@ private:
     std::atomic<Duration> manualTime_{};
     std::atomic<Duration> lead_{};  ///< How far manual clocks have moved time from the steady clock.
 
-    std::mutex mutex_;
+    ProcessLock<std::mutex> mutex_;
     std::condition_variable changed_;
     std::vector<Alarm> alarms_;
     bool threadStarted_ = false;
+
+    const InForkedProcess inForkedProcess_{[] { shared().beginAnew(); }};
 };
 
 }  // namespace

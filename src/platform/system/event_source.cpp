@@ -1,6 +1,7 @@
 #include "platform/system/event_source.h"
 
 #include "platform/system/fault.h"
+#include "platform/system/fork.h"
 
 #include <map>
 
@@ -12,10 +13,7 @@ constexpr char kMemoryPressureTopic[] = "system.memory-pressure";
 /// Who listens for what, and the last value posted to each topic.
 class Topics {
 public:
-    static Topics& shared() {
-        static auto* topics = new Topics;
-        return *topics;
-    }
+    static Topics& shared() { return onlyOne<Topics>(); }
 
     void subscribe(const std::string& name, const Ref<EventHandler>& handler) {
         const std::lock_guard guard(mutex_);
@@ -48,7 +46,7 @@ private:
         std::vector<Ref<EventHandler>> listeners;
     };
 
-    std::mutex mutex_;
+    ProcessLock<std::mutex> mutex_;
     std::map<std::string, Topic> topics_;
 };
 

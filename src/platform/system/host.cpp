@@ -1,5 +1,7 @@
 #include "platform/system/host.h"
 
+#include "platform/system/fork.h"
+
 namespace nyxel::sys {
 namespace {
 
@@ -22,8 +24,7 @@ Value preference(std::string_view key, std::string_view domain) {
 }  // namespace
 
 Host& host() {
-    static auto* facts = new Host;
-    return *facts;
+    return onlyOne<Host>();
 }
 
 std::optional<uint64_t> systemControl(std::string_view name) {

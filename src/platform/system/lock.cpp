@@ -1,5 +1,6 @@
 #include "platform/system/lock.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/log.h"
 
 #include <pthread.h>
@@ -30,11 +31,7 @@ class ThreadNumbers {
 public:
     // Neither of these two is inlined, so that threadNumber() is: each call on a lock needs it.
 
-    /// Never destroyed: threads may end after main().
-    [[gnu::noinline]] static ThreadNumbers& shared() {
-        static auto* numbers = new ThreadNumbers;
-        return *numbers;
-    }
+    [[gnu::noinline]] static ThreadNumbers& shared() { return onlyOne<ThreadNumbers>(); }
 
     [[gnu::noinline]] void giveToThisThread() {
         const std::lock_guard guard(mutex_);
@@ -46,18 +43,18 @@ public:
         pthread_setspecific(key_, this);
     }
 
-private:
     ThreadNumbers() {
         pthread_key_create(&key_, [](void*) { shared().takeFromThisThread(); });
     }
 
+private:
     /// Runs after the thread's other destructors. If one of the host's still takes a lock, this runs once more.
     void takeFromThisThread() {
         const std::lock_guard guard(mutex_);
         free_.push(std::exchange(thisThread.number, 0));
     }
 
-    std::mutex mutex_;
+    ProcessLock<std::mutex> mutex_;
     pthread_key_t key_{};
     std::priority_queue<uint32_t, std::vector<uint32_t>, std::greater<>> free_;
     uint32_t highest_ = 0;

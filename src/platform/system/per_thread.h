@@ -11,10 +11,10 @@ namespace nyxel::sys {
 
 /// One T for each thread, made when the thread first comes. A place has a lock, since others visit it now and then, and
 /// since threads share places where there are more threads than that; its own thread hardly ever waits there.
-template <class T, size_t kPlaceCount = 32>
+template <class T, class Lock = UnfairLock>
 class PerThread {
 public:
-    static constexpr size_t kPlaces = kPlaceCount;
+    static constexpr size_t kPlaces = 32;
 
     PerThread() = default;
     PerThread(const PerThread&) = delete;
@@ -61,7 +61,7 @@ public:
 
 private:
     struct alignas(64) Place {
-        UnfairLock lock;
+        Lock lock;
         T value{};
     };
 
@@ -85,7 +85,7 @@ private:
 /// Things that are kept for their next use. What a thread has taken goes back to its place, whichever thread is done
 /// with it; another one, whose own place is empty, takes only what is there in plenty. So each soon has what it needs
 /// at a time, and things do not wander.
-template <class T>
+template <class T, class Lock = UnfairLock>
 class Stock {
 public:
     /// What a thread keeps while others look for the like.
@@ -161,7 +161,7 @@ private:
         std::atomic<size_t> count{0};  ///< For threads that look for something without the lock.
         std::atomic<size_t> supplier{0};
     };
-    using Places = PerThread<Items>;
+    using Places = PerThread<Items, Lock>;
 
     std::optional<T> takeFrom(size_t place, size_t left) {
         std::optional<T> item;

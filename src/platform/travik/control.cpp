@@ -1,5 +1,6 @@
 #include "platform/travik/control.h"
 
+#include "platform/system/fork.h"
 #include "platform/travik/trace.h"
 
 #include <cstdarg>
@@ -10,9 +11,7 @@
 namespace nyxel {
 
 TravikControl& travikControl() {
-    // Never destroyed: objects with static lifetime may still reach it while the process ends.
-    static TravikControl& control = *new TravikControl;
-    return control;
+    return sys::onlyOne<TravikControl>();
 }
 
 bool TravikControl::deferUntilRelease(std::function<void()> resume) {

@@ -3,6 +3,7 @@
 #include "platform/nyxel/file.h"
 #include "platform/nyxel/library.h"
 #include "platform/system/event_source.h"
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/memory/address_space.h"
@@ -34,8 +35,11 @@ constexpr uint64_t kLeastReturn = 16 * ZQV::MiB;
 /// The C library keeps what is freed until it is told to return it to the host. While it does that, others wait to
 /// allocate. So it happens once for all devices, and for all that they let go of in that time.
 void returnFreedMemorySoon() {
-    static auto& timer = *new sys::Timer(Ref(&sys::WorkQueue::global()), [] { malloc_trim(0); });
-    static std::atomic<sys::Duration> due{};
+    struct Return {
+        sys::Timer timer{Ref(&sys::WorkQueue::global()), [] { malloc_trim(0); }};
+        std::atomic<sys::Duration> due{};
+    };
+    auto& [timer, due] = sys::onlyOne<Return>();
     if (const sys::Duration now = sys::monotonicTime(); due.load() <= now) {
         due = now + kReturnDelay;
         timer.schedule(kReturnDelay);

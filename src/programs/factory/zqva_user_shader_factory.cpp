@@ -4,6 +4,7 @@
 #include "hardware/shader/zqvs_shader_limits.h"
 #include "platform/nyxel/compile_statistics.h"
 #include "platform/nyxel/library.h"
+#include "platform/system/fork.h"
 #include "platform/travik/trace.h"
 
 #include <algorithm>
@@ -95,7 +96,7 @@ BuiltVariant UserShaderFactory::acceptVariant(const StageTraits& traits, std::un
 }
 
 sys::UnfairLock& UserShaderFactory::slotLockOf(const NYQFunction& function) {
-    static auto& locks = *new std::array<sys::UnfairLock, 64>;
+    auto& locks = sys::onlyOne<std::array<sys::ProcessLock<sys::UnfairLock>, 64>>();
     return locks[reinterpret_cast<uintptr_t>(&function) / 64 % locks.size()];
 }
 

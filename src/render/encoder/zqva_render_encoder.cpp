@@ -1,6 +1,7 @@
 #include "render/encoder/zqva_render_encoder.h"
 
 #include "platform/nyxel/texture_images.h"
+#include "platform/system/fork.h"
 #include "render/context/zqvs_tessellation_context.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -39,22 +40,21 @@ void bindEach(StageBindings& bindings, void (StageBindings::*set)(const Object*,
 
 /// The memory of one encoder for each thread. It belongs to the process, since an encoder may take the last reference
 /// to its device with it.
-sys::Stock<void*>& spareEncoderMemory() {
-    static auto& memory = *new sys::Stock<void*>(1);
-    return memory;
-}
+struct SpareEncoderMemory : sys::Stock<void*, sys::ProcessLock<sys::UnfairLock>> {
+    SpareEncoderMemory() : Stock(1) {}
+};
 
 }  // namespace
 
 void* ZQVQ7TFamilyRenderContext::operator new(size_t size) {
     const std::optional<void*> spare =
-        size == sizeof(ZQVQ7TFamilyRenderContext) ? spareEncoderMemory().take() : std::nullopt;
+        size == sizeof(ZQVQ7TFamilyRenderContext) ? sys::onlyOne<SpareEncoderMemory>().take() : std::nullopt;
     return spare ? *spare : ::operator new(size);
 }
 
 void ZQVQ7TFamilyRenderContext::operator delete(void* memory, size_t size) {
     const std::optional<void*> surplus =
-        size == sizeof(ZQVQ7TFamilyRenderContext) ? spareEncoderMemory().give(memory) : memory;
+        size == sizeof(ZQVQ7TFamilyRenderContext) ? sys::onlyOne<SpareEncoderMemory>().give(memory) : memory;
     if (surplus) {
         ::operator delete(*surplus);
     }

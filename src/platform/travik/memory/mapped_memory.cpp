@@ -1,5 +1,6 @@
 #include "platform/travik/memory/mapped_memory.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/per_thread.h"
 #include "platform/travik/memory/touched_pages.h"
 #include "support/zqvs_math.h"
@@ -10,6 +11,7 @@
 #include <bit>
 #include <cstring>
 #include <optional>
+#include <thread>
 
 namespace nyxel {
 namespace {
@@ -37,12 +39,31 @@ struct Kept {
     uint64_t cost = 0;
 };
 
-sys::PerThread<Kept>& keptMemory() {
-    static auto& kept = *new sys::PerThread<Kept>;
-    return kept;
+using KeptByThreads = sys::PerThread<Kept, sys::ProcessLock<sys::UnfairLock>>;
+
+KeptByThreads& keptMemory() {
+    return sys::onlyOne<KeptByThreads>();
 }
 
 std::atomic<bool> isAskedFor = false;  ///< By somebody to whom the host has given none.
+
+/// Lives while a thread returns memory that is no longer kept, and not the host's yet.
+class Return {
+public:
+    Return() { ++underWay_; }
+    ~Return() { --underWay_; }
+    Return(const Return&) = delete;
+
+    static void awaitAll() {
+        while (underWay_ != 0) {
+            std::this_thread::sleep_for(std::chrono::microseconds(20));  // So that they go on, whatever their priority.
+        }
+    }
+
+private:
+    static inline std::atomic<int> underWay_ = 0;
+    static inline const sys::InForkedProcess inForkedProcess_{[] { underWay_ = 0; }};
+};
 
 void unmap(const std::vector<KeptMapping>& mappings) {
     for (const TravikMapping& mapping : mappings) {
@@ -105,6 +126,7 @@ TravikMapping TravikMapMemory(uint64_t size) {
 
 void TravikUnmapMemory(const TravikMapping& mapping) {
     std::vector<KeptMapping> surplus{{mapping}};
+    std::optional<Return> others;
     if (const std::optional<uint64_t> touched = clearTouchedPages(mapping)) {
         surplus.back().touchedBytes = *touched;
         keptMemory().with(mapping.place, [&](Kept& kept) {
@@ -114,6 +136,9 @@ void TravikUnmapMemory(const TravikMapping& mapping) {
             kept.mappings.push_back(surplus.back());
             kept.cost += surplus.back().cost();
             surplus.clear();
+            if (kept.cost > kMostKeptPerThread) {
+                others.emplace();
+            }
             while (kept.cost > kMostKeptPerThread) {
                 surplus.push_back(kept.mappings.front());
                 kept.cost -= kept.mappings.front().cost();
@@ -125,25 +150,33 @@ void TravikUnmapMemory(const TravikMapping& mapping) {
 }
 
 void TravikTrimMappedMemory(bool all) {
-    std::vector<KeptMapping> unused;
-    keptMemory().forEach([&](Kept& kept) {
-        std::erase_if(kept.mappings, [&](KeptMapping& mapping) {
-            if (!all && !std::exchange(mapping.isUnused, true)) {
-                return false;
+    const Return unneeded;
+    for (size_t place = 0; place < KeptByThreads::kPlaces; ++place) {
+        std::vector<KeptMapping> unused;
+        keptMemory().with(place, [&](Kept& kept) {
+            if (all) {
+                kept.cost = 0;
+                return unused.swap(kept.mappings);  // Without an allocation, as the host may have nothing to give.
             }
-            unused.push_back(mapping);
-            kept.cost -= mapping.cost();
-            return true;
+            std::erase_if(kept.mappings, [&](KeptMapping& mapping) {
+                if (!std::exchange(mapping.isUnused, true)) {
+                    return false;
+                }
+                unused.push_back(mapping);
+                kept.cost -= mapping.cost();
+                return true;
+            });
         });
-    });
-    unmap(unused);
+        unmap(unused);
+    }
 }
 
 void TravikAskAgainForMemory(sys::FunctionRef<void()> ask) {
-    static std::mutex oneAtATime;  // Or one thread could miss what another is about to return.
+    static sys::ProcessLock<std::mutex> oneAtATime;  // Or the first that is done would let others keep memory again.
     const std::lock_guard guard(oneAtATime);
     isAskedFor = true;
     TravikTrimMappedMemory(true);
+    Return::awaitAll();
     ask();
     isAskedFor = false;
 }

@@ -1,5 +1,6 @@
 #include "platform/travik/memory/resource_pool.h"
 
+#include "platform/system/fork.h"
 #include "platform/travik/device.h"
 
 #include <cstring>
@@ -9,7 +10,7 @@ namespace {
 
 /// One that any thread keeps, for when no new one can be made.
 Ref<TravikNyxelBuffer> takeFromAnybody(TravikDevice& device, sys::Stock<Ref<TravikNyxelBuffer>>& idle, uint64_t size) {
-    static sys::UnfairLock oneAtATime;  // Or one thread could miss what another is looking through.
+    static sys::ProcessLock<sys::UnfairLock> oneAtATime;  // Or one thread could miss what another is looking through.
     const std::lock_guard guard(oneAtATime);
     device.releaseIdleStorages();
     Ref<TravikNyxelBuffer> found;

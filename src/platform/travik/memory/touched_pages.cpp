@@ -1,7 +1,8 @@
 #include "platform/travik/memory/touched_pages.h"
 
+#include "platform/system/fork.h"
+
 #include <fcntl.h>
-#include <pthread.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -29,22 +30,24 @@ struct OpenFile {
     uint32_t identity;  ///< 0 for none.
 };
 
+std::atomic<OpenFile> sharedPageMap{OpenFile{-1, 0}};
+
+/// It would tell a forked process of its parent's pages.
+const sys::InForkedProcess closePageMap([] {
+    if (const OpenFile parents = sharedPageMap.exchange({-1, 0}); parents.isStillOpen()) {
+        close(parents.descriptor);
+    }
+});
+
 /// What tells of this process's pages, or -1 while the host has no descriptor to give. It stays open, since to open it
 /// takes longer than to read it.
 int pageMap() {
-    static std::atomic<OpenFile> shared{OpenFile{-1, 0}};
-    OpenFile current = shared.load();
+    OpenFile current = sharedPageMap.load();
     if (current.isStillOpen()) {
         return current.descriptor;
     }
-    // A child would read of its parent's pages.
-    static const int atFork = pthread_atfork(nullptr, nullptr, [] {
-        if (const OpenFile parents = shared.exchange({-1, 0}); parents.isStillOpen()) {
-            close(parents.descriptor);
-        }
-    });
-    const OpenFile fresh = OpenFile::of(atFork == 0 ? open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC) : -1);
-    if (fresh.identity == 0 || shared.compare_exchange_strong(current, fresh)) {
+    const OpenFile fresh = OpenFile::of(open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC));
+    if (fresh.identity == 0 || sharedPageMap.compare_exchange_strong(current, fresh)) {
         return fresh.descriptor;
     }
     close(fresh.descriptor);

@@ -1,0 +1,87 @@
+#include "platform/system/fork.h"
+
+#include "platform/system/lock.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+namespace nyxel::sys {
+namespace {
+
+class Forks {
+public:
+    /// Never destroyed: a process may fork during its exit.
+    static Forks& shared() {
+        static auto* forks = new Forks;
+        return *forks;
+    }
+
+    void add(const detail::LockOfProcess& lock) {
+        const std::lock_guard guard(mutex_);
+        locks_.push_back(lock);
+    }
+    void remove(const void* lock) {
+        const std::lock_guard guard(mutex_);
+        std::erase_if(locks_, [&](const auto& each) { return each.lock == lock; });
+    }
+    void add(void (*action)()) {
+        const std::lock_guard guard(mutex_);
+        actions_.push_back(action);
+    }
+
+    /// Takes all locks, or none: whoever has one of them may need another one first.
+    void prepare() {
+        threadNumber();  // Some locks need it, and it may need one itself.
+        for (;;) {
+            mutex_.lock();
+            const auto busy =
+                std::ranges::find_if_not(locks_, [](const auto& each) { return each.tryLock(each.lock); });
+            if (busy == locks_.end()) {
+                return;
+            }
+            release(busy);
+            std::this_thread::sleep_for(std::chrono::microseconds(20));
+        }
+    }
+    void goOn() { release(locks_.end()); }
+    void goOnInChild() {
+        goOn();
+        std::ranges::for_each(actions_, [](auto action) { action(); });
+    }
+
+private:
+    using Locks = std::vector<detail::LockOfProcess>;
+
+    void release(Locks::iterator end) {
+        std::for_each(locks_.begin(), end, [](const auto& each) { each.unlock(each.lock); });
+        mutex_.unlock();
+    }
+
+    std::mutex mutex_;
+    Locks locks_;
+    std::vector<void (*)()> actions_;
+};
+
+/// As soon as the library is loaded, so that the application's own handlers find these locks free.
+[[maybe_unused]] const int isRegistered = pthread_atfork(
+    [] { Forks::shared().prepare(); }, [] { Forks::shared().goOn(); }, [] { Forks::shared().goOnInChild(); });
+
+}  // namespace
+
+void detail::addLockOfProcess(const LockOfProcess& lock) {
+    Forks::shared().add(lock);
+}
+
+void detail::removeLockOfProcess(const void* lock) {
+    Forks::shared().remove(lock);
+}
+
+InForkedProcess::InForkedProcess(void (*action)()) {
+    Forks::shared().add(action);
+}
+
+}  // namespace nyxel::sys

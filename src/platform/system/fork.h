@@ -1,0 +1,56 @@
+// What a process has only once, and how it outlives a fork: the child gets a copy of it, but only one of the threads.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+namespace nyxel::sys {
+
+namespace detail {
+struct LockOfProcess {
+    void* lock;
+    bool (*tryLock)(void* lock);
+    void (*unlock)(void* lock);
+};
+void addLockOfProcess(const LockOfProcess& lock);
+void removeLockOfProcess(const void* lock);
+}  // namespace detail
+
+/// A lock of something that exists once in a process. A fork waits for it, so that the child finds it free, and what it
+/// guards whole. Nobody forks while holding it.
+template <class Lock>
+class ProcessLock : public Lock {
+public:
+    ProcessLock() {
+        detail::addLockOfProcess({this, [](void* self) { return static_cast<ProcessLock*>(self)->try_lock(); },
+                                  [](void* self) { static_cast<ProcessLock*>(self)->unlock(); }});
+    }
+    ~ProcessLock() { detail::removeLockOfProcess(this); }
+};
+
+/// The process's only T. It is made when somebody first asks for it, and never destroyed, as threads may outlive
+/// main(). Two threads may each make one, of which one goes at once. For a static, one would wait for the other: in
+/// vain, if a fork came between.
+template <class T>
+T& onlyOne() {
+    static constinit std::atomic<T*> only = nullptr;
+    T* made = only.load(std::memory_order_acquire);
+    if (!made) [[unlikely]] {
+        auto fresh = std::make_unique<T>();
+        if (only.compare_exchange_strong(made, fresh.get(), std::memory_order_acq_rel)) {
+            made = fresh.release();
+        }
+    }
+    return *made;
+}
+
+/// For the host's loader of libraries, whose own locks a forked process may find taken.
+struct LoaderLock : ProcessLock<std::mutex> {};
+
+/// What a forked process begins with, when its locks are free again.
+struct InForkedProcess {
+    explicit InForkedProcess(void (*action)());
+};
+
+}  // namespace nyxel::sys
