@@ -101,6 +101,48 @@ TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToOthers) {
     });
 }
 
+/// The pool cannot know that an application waits by its own means.
+TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToWhoeverSubmitsIt) {
+    test::runInChildProcess([] {
+        systemFaults().threadCreation.failAlways();
+        const auto ask = [](WorkQueue& queue, const std::function<void()>& work) {
+            std::latch done(1);
+            queue.async([&] {
+                work();
+                done.count_down();
+            });
+            done.wait();
+        };
+        const auto queue = WorkQueue::serial("work that submits more");
+        std::vector<int> order;
+        ask(WorkQueue::global(), [&] {
+            ask(*queue, [&] {
+                queue->async([&] { order.push_back(2); });
+                WorkQueue::global().async([&] { queue->sync([&] { order.push_back(3); }); });
+                order.push_back(1);
+            });
+            ask(*queue, [&] { order.push_back(4); });
+        });
+        EXPECT_THAT(order, testing::ElementsAre(1, 2, 3, 4));
+
+        // Each of them asks for the group's lock.
+        const auto group = makeRef<WorkGroup>();
+        group->enter();
+        group->notify(WorkQueue::global(), [&] { group->notify(*queue, [&] { order.clear(); }); });
+        group->leave();
+        EXPECT_THAT(order, testing::IsEmpty());
+
+        int left = 100'000;
+        const std::function<void()> next = [&] {
+            if (--left != 0) {
+                WorkQueue::global().async(next);
+            }
+        };
+        next();
+        EXPECT_EQ(left, 0);
+    });
+}
+
 TEST(WorkThreads, ThatCannotBeHadMayBeWaitedForInASerialQueuesTurn) {
     test::runInChildProcess([] {
         systemFaults().threadCreation.failAlways();
@@ -158,11 +200,21 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
 
 #ifndef __SANITIZE_THREAD__  // It allows a forked process no threads.
 TEST(WorkThreads, AreAnewInAForkedProcess) {
+    const auto fire = [](Timer& timer, WorkGroup& fired) {
+        fired.enter();
+        timer.schedule(Duration::zero());
+        fired.wait();
+    };
+    const auto fired = makeRef<WorkGroup>();
+    Timer timer(WorkQueue::serial("timer"), [&] { fired->leave(); });
+    fire(timer, *fired);
     threadsThatServe(100);
     const pid_t child = fork();
     if (child == 0) {
         alarm(60);
         threadsThatServe(100);
+        Timer own(WorkQueue::serial("timer of the child"), [&] { fired->leave(); });
+        fire(own, *fired);
         _exit(EXIT_SUCCESS);
     }
     int status = EXIT_FAILURE;

@@ -1,13 +1,14 @@
 #include "platform/system/work_queue.h"
 
 #include "platform/system/fault.h"
+#include "platform/system/fork.h"
 #include "platform/system/log.h"
 
-#include <pthread.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
 #include <fstream>
+#include <memory>
 #include <system_error>
 
 namespace nyxel::sys {
@@ -38,26 +39,38 @@ bool hasRoomForThreads(uint64_t count) {
     return pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + count * kOfThread + kLeft <= limit.rlim_cur;
 }
 
+/// Those of the calling thread.
+struct OpenSubmissions {
+    int count = 0;
+    bool haveLeftWork = false;
+};
+[[gnu::tls_model("initial-exec")]] thread_local OpenSubmissions openSubmissions;
+
 /// Its threads take work in the order submitted while fewer of them run than there are processors. One more watches the
-/// others as long as there is work that none may take.
+/// others as long as there is work that none may take. Where the host gives it no thread, those that submit work do it.
 class ThreadPool {
 public:
-    /// Never destroyed: its threads outlive main().
-    static ThreadPool& shared() {
-        static auto* pool = new ThreadPool;
-        return *pool;
-    }
+    static ThreadPool& shared() { return onlyOne<ThreadPool>(); }
 
     void submit(Task work) {
-        const std::lock_guard guard(mutex_);
+        std::unique_lock<std::mutex> guard(mutex_);
         ready_.push_back(std::move(work));
         ++unfinished_;
         callThreads();
+        runUnserved(guard);
+    }
+
+    /// Does what the calling thread has left while it held a WorkSubmission.
+    static void catchUp() {
+        if (std::exchange(openSubmissions.haveLeftWork, false)) [[unlikely]] {
+            std::unique_lock<std::mutex> guard(shared().mutex_);
+            shared().runUnserved(guard);
+        }
     }
 
     /// The calling thread, which need not be one of the pool's, is about to wait for others.
     void beginWait() {
-        std::unique_lock guard(mutex_);
+        std::unique_lock<std::mutex> guard(mutex_);
         if (self_) {
             setState(*self_, State::Waiting);
         }
@@ -76,20 +89,16 @@ public:
 
     void waitUntilIdle() {
         const WaitingForOthers waiting;
-        std::unique_lock guard(mutex_);
+        std::unique_lock<std::mutex> guard(mutex_);
         becameIdle_.wait(guard, [this] { return unfinished_ == 0; });
     }
 
 private:
-    /// A child process has none of its parent's threads, and would wait for them in vain.
-    ThreadPool() {
-        pthread_atfork([] { shared().mutex_.lock(); }, [] { shared().mutex_.unlock(); }, [] { shared().beginAnew(); });
-    }
-
     enum class State { Free, Running, Waiting };
 
     struct Worker {
-        const pid_t id = gettid();
+        pid_t id = gettid();
+        Worker* outer = nullptr;  ///< Whose work the same thread has interrupted for this one's.
         State state = State::Free;
         uint64_t work = 0;  ///< The number of what it has begun last.
         bool isCalled = false;
@@ -99,16 +108,26 @@ private:
     static constexpr auto kLook = 5ms;
     static constexpr int kMostLooksInVain = 20;
     static constexpr auto kLongestRest = 10s;
+    /// Work may submit more and so on without end, but a thread's stack has one.
+    static constexpr int kMostWithinOneAnother = 32;
 
-    /// In a child process. What the other threads were doing is lost; what had not begun is done here, too.
+    /// A forked process has only the thread that forked. What had not begun is left to the parent, and not even let go
+    /// of: it holds things of the parent's.
     void beginAnew() {
-        std::erase_if(workers_, [](const Worker* worker) { return worker != self_; });
+        std::construct_at(&ready_);
+        std::construct_at(&becameIdle_);
         resting_.clear();
-        running_ = self_ && self_->state == State::Running;
-        unfinished_ = ready_.size() + workers_.size();
+        workers_.clear();
+        running_ = 0;
+        for (Worker* worker = self_; worker; worker = worker->outer) {
+            worker->id = gettid();
+            workers_.push_back(worker);
+            running_ += worker->state == State::Running;
+        }
+        unfinished_ = workers_.size();
+        threads_ = isOwnThread_;
         called_ = 0;
         isWatched_ = false;
-        mutex_.unlock();
     }
 
     void setState(Worker& worker, State state) {
@@ -126,7 +145,7 @@ private:
                 resting_.back()->isCalled = true;
                 resting_.back()->called.notify_one();
                 resting_.pop_back();
-            } else if (const bool isNeeded = workers_.size() + called_ < 2;  // One may wait for what another is to run.
+            } else if (const bool isNeeded = threads_ + called_ < 2;  // One may wait for what another is to run.
                        !(isNeeded || hasRoomForThreads(called_ + 1)) || !startThread([this] { serve(); })) {
                 return;
             }
@@ -137,8 +156,10 @@ private:
         // An allocation, so that the thread has its share of the allocator before it counts as come.
         const auto self = std::make_unique<Worker>();
         self_ = self.get();
-        std::unique_lock guard(mutex_);
+        isOwnThread_ = true;
+        std::unique_lock<std::mutex> guard(mutex_);
         workers_.push_back(self_);
+        ++threads_;
         --called_;
         do {
             while (!ready_.empty() && (running_ < processors_ || !isWatched_)) {
@@ -146,6 +167,8 @@ private:
             }
         } while (rest(guard, *self));
         std::erase(workers_, self.get());
+        --threads_;
+        isOwnThread_ = false;
         self_ = nullptr;  // The destructors of the thread's own objects may still wait for others.
     }
 
@@ -157,7 +180,9 @@ private:
         setState(self, State::Running);
         callThreads();
         guard.unlock();
+        const int outerSubmissions = std::exchange(openSubmissions.count, 0);
         work.run();
+        openSubmissions.count = outerSubmissions;
         guard.lock();
         setState(self, State::Free);
         if (--unfinished_ == 0) {
@@ -165,14 +190,37 @@ private:
         }
     }
 
+    /// Does what is ready if no thread but the caller could ever come for it.
+    void runUnserved(std::unique_lock<std::mutex>& guard) {
+        while (!ready_.empty() && called_ == 0 && threads_ == isOwnThread_) {
+            if (openSubmissions.count != 0) {
+                openSubmissions.haveLeftWork = true;
+                return;
+            }
+            if (depth_ == kMostWithinOneAnother) {
+                return;  // To the loop that this is within.
+            }
+            runNextHere(guard);
+        }
+    }
+
     /// For a thread that would wait in vain, as the pool has none left to run what it waits for.
     void runNextHere(std::unique_lock<std::mutex>& guard) {
         Worker here;
-        Worker* const outer = std::exchange(self_, &here);
+        here.outer = std::exchange(self_, &here);
+        const State outerState = here.outer ? here.outer->state : State::Free;
+        if (here.outer) {
+            setState(*here.outer, State::Waiting);
+        }
         workers_.push_back(&here);
+        ++depth_;
         runNext(guard, here);
+        --depth_;
         std::erase(workers_, &here);
-        self_ = outer;
+        self_ = here.outer;
+        if (here.outer) {
+            setState(*here.outer, outerState);
+        }
     }
 
     /// Work may wait for other work without saying so: an application's handlers know only its own means. Whoever
@@ -210,23 +258,30 @@ private:
     }
 
     static thread_local Worker* self_;
+    static thread_local bool isOwnThread_;  ///< Whether the calling thread is one of the pool's.
+    static thread_local int depth_;         ///< How many pieces of work it runs within one another.
     const int processors_ = std::max<int>(std::thread::hardware_concurrency(), 1);
 
-    std::mutex mutex_;
+    ProcessLock<std::mutex> mutex_;
     std::condition_variable becameIdle_;
     std::deque<Task> ready_;
     size_t unfinished_ = 0;
     uint64_t begun_ = 0;
 
-    std::vector<Worker*> workers_;
+    std::vector<Worker*> workers_;  ///< Other threads that run work are here, too.
+    size_t threads_ = 0;            ///< The pool's own.
     std::vector<Worker*> resting_;  ///< The last to rest is the first to be called, so that the others may end.
     int running_ = 0;
     size_t called_ = 0;  ///< Those that have not come yet.
     bool isWatched_ = false;
     int looksInVain_ = 0;
+
+    const InForkedProcess inForkedProcess_{[] { shared().beginAnew(); }};
 };
 
 thread_local ThreadPool::Worker* ThreadPool::self_ = nullptr;
+thread_local bool ThreadPool::isOwnThread_ = false;
+thread_local int ThreadPool::depth_ = 0;
 
 }  // namespace
 
@@ -250,6 +305,24 @@ WaitingForOthers::~WaitingForOthers() {
     ThreadPool::shared().endWait();
 }
 
+WorkSubmission::WorkSubmission() {
+    ++openSubmissions.count;
+}
+
+WorkSubmission::~WorkSubmission() {
+    if (--openSubmissions.count == 0) {
+        ThreadPool::catchUp();
+    }
+}
+
+WorkSubmission::Suspension::Suspension() : suspended_(std::exchange(openSubmissions.count, 0)) {
+    ThreadPool::catchUp();
+}
+
+WorkSubmission::Suspension::~Suspension() {
+    openSubmissions.count = suspended_;
+}
+
 WorkQueue::WorkQueue(std::string label, QualityOfService quality, bool isSerial)
     : label_(std::move(label)), quality_(quality), isSerial_(isSerial) {}
 
@@ -261,14 +334,17 @@ Ref<WorkQueue> WorkQueue::serial(std::string label, QualityOfService quality) {
 }
 
 WorkQueue& WorkQueue::global() {
-    static auto* queue = new WorkQueue("global", QualityOfService::Default, false);
-    return *queue;
+    struct Global {
+        WorkQueue queue{"global", QualityOfService::Default, false};
+    };
+    return onlyOne<Global>().queue;
 }
 
 void WorkQueue::async(Task work) {
     if (!isSerial_) {
         return ThreadPool::shared().submit(std::move(work));
     }
+    const WorkSubmission submission;
     const std::lock_guard guard(mutex_);
     pending_.push_back(std::move(work));
     callPool();
@@ -315,6 +391,7 @@ void WorkQueue::callPool() {
         return;
     }
     ThreadPool::shared().submit([self = Ref(this)] {
+        const WorkSubmission submission;
         {
             const std::lock_guard guard(self->mutex_);
             self->isServed_ = false;
@@ -333,6 +410,7 @@ void WorkGroup::enter() {
 }
 
 void WorkGroup::leave() {
+    const WorkSubmission submission;
     const std::lock_guard guard(mutex_);
     if (members_ == 0) {
         crash("unbalanced leave of a work group");
@@ -366,6 +444,7 @@ void WorkGroup::async(WorkQueue& queue, Task work) {
 }
 
 void WorkGroup::notify(WorkQueue& queue, Task work) {
+    const WorkSubmission submission;
     const std::lock_guard guard(mutex_);
     if (members_ == 0) {
         queue.async(std::move(work));

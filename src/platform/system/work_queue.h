@@ -15,6 +15,28 @@
 
 namespace nyxel::sys {
 
+/// Held by a thread while it submits work under a lock, or several pieces that may wait for one another. Where the host
+/// gives no thread at all, a thread does what it submits before async() returns; but while it holds one of these, only
+/// when the last of them goes.
+class WorkSubmission {
+public:
+    WorkSubmission();
+    ~WorkSubmission();
+    WorkSubmission(const WorkSubmission&) = delete;
+
+    /// For calling what knows nothing of them, such as an application's handlers. What has been submitted is done
+    /// first.
+    class Suspension {
+    public:
+        Suspension();
+        ~Suspension();
+        Suspension(const Suspension&) = delete;
+
+    private:
+        const int suspended_;
+    };
+};
+
 enum class QualityOfService { Background, Utility, Default, UserInitiated };
 
 /// Submitted work keeps its queue alive.
@@ -25,6 +47,8 @@ public:
     /// The process's concurrent queue of default priority.
     static WorkQueue& global();
 
+    /// Where the host gives no thread at all, the work is done before this returns. So the caller holds no lock that
+    /// the work may need, or a WorkSubmission from before it took that.
     void async(Task work);
 
     /// Runs the work on the caller's thread when its turn comes, and returns its result. Before that the caller runs
@@ -48,6 +72,7 @@ private:
     struct Turn {
         explicit Turn(WorkQueue& queue) : queue(queue) { queue.beginTurn(); }
         ~Turn() { queue.endTurn(); }
+        const WorkSubmission submission;
         WorkQueue& queue;
     };
 

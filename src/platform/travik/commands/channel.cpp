@@ -90,7 +90,9 @@ bool TravikChannel::mustWait(const Work& work) {
 thread_local const TravikChannel* TravikChannel::running_ = nullptr;
 
 void TravikChannel::run(std::unique_lock<std::mutex> guard, Runner runner) noexcept {
-    Turn turn = beginTurn(runner, running_ != nullptr);
+    // Where this thread has to run the other channels that a signal sets off, too, it comes to them afterwards.
+    const sys::WorkSubmission submission;
+    Turn turn = beginTurn(runner, runner != Runner::WorkQueue && running_);
     // Whoever a signal resumes comes first, as in a call. But more queues can wait for one another than a thread's
     // stack has room for calls.
     std::vector<Turn> interrupted;
@@ -151,6 +153,7 @@ Ref<TravikChannel> TravikChannel::perform(Work& work) const {
     const TravikChannel* const outer = std::exchange(running_, this);
     Ref<TravikChannel> resumed;
     if (work.completion.run) {
+        const sys::WorkSubmission::Suspension suspension;
         work.completion.run(*work.completion.target);
     } else if (!work.operation.isWait) {
         resumed = work.operation.event->signal(work.operation.value);

@@ -1,0 +1,129 @@
+// Applications that fork, and hosts that give the driver no thread.
+#include "platform/system/fault.h"
+#include "tests/support/process.h"
+
+#include <nyxel/nyxel.h>
+
+#include <gtest/gtest.h>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <latch>
+#include <thread>
+
+namespace nyxel {
+namespace {
+
+struct Application {
+    /// What an application does first, and waits for by its own means.
+    void start() {
+        std::latch compiled(1);
+        device->newLibraryWithSource(R"({functions: [{name: "main"}]})", [&](auto library, auto) {
+            descriptor.computeFunction = library->newFunctionWithName("main");
+            std::latch linked(1);
+            device->newComputePipelineStateWithDescriptor(descriptor, [&](auto result, auto) {
+                pipeline = std::move(result);
+                linked.count_down();
+            });
+            linked.wait();
+            compiled.count_down();
+        });
+        compiled.wait();
+    }
+
+    Ref<NYQCommandBuffer> dispatch(NYQCommandQueue& queue, NYQCommandBuffer::Handler handler) const {
+        const auto commandBuffer = queue.commandBuffer();
+        const auto encoder = commandBuffer->computeCommandEncoder();
+        encoder->setComputePipelineState(pipeline.get());
+        encoder->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
+        encoder->endEncoding();
+        commandBuffer->addCompletedHandler(std::move(handler));
+        return commandBuffer;
+    }
+
+    const Ref<NYQDevice> device = NYQCreateSystemDefaultDevice(nullptr);
+    NYQComputePipelineDescriptor descriptor;
+    Ref<NYQComputePipelineState> pipeline;
+};
+
+TEST(Surroundings, WithoutThreadsEveryRequestIsAnswered) {
+    test::runInChildProcess([] {
+        sys::systemFaults().threadCreation.failAlways();
+        Application application;
+        application.start();
+        ASSERT_TRUE(application.pipeline);
+
+        const Ref<NYQDevice>& device = application.device;
+        const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
+        NYQ4ComputePipelineDescriptor descriptor;
+        descriptor.computeFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(
+            device->newLibraryWithSource(R"({functions: [{name: "main"}]})", nullptr), "main");
+        int answers = 0;
+        const auto request = [&](const auto& handler) {
+            std::latch answered(1);
+            compiler->newComputePipelineStateWithDescriptor(descriptor, nullptr, {}, [&](auto pipeline, auto) {
+                answers += pipeline != nullptr;
+                handler();
+                answered.count_down();
+            });
+            answered.wait();
+        };
+        request([&] { request([] {}); });
+        EXPECT_EQ(answers, 2);
+
+        // A signal sets off two queues. The handler of one waits for the other, and the signaller's for a third.
+        const std::array queues{device->newCommandQueue(), device->newCommandQueue(), device->newCommandQueue()};
+        const auto event = device->newSharedEvent();
+        int completed = 0;
+        const auto count = [&](NYQCommandBuffer&) { ++completed; };
+        const auto first = application.dispatch(*queues[0], count);
+        const auto second = application.dispatch(*queues[1], [&](NYQCommandBuffer&) {
+            first->waitUntilCompleted();
+            ++completed;
+        });
+        const auto signaller = application.dispatch(*queues[2], [&](NYQCommandBuffer&) {
+            std::latch done(1);
+            application.dispatch(*queues[0], [&](NYQCommandBuffer&) { done.count_down(); })->commit();
+            done.wait();
+            ++completed;
+        });
+        first->encodeWaitForEvent(event.get(), 1);
+        second->encodeWaitForEvent(event.get(), 1);
+        signaller->encodeSignalEvent(event.get(), 1);
+        for (const auto& commandBuffer : {first, second, signaller}) {
+            commandBuffer->commit();
+        }
+        EXPECT_EQ(completed, 3);
+    });
+}
+
+#ifndef __SANITIZE_THREAD__  // It allows a forked process no threads.
+TEST(Surroundings, AForkedProcessMakesADeviceWhateverItsParentsThreadsDo) {
+    std::atomic<bool> isDone = false;
+    std::vector<std::jthread> threads(3);
+    for (std::jthread& thread : threads) {
+        thread = std::jthread([&] {
+            while (!isDone) {
+                Application().start();
+            }
+        });
+    }
+    for (int i = 0; i < 20; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(60);
+            Application application;
+            application.start();
+            _exit(application.pipeline ? EXIT_SUCCESS : EXIT_FAILURE);
+        }
+        int status = EXIT_FAILURE;
+        EXPECT_EQ(waitpid(child, &status, 0), child);
+        EXPECT_EQ(status, EXIT_SUCCESS);
+    }
+    isDone = true;
+}
+#endif
+
+}  // namespace
+}  // namespace nyxel
