@@ -6,7 +6,7 @@ namespace {
 template <uint8_t kColumns, uint8_t kRows>
 constexpr auto kRowByRow = [] {
     std::array<Position, kColumns * kRows> positions;
-    for (uint8_t i = 0; i < positions.size(); ++i) {
+    for (unsigned i = 0; i < positions.size(); ++i) {
         positions[i] = {static_cast<uint8_t>(i % kColumns), static_cast<uint8_t>(i / kColumns)};
     }
     return positions;

@@ -10,7 +10,7 @@ template <class T, size_t kInlineCount = 256>
 struct tempVec {
     tempVec() { items.reserve(kInlineCount); }
 
-    alignas(T) std::byte storage[kInlineCount * sizeof(T)];
+    alignas(T) std::byte storage[sizeof(T[kInlineCount])];
     std::pmr::monotonic_buffer_resource arena{storage, sizeof storage};
     std::pmr::vector<T> items{&arena};
 };

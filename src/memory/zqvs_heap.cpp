@@ -191,7 +191,7 @@ void Heap::disposeOfRecords(Chunk& chunk) {
 Heap::Part& Heap::takePart() {
     std::atomic<uint8_t>& own = partOfThread_[sys::threadNumber() % partOfThread_.size()];
     const uint8_t first = own.load(std::memory_order_relaxed);
-    for (uint8_t i = 0; i < parts_.size(); ++i) {
+    for (size_t i = 0; i < parts_.size(); ++i) {
         const auto index = static_cast<uint8_t>((first + i) % parts_.size());
         if (parts_[index].lock.try_lock()) {
             if (index != first) {

@@ -137,6 +137,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::updateTextureMappings(NYQTexture* textu
                                                                const NYQSparseTextureMappingMode* rangeModes,
                                                                const uint64_t* rangeOffsets) {
     std::vector<NYQ4UpdateSparseTextureMappingOperation> operations;
+    operations.reserve(regions.size());
     for (size_t i = 0; i < regions.size(); ++i) {
         operations.push_back(
             {static_cast<NYQSparseMappingMode>(rangeModes[i]), regions[i], levels[i], slices[i], rangeOffsets[i]});
@@ -159,6 +160,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::copyTextureMappingsFromTexture(
     std::span<const NYQSize> sourceSizes, NYQTexture* destination, const uint64_t* destinationSlices,
     const uint64_t* destinationLevels, const NYQOrigin* destinationOrigins) {
     std::vector<NYQ4CopySparseTextureMappingOperation> operations;
+    operations.reserve(sourceSizes.size());
     for (size_t i = 0; i < sourceSizes.size(); ++i) {
         operations.push_back({{sourceOrigins[i], sourceSizes[i]},
                               sourceLevels[i],

@@ -179,7 +179,7 @@ void WarpAxis::buildGPULUTs(WarpGpuTables& tables, uint32_t axis) const {
     for (uint32_t tile = 0; tile < tileCount(); ++tile) {
         tables.functions[axis][tile] = function(tile);
         startsAndMidpoints.push_back(starts_[tile]);
-        startsAndMidpoints.push_back(starts_[tile] + kWarpTileSize / 2 * factors_[tile]);
+        startsAndMidpoints.push_back(starts_[tile] + factors_[tile] * kWarpTileSize / 2);
     }
     // The entry after the last screen tile is left out where the table has no room for it.
     for (uint32_t screenTile = 0; screenTile < std::min(screenTiles_ + 1, kMaxWarpTiles); ++screenTile) {

@@ -26,7 +26,7 @@ std::vector<DriverIntersectionShaderInfo> RaytracingConstantsGen1::getCommonDriv
         }
     }
     for (uint8_t column = 0; column < kDriverTableColumns; ++column) {
-        for (const auto& [kind, entries] : {std::pair{9, 2}, {10, 4}, {11, 4}}) {
+        for (const auto& [kind, entries] : {std::pair<uint8_t, uint8_t>{9, 2}, {10, 4}, {11, 4}}) {
             for (uint8_t entry = 0; entry < entries; ++entry) {
                 add(kind, entry, column, 0, kind == 11 || entry % 2 == 0);
             }

@@ -13,11 +13,13 @@ using flatbuffers::Offset;
 Offset<VertexDescriptor> addVertices(FlatBufferBuilder& builder, const NYQVertexDescriptor& vertices,
                                      uint16_t indexBufferIndex = 0, uint8_t indexType = 0) {
     std::vector<Offset<Attribute>> attributes;
+    attributes.reserve(vertices.attributes.size());
     for (const auto& attribute : vertices.attributes) {
         attributes.push_back(
             CreateAttribute(builder, static_cast<uint8_t>(attribute.format), attribute.offset, attribute.bufferIndex));
     }
     std::vector<Offset<BufferLayout>> layouts;
+    layouts.reserve(vertices.layouts.size());
     for (const auto& layout : vertices.layouts) {
         layouts.push_back(
             CreateBufferLayout(builder, static_cast<uint8_t>(layout.stepFunction), layout.stepRate, layout.stride));

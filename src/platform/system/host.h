@@ -43,7 +43,9 @@ struct Host {
     std::map<std::string, Dictionary, std::less<>> preferences;
     std::optional<uint64_t> overriddenDeviceCreationFlags;
 
-    void setPreference(std::string key, Value value) { preferences[kNyxelPreferenceDomain][std::move(key)] = value; }
+    void setPreference(std::string key, Value value) {
+        preferences[kNyxelPreferenceDomain][std::move(key)] = std::move(value);
+    }
 };
 
 Host& host();

@@ -148,7 +148,7 @@ public:
         if (Ref<Holder> holder = dynamicRefCast<Holder>(function.vendorPrivate())) {
             return holder;
         }
-        const auto fresh = makeRef<Holder>();
+        auto fresh = makeRef<Holder>();
         if (prepare) {
             prepare(*fresh);
         }

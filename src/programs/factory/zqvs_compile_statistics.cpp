@@ -87,6 +87,7 @@ std::vector<std::string> getPrefetchInfo(const ProgramVariant& variant) {
     const ArgumentMask used = variant.esl_state.bufferUnion();
     const ArgumentMask promoted = (used & ~variant.esl_state.groups().direct.buffers) | variant.promotedBuffers;
     std::vector<std::string> report;
+    report.reserve(used.width());
     for (uint32_t slot = 0; slot < used.width(); ++slot) {
         report.emplace_back(!used.test(slot) ? "unused" : promoted.test(slot) ? "promoted" : "not promoted");
     }

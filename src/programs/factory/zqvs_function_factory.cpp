@@ -158,7 +158,7 @@ void UserShaderFactory::compileBinaryFunction(const Ref<NYQFunction>& function, 
 std::variant<IntersectionVariantSets, CompileFailure> UserShaderFactory::createVirLinkedIntersectionVariantSets(
     const ZQKReplyArray& replies, const StageRequest& stage, NYQPipelineOptions options,
     const Metadata& metadata) const {
-    const CompileFailure internalFailure{NYQCompilerError::CompilationError, kInternalLinkedCompilationError};
+    CompileFailure internalFailure{NYQCompilerError::CompilationError, kInternalLinkedCompilationError};
     const UserIntersectionProgramKey key(false, (options & Option::kDebugInstrumentation) != 0, stage.libraries,
                                          options, stage.descriptor.gpuCompilerSPIOptions);
     IntersectionVariantSets sets;

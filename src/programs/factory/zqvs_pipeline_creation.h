@@ -22,24 +22,22 @@ struct PendingCreation {
 template <class Creation, class Descriptor, class Handler>
 void createPipeline(const UserShaderFactory& factory, const Descriptor& descriptor, PipelineRequest request,
                     Handler done) {
-    const auto run = [](auto& pending, auto keeper) {
-        if (Ref<NYQError> error = pending.creation.prepare()) {
-            return pending.done({.error = std::move(error)});
+    const auto run = [](const auto& pending) {
+        if (Ref<NYQError> error = pending->creation.prepare()) {
+            return pending->done({.error = std::move(error)});
         }
-        pending.creation.createVariants([&pending, keeper](auto&& outcome) {
-            std::ignore = keeper;  // For clang, which takes a null pointer for one that nobody needs.
-            pending.done(pending.creation.constructPipeline(std::forward<decltype(outcome)>(outcome)));
+        pending->creation.createVariants([pending](auto&& outcome) {
+            pending->done(pending->creation.constructPipeline(std::forward<decltype(outcome)>(outcome)));
         });
     };
     request = withEffectiveOptions(std::move(request));
     if (request.asynchronous) {
-        const auto kept = std::make_shared<PendingCreation<Creation, const Descriptor, Handler>>(
-            factory, descriptor, std::move(request), std::move(done));
-        run(*kept, kept);
+        run(std::make_shared<PendingCreation<Creation, const Descriptor, Handler>>(
+            factory, descriptor, std::move(request), std::move(done)));
     } else {
         PendingCreation<Creation, const Descriptor&, Handler> pending(factory, descriptor, std::move(request),
                                                                       std::move(done));
-        run(pending, nullptr);
+        run(&pending);
     }
 }
 

@@ -11,6 +11,7 @@ namespace {
 template <class Table>
 Ref<ClonedFunctionTables> newClonesFor(Device& device, const std::vector<Ref<Table>>& originals) {
     std::vector<uint64_t> indices;
+    indices.reserve(originals.size());
     for (const Ref<Table>& table : originals) {
         indices.push_back(table->resourceIndex());
     }

@@ -146,6 +146,7 @@ void ProgramData::registerSamplerWords() {
         return;
     }
     std::vector<uint64_t*> words;
+    words.reserve(samplerWordOffsets_.size());
     for (const uint32_t offset : samplerWordOffsets_) {
         words.push_back(reinterpret_cast<uint64_t*>(block_.data() + offset));
     }

@@ -25,6 +25,7 @@ std::shared_ptr<IntersectionProgramVariant> IntersectionProgramVariant::forDrive
 
 std::string_view IntersectionProgramVariantSet::nameToLink() const {
     std::vector<const DynamicLoader::LinkInfo*> images;
+    images.reserve(variants.size() + emulationLibraries.size());
     for (const auto& variant : variants) {
         images.push_back(variant->link_info.get());
     }

@@ -40,7 +40,7 @@ LinkedProgramVariant::LinkedProgramVariant(const ProgramRow& row, Device& device
 
 LinkedProgramVariant::LinkedProgramVariant(const LinkedProgramVariant& other)
     : ProgramVariant(other),
-      std::enable_shared_from_this<LinkedProgramVariant>(),
+      std::enable_shared_from_this<LinkedProgramVariant>(other),
       link_info(other.link_info),
       visible_functions(other.visible_functions),
       debugInstrumentationData(other.debugInstrumentationData),

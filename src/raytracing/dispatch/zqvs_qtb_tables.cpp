@@ -67,12 +67,12 @@ constexpr QtbTablesRecord kQtbTables = [] {
     std::ranges::copy(std::array<uint32_t, 12>{0, 7, 1, 21, 7, 0, 1, ~0u, ~0u, ~0u, ~0u, 1},
                       tables.qtbEncodingProperties[0]);
     // Nine coordinates of seven bits in each word, from the top down.
-    for (uint8_t field = 0; field < std::size(tables.qtb7bTri_Vertex.wordOffsets); ++field) {
+    for (uint32_t field = 0; field < std::size(tables.qtb7bTri_Vertex.wordOffsets); ++field) {
         tables.qtb7bTri_Vertex.wordOffsets[field] = 1 + field / 9;
         tables.qtb7bTri_Vertex.bitOffsets[field] = narrow<uint8_t>(57 - 7 * (field % 9));
     }
     // Indices of four bits, one behind the other from bit 80 of the block on.
-    for (uint8_t field = 0; field < std::size(tables.qtb7bIndexedTri_Index.wordOffsets); ++field) {
+    for (uint32_t field = 0; field < std::size(tables.qtb7bIndexedTri_Index.wordOffsets); ++field) {
         tables.qtb7bIndexedTri_Index.wordOffsets[field] = narrow<uint8_t>((80 + 4 * field) / 64);
         tables.qtb7bIndexedTri_Index.bitOffsets[field] = (80 + 4 * field) % 64;
     }

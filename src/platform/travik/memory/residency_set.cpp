@@ -12,6 +12,7 @@ namespace nyxel {
 std::vector<uint32_t> TravikResourceGroup::resourceIDs() const {
     const std::lock_guard guard(lock_);
     std::vector<uint32_t> identifiers;
+    identifiers.reserve(additions_.size());
     for (const auto& [resourceID, count] : additions_) {
         identifiers.push_back(resourceID);
     }

@@ -63,7 +63,8 @@ bool TravikNyxelBuffer::initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece
 
 bool TravikNyxelBuffer::initWithPiece(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
                                       uint64_t gpuTag) {
-    return finishBuffer(length <= piece->size() && _res.initWithSubResource(piece, options, gpuTag), length, {});
+    return finishBuffer(length <= piece->size() && _res.initWithSubResource(std::move(piece), options, gpuTag), length,
+                        {});
 }
 
 const TravikNyxelBuffer* TravikNyxelBuffer::primaryBuffer() const {
