@@ -18,10 +18,10 @@ target_include_directories(nyxel_headers INTERFACE
 target_link_libraries(nyxel_headers INTERFACE Threads::Threads)
 set_property(GLOBAL PROPERTY NYXEL_TOP_LAYER nyxel_headers)
 
-# Where sources are not joined, the target all_verify_interface_header_sets compiles each header below the given folders
-# by itself and without the precompiled one. The wide coder's are left out: only one of Highway's targets compiles them.
+# Has the target all_verify_interface_header_sets compile each header below the given folders by itself, without the
+# precompiled one. The wide coder's are left out: only one of Highway's targets compiles them.
 function(nyxel_verify_headers target)
-    if(NYXEL_JOIN_SOURCES)
+    if(NOT NYXEL_VERIFY_HEADERS)
         return()
     endif()
     list(TRANSFORM ARGN APPEND "/*.h" OUTPUT_VARIABLE patterns)
@@ -45,9 +45,6 @@ nyxel_precompiled_header(nyxel_pch ${NYXEL_STANDARD_HEADERS})
 # be unique in its directory. Files that Highway includes again, or that define C symbols, stay by themselves.
 # (CMake's own unity build names its files by absolute path, which defeats a shared ccache.)
 function(nyxel_join_by_directory list_name)
-    if(NOT NYXEL_JOIN_SOURCES)
-        return()
-    endif()
     set(sources ${${list_name}})
     set(units "")
     set(groups "")
