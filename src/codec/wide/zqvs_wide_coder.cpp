@@ -19,7 +19,8 @@ using Lane = uint16_t;  // for the part of the other coder that serves here
 
 #if HWY_TARGET == HWY_AVX3_DL
 #include "codec/wide/zqvs_abreast_quarter_reader-inl.h"
-#include "codec/wide/zqvs_wide_long_quarters.h"
+#include "codec/wide/zqvs_wide_long_samples.h"
+#include "codec/wide/zqvs_wide_quarters.h"
 #endif
 
 HWY_BEFORE_NAMESPACE();
@@ -33,7 +34,7 @@ namespace {
 template <CodecClass kClass>
 HWY_INLINE std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
     const bool isFloat = format.componentType == eZQVTextureFormatComponentType::Float;
-    if (format.lossy && (!isFloat || kInfoOf<kClass>.compBits[0] == 16)) {
+    if (format.lossy && !isFloat) {
         return std::optional<WideQuarters<kClass>>(std::in_place, *format.lossy, format.componentType);
     }
     return std::nullopt;
@@ -275,8 +276,15 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
     return used;
 }
 
+/// The other coder is faster at encoding components beyond 8 bits.
 template <CodecClass kClass>
-constexpr WideCoder kCoder{compressMacroblock<kClass>, decompressMacroblock<kClass>};
+constexpr WideCoder kCoder = [] {
+    WideCoder coder{nullptr, decompressMacroblock<kClass>};
+    if constexpr (sizeof(LaneOf<kClass>) == 1) {
+        coder.compressMacroblock = compressMacroblock<kClass>;
+    }
+    return coder;
+}();
 
 const WideCoder* wideCoderFor(CodecClass pixelClass) {
     switch (pixelClass) {
@@ -315,7 +323,7 @@ WideCoder WideCoder::find(const SubblockFormat& format) {
     if (!wide) {
         return abreast ? *abreast : WideCoder{};
     }
-    return {(isLong && !format.lossy ? abreast : wide)->compressMacroblock, wide->decompressMacroblock};
+    return {(wide->compressMacroblock ? wide : abreast)->compressMacroblock, wide->decompressMacroblock};
 }
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -1,10 +1,9 @@
-// The lossless streams of classes with sixteen-bit lanes. A sample may have 64 bits there, so it goes into the stream
-// through an ordinary register, and comes back a region at a time, as a vector of its own.
+// Reads the lossless streams of classes with sixteen-bit lanes. A sample may have 64 bits there, so a region at a time
+// becomes a vector of its own.
 #pragma once
 
 #include "codec/wide/zqvs_wide_reader.h"
 #include "codec/wide/zqvs_wide_writer.h"
-#include "codec/zqvs_word_writer.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -24,98 +23,6 @@ constexpr uint64_t laneFieldBits(const PerComponent<uint8_t>& widths) {
     }
     return bits;
 }
-
-inline constexpr size_t kMostStreamBytes = 256;
-
-template <CodecClass kClass>
-    requires(sizeof(LaneOf<kClass>) == 2)
-class StreamWriter<kClass> {
-public:
-    HWY_INLINE void plan(unsigned first, const WideChoice<uint16_t>& choice) {
-        takesSecond_.storeFrom(first, choice.takesSecond);
-        takesThird_.storeFrom(first, choice.takesThird);
-        widths_.storeFrom(first, choice.width);
-        reductions_.storeFrom(first, choice.reductions);
-        offsets_.storeFrom(first, choice.offset);
-    }
-
-    HWY_INLINE uint8_t write(const WideSearch<kClass>& search, unsigned subblock, unsigned, unsigned budget,
-                             uint8_t* data) const {
-        alignas(kWideBytes) uint8_t stream[kMostStreamBytes + kWideBytes];
-        for (size_t i = 0; i < sizeof stream; i += kWideBytes) {
-            hn::Store(hn::Zero(kWide<uint8_t>), kWide<uint8_t>, stream + i);
-        }
-        WordWriter writer(stream);
-        const uint64_t modes = search.modes[subblock];
-        const uint64_t modeFields = _pext_u64(modes, laneFieldBits(kInfo.modeBits));
-        writer.put(modeFields >> kInfo.headerModeBits, sumOf(kInfo.modeBits) - kInfo.headerModeBits);
-        const Wide<uint16_t> width = widths_.repeat(subblock);
-        const uint64_t widthCodes = firstWord(hn::SaturatedSub(width, splat<uint16_t>(1)));
-        writer.put(_pext_u64(widthCodes, laneFieldBits(kInfo.widthCodeBits)), sumOf(kInfo.widthCodeBits));
-        writer.put(0, kInfo.paddingBits);
-        writer.put(search.packedBase(subblock), sumOf(kInfo.compBits));
-        const uint64_t reductionMask = (modes / Mode::kHasReductions & kEachLane) * 0xFF;
-        writer.put(_pext_u64(reductions_[subblock], reductionMask), std::popcount(reductionMask));
-        const uint64_t offsetMask =
-            firstWord(fieldMask<kClass>(width)) & (modes / Mode::kHasOffset & kEachLane) * 0xFFFF;
-        writer.put(_pext_u64(offsets_[subblock], offsetMask), std::popcount(offsetMask));
-        if constexpr (kInfo.triesPlane) {
-            const bool isPlane = (modes & Mode::kTypeMask) == Mode::Plane;
-            writer.put(isPlane ? search.slopes[subblock] : 0, isPlane ? kInfo.compBits[0] : 0);
-        }
-        putResiduals(writer, search, subblock);
-        writer.finish();
-        for (size_t done = 0; done < budget; done += kWideBytes) {
-            storeFirst(hn::Load(kWide<uint8_t>, stream + done), std::min<size_t>(budget - done, kWideBytes),
-                       data + done);
-        }
-        return static_cast<uint8_t>(modeFields << (8 - kInfo.headerModeBits));
-    }
-
-private:
-    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-
-    static HWY_INLINE uint64_t firstWord(Wide<uint16_t> lanes) { return hn::GetLane(as<uint64_t>(lanes)); }
-
-    HWY_INLINE void putResiduals(WordWriter& writer, const WideSearch<kClass>& search, unsigned subblock) const {
-        const WideSubblock<uint16_t> residuals =
-            chosenResiduals(search.residuals[subblock], takesSecond_.repeat(subblock), takesThird_.repeat(subblock));
-        static constexpr auto kReductionAt =
-            makeTable<uint64_t>([](unsigned i) { return i * kRegions / kWideLanes<uint64_t> * 2; });
-        const auto reduction =
-            as<uint16_t>(splat<uint64_t>(reductions_[subblock]) >> load(kReductionAt)) & splat<uint16_t>(kMaxReduction);
-        const Wide<uint16_t> width = widths_.repeat(subblock) - reduction, mask = fieldMask<kClass>(width);
-        // A reduced region fits without the offset, and is stored without it.
-        const Wide<uint16_t> offset = hn::IfThenElseZero(isZero(reduction), offsets_.repeat(subblock));
-        alignas(kWideBytes) uint64_t regionWidths[kRegions][2];
-        hn::Store(as<uint64_t>(width), kWide<uint64_t>, regionWidths[0]);
-        alignas(kWideBytes) uint64_t samples[kRegions][kRegions][2];  // by vector and region
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kSubblockVectors<uint16_t>; ++i) {
-            Wide<uint16_t> fields = (residuals[i] + offset) & mask;
-            if constexpr (!kFillsLanes<kClass>) {
-                fields = fields >> load(kUnusedBits<kClass>);
-            }
-            hn::Store(joinComponents(i == 0 ? withoutFirst(fields) : fields, width), kWide<uint64_t>, samples[i][0]);
-        }
-        for (unsigned region = 0; region < kRegions; ++region) {
-            const unsigned bits = sumOfLanes(regionWidths[region][0]);
-            for (unsigned i = 0; i < kRegions; ++i) {
-                const auto [first, second] = samples[i][region];
-                const unsigned firstBits = region == 0 && i == 0 ? 0 : bits;  // the anchor has no residual
-                if (bits <= 32) {
-                    writer.put(first | second << firstBits, firstBits + bits);
-                } else {
-                    writer.put(first, firstBits);
-                    writer.put(second, bits);
-                }
-            }
-        }
-    }
-
-    GroupValues<uint16_t> takesSecond_, takesThird_;
-    GroupValues<uint16_t> widths_, reductions_, offsets_;
-};
 
 /// Eight samples of `sampleBits` each from a bit on, a lane for each component. `fieldsAt` says where in a sample their
 /// fields start; above a field there is what follows it.
