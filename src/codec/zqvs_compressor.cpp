@@ -1,5 +1,6 @@
 #include "codec/zqvs_compressor.h"
 
+#include "codec/wide/zqvs_wide_coder.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV::VantorCompressionGen2 {
@@ -57,7 +58,7 @@ std::optional<Compressor> Compressor::find(const CompressorConfig& config) {
 }
 
 Compressor::Compressor(const CompressorConfig& config)
-    : config_(config), macroblock_(config), wide_(WideCoder::find(macroblock_.format)) {
+    : config_(config), macroblock_(config), wide_(WideCoder::find(config.pixelClass)) {
     width_ = (macroblock_.positions.back().x + 1) * macroblock_.subblock.width;
     height_ = (macroblock_.positions.back().y + 1) * macroblock_.subblock.height;
     bytesPerPixel_ = macroblock_.pixelBytes;
@@ -73,9 +74,9 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
         return SubblockWalk(macroblock_, stride).storeUncompressed(rows, {width, height}, headers.data(), slot.data());
     }
     announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
-    if (wide_.compressMacroblock) {
+    if (wide_) {
         announceRowsAhead<false>(rows, stride, height);
-        return wide_.compressMacroblock(macroblock_, rows, stride, {width, height}, headers.data(), slot.data());
+        return wide_->compressMacroblock(macroblock_, rows, stride, {width, height}, headers.data(), slot.data());
     }
     return SubblockWalk(macroblock_, stride).compressAll(rows, {width, height}, headers.data(), slot.data());
 }
@@ -85,8 +86,8 @@ size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<
     ZQV_ASSERT(headers.size() >= headerBytes());
     announceRowsAhead<true>(rows, stride, height_);
     announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
-    if (wide_.decompressMacroblock) {
-        return wide_.decompressMacroblock(macroblock_, rows, stride, headers.data(), slot);
+    if (wide_) {
+        return wide_->decompressMacroblock(macroblock_, rows, stride, headers.data(), slot);
     }
     return SubblockWalk(macroblock_, stride).decompressFrom(0, headers.data(), slot, 0, rows);
 }

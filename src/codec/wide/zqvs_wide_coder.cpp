@@ -4,12 +4,6 @@
 #define HWY_WANT_AVX3_DL
 #define HWY_DISABLED_TARGETS (HWY_SSSE3 | HWY_SSE4 | HWY_AVX2 | HWY_AVX3)
 
-namespace ZQV::VantorCompressionGen2 {
-namespace {
-using Lane = uint16_t;  // for the part of the other coder that serves here
-}  // namespace
-}  // namespace ZQV::VantorCompressionGen2
-
 // clang-format off
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "codec/wide/zqvs_wide_coder.cpp"
@@ -18,9 +12,9 @@ using Lane = uint16_t;  // for the part of the other coder that serves here
 // clang-format on
 
 #if HWY_TARGET == HWY_AVX3_DL
-#include "codec/wide/zqvs_abreast_quarter_reader-inl.h"
-#include "codec/wide/zqvs_wide_long_samples.h"
 #include "codec/wide/zqvs_wide_quarters.h"
+#include "codec/wide/zqvs_wide_reader.h"
+#include "codec/wide/zqvs_wide_writer.h"
 #endif
 
 HWY_BEFORE_NAMESPACE();
@@ -190,11 +184,9 @@ public:
         fits_ = fits.raw;
         offsets_[0] = static_cast<uint16_t>(start);
         hn::StoreU(hn::Min(ends, all(slotBytes)), kLanes, offsets_ + 1);
-        if constexpr (sizeof(LaneOf<kClass>) == 1) {
-            if (offsets_[kGroupSubblocks - 1] + alignUp(budget, kWideBytes) > slotBytes) [[unlikely]] {
-                std::memcpy(copy_ + start, slot.data() + start, slotBytes - start);
-                slot_ = copy_;
-            }
+        if (offsets_[kGroupSubblocks - 1] + alignUp(budget, kWideBytes) > slotBytes) [[unlikely]] {
+            std::memcpy(copy_ + start, slot.data() + start, slotBytes - start);
+            slot_ = copy_;
         }
         isLossless = hn::And(hn::And(isLossless, isOpen), fits);
         ofForm_[toUnderlying(SubblockForm::Lossless)] = isLossless.raw;
@@ -255,11 +247,7 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
             write(i, {});
         }
         if (const unsigned lossy = group.with(SubblockForm::Lossy)) {
-            if constexpr (sizeof(LaneOf<kClass>) == 2) {
-                const abreast::Rows<kClass> to(macroblock, first, rows, stride);
-                abreast::decompressLossy<kClass>(macroblock.format, lossy, group, to);
-                done |= lossy;
-            } else if (const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format)) {
+            if (const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format)) {
                 quarters->decompress(lossy, group, headers + first, write);
             }
         }
@@ -276,25 +264,14 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
     return used;
 }
 
-/// The other coder is faster at encoding components beyond 8 bits.
 template <CodecClass kClass>
-constexpr WideCoder kCoder = [] {
-    WideCoder coder{nullptr, decompressMacroblock<kClass>};
-    if constexpr (sizeof(LaneOf<kClass>) == 1) {
-        coder.compressMacroblock = compressMacroblock<kClass>;
-    }
-    return coder;
-}();
+constexpr WideCoder kCoder{compressMacroblock<kClass>, decompressMacroblock<kClass>};
 
 const WideCoder* wideCoderFor(CodecClass pixelClass) {
     switch (pixelClass) {
         case CodecClass::R8: return &kCoder<CodecClass::R8>;
         case CodecClass::RG8: return &kCoder<CodecClass::RG8>;
         case CodecClass::RGBA8: return &kCoder<CodecClass::RGBA8>;
-        case CodecClass::R16: return &kCoder<CodecClass::R16>;
-        case CodecClass::RG16: return &kCoder<CodecClass::RG16>;
-        case CodecClass::RGBA16: return &kCoder<CodecClass::RGBA16>;
-        case CodecClass::RGB10A2: return &kCoder<CodecClass::RGB10A2>;
         default: return nullptr;
     }
 }
@@ -316,14 +293,12 @@ namespace ZQV::VantorCompressionGen2 {
 
 HWY_EXPORT(wideCoderFor);
 
-WideCoder WideCoder::find(const SubblockFormat& format) {
-    const bool isLong = pixelFormatInfo(format.pixelClass).laneBytes > 1;
-    const WideCoder* const abreast = (isLong ? findLongLaneCoder : findShortLaneCoder)(format.pixelClass);
-    const WideCoder* const wide = HWY_DYNAMIC_DISPATCH(wideCoderFor)(format.pixelClass);
-    if (!wide) {
-        return abreast ? *abreast : WideCoder{};
+const WideCoder* WideCoder::find(CodecClass pixelClass) {
+    if (pixelFormatInfo(pixelClass).laneBytes > 1) {
+        return findLongLaneCoder(pixelClass);
     }
-    return {(wide->compressMacroblock ? wide : abreast)->compressMacroblock, wide->decompressMacroblock};
+    const WideCoder* const coder = HWY_DYNAMIC_DISPATCH(wideCoderFor)(pixelClass);
+    return coder ? coder : findShortLaneCoder(pixelClass);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

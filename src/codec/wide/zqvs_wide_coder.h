@@ -1,5 +1,4 @@
-// Codes whole macroblocks on processors with vectors of 512 bits that can move single bytes and bits, and encodes RGBA8
-// on all others. docs/compression.md describes how.
+// Codes whole macroblocks of the classes that people use most. docs/compression.md describes how.
 #pragma once
 
 #include "codec/zqvs_macroblock.h"
@@ -9,8 +8,8 @@ namespace ZQV::VantorCompressionGen2 {
 /// The same contracts as the members of `Compressor`. All arguments fit registers, because a processor waits for halves
 /// of a span on the stack.
 struct WideCoder {
-    /// The faster one for each direction. Both members are null if the processor or the class has none.
-    static WideCoder find(const SubblockFormat& format);
+    /// The fastest on this processor. Null if the processor or the class has none.
+    static const WideCoder* find(CodecClass pixelClass);
 
     size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
                                  uint8_t* headers, uint8_t* slot);

@@ -22,14 +22,9 @@ HWY_INLINE Wide<T> highestValue() {
 }
 
 /// Shifts each lane down by a count of its own.
-template <class T>
-HWY_INLINE Wide<T> shiftDown(Wide<T> values, Wide<T> counts) {
-    if constexpr (sizeof(T) == 1) {
-        static constexpr auto kStarts = makeTable<uint8_t>([](unsigned i) { return i % 8 * 8; });
-        return bitsAt(load(kStarts) + counts, as<uint64_t>(values)) & lowLaneBits(splat<uint8_t>(8) - counts);
-    } else {
-        return values >> counts;
-    }
+HWY_INLINE Wide<uint8_t> shiftDown(Wide<uint8_t> values, Wide<uint8_t> counts) {
+    static constexpr auto kStarts = makeTable<uint8_t>([](unsigned i) { return i % 8 * 8; });
+    return bitsAt(load(kStarts) + counts, as<uint64_t>(values)) & lowLaneBits(splat<uint8_t>(8) - counts);
 }
 
 /// A mask that holds for whole quarters, for narrower lanes.
@@ -52,10 +47,10 @@ struct WideLayouts {
                 loadQuarters([&](unsigned i) { return reinterpret_cast<const uint8_t*>(layouts[i]) + offset; }));
         };
         const auto first = loadPart(0), second = loadPart(kWideQuarterBytes);
-        baseShift = spread<offsetof(DQuadLayout, baseShift)>(first);
-        codeBits = spread<offsetof(DQuadLayout, codeBits)>(first);
-        stepShift = spread<offsetof(DQuadLayout, stepShift)>(first);
-        rangeBits = spread<offsetof(DQuadLayout, rangeBits)>(first);
+        baseShift = as<T>(hn::Broadcast<offsetof(DQuadLayout, baseShift) / 4>(first));
+        codeBits = as<T>(hn::Broadcast<offsetof(DQuadLayout, codeBits) / 4>(first));
+        stepShift = as<T>(hn::Broadcast<offsetof(DQuadLayout, stepShift) / 4>(first));
+        rangeBits = as<T>(hn::Broadcast<offsetof(DQuadLayout, rangeBits) / 4>(first));
         static_assert(offsetof(DQuadLayout, slotBits) == 24 && offsetof(DQuadLayout, isCoarserThanFallback) == 27);
         const auto rest = hn::Broadcast<2>(second);
         slotBits = rest & splat<uint32_t>(0xFF);
@@ -65,19 +60,6 @@ struct WideLayouts {
     Wide<T> baseShift, codeBits, stepShift, rangeBits;
     Wide<uint32_t> slotBits;
     WideMask<uint32_t> isCoarserThanFallback;
-
-private:
-    template <size_t kOffset>
-    static HWY_INLINE Wide<T> spread(Wide<uint32_t> part) {
-        if constexpr (sizeof(T) == 1) {
-            return as<T>(hn::Broadcast<kOffset / 4>(part));
-        } else {
-            constexpr unsigned kZeroByte = 0x80;
-            static constexpr auto kBytes = makeTable<uint8_t>(
-                [](unsigned i) { return i % 2 == 0 ? kOffset + i / 2 % kMaxComponents : kZeroByte; });
-            return as<T>(lookUp(as<uint8_t>(part), load(kBytes)));
-        }
-    }
 };
 
 /// What is known of a subblock's quarters before their layouts arrive from memory. By component, throughout each
@@ -120,9 +102,7 @@ public:
     using T = LaneOf<kClass>;
 
     WideQuantiser(const LossyFormat& format, eZQVTextureFormatComponentType type)
-        : layouts_(format),
-          firstLayout_(layouts_.at(0)),
-          isFloat_(type == eZQVTextureFormatComponentType::Float),
+        : firstLayout_(DQuadLayouts(format).at(0)),
           isSnorm_(type == eZQVTextureFormatComponentType::Snorm),
           isSigned_(isSnorm_ || type == eZQVTextureFormatComponentType::Sint) {
         // Where there is bit sharing, it may yet take a bit from the base.
@@ -136,8 +116,7 @@ public:
             unstoredAroundZeroIfShort_ = unstoredBits(kFamily.firstShortBaseMode, true);
             unstoredAroundZero_ = unstoredBits(kFamily.firstShortBaseMode - 1, true);
         }
-        const auto dropped = loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&format.lossyFallBackInfo));
-        droppedBits_ = sizeof(T) == 1 ? dropped : _pdep_u64(dropped, 0x00FF00FF00FF00FF);
+        droppedBits_ = loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&format.lossyFallBackInfo));
     }
 
     HWY_INLINE Wide<T> droppedBits() const { return as<T>(splat<SampleWord<T>>(droppedBits_)); }
@@ -145,24 +124,11 @@ public:
 
     /// The layout's number for each sample.
     static HWY_INLINE Wide<uint32_t> layoutIndicesOf(Wide<T> modes) {
-        if constexpr (sizeof(T) == 1) {
-            const auto pairs = weigh(modes, as<uint8_t>(splat<uint16_t>(1 | kModes << 8)));
-            return weigh(pairs, as<uint16_t>(splat<uint32_t>(1 | kModes * kModes << 16)));
-        } else {
-            constexpr uint64_t kWeights = 1 | kModes << 16 | kModes * kModes << 32 | kModes * kModes * kModes << 48;
-            const auto pairs = weigh(modes, as<uint16_t>(splat<uint64_t>(kWeights)));
-            return pairs + hn::Shuffle2301(pairs);
-        }
+        const auto pairs = weigh(modes, as<uint8_t>(splat<uint16_t>(1 | kModes << 8)));
+        return weigh(pairs, as<uint16_t>(splat<uint32_t>(1 | kModes * kModes << 16)));
     }
-    const DQuadLayout* layoutAt(uint32_t index) const {
-        return kModes == 10 ? firstLayout_ + index : layouts_.at(index);
-    }
+    const DQuadLayout* layoutAt(uint32_t index) const { return firstLayout_ + index; }
 
-    HWY_INLINE WideLayouts<T> layoutsOf(Wide<T> modes) const {
-        alignas(kWideBytes) uint32_t indices[kRegions][kRegions];
-        hn::Store(layoutIndicesOf(modes), kWide<uint32_t>, indices[0]);
-        return layoutsAt(indices);
-    }
     HWY_INLINE WideLayouts<T> layoutsAt(const uint32_t (&indices)[kRegions][kRegions]) const {
         return WideLayouts<T>(
             {layoutAt(indices[0][0]), layoutAt(indices[1][0]), layoutAt(indices[2][0]), layoutAt(indices[3][0])});
@@ -193,7 +159,7 @@ public:
                 .atAnchor = base + hn::IfThenZeroElse(isExact, hn::Min(halfStep, halfBaseStep))};
     }
 
-    /// `fields` are the codes times their steps, or what a fallback kept in its place. Only for eight-bit lanes.
+    /// `fields` are the codes times their steps, or what a fallback kept in its place.
     template <bool kIsSigned>
     HWY_INLINE WideSubblock<T> decode(const CodeValues<T>& values, WideMask<uint32_t> isFallback,
                                       const WideSubblock<T>& fields) const {
@@ -217,9 +183,8 @@ public:
 
 private:
     static constexpr const DQuadFamily& kFamily = kFamilyOf<kClass>;
-    static constexpr uint64_t kModes = kFamily.maxMode < 10 ? 10 : 16;  ///< As the layouts are counted
+    static constexpr uint64_t kModes = 10;  ///< As the layouts are counted
     static constexpr size_t kSampleBytes = sizeof(SampleWord<T>);
-    static constexpr bool kHasFloats = kFamily.componentBits == 16;
 
     /// The number in its region of each lane's sample.
     static constexpr auto kSampleIndex = makeTable<T, kSubblockSamples * kMaxComponents>(
@@ -273,11 +238,6 @@ private:
             withoutAnchors(quantise<kIsSigned>(samples, quarters.minimum, quarters.layout), quarters.anchor);
 
         quarters.isFallback = quarters.layout.isCoarserThanFallback;
-        if constexpr (kHasFloats) {
-            if (isFloat_) {
-                quarters.isFallback = hn::Or(quarters.isFallback, hasSpecialFloats(samples));
-            }
-        }
         quarters.samples = codes;
         quarters.sampleWidths = quarters.layout.codeBits;
         if (quarters.isFallback.raw != 0) {
@@ -294,11 +254,8 @@ private:
     template <class Fold>
     static HWY_INLINE Wide<T> foldRegions(const WideSubblock<T>& samples, Fold fold) {
         Wide<T> all = fold(samples[0], samples[1]);
-        if constexpr (kSubblockVectors<T> == 4) {
-            all = fold(all, fold(samples[2], samples[3]));
-        }
         all = fold(all, as<T>(hn::Shuffle1032(as<uint32_t>(all))));
-        return sizeof(T) == 1 ? fold(all, as<T>(hn::Shuffle2301(as<uint32_t>(all)))) : all;
+        return fold(all, as<T>(hn::Shuffle2301(as<uint32_t>(all))));
     }
 
     /// The first sample that has the value.
@@ -330,31 +287,14 @@ private:
             isTested = hn::Or(isShort, isAroundZero);
         }
         const Wide<T> lost = hn::SaturatedSub(minimum & unstored, tolerance);
-        Wide<T> widened = hn::SaturatedAdd(range, lost);
-        if constexpr (!kFillsLanes<kClass>) {
-            widened = hn::Min(widened, highestValue<kClass>());
-        }
-        const auto isWider = (widened ^ range) > range;  // it has a bit above those of the range
+        const auto isWider = (hn::SaturatedAdd(range, lost) ^ range) > range;  // it has a bit above those of the range
         return mode + hn::IfThenElseZero(hn::And(isWider, isTested), splat<T>(1));
     }
 
     /// The lowest mode whose range holds the values.
     static HWY_INLINE Wide<T> findModes(Wide<T> minimum, Wide<T> maximum, Wide<T> range) {
-        const Wide<T> length = bitLength(range), one = splat<T>(1);
-        if constexpr (kFamily.componentBits == 16) {
-            const auto isTopPair = hn::And(length == one, maximum == highestValue<kClass>());
-            return hn::IfThenElse(isTopPair, one, hn::SaturatedSub(length, one));
-        }
         const auto isConstant = hn::And(isZero(range), hn::Or(isZero(minimum), minimum == highestValue<kClass>()));
-        if constexpr (kFamily.componentBits == 8) {
-            return hn::IfThenZeroElse(isConstant, length + one);
-        } else {
-            // The component of 2 bits comes last, and has but one mode for any range.
-            static constexpr auto kLeast = makePerComponent<T>([](unsigned c) { return c < 3 ? 2 : 1; });
-            static constexpr auto kOfConstant = makePerComponent<T>([](unsigned c) { return c < 3; });
-            const Wide<T> ofRange = hn::Max(hn::SaturatedSub(length, one), load(kLeast));
-            return hn::IfThenZeroElse(isConstant, hn::IfThenElse(isZero(range), load(kOfConstant), ofRange));
-        }
+        return hn::IfThenZeroElse(isConstant, bitLength(range) + splat<T>(1));
     }
 
     /// A value on the edge between two codes takes the even one, unless the lower of the two would decode to exactly 0,
@@ -442,25 +382,8 @@ private:
         return hn::IfThenElse(isExact, kept, value);
     }
 
-    // The bit patterns of a half precision number.
-    static constexpr unsigned kSign = 0x8000, kInfinity = 0x7C00;
-
-    /// Negative zero, infinities and NaNs do not survive quantising.
-    static HWY_INLINE WideMask<uint32_t> hasSpecialFloats(const WideSubblock<T>& samples) {
-        const auto exponent = splat<T>(kInfinity);
-        uint32_t special = 0;
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
-            special |= hn::Or(samples[i] == splat<T>(kSign), (samples[i] & exponent) == exponent).raw;
-        }
-        special |= special >> 4;
-        special |= special >> 2;
-        return quartersIn(_pext_u32(special | special >> 1, 0x01010101));
-    }
-
-    DQuadLayouts layouts_;
     const DQuadLayout* firstLayout_;
-    bool isFloat_, isSnorm_, isSigned_;
+    bool isSnorm_, isSigned_;
     T unstoredIfShort_, unstoredAroundZeroIfShort_ = 0, unstoredAroundZero_ = 0;  ///< The low bits of a minimum
     SampleWord<T> droppedBits_;
 };

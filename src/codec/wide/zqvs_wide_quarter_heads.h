@@ -25,57 +25,36 @@ template <CodecClass kClass>
 inline constexpr auto kSubCodeBits =
     makePerFamily<kClass>([](const DQuadFamily& family) { return family.hasSubCode() ? kModeSubCodeBits : 0; });
 
-/// Whether a head can be longer than a word.
-template <CodecClass kClass>
-inline constexpr bool kHasLongHead = sizeof(LaneOf<kClass>) == 2 && kInfoOf<kClass>.compBits[3] == 16;
-
 /// The fields in each word, with nothing between them, and where they end.
-template <class T>
 struct JoinedFields {
-    HWY_INLINE JoinedFields(Wide<T> fields, Wide<T> widths) {
+    HWY_INLINE JoinedFields(Wide<uint8_t> fields, Wide<uint8_t> widths) {
         const auto lowerHalf = splat<uint64_t>(UINT32_MAX);
-        if constexpr (sizeof(T) == 1) {
-            bits = as<uint64_t>(joinComponents(fields, widths)) & lowerHalf;
-            bitCount = as<uint64_t>(sumOfPairs(sumOfPairs(widths))) & lowerHalf;
-        } else {
-            const auto pairs = as<uint64_t>(sumOfPairs(widths));
-            bits = joinComponents(fields, widths);
-            bitCount = (pairs & lowerHalf) + hn::ShiftRight<32>(pairs);
-        }
+        bits = as<uint64_t>(joinComponents(fields, widths)) & lowerHalf;
+        bitCount = as<uint64_t>(sumOfPairs(sumOfPairs(widths))) & lowerHalf;
     }
 
     Wide<uint64_t> bits;
     Wide<uint64_t> bitCount;
 };
 
-/// The first word of each quarter, in both words of its vector, and the second one.
-template <CodecClass kClass, class T = LaneOf<kClass>>
-HWY_INLINE WideArray<uint64_t, 2> headsOf(const QuarterFields<T>& quarters) {
+/// The first word of each quarter, in both words of its vector.
+template <CodecClass kClass>
+HWY_INLINE Wide<uint64_t> headsOf(const QuarterFields<uint8_t>& quarters) {
     const JoinedFields modeCodes(hn::SaturatedSub(quarters.mode, load(kModeCodeBias<kClass>)),
                                  load(kModeCodeBits<kClass>));
-    Wide<uint64_t> bits = modeCodes.bits, basesAt = modeCodes.bitCount;
-    if constexpr (kFamilyOf<kClass>.hasSubCode()) {
-        // The modes up to the bias share code 0, and the all-ones constant takes sub-code 1.
-        const Wide<T> subCodeBits =
-            hn::IfThenZeroElse(quarters.mode > load(kModeCodeBias<kClass>), load(kSubCodeBits<kClass>));
-        const Wide<T> skipped = hn::IfThenElseZero(isNotZero(quarters.mode | quarters.minimum), splat<T>(1));
-        const JoinedFields subCodes(hn::IfThenElseZero(isNotZero(subCodeBits), quarters.mode + skipped), subCodeBits);
-        bits |= subCodes.bits << basesAt;
-        basesAt += subCodes.bitCount;
-    }
+    // The modes up to the bias share code 0, and the all-ones constant takes sub-code 1.
+    const auto subCodeBits =
+        hn::IfThenZeroElse(quarters.mode > load(kModeCodeBias<kClass>), load(kSubCodeBits<kClass>));
+    const auto skipped = hn::IfThenElseZero(isNotZero(quarters.mode | quarters.minimum), splat<uint8_t>(1));
+    const JoinedFields subCodes(hn::IfThenElseZero(isNotZero(subCodeBits), quarters.mode + skipped), subCodeBits);
     const JoinedFields bases(shiftDown(quarters.minimum, quarters.layout.baseShift),
                              load(kCompBits<kClass>) - quarters.layout.baseShift);
     const auto hasAnchor = isNotZero(quarters.layout.codeBits);
     const JoinedFields anchors(hn::IfThenElseZero(hasAnchor, quarters.anchor),
-                               hn::IfThenElseZero(hasAnchor, splat<T>(kAnchorIndexBits)));
-    const auto anchorsAt = basesAt + bases.bitCount, word = splat<uint64_t>(64);
-    bits |= bases.bits << basesAt | anchors.bits << anchorsAt;
-    if constexpr (kHasLongHead<kClass>) {  // a shift by more than a word leaves nothing
-        return {bits, bases.bits >> (word - basesAt) | anchors.bits >> (word - anchorsAt) |
-                          anchors.bits << (anchorsAt - word)};
-    } else {
-        return {bits, hn::Zero(kWide<uint64_t>)};
-    }
+                               hn::IfThenElseZero(hasAnchor, splat<uint8_t>(kAnchorIndexBits)));
+    const auto basesAt = modeCodes.bitCount + subCodes.bitCount;
+    return modeCodes.bits | subCodes.bits << modeCodes.bitCount | bases.bits << basesAt |
+           anchors.bits << (basesAt + bases.bitCount);
 }
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE

@@ -44,7 +44,7 @@ public:
         const QuarterFields<uint8_t> quarters = quantiser_.encode(samples, ranges);
         const auto sampleBits = sampleBitsOf(quarters.layout, quarters.isFallback);
         const auto heads =
-            as<uint8_t>(hn::IfThenZeroElse(quarters.isFallback, as<uint32_t>(headsOf<kClass>(quarters)[0])));
+            as<uint8_t>(hn::IfThenZeroElse(quarters.isFallback, as<uint32_t>(headsOf<kClass>(quarters))));
         if (size_ == kWideQuarterBytes) {
             writeShortQuarters(quarters, sampleBits, heads, data);
         } else {

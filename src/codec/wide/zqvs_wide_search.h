@@ -24,22 +24,13 @@ inline constexpr auto kLanesOfTrial = makeTable<T>(
 
 template <class T>
 HWY_INLINE Wide<T> takeLanes(Wide<T> values, Wide<T> lanes) {
-    if constexpr (kTrialLanes * sizeof(T) == kWideQuarterBytes) {
-        return lookUp(values, lanes);
-    } else {
-        return permute(values, lanes);
-    }
+    return lookUp(values, lanes);
 }
 
 /// The sum over each sample's lanes, at the bottom of two samples or one. Each two samples are the same.
 template <class T>
 HWY_INLINE Wide<T> sumOfComponents(Wide<T> samples) {
-    if constexpr (sizeof(T) == 1) {
-        return as<T>(hn::ShiftRight<1>(hn::SumsOf8(samples)));
-    } else {
-        const Wide<uint32_t> pairs = sumOfPairs(samples);
-        return as<T>(pairs + hn::Shuffle2301(pairs));
-    }
+    return as<T>(hn::ShiftRight<1>(hn::SumsOf8(samples)));
 }
 
 /// The residuals of the trials that were taken.
@@ -108,8 +99,8 @@ public:
 
     /// For `kSharingSubblocks` from `first` on.
     HWY_INLINE TrialResults<T> compareTrials(unsigned first) const {
-        const auto highest = transposeQuarters(&highest_[first * sizeof(T)]);
-        const auto lowest = transposeQuarters(&lowest_[first * sizeof(T)]);
+        const auto highest = transposeQuarters(&highest_[first]);
+        const auto lowest = transposeQuarters(&lowest_[first]);
         const auto top = hn::Max(hn::Max(highest[0], highest[1]), hn::Max(highest[2], highest[3]));
         const auto bottom = hn::Min(hn::Min(lowest[0], lowest[1]), hn::Min(lowest[2], lowest[3]));
         const Wide<T> rangeLength = bitLength(as<T>(top - bottom));
@@ -187,7 +178,7 @@ public:
     unsigned bitCount(unsigned subblock) const { return static_cast<uint32_t>(bitCounts_[subblock]); }
     /// A bit for each subblock that has more of them.
     HWY_INLINE unsigned longerThan(unsigned bits) const {
-        constexpr unsigned kFirstOfEach = sizeof(T) == 1 ? 0x1111 : 0x0101;
+        constexpr unsigned kFirstOfEach = 0x1111;
         unsigned longer = 0;
         ZQV_UNROLL
         for (unsigned i = 0; i < kGroupSubblocks; i += kSharingSubblocks<T>) {
@@ -240,19 +231,11 @@ private:
         for (unsigned i = 0; i < kTrials; ++i) {
             const auto residuals = as<S>(this->residuals[subblock][i]);
             trials[i] = fold(residuals[0], residuals[1]);
-            if constexpr (kSubblockVectors<T> == 4) {
-                trials[i] = fold(trials[i], fold(residuals[2], residuals[3]));
-            }
         }
         const Wide<S> firsts = foldHalves(trials[0], trials[1]);
         const Wide<S> last = fold(trials[2], as<S>(hn::Shuffle1032(as<uint32_t>(trials[2]))));
-        if constexpr (sizeof(T) == 1) {
-            const auto a = as<uint32_t>(firsts), b = as<uint32_t>(last);
-            folded[subblock] = fold(as<S>(evenWords(a, b)), as<S>(oddWords(a, b)));
-        } else {
-            folded[2 * subblock] = firsts;
-            folded[2 * subblock + 1] = last;
-        }
+        const auto a = as<uint32_t>(firsts), b = as<uint32_t>(last);
+        folded[subblock] = fold(as<S>(evenWords(a, b)), as<S>(oddWords(a, b)));
     }
 
     /// The slopes are those from the first sample to its neighbours. One that does not fit its field wraps.
@@ -273,8 +256,8 @@ private:
     }
 
     /// By region. Each quarter has a sample for each trial.
-    Wide<std::make_signed_t<T>> highest_[kGroupSubblocks * sizeof(T)];
-    Wide<std::make_signed_t<T>> lowest_[kGroupSubblocks * sizeof(T)];
+    Wide<std::make_signed_t<T>> highest_[kGroupSubblocks];
+    Wide<std::make_signed_t<T>> lowest_[kGroupSubblocks];
     GroupValues<T> trialBases_;
     GroupValues<T> bitCounts_;  ///< At the bottom of each word
 };
