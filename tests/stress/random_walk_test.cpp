@@ -35,10 +35,10 @@ TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) 
         }
         std::fprintf(stderr, "WALK_SEED=%u\n", seed);  // Ahead of the walk, which may end the process.
         travikControl().reset();
-        // Never both: a pool that must grow while the list is full ends the process.
-        if (seed % 3 == 1) {
+        if (seed % 2 == 1) {
             tightenPlatform();
-        } else if (seed % 3 == 2) {
+        }
+        if (seed % 3 == 0) {
             travikControl().resourceListCapacity = kShortList;
         }
 
