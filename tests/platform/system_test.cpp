@@ -74,6 +74,7 @@ TEST(WorkQueue, RunsWhatItsWorkSubmitsThoughNobodyComesLater) {
 
 TEST(WorkQueue, ASynchronousCallStaysOnTheCallerAndAllocatesNothing) {
     const auto queue = WorkQueue::serial("sync");
+    threadNumber();  // The first takes an allocation.
     const test::AllocationCounter allocations;
     EXPECT_EQ(queue->sync([] { return std::this_thread::get_id(); }), std::this_thread::get_id());
     EXPECT_EQ(allocations.count(), 0u);

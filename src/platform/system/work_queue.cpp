@@ -172,8 +172,11 @@ private:
         self_ = nullptr;  // The destructors of the thread's own objects may still wait for others.
     }
 
-    /// An exception ends the process where it arises.
-    void runNext(std::unique_lock<std::mutex>& guard, Worker& self) noexcept {
+    /// An exception ends the process where it arises. If anything were cleaned up before that, its text would be lost.
+    [[gnu::noinline]] static void runOrEnd(Task& work) noexcept { runTask(work); }
+    [[gnu::noinline]] static void runTask(Task& work) { work.run(); }
+
+    void runNext(std::unique_lock<std::mutex>& guard, Worker& self) {
         Task work = std::move(ready_.front());
         ready_.pop_front();
         self.work = ++begun_;
@@ -181,7 +184,7 @@ private:
         callThreads();
         guard.unlock();
         const int outerSubmissions = std::exchange(openSubmissions.count, 0);
-        work.run();
+        runOrEnd(work);
         openSubmissions.count = outerSubmissions;
         guard.lock();
         setState(self, State::Free);
