@@ -3,6 +3,8 @@
 #include <bit>
 #include <mutex>
 
+#include "platform/system/fork.h"
+
 namespace ZQV::VantorCompressionGen2 {
 namespace {
 
@@ -198,8 +200,8 @@ DQuadLayouts::DQuadLayouts(const LossyFormat& format) : format_(format) {
 }
 
 void DQuadLayouts::fill(size_t row) const {
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
+    struct OneAtATime : nyxel::sys::ProcessLock<std::mutex> {};
+    const std::lock_guard lock(nyxel::sys::onlyOne<OneAtATime>());
     if (isFilled_[row].load(std::memory_order_relaxed)) {
         return;
     }

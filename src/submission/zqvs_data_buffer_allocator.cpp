@@ -2,6 +2,7 @@
 
 #include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/commands/zqvs_kernel_methods.h"
+#include "platform/system/fork.h"
 #include "platform/system/lock.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -171,13 +172,13 @@ bool DataBufferAllocator::growFor(Pool pool, size_t size, Growth growth) {
 }
 
 bool DataBufferAllocator::resize(Pool pool) {
-    static std::array<sys::UnfairLock, kTravikResourcePoolCount> argumentLocks;
+    struct ArgumentLocks : std::array<sys::ProcessLock<sys::UnfairLock>, kTravikResourcePoolCount> {};
 
     const uint32_t index = storageIndexOf(pool);
     const TravikNyxelCommandBufferResourceInfo& info = storage_.resourceInfo[index];
     const uint64_t newSize = 2 * static_cast<uint64_t>(info.end - info.start);
     {
-        const std::lock_guard guard(argumentLocks[index]);
+        const std::lock_guard guard(sys::onlyOne<ArgumentLocks>()[index]);
         TravikResourceArgs args = storage_.pool(index).resourceArgs();
         if (newSize > args.size) {
             args.size = newSize;

@@ -48,6 +48,13 @@ private:
 
     ProcessLock<std::mutex> mutex_;
     std::map<std::string, Topic> topics_;
+
+    /// Those who listen are the parent's.
+    const InForkedProcess inForkedProcess_{[] {
+        for (auto& [name, topic] : shared().topics_) {
+            std::construct_at(&topic.listeners);
+        }
+    }};
 };
 
 Ref<EventHandler> handlerWithoutValue(Ref<WorkQueue> queue, std::function<void()> handler) {

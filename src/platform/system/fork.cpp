@@ -50,7 +50,8 @@ public:
     void goOn() { release(locks_.end()); }
     void goOnInChild() {
         goOn();
-        std::ranges::for_each(actions_, [](auto action) { action(); });
+        const auto actions = actions_;  // One may add another.
+        std::ranges::for_each(actions, [](auto action) { action(); });
     }
 
 private:

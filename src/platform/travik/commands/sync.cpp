@@ -1,5 +1,6 @@
 #include "platform/travik/commands/sync.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/device.h"
@@ -14,10 +15,8 @@ using ZQV::KernelCommandType;
 
 namespace {
 
-/// Never destroyed: events may outlive main().
 TravikEventNames& eventNames() {
-    static auto* names = new TravikEventNames;
-    return *names;
+    return sys::onlyOne<TravikEventNames>();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
+#include "platform/system/fork.h"
 #include "platform/system/lock.h"
 
 #include <nyxel/sync.h>
@@ -56,7 +57,7 @@ public:
     void giveBack(uint32_t name);
 
 private:
-    sys::UnfairLock lock_;
+    sys::ProcessLock<sys::UnfairLock> lock_;
     std::unordered_set<uint32_t> taken_;
     uint32_t last_ = 0;
     const uint32_t highest_;

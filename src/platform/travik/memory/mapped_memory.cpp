@@ -172,8 +172,9 @@ void TravikTrimMappedMemory(bool all) {
 }
 
 void TravikAskAgainForMemory(sys::FunctionRef<void()> ask) {
-    static sys::ProcessLock<std::mutex> oneAtATime;  // Or the first that is done would let others keep memory again.
-    const std::lock_guard guard(oneAtATime);
+    struct OneAtATime : sys::ProcessLock<std::mutex> {
+    };  // Or the first that is done would let others keep memory again.
+    const std::lock_guard guard(sys::onlyOne<OneAtATime>());
     isAskedFor = true;
     TravikTrimMappedMemory(true);
     Return::awaitAll();

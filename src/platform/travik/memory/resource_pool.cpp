@@ -10,8 +10,8 @@ namespace {
 
 /// One that any thread keeps, for when no new one can be made.
 Ref<TravikNyxelBuffer> takeFromAnybody(TravikDevice& device, sys::Stock<Ref<TravikNyxelBuffer>>& idle, uint64_t size) {
-    static sys::ProcessLock<sys::UnfairLock> oneAtATime;  // Or one thread could miss what another is looking through.
-    const std::lock_guard guard(oneAtATime);
+    struct OneAtATime : sys::ProcessLock<sys::UnfairLock> {};  // Or one could miss what another is looking through.
+    const std::lock_guard guard(sys::onlyOne<OneAtATime>());
     device.releaseIdleStorages();
     Ref<TravikNyxelBuffer> found;
     for (Ref<TravikNyxelBuffer>& buffer : idle.takeAll()) {
