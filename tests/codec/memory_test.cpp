@@ -43,9 +43,13 @@ void codeBetweenGuards(const GuardedMacroblock& memory, const CompressorConfig& 
         isWhole ? Extent{width, height} : Extent{unsigned(random() % width + 1), unsigned(random() % height + 1)};
     const Pixels pixels(config, valid, randomContent(config.pixelClass, random));
     const auto headers = memory.headers.place(Bytes(codec.headerBytes()), atEnd);
-    const auto slot = memory.slot.place(Bytes(codec.slotBytes()), atEnd);
+    constexpr uint8_t kUntouched = 0xCD;
+    const auto slot = memory.slot.place(Bytes(codec.slotBytes(), kUntouched), atEnd);
     const size_t used = codec.compressMacroblock(memory.rows.place(pixels.bytes, atEnd).data(), pixels.stride,
                                                  valid.width, valid.height, headers, slot);
+    // Others see the whole slot, so nothing of the coder's own may stay there.
+    EXPECT_TRUE(std::ranges::all_of(slot.subspan(used), [](uint8_t byte) { return byte == 0 || byte == kUntouched; }))
+        << describe(config);
 
     // A slot may end with its last subblock, or have lost that end.
     const Bytes stored(slot.begin(), slot.begin() + used);

@@ -1,4 +1,4 @@
-// Encodes RGBA8 macroblocks with vectors of any width. Compiled once for each target.
+// Codes macroblocks with vectors of any width. Compiled once for each target.
 #if defined(ZQVS_ABREAST_CODER_INL_H) == defined(HWY_TARGET_TOGGLE)
 #ifdef ZQVS_ABREAST_CODER_INL_H
 #undef ZQVS_ABREAST_CODER_INL_H
@@ -102,7 +102,7 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     }
     const SubblockFormat& format = macroblock.format;
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
-    uint8_t *data = slot, *streamEnd = slot;
+    uint8_t *data = slot, *streamEnd = slot;  // What is written behind the last stream is cleared again.
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const Places places(macroblock, first, rows, stride, valid);
         V samples[kSubblockSamples];
@@ -126,13 +126,13 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
         }
 
         // What the subblocks before left of their part of the slot is free as well.
-        const uint8_t* const end = data + std::popcount(~places.isCut & lowOnes(kAbreast)) * budget;
+        uint8_t* const end = data + std::popcount(~places.isCut & lowOnes(kAbreast)) * budget;
         LossySubblocks lossy;
         for (unsigned i = 0; i < kAbreast; ++i) {
             StoredSubblock stored;
             if (!(isRare >> i & 1)) [[likely]] {
-                writeStream<kClass>(streams, packed, i, end - data, data);
-                streamEnd = data + budget;
+                writeStream<kClass>(streams, packed, i, std::max(end, data) - data, data);
+                streamEnd = std::min(data + kInfo.rawBytes, std::max(end, data));
                 stored = {static_cast<uint8_t>(streams.headers.of[i]), streams.bytes.of[i]};
             } else if (places.isCut >> i & 1) {
                 stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);

@@ -18,17 +18,6 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 namespace abreast {
 
-HWY_INLINE V laneLength(V v) {
-    const V ofBytes = bitLength(v);
-    if constexpr (sizeof(Lane) == 1) {
-        return ofBytes;
-    } else {
-        const V upper = shiftRight<uint16_t, 8>(ofBytes);
-        return max<uint16_t>(bitAnd(ofBytes, set<uint16_t>(0xFF)),
-                             bitAndNot(equal<uint16_t>(upper, zeros()), add<uint16_t>(upper, set<uint16_t>(8))));
-    }
-}
-
 /// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has nothing around it.
 /// None is wider than its lane, so it can only move down.
 template <unsigned kComponents>
@@ -245,7 +234,7 @@ private:
 
     /// The lowest mode whose range holds the values.
     HWY_INLINE V findModes(V maximum, V range) const {
-        const V length = laneLength(range), one = set<Lane>(1), isFlat = equal<Lane>(range, zeros());
+        const V length = bitLength(range), one = set<Lane>(1), isFlat = equal<Lane>(range, zeros());
         if constexpr (kFamilyBits == 16) {
             const V isTopPair = bitAnd(equal<Lane>(range, one), equal<Lane>(maximum, kHighest));
             return sub<Lane>(subtractSaturated<Lane>(length, one), isTopPair);

@@ -1,4 +1,4 @@
-// Lossless streams of the subblocks of an RGBA8 macroblock, as many side by side as a vector has samples: it has one
+// Lossless streams of the subblocks of a macroblock, as many side by side as a vector has samples: it has one
 // sample of each, so that hardly a step moves anything within a vector. Compiled once for each target.
 #if defined(ZQVS_ABREAST_STREAMS_INL_H) == defined(HWY_TARGET_TOGGLE)
 #ifdef ZQVS_ABREAST_STREAMS_INL_H

@@ -416,13 +416,13 @@ struct alignas(kVectorBytes) Numbers {
 
     Word of[kAbreast];
 };
-template <class T, class L = Lane>
+template <class T>
 HWY_INLINE V loadNumbers(const T* numbers) {
-    using Word = hwy::SignedFromSize<kMaxComponents * sizeof(L)>;
+    using Word = hwy::SignedFromSize<kMaxComponents * sizeof(Lane)>;
     constexpr size_t kNumbers = kVectorBytes / sizeof(Word);
     const auto words =
         hn::PromoteTo(hn::FixedTag<int32_t, kNumbers>(), hn::LoadU(hn::FixedTag<T, kNumbers>(), numbers));
-    if constexpr (sizeof(L) == 1) {
+    if constexpr (sizeof(Lane) == 1) {
         return bytesOf(words);
     } else {
         return bytesOf(hn::PromoteTo(Tag<Word>(), words));
@@ -430,9 +430,6 @@ HWY_INLINE V loadNumbers(const T* numbers) {
 }
 HWY_INLINE Word wordOf(const V& v, unsigned i) {
     return loadUnaligned<Word>(reinterpret_cast<const uint8_t*>(&v) + i * sizeof(Word));
-}
-HWY_INLINE uint32_t numberOf(const V& numbers, unsigned subblock) {
-    return loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&numbers) + subblock * sizeof(uint32_t));
 }
 
 /// The bits of all residuals of components of some widths.
