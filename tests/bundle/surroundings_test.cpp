@@ -98,7 +98,7 @@ TEST(Surroundings, WithoutThreadsEveryRequestIsAnswered) {
     });
 }
 
-#ifndef __SANITIZE_THREAD__  // It allows a forked process no threads.
+#ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
 TEST(Surroundings, AForkedProcessMakesADeviceWhateverItsParentsThreadsDo) {
     std::atomic<bool> isDone = false;
     std::vector<std::jthread> threads(3);
