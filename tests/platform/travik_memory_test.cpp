@@ -285,6 +285,7 @@ TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess
     EXPECT_EQ(calls, 1);
 }
 
+#ifndef __SANITIZE_THREAD__  // It takes address space of its own for each mapping.
 /// What a thread has given back is there for all, whoever keeps it.
 TEST_F(TravikMemoryTest, ThreadsAreRefusedNothingThatOthersKeep) {
     test::runInChildProcess([] {
@@ -309,6 +310,7 @@ TEST_F(TravikMemoryTest, ThreadsAreRefusedNothingThatOthersKeep) {
         });
     });
 }
+#endif
 
 TEST_F(TravikMemoryTest, SparseMappingsReplaceAndSplitEachOther) {
     auto sparse = makeRef<TravikNyxelBuffer>();
