@@ -9,7 +9,6 @@
 
 #include "codec/wide/zqvs_abreast_quarter_layouts-inl.h"
 #include "codec/zqvs_subblock_coder.h"
-#include "codec/zqvs_word_writer.h"
 
 #include <numeric>
 
@@ -74,15 +73,32 @@ struct QuarterWords {
         }
     }
 
-    HWY_INLINE void store(uint8_t* data) const {
-        Word* const to = reinterpret_cast<Word*>(data);
-        if constexpr (kWords == 4) {
-            hn::StoreInterleaved4(as<Word>(words[0]), as<Word>(words[1]), as<Word>(words[2]), as<Word>(words[3]),
-                                  Tag<Word>(), to);
-        } else if constexpr (kWords == 2) {
-            hn::StoreInterleaved2(as<Word>(words[0]), as<Word>(words[1]), Tag<Word>(), to);
+    /// `placeOf` gives where the first `kBytes` of each quarter go. Those of a subblock follow each other.
+    template <size_t kBytes, class Place>
+    HWY_INLINE void store(Place placeOf) const {
+        if constexpr (kBytes == kWords * sizeof(Word) && std::has_single_bit(kWords)) {
+            constexpr unsigned kTogether = std::min(kAbreast, kRegions);
+            alignas(kVectorBytes) Word joined[kAbreast * kWords];
+            const auto word = [&](unsigned i) HWY_ATTR { return as<Word>(words[i]); };
+            if constexpr (kWords == 4) {
+                hn::StoreInterleaved4(word(0), word(1), word(2), word(3), Tag<Word>(), joined);
+            } else if constexpr (kWords == 2) {
+                hn::StoreInterleaved2(word(0), word(1), Tag<Word>(), joined);
+            } else {
+                hn::Store(word(0), Tag<Word>(), joined);
+            }
+            for (unsigned i = 0; i < kAbreast; i += kTogether) {
+                std::memcpy(placeOf(i), joined + i * kWords, kTogether * kBytes);
+            }
         } else {
-            storeu(data, words[0]);
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                uint8_t* const data = placeOf(i);
+                ZQV_UNROLL
+                for (size_t at = 0; at < kBytes; at += sizeof(Word)) {
+                    const Word word = wordOf(words[at / sizeof(Word)], i);
+                    std::memcpy(data + at, &word, std::min(sizeof(Word), kBytes - at));
+                }
+            }
         }
     }
 
@@ -123,17 +139,15 @@ public:
             measure();
             prepareHeads();
             fallbacks |= quantise() << first;
-            if (kShiftsLanes && format_.quarterBytes == kShortBytes) [[likely]] {
-                constexpr size_t kBytes = kAbreast / kTogether * kShortBytes;
-                alignas(kVectorBytes) uint8_t joined[kTogether * kBytes];
-                joinShort(joined);
-                for (unsigned i = 0; i < kTogether; ++i) {
-                    std::memcpy(places[i] + first * kShortBytes, joined + i * kBytes, kBytes);
-                }
+            const auto placeOf = [&](unsigned i) {
+                return places[i / kRegions] + (first + i) % kRegions * format_.quarterBytes;
+            };
+            if (format_.quarterBytes == kShortBytes) [[likely]] {
+                join<kShortBytes>(placeOf);
+            } else if (format_.quarterBytes == kMiddleBytes) {
+                join<kMiddleBytes>(placeOf);
             } else {
-                for (unsigned i = 0; i < kAbreast; ++i) {
-                    join(i, places[i / kRegions] + (first + i) % kRegions * format_.quarterBytes);
-                }
+                join<kLongBytes>(placeOf);
             }
         }
         return fallbacks;
@@ -154,7 +168,9 @@ private:
                              std::accumulate(kInfoOf<kClass>.compBits.begin(), kInfoOf<kClass>.compBits.end(), 0),
                          kMostAnchorBits = kComponents * kAnchorIndexBits,
                          kMostHeadBits = kModeBits + kMostSubBits + kMostBaseBits + kMostAnchorBits;
-    static constexpr int kShortBytes = kInfoOf<kClass>.rawBytes / 8;  ///< Of a quarter at half of the size
+    /// Of a quarter at each footprint.
+    static constexpr int kShortBytes = kInfoOf<kClass>.rawBytes / 8, kMiddleBytes = kShortBytes * 5 / 4,
+                         kLongBytes = Components::kHasPair ? kShortBytes * 7 / 4 : kShortBytes * 3 / 2;
 
     HWY_INLINE void read(const V* samples, const unsigned* subblocks) {
         static constexpr auto kIndices = [] {
@@ -200,7 +216,7 @@ private:
         }
         ZQV_UNROLL
         for (int k = kRegionSamples - 2; k >= 0; --k) {
-            anchor = select(equal<Lane>(samples_[k], minimum_), set<Lane>(k), anchor);
+            anchor = selectIfEqual<Lane>(samples_[k], minimum_, set<Lane>(k), anchor);
         }
         anchor_ = anchor;
 
@@ -313,7 +329,7 @@ private:
             const V capped = min<Lane>(bitOr(add<Lane>(above, roundsDown), equal<Lane>(value, kHighest)), top);
             const V code = bitAndNot(below, capped);
             if (k != 0) {
-                fields_[k] = packing(select(greater<SignedLane>(set<Lane>(k), anchor), code, previous));
+                fields_[k] = packing(selectIfGreater<SignedLane>(set<Lane>(k), anchor, code, previous));
             } else if (fallbacks != 0) [[unlikely]] {
                 fields_[0] = packing(bitAnd(isFallback, code));
             }
@@ -341,52 +357,30 @@ private:
         return bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
     }
 
-    /// Joins what the quarters store, if they have half of their size.
-    HWY_INLINE void joinShort(uint8_t* data) const {
-        constexpr int kMostSlot = kShortBytes, kLeastSlot = (8 * kShortBytes - kMostHeadBits) / kDQuadSlots;
-        constexpr int kEnd = 8 * kShortBytes;
-        QuarterWords<kShortBytes / sizeof(Word)> words(front_);
+    /// Joins what the quarters store. Each has `kBytes`.
+    template <int kBytes, class Place>
+    HWY_INLINE void join(Place placeOf) const {
+        constexpr int kEnd = 8 * kBytes, kLeastSlot = (kEnd - kMostHeadBits) / kDQuadSlots;
+        constexpr int kFewest = kComponents == 1 ? kShortBytes : kBytes;  // the bits of a fallback's slots
+        QuarterWords<(kBytes - 1) / sizeof(Word) + 1> words(front_);
         words.template put<kModeBits, kModeBits + kMostSubBits, kModeBits + kMostSubBits + kMostBaseBits>(bases_,
                                                                                                           basesAt_);
         words.template put<kModeBits, kMostHeadBits - kMostAnchorBits, kMostHeadBits>(anchors_, anchorsAt_);
-        const auto twoFrom = [&](unsigned i)
-                                 HWY_ATTR { return bitOr(fields_[i], shiftLeftBy<Word>(fields_[i + 1], slotBits_)); };
-        const V two = add<Word>(slotBits_, slotBits_), four = add<Word>(two, two), end = set<Word>(kEnd);
-        const V atFour = sub<Word>(end, four), atTwo = sub<Word>(end, two);
-        words.template put<0, kEnd - 8 * kLeastSlot, kEnd - 6 * kLeastSlot>(twoFrom(0), sub<Word>(atFour, four));
-        words.template put<2 * kMostSlot, kEnd - 6 * kLeastSlot, kEnd - 4 * kLeastSlot>(twoFrom(2),
-                                                                                        sub<Word>(atTwo, four));
-        words.template put<4 * kMostSlot, kEnd - 4 * kLeastSlot, kEnd - 2 * kLeastSlot>(twoFrom(4), atFour);
-        words.template put<6 * kMostSlot, kEnd - 2 * kLeastSlot, kEnd>(twoFrom(6), atTwo);
-        words.store(data);
-    }
-
-    /// The same for one of them, at any size.
-    HWY_INLINE void join(unsigned i, uint8_t* data) const {
-        const auto of = [i](const V& v) { return uint64_t{wordOf(v, i)}; };
-        const auto basesAt = of(basesAt_), anchorsAt = of(anchorsAt_), slotBits = of(slotBits_);
-        uint8_t bytes[kInfoOf<kClass>.rawBytes / kRegions + 2 * sizeof(uint64_t)];
-        WordWriter writer(bytes);
-        const auto put = [&](uint64_t first, unsigned firstBits, uint64_t second, unsigned secondBits) {
-            if constexpr (kMostBaseBits <= 32) {
-                writer.put(first | second << firstBits, firstBits + secondBits);
-            } else {
-                writer.put(first, firstBits);
-                writer.put(second, secondBits);
-            }
+        // As many slots at a time as a word has room for.
+        constexpr int kJoined = 2 * kBytes <= kWordBits ? 2 : 1;
+        V at = sub<Word>(slotsAt_, slotBits_);
+        const V step = kJoined == 2 ? add<Word>(slotBits_, slotBits_) : slotBits_;
+        const auto put = [&]<int kSlot>() HWY_ATTR {
+            const V fields =
+                kJoined == 1 ? fields_[kSlot] : bitOr(fields_[kSlot], shiftLeftBy<Word>(fields_[kSlot + 1], slotBits_));
+            words.template put<kSlot * kFewest, kEnd - (8 - kSlot) * kLeastSlot,
+                               kEnd - (8 - kSlot - kJoined) * kLeastSlot>(fields, at);
+            at = add<Word>(at, step);
         };
-        put(of(front_), basesAt, of(bases_), anchorsAt - basesAt);
-        put(of(anchors_) | of(fields_[0]), of(slotsAt_) - anchorsAt, of(fields_[1]), slotBits);
-        for (unsigned k = 2; k < kRegionSamples; k += 2) {
-            put(of(fields_[k]), slotBits, of(fields_[k + 1]), slotBits);
-        }
-        writer.finish();
-        // By the words that were just stored, for which a processor need not wait.
-        using Unit = std::conditional_t<(kShortBytes < sizeof(uint64_t)), uint32_t, uint64_t>;
-        for (size_t at = 0; at < format_.quarterBytes; at += sizeof(Unit)) {
-            const size_t from = std::min(at, format_.quarterBytes - sizeof(Unit));
-            storeUnaligned(data + from, loadUnaligned<Unit>(bytes + from));
-        }
+        [&]<int... kIndex>(std::integer_sequence<int, kIndex...>) HWY_ATTR {
+            (put.template operator()<kIndex * kJoined>(), ...);
+        }(std::make_integer_sequence<int, 8 / kJoined>());
+        words.template store<kBytes>(placeOf);
     }
 
     const LossyFormat& format_;

@@ -138,14 +138,17 @@ template <class T, int kCount>
 HWY_INLINE V shiftRight(V a) {
     return bytesOf(hn::ShiftRight<kCount>(as<T>(a)));
 }
-/// A shift by all of a lane or more leaves nothing.
+/// A shift by all of a lane or more leaves nothing. One by less than nothing does too, or on ARM goes the other way.
+/// Highway multiplies where lanes have no counts of their own, and that needs some help.
 template <class T>
 HWY_INLINE V shiftLeftBy(V a, V counts) {
-    return bytesOf(as<T>(a) << as<T>(counts));
+    const V shifted = bytesOf(as<T>(a) << as<T>(counts));
+    return kShiftsLanes || sizeof(T) != 4 ? shifted : bitAnd(shifted, greater<int32_t>(set<int32_t>(32), counts));
 }
 template <class T>
 HWY_INLINE V shiftRightBy(V a, V counts) {
-    return bytesOf(as<T>(a) >> as<T>(counts));
+    const V shifted = bytesOf(as<T>(a) >> as<T>(counts));
+    return kShiftsLanes || sizeof(T) != 4 ? shifted : bitAndNot(shiftRight<int32_t, 31>(counts), shifted);
 }
 template <class T>
 HWY_INLINE V interleaveLower(V a, V b) {
