@@ -72,17 +72,20 @@ TEST(Surroundings, WithoutThreadsEveryRequestIsAnswered) {
         request([&] { request([] {}); });
         EXPECT_EQ(answers, 2);
 
-        // A signal sets off two queues. The handler of one waits for the other, and the signaller's for a third.
+        // A signal sets off two queues. The handler of one waits for the other and for the signaller, whose handler
+        // waits for a third.
         const std::array queues{device->newCommandQueue(), device->newCommandQueue(), device->newCommandQueue()};
         const auto event = device->newSharedEvent();
         int completed = 0;
         const auto count = [&](NYQCommandBuffer&) { ++completed; };
+        Ref<NYQCommandBuffer> signaller;
         const auto first = application.dispatch(*queues[0], count);
         const auto second = application.dispatch(*queues[1], [&](NYQCommandBuffer&) {
             first->waitUntilCompleted();
+            signaller->waitUntilCompleted();
             ++completed;
         });
-        const auto signaller = application.dispatch(*queues[2], [&](NYQCommandBuffer&) {
+        signaller = application.dispatch(*queues[2], [&](NYQCommandBuffer&) {
             std::latch done(1);
             application.dispatch(*queues[0], [&](NYQCommandBuffer&) { done.count_down(); })->commit();
             done.wait();
@@ -95,6 +98,19 @@ TEST(Surroundings, WithoutThreadsEveryRequestIsAnswered) {
             commandBuffer->commit();
         }
         EXPECT_EQ(completed, 3);
+
+        // The same with the application's own signal.
+        const auto awaited = application.dispatch(*queues[0], count);
+        const auto waiter = application.dispatch(*queues[1], [&](NYQCommandBuffer&) {
+            awaited->waitUntilCompleted();
+            ++completed;
+        });
+        for (const auto& commandBuffer : {awaited, waiter}) {
+            commandBuffer->encodeWaitForEvent(event.get(), 2);
+            commandBuffer->commit();
+        }
+        event->setSignaledValue(2);
+        EXPECT_EQ(completed, 5);
     });
 }
 

@@ -143,6 +143,26 @@ TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToWhoeverSubmitsIt) {
     });
 }
 
+/// Another thread's work may need a lock that this one holds.
+TEST(WorkThreads, ThatCannotBeHadLeaveToEachThreadItsOwnWork) {
+    test::runInChildProcess([] {
+        systemFaults().threadCreation.failAlways();
+        std::vector<std::thread::id> runners;
+        const auto submit = [&] { WorkQueue::global().async([&] { runners.push_back(std::this_thread::get_id()); }); };
+        std::thread::id other;
+        {
+            const WorkSubmission submission;
+            submit();
+            std::thread([&] {
+                other = std::this_thread::get_id();
+                submit();
+                const WaitingForOthers waiting;
+            }).join();
+        }
+        EXPECT_THAT(runners, testing::ElementsAre(other, std::this_thread::get_id()));
+    });
+}
+
 TEST(WorkThreads, ThatCannotBeHadMayBeWaitedForInASerialQueuesTurn) {
     test::runInChildProcess([] {
         systemFaults().threadCreation.failAlways();

@@ -47,14 +47,15 @@ struct OpenSubmissions {
 [[gnu::tls_model("initial-exec")]] thread_local OpenSubmissions openSubmissions;
 
 /// Its threads take work in the order submitted while fewer of them run than there are processors. One more watches the
-/// others as long as there is work that none may take. Where the host gives it no thread, those that submit work do it.
+/// others as long as there is work that none may take. Where the host gives it no thread, those that submit work do it:
+/// each its own, as another's may need a lock that the caller holds.
 class ThreadPool {
 public:
     static ThreadPool& shared() { return onlyOne<ThreadPool>(); }
 
     void submit(Task work) {
         std::unique_lock<std::mutex> guard(mutex_);
-        ready_.push_back(std::move(work));
+        ready_.push_back({std::move(work), std::this_thread::get_id()});
         ++unfinished_;
         callThreads();
         runUnserved(guard);
@@ -75,8 +76,12 @@ public:
             setState(*self_, State::Waiting);
         }
         callThreads();
-        while (!ready_.empty() && running_ == 0 && called_ == 0 && !isWatched_) {
-            runNextHere(guard);
+        while (called_ == 0 && (threads_ == 0 || (running_ == 0 && !isWatched_))) {
+            const auto next = threads_ == 0 ? firstOfCaller() : ready_.begin();
+            if (next == ready_.end()) {
+                return;
+            }
+            runHere(guard, next);
         }
     }
 
@@ -104,6 +109,12 @@ private:
         bool isCalled = false;
         std::condition_variable called;
     };
+
+    struct Ready {
+        Task work;
+        std::thread::id submitter;
+    };
+    using Place = std::deque<Ready>::iterator;
 
     static constexpr auto kLook = 5ms;
     static constexpr int kMostLooksInVain = 20;
@@ -163,7 +174,7 @@ private:
         --called_;
         do {
             while (!ready_.empty() && (running_ < processors_ || !isWatched_)) {
-                running_ < processors_ ? runNext(guard, *self) : watch(guard);
+                running_ < processors_ ? run(guard, *self, ready_.begin()) : watch(guard);
             }
         } while (rest(guard, *self));
         std::erase(workers_, self.get());
@@ -176,16 +187,16 @@ private:
     [[gnu::noinline]] static void runOrEnd(Task& work) noexcept { runTask(work); }
     [[gnu::noinline]] static void runTask(Task& work) { work.run(); }
 
-    void runNext(std::unique_lock<std::mutex>& guard, Worker& self) {
-        Task work = std::move(ready_.front());
-        ready_.pop_front();
+    void run(std::unique_lock<std::mutex>& guard, Worker& self, Place place) {
+        Task work = std::move(place->work);
+        ready_.erase(place);
         self.work = ++begun_;
         setState(self, State::Running);
         callThreads();
         guard.unlock();
-        const int outerSubmissions = std::exchange(openSubmissions.count, 0);
+        const OpenSubmissions outer = std::exchange(openSubmissions, {});
         runOrEnd(work);
-        openSubmissions.count = outerSubmissions;
+        openSubmissions = outer;
         guard.lock();
         setState(self, State::Free);
         if (--unfinished_ == 0) {
@@ -193,9 +204,15 @@ private:
         }
     }
 
-    /// Does what is ready if no thread but the caller could ever come for it.
+    Place firstOfCaller() { return std::ranges::find(ready_, std::this_thread::get_id(), &Ready::submitter); }
+
+    /// Does what the caller has submitted if no other thread could ever come for it.
     void runUnserved(std::unique_lock<std::mutex>& guard) {
-        while (!ready_.empty() && called_ == 0 && threads_ == isOwnThread_) {
+        while (called_ == 0 && threads_ == isOwnThread_) {
+            const auto next = firstOfCaller();
+            if (next == ready_.end()) {
+                return;
+            }
             if (openSubmissions.count != 0) {
                 openSubmissions.haveLeftWork = true;
                 return;
@@ -203,12 +220,12 @@ private:
             if (depth_ == kMostWithinOneAnother) {
                 return;  // To the loop that this is within.
             }
-            runNextHere(guard);
+            runHere(guard, next);
         }
     }
 
     /// For a thread that would wait in vain, as the pool has none left to run what it waits for.
-    void runNextHere(std::unique_lock<std::mutex>& guard) {
+    void runHere(std::unique_lock<std::mutex>& guard, Place place) {
         Worker here;
         here.outer = std::exchange(self_, &here);
         const State outerState = here.outer ? here.outer->state : State::Free;
@@ -217,7 +234,7 @@ private:
         }
         workers_.push_back(&here);
         ++depth_;
-        runNext(guard, here);
+        run(guard, here, place);
         --depth_;
         std::erase(workers_, &here);
         self_ = here.outer;
@@ -267,7 +284,7 @@ private:
 
     ProcessLock<std::mutex> mutex_;
     std::condition_variable becameIdle_;
-    std::deque<Task> ready_;
+    std::deque<Ready> ready_;
     size_t unfinished_ = 0;
     uint64_t begun_ = 0;
 
@@ -318,9 +335,11 @@ WorkSubmission::~WorkSubmission() {
     }
 }
 
-WorkSubmission::Suspension::Suspension() : suspended_(std::exchange(openSubmissions.count, 0)) {
-    ThreadPool::catchUp();
+bool WorkSubmission::hasLeftWork() {
+    return openSubmissions.haveLeftWork;
 }
+
+WorkSubmission::Suspension::Suspension() : suspended_(std::exchange(openSubmissions.count, 0)) {}
 
 WorkSubmission::Suspension::~Suspension() {
     openSubmissions.count = suspended_;

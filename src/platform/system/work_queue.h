@@ -24,8 +24,11 @@ public:
     ~WorkSubmission();
     WorkSubmission(const WorkSubmission&) = delete;
 
-    /// For calling what knows nothing of them, such as an application's handlers. What has been submitted is done
-    /// first.
+    /// Whether the calling thread has left work until then. That may wait for what the thread is about to do, which is
+    /// therefore submitted, too.
+    static bool hasLeftWork();
+
+    /// For calling what knows nothing of them, such as an application's handlers.
     class Suspension {
     public:
         Suspension();

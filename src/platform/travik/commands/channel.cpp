@@ -119,7 +119,8 @@ TravikChannel::Turn TravikChannel::beginTurn(Runner runner, bool isInsideAnother
 Ref<TravikChannel> TravikChannel::work(std::unique_lock<std::mutex> guard, Turn& turn) {
     while (next_ < pending_.size()) {
         // What a handler sets off is for another thread: the handler may wait for it.
-        if (turn.due == 0 || (turn.isInsideAnother && pending_[next_].completion.run)) {
+        const bool mayBeAwaited = turn.isInsideAnother || sys::WorkSubmission::hasLeftWork();
+        if (turn.due == 0 || (mayBeAwaited && pending_[next_].completion.run)) {
             guard.unlock();
             sys::WorkQueue::global().async(
                 [self = Ref(this)] { self->run(std::unique_lock(self->lock_), Runner::WorkQueue); });

@@ -73,6 +73,7 @@ uint64_t TravikNyxelEvent::signaledValue() const {
 }
 
 void TravikNyxelEvent::setSignaledValue(uint64_t value) {
+    const sys::WorkSubmission submission;
     if (const Ref<TravikChannel> first = signal(value)) {
         first->resume();
     }
