@@ -51,14 +51,18 @@ BlockSize dispatchAlignment(const Texture* texture) {
     return {std::max(macroblock.width, kLeast), std::max(macroblock.height, kLeast)};
 }
 
+uint64_t samplerWordOf(NYQSamplerMinMagFilter filter) {
+    return SamplerStateEncoderGen4::SamplerStateFields(SamplerDescriptor::unnormalized(filter)).word;
+}
+
+/// By BlitFilter.
+const std::array kSamplerWords{samplerWordOf(NYQSamplerMinMagFilter::Nearest),
+                               samplerWordOf(NYQSamplerMinMagFilter::Linear)};
+
 }  // namespace
 
 uint64_t blitSamplerWord(BlitFilter filter) {
-    const auto wordOf = [](NYQSamplerMinMagFilter minMag) {
-        return SamplerStateEncoderGen4::SamplerStateFields(SamplerDescriptor::unnormalized(minMag)).word;
-    };
-    static const std::array words{wordOf(NYQSamplerMinMagFilter::Nearest), wordOf(NYQSamplerMinMagFilter::Linear)};
-    return words[toUnderlying(filter)];
+    return kSamplerWords[toUnderlying(filter)];
 }
 
 BlitImage::BlitImage(const Subresource& subresource, const BlitViewFormat& format, Options options)

@@ -193,30 +193,22 @@ std::optional<ZQKTargetArch> targetArchitectureOfSubType(uint32_t subType) {
 }
 
 const NYQBundle* getBundle() {
-    struct OfProcess {
-        OfProcess() {
-            const auto isDriver = [](const NYQBundle* candidate) {
-                return candidate->bundleIdentifier().find("ZQVNyxel") != std::string::npos;
-            };
-            const std::vector<NYQBundle*> all = NYQBundle::allBundles();
-            const auto found = std::ranges::find_if(all, isDriver);
-            bundle = found != all.end() ? *found : nullptr;
-        }
-        const NYQBundle* bundle;
-    };
-    return sys::onlyOne<OfProcess>().bundle;
+    return sys::onlyOne([] {
+        const auto isDriver = [](const NYQBundle* candidate) {
+            return candidate->bundleIdentifier().find("ZQVNyxel") != std::string::npos;
+        };
+        const std::vector<NYQBundle*> all = NYQBundle::allBundles();
+        const auto found = std::ranges::find_if(all, isDriver);
+        return found != all.end() ? *found : nullptr;
+    });
 }
 
 bool shouldUseVIRNTInterfaces() {
-    static const bool enabled = sys::featureEnabled("ZQV", "enable_virnt_interfaces_for_nyxel3");
-    return enabled;
+    return sys::onlyOne([] { return sys::featureEnabled("ZQV", "enable_virnt_interfaces_for_nyxel3"); });
 }
 
 NYQCompiler::Configuration compilerConfiguration(ZQKTargetArch architecture, const std::string& resourcePath) {
-    struct OfProcess {
-        const NYQHash compilerHash = readCompilerHash();
-    };
-    const NYQHash& compilerHash = sys::onlyOne<OfProcess>().compilerHash;
+    const NYQHash& compilerHash = sys::onlyOne([] { return readCompilerHash(); });
     const NYQData data = targetData(architecture, resourcePath);
     sys::Sha256 cacheIdentifier;
     cacheIdentifier.update(compilerHash.data(), compilerHash.size());

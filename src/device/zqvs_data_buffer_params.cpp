@@ -1,6 +1,7 @@
 #include "device/zqvs_data_buffer_params.h"
 
 #include "hardware/commands/zqvs_context_switch.h"
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "support/zqvs_bits.h"
 #include "support/zqvs_diagnostics.h"
@@ -92,8 +93,7 @@ DataBufferSizes dataBufferSizesFor(uint32_t clusterCount) {
 }
 
 const DataBufferSizes& setupDataBufferParams(const ZQVGPUCoreConfig& config) {
-    static const DataBufferSizes databuffer_params = dataBufferSizesFor(config.clusterCount);
-    return databuffer_params;
+    return sys::onlyOne([&] { return dataBufferSizesFor(config.clusterCount); });
 }
 
 TravikResourcePools newHWResourcePools(TravikDevice& device, const DataBufferSizes& sizes) {

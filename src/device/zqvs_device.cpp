@@ -2,6 +2,7 @@
 
 #include "device/zqvs_data_buffer_params.h"
 #include "device/zqvs_driver_connection.h"
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 
 namespace ZQV {
@@ -11,8 +12,8 @@ namespace {
 constexpr uint64_t kDriverIntersectionTableBytes = 14 * 8 * 8 * 16;
 
 uint32_t pageTranslationCacheLimit() {
-    static const auto limit = narrow<uint32_t>(sys::bootArgument("ptc_max_count").value_or(SpillCoreFigures{}.ptcMax));
-    return limit;
+    return sys::onlyOne(
+        [] { return narrow<uint32_t>(sys::bootArgument("ptc_max_count").value_or(SpillCoreFigures{}.ptcMax)); });
 }
 
 }  // namespace

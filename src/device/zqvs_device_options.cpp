@@ -156,11 +156,8 @@ GatheredOptions decideDeviceOptions(const CompatibilityLists& lists) {
 }
 
 const GatheredOptions& gatherDeviceOptions() {
-    struct OfProcess {
-        // No application is known to need a workaround, so the lists are empty.
-        const GatheredOptions gathered = decideDeviceOptions({});
-    };
-    return sys::onlyOne<OfProcess>().gathered;
+    // No application is known to need a workaround, so the lists are empty.
+    return sys::onlyOne([] { return decideDeviceOptions({}); });
 }
 
 }  // namespace ZQV

@@ -1,5 +1,6 @@
 #include "device/zqvs_device_switches.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 
 #include <algorithm>
@@ -89,8 +90,7 @@ DeviceSwitches DeviceSwitches::read() {
 
 bool isAfterFragmentMemoryBarrierSupported() {
     constexpr uint32_t kFirstVersionSetWithout = 0x07E60301;
-    static const bool supported = !sys::programBuiltForAtLeast(kFirstVersionSetWithout);
-    return supported;
+    return sys::onlyOne([] { return !sys::programBuiltForAtLeast(kFirstVersionSetWithout); });
 }
 
 }  // namespace ZQV

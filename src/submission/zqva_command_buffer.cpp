@@ -1,5 +1,6 @@
 #include "submission/zqva_command_buffer.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "submission/zqva_sideband_buffer.h"
 #include "submission/zqva_submission_objects.h"
@@ -18,11 +19,6 @@ struct CoalescingPreferences {
     bool computeDisabled = any || ZQVQ7TFamilyCommandBuffer::isComputeEncoderCoalescingDisabled();
     bool blitDisabled = any || ZQVQ7TFamilyCommandBuffer::isBlitEncoderCoalescingDisabled();
 };
-
-const CoalescingPreferences& coalescingPreferences() {
-    static const CoalescingPreferences preferences;
-    return preferences;
-}
 
 /// `nextIsSkipped` is what the command buffer asks of its passes by now.
 Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
@@ -167,7 +163,7 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCo
     bool nextAllowsCoalescing) {
     const NYQCommandEncoder* previous = previousCompute_.object().get();
     if (!previous || typeid(*previous) != nextEncoderClass || !nextAllowsCoalescing ||
-        coalescingPreferences().computeDisabled || core().settings.disableComputeEncoderCoalescing ||
+        sys::onlyOne<CoalescingPreferences>().computeDisabled || core().settings.disableComputeEncoderCoalescing ||
         core().settings.disableEncoderCoalescing) {
         return nullptr;
     }
@@ -177,8 +173,9 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCo
 Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitCommandEncoder(
     const EncoderCounterSamplingContext& nextSamples) {
     // Blits leave no progress markers, so joined encoders could not be told apart.
-    if (coalescingPreferences().blitDisabled || !previousBlit_ || core().settings.disableBlitEncoderCoalescing ||
-        core().settings.disableEncoderCoalescing || reportsEncoderStatus()) {
+    if (sys::onlyOne<CoalescingPreferences>().blitDisabled || !previousBlit_ ||
+        core().settings.disableBlitEncoderCoalescing || core().settings.disableEncoderCoalescing ||
+        reportsEncoderStatus()) {
         return nullptr;
     }
     return tryContinuing(previousBlit_, nextSamples, skipRender());

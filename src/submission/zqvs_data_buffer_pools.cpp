@@ -2,6 +2,7 @@
 
 #include "hardware/commands/zqvs_context_switch.h"
 #include "hardware/commands/zqvs_stream_prefetch.h"
+#include "platform/system/fork.h"
 #include "submission/zqvs_resource_usage.h"
 
 #include <initializer_list>
@@ -46,56 +47,60 @@ DataBufferConfigs tableOf(std::initializer_list<Row> rows, DataBufferConfigs tab
 }  // namespace
 
 const DataBufferConfigs& computeDataBufferConfigs(const ZQVGPUCoreConfig& core) {
-    static const DataBufferConfigs table = tableOf({
-        {{Arguments, StateLoad}, kPlain},
-        {{ComputeState},
-         {ContextSwitchSizes::of(core.gpuCoreCount, core.clusterCount).compute + kMinimumBytes, kComputePrefetchBytes,
-          0, kUsageRead}},
-        {{kIdleLinked}, linked(12)},
-        {{ProgressMarkers}, {64, 0, 0, kUsageRead}},
-        {{ComputeStream, IndirectRangeStream, IndirectPatchStream, CpuOnly, SubstreamStream}, kComputeStream},
-        {{kIdleTracked}, kTracked},
+    return sys::onlyOne([&] {
+        return tableOf({
+            {{Arguments, StateLoad}, kPlain},
+            {{ComputeState},
+             {ContextSwitchSizes::of(core.gpuCoreCount, core.clusterCount).compute + kMinimumBytes,
+              kComputePrefetchBytes, 0, kUsageRead}},
+            {{kIdleLinked}, linked(12)},
+            {{ProgressMarkers}, {64, 0, 0, kUsageRead}},
+            {{ComputeStream, IndirectRangeStream, IndirectPatchStream, CpuOnly, SubstreamStream}, kComputeStream},
+            {{kIdleTracked}, kTracked},
+        });
     });
-    return table;
 }
 
 const DataBufferConfigs& unifiedComputeDataBufferConfigs(const ZQVGPUCoreConfig& core) {
-    static const DataBufferConfigs table = tableOf(
-        {
-            {{DrawStream}, linked(16, drawPrefetchBytes(core))},
-            {{FragmentArguments, FragmentStateLoad, FragmentState, FastRender}, kFragment},
-            {{Bounce, Proxy, RenderState, GeometryState, SparseRequests}, kPlain},
-        },
-        computeDataBufferConfigs(core));
-    return table;
+    return sys::onlyOne([&] {
+        return tableOf(
+            {
+                {{DrawStream}, linked(16, drawPrefetchBytes(core))},
+                {{FragmentArguments, FragmentStateLoad, FragmentState, FastRender}, kFragment},
+                {{Bounce, Proxy, RenderState, GeometryState, SparseRequests}, kPlain},
+            },
+            computeDataBufferConfigs(core));
+    });
 }
 
 const DataBufferConfigs& renderDataBufferConfigs(const ZQVGPUCoreConfig& core) {
-    static const DataBufferConfigs table = tableOf({
-        {{DrawStream, IndirectDrawStream, IndirectDrawSideStream}, linked(16, drawPrefetchBytes(core))},
-        {{Arguments, StateLoad, TableIndices, IndirectRender, Proxy}, kPlain},
-        {{FragmentArguments, FragmentStateLoad, DepthBias, Scissor, FragmentState}, kFragment},
-        {{ComputeState}, linked(0, drawPrefetchBytes(core))},
-        {{Visibility}, linked(2)},
-        {{kIdleLinked}, linked(12)},
-        {{kIdleRender, TileDispatch}, linked(4)},
-        {{kIdleComputeStreams[0], kIdleComputeStreams[1], kIdleComputeStreams[2]}, kComputeStream},
-        {{kIdleEmpty}, {0, 0, 0, kUsageRead}},
-        {{kIdleTracked}, kTracked},
-        {{RenderState, GeometryState}, {kMinimumBytes, drawPrefetchBytes(core), 0, kUsagePipelineState}},
+    return sys::onlyOne([&] {
+        return tableOf({
+            {{DrawStream, IndirectDrawStream, IndirectDrawSideStream}, linked(16, drawPrefetchBytes(core))},
+            {{Arguments, StateLoad, TableIndices, IndirectRender, Proxy}, kPlain},
+            {{FragmentArguments, FragmentStateLoad, DepthBias, Scissor, FragmentState}, kFragment},
+            {{ComputeState}, linked(0, drawPrefetchBytes(core))},
+            {{Visibility}, linked(2)},
+            {{kIdleLinked}, linked(12)},
+            {{kIdleRender, TileDispatch}, linked(4)},
+            {{kIdleComputeStreams[0], kIdleComputeStreams[1], kIdleComputeStreams[2]}, kComputeStream},
+            {{kIdleEmpty}, {0, 0, 0, kUsageRead}},
+            {{kIdleTracked}, kTracked},
+            {{RenderState, GeometryState}, {kMinimumBytes, drawPrefetchBytes(core), 0, kUsagePipelineState}},
+        });
     });
-    return table;
 }
 
 const DataBufferConfigs& blitDataBufferConfigs(const ZQVGPUCoreConfig& core) {
-    static const DataBufferConfigs table = tableOf({
-        {{DrawStream}, linked(8, drawPrefetchBytes(core))},
-        {{Arguments, StateLoad, ComputeState, Bounce, Proxy, RenderState, GeometryState, SparseRequests}, kPlain},
-        {{FragmentArguments, FragmentStateLoad, FragmentState, FastRender}, kFragment},
-        {{kIdleLinked}, linked(12)},
-        {{ComputeStream}, linked(8, kComputePrefetchBytes)},
+    return sys::onlyOne([&] {
+        return tableOf({
+            {{DrawStream}, linked(8, drawPrefetchBytes(core))},
+            {{Arguments, StateLoad, ComputeState, Bounce, Proxy, RenderState, GeometryState, SparseRequests}, kPlain},
+            {{FragmentArguments, FragmentStateLoad, FragmentState, FastRender}, kFragment},
+            {{kIdleLinked}, linked(12)},
+            {{ComputeStream}, linked(8, kComputePrefetchBytes)},
+        });
     });
-    return table;
 }
 
 }  // namespace ZQV

@@ -1,5 +1,6 @@
 #include "support/zqvs_util.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -51,8 +52,7 @@ void findEnvVarNum(const char* name, bool& value, bool defaultValue) {
 }
 
 const sys::TimebaseInfo& getTimebaseInfo() {
-    static const sys::TimebaseInfo timebase = sys::timebaseInfo();
-    return timebase;
+    return sys::onlyOne([] { return sys::timebaseInfo(); });
 }
 
 uint64_t ticksToNanoseconds(uint64_t ticks) {

@@ -3,6 +3,7 @@
 
 #include "hardware/texture/zqvs_texture_words.h"
 #include "platform/paneo/paneo.h"
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 
 namespace ZQV {
@@ -63,8 +64,7 @@ Settings settleFootprint(Settings settings, NYQPixelFormat format) {
 }  // namespace
 
 uint64_t surfaceOffsetAlignment() {
-    static const uint64_t alignment = PaneoAlignProperty(kPaneoOffset, 1);
-    return alignment;
+    return sys::onlyOne([] { return PaneoAlignProperty(kPaneoOffset, 1); });
 }
 
 TextureLayout::TextureLayout(const TextureParams& params)

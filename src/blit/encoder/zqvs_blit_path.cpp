@@ -1,5 +1,6 @@
 #include "blit/encoder/zqvs_blit_path.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "texture/zqva_family_texture.h"
 
@@ -15,10 +16,10 @@ bool bundleAsksForShaderBlits() {
 }
 
 bool processAsksForShaderBlits() {
-    static const bool enableYSLBlitFeature =
-        sys::booleanPreference("EnableExperimentalUberBlitVariants").value_or(false) ||
-        sys::featureEnabled("ZQV", "enable_experimental_uber_blit_variants") || bundleAsksForShaderBlits();
-    return enableYSLBlitFeature;
+    return sys::onlyOne([] {
+        return sys::booleanPreference("EnableExperimentalUberBlitVariants").value_or(false) ||
+               sys::featureEnabled("ZQV", "enable_experimental_uber_blit_variants") || bundleAsksForShaderBlits();
+    });
 }
 
 bool isMultisampled(const NYQTexture* texture) {

@@ -1,6 +1,5 @@
 #include "compiler/keys/zqvs_user_keys.h"
 
-#include "platform/system/lock.h"
 #include "support/zqvs_bits.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -51,8 +50,10 @@ CompileSettings settingsOf(NYQPipelineOptions options, const ReflectionKey& comp
             std::bit_cast<std::array<uint32_t, 8>>(compilerOptions.gpuCompilerSPIOptionsHash)};
 }
 
-void warnOnce(sys::Once& guard, const char* text) {
-    guard.run([&] { printNotice("%s", text); });
+void warnOnce(std::atomic_flag& hasWarned, const char* text) {
+    if (!hasWarned.test_and_set()) {
+        printNotice("%s", text);
+    }
 }
 
 }  // namespace
@@ -202,8 +203,8 @@ void MeshProgramKey::addToSerializeStream(KeyStreamWriter& stream) const {
 
 void FragmentProgramKey::setPridAllocationStrategy(uint32_t requested) {
     using Strategy = PridAllocationStrategy;
-    static sys::Once warnedWithTargets;
-    static sys::Once warnedWithoutTargets;
+    static std::atomic_flag warnedWithTargets;
+    static std::atomic_flag warnedWithoutTargets;
 
     const bool translates =
         requested == Strategy::LogicalTranslator || requested == Strategy::AlternateLogicalTranslator;

@@ -2,6 +2,7 @@
 
 #include "platform/system/analytics.h"
 #include "platform/system/backtrace.h"
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 
 #include <algorithm>
@@ -86,8 +87,7 @@ void reportBacktrace(const ZQVATelemetry::Backtrace& backtrace) {
 }  // namespace
 
 bool shouldCaptureTelemetryData() {
-    static const bool capture = sys::host().mainBundle.path.find("Application") != std::string::npos;
-    return capture;
+    return sys::onlyOne([] { return sys::host().mainBundle.path.find("Application") != std::string::npos; });
 }
 
 std::string reportableFrameworks(std::span<const std::string> imageNames) {

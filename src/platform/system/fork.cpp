@@ -14,11 +14,7 @@ namespace {
 
 class Forks {
 public:
-    /// Never destroyed: a process may fork during its exit.
-    static Forks& shared() {
-        static auto* forks = new Forks;
-        return *forks;
-    }
+    static Forks& shared() { return onlyOne<Forks>(); }
 
     void add(const detail::LockOfProcess& lock) {
         const std::lock_guard guard(mutex_);

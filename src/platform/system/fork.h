@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <type_traits>
 
 namespace nyxel::sys {
 
@@ -29,20 +30,27 @@ public:
     ~ProcessLock() { detail::removeLockOfProcess(this); }
 };
 
-/// The process's only T. It is made when somebody first asks for it, and never destroyed, as threads may outlive
-/// main(). Two threads may each make one, of which one goes at once. For a static, one would wait for the other: in
-/// vain, if a fork came between.
-template <class T>
-T& onlyOne() {
+/// What `make` gave when this was first called here. It is never destroyed, as threads may outlive main(). Two threads
+/// may each make one, of which one goes at once. For a static, one would wait for the other: in vain, if a fork came
+/// between.
+template <class Make>
+auto& onlyOne(const Make& make) {
+    using T = std::invoke_result_t<const Make&>;
     static constinit std::atomic<T*> only = nullptr;
     T* made = only.load(std::memory_order_acquire);
     if (!made) [[unlikely]] {
-        auto fresh = std::make_unique<T>();
+        std::unique_ptr<T> fresh(new T(make()));
         if (only.compare_exchange_strong(made, fresh.get(), std::memory_order_acq_rel)) {
             made = fresh.release();
         }
     }
     return *made;
+}
+
+/// The process's only T.
+template <class T>
+T& onlyOne() {
+    return onlyOne([] { return T(); });
 }
 
 /// For the host's loader of libraries, whose own locks a forked process may find taken.

@@ -17,6 +17,8 @@ void printFailure(const std::string& message) {
     std::fprintf(stderr, "Nyxel failure: %s\n", message.c_str());
 }
 
+const locale_t plainLocale = newlocale(LC_ALL_MASK, "C", nullptr);
+
 std::mutex recordsMutex;
 std::atomic<Recorder::Records*> currentRecords{nullptr};
 std::atomic<void (*)(const std::string&)> unrecordedFailureHandler{printFailure};
@@ -50,8 +52,7 @@ std::string withoutAnnotations(std::string pattern) {
 }  // namespace
 
 std::string formatList(const char* pattern, va_list arguments) {
-    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-    const locale_t ofThread = uselocale(plain);
+    const locale_t ofThread = uselocale(plainLocale);
     va_list copy;
     va_copy(copy, arguments);
     const int length = std::vsnprintf(nullptr, 0, pattern, copy);

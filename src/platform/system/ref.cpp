@@ -13,9 +13,9 @@ struct HoldCounts {
         std::atomic<uint64_t> holds;
     };
 
-    explicit HoldCounts(uint64_t start) {
+    constexpr explicit HoldCounts(uint64_t start) {
         for (Count& count : ofThreads) {
-            count.holds.store(start, std::memory_order_relaxed);
+            std::construct_at(&count.holds, start);
         }
     }
 
@@ -155,7 +155,7 @@ void NYQObject::gatherHolds() const {
 }
 
 detail::HoldCounts& NYQObject::gatheredCounts() {
-    static detail::HoldCounts counts(Hold::kGathered);
+    static constinit detail::HoldCounts counts(Hold::kGathered);
     return counts;
 }
 

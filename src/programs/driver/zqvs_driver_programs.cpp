@@ -1,6 +1,7 @@
 #include "programs/driver/zqvs_driver_programs.h"
 
 #include "device/zqvs_device.h"
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "platform/travik/trace.h"
 #include "programs/driver/zqvs_driver_program_cache.h"
@@ -76,8 +77,7 @@ void DriverProgramLookupTrace::emit(uint32_t codeOffset) const {
 }
 
 bool areDriverUberShadersDisabled() {
-    static const bool disabled = sys::booleanPreference("DisableDriverUberVariants").value_or(false);
-    return disabled;
+    return sys::onlyOne([] { return sys::booleanPreference("DisableDriverUberVariants").value_or(false); });
 }
 
 const BackgroundObjectProgramVariant& findOrCreateDriverProgramVariant(Device& device,

@@ -1,6 +1,7 @@
 // The decisions that a BVHDescriptor takes once, and the counts that follow from them.
 #include "raytracing/layout/zqvs_bvh_descriptor.h"
 
+#include "platform/system/fork.h"
 #include "support/zqvs_bits.h"
 #include "support/zqvs_math.h"
 #include "support/zqvs_util.h"
@@ -40,9 +41,10 @@ constexpr LeafTypeRow kLeafTypes[] = {
 
 /// Whether vertices may be matched by position even where a refit could move them apart.
 bool vertexMatchingAlwaysAllowed() {
-    static const bool allowed =
-        envVarEnabled("ZQV_ALWAYS_ALLOW_PAIR_FALLBACK") || envVarEnabled("ZQV_ALWAYS_ALLOW_VERT_MATCHING_ON_POS");
-    return allowed;
+    return sys::onlyOne([] {
+        return envVarEnabled("ZQV_ALWAYS_ALLOW_PAIR_FALLBACK") ||
+               envVarEnabled("ZQV_ALWAYS_ALLOW_VERT_MATCHING_ON_POS");
+    });
 }
 
 uint16_t maxTrianglesPerLeaf(uint32_t generation) {

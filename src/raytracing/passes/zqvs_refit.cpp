@@ -1,5 +1,6 @@
 #include "raytracing/passes/zqvs_refit.h"
 
+#include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "platform/travik/trace.h"
 #include "raytracing/dispatch/zqvs_utility_passes.h"
@@ -92,7 +93,6 @@ void describeRefitPrimitives(RefitParams& params, const BVHDescriptor& bvh) {
 }
 
 void setupRefit(RefitParams& params, BuilderDispatcher& gpu, const Refit& refit) {
-    static const bool updatesOpacity = !sys::programBuiltForAtLeast(kFirstReleaseThatKeepsOpacity);
     const BVHDescriptor& bvh = refit.descriptor;
     params.target = {refit.target->gpuAddress(), refit.target->buffer().length()};
     params.geometries = refit.resourceBuffer.address;
@@ -104,7 +104,8 @@ void setupRefit(RefitParams& params, BuilderDispatcher& gpu, const Refit& refit)
     params.refitPerPrimitiveData = refit.refitPerPrimitiveData;
     params.isFastBuild = bvh.isFastBuild();
     params.nonIndexedFallback = bvh.getForceNonIndexedFallback();
-    params.updateOpacityAndShaderTableOffsets = updatesOpacity;
+    params.updateOpacityAndShaderTableOffsets =
+        sys::onlyOne([] { return !sys::programBuiltForAtLeast(kFirstReleaseThatKeepsOpacity); });
     params.maxDepth = narrow<uint8_t>(bvh.maxDepth);
     params.lastLevel = narrow<uint8_t>(bvh.maxDepth - 1);
     params.alwaysOne = 1;

@@ -28,6 +28,8 @@ uint32_t samplePatternOf(RenderTargetVariantMode mode) {
     return toUnderlying(mode < Collapsed ? Default : std::min(mode, Overlap));
 }
 
+const uint64_t kSamplerWord = SamplerStateEncoderGen4::SamplerStateFields(SamplerDescriptor::unnormalized()).word;
+
 }  // namespace
 
 void raiseSpillBytes(SpillBytes& needs, const ProgramFacts& program) {
@@ -45,8 +47,6 @@ void Framebuffer::selectBackgroundPrograms(NYQResourceList& submission, bool reu
     reloadKey_.config.clearMask = 0;
     reloadKey_.config.loadMask = drawBufferState.state.enabledBits;
 
-    static const uint64_t kSamplerWord =
-        SamplerStateEncoderGen4::SamplerStateFields(SamplerDescriptor::unnormalized()).word;
     backgroundArguments_.samplers.fill(kSamplerWord);
     endOfTileArguments_.sampler = kSamplerWord;
     backgroundDriverArguments_.drawBuffers = drawBufferState;

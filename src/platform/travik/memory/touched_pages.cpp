@@ -112,7 +112,7 @@ bool TravikForEachTouchedRun(std::span<uint8_t> memory, Visitor visit) {
 }
 
 bool TravikForEachTouchedRunByPage(std::span<uint8_t> memory, Visitor visit) {
-    static const auto pageSize = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+    const auto pageSize = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     constexpr uint64_t kPresentOrSwapped = uint64_t{3} << 62;
     std::array<uint64_t, 2048> states;
     const auto isTouched = [](uint64_t state) { return (state & kPresentOrSwapped) != 0; };

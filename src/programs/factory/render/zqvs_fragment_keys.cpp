@@ -2,6 +2,7 @@
 
 #include "device/zqvs_device.h"
 #include "hardware/texture/zqvs_texture_format.h"
+#include "platform/system/fork.h"
 #include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
 #include "programs/render_targets/zqvs_specializable_state.h"
 
@@ -35,14 +36,17 @@ struct FragmentOverrides {
     uint32_t pridStrategy;
 };
 
-FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
-    static const RequestWindow stateless("ZQK_MIN_STATELESS_PSO_OVERRIDE", "ZQK_MAX_STATELESS_PSO_OVERRIDE");
-    static const RequestWindow lateBound("ZQK_MIN_LBRT_OVERRIDE", "ZQK_MAX_LBRT_OVERRIDE");
-    static const RequestWindow prid("ZQK_MIN_PRID_STRATEGY_OVERRIDE", "ZQK_MAX_PRID_STRATEGY_OVERRIDE");
-    // Threads would meet at the count, so it is kept only for a window that it can leave.
-    static const bool isCounting = !stateless.holdsAll() || !lateBound.holdsAll() || !prid.holdsAll();
-    static std::atomic<uint64_t> requestID = 0;
+struct RequestWindows {
+    const RequestWindow stateless{"ZQK_MIN_STATELESS_PSO_OVERRIDE", "ZQK_MAX_STATELESS_PSO_OVERRIDE"};
+    const RequestWindow lateBound{"ZQK_MIN_LBRT_OVERRIDE", "ZQK_MAX_LBRT_OVERRIDE"};
+    const RequestWindow prid{"ZQK_MIN_PRID_STRATEGY_OVERRIDE", "ZQK_MAX_PRID_STRATEGY_OVERRIDE"};
+    /// Threads would meet at the count, so it is kept only for a window that it can leave.
+    const bool isCounting = !stateless.holdsAll() || !lateBound.holdsAll() || !prid.holdsAll();
+    std::atomic<uint64_t> requestID = 0;
+};
 
+FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
+    auto& [stateless, lateBound, prid, isCounting, requestID] = sys::onlyOne<RequestWindows>();
     const uint64_t request = isCounting ? requestID.fetch_add(1, std::memory_order_relaxed) : 0;
     return {_ZQKStatelessPSOOverride(stateless.limit(request, toUnderlying(switches.statelessPipelineMode))),
             _LateBoundRenderTargetOverride(lateBound.limit(request, switches.renderTargetVariants.enabled)),
