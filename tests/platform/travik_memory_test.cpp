@@ -113,16 +113,17 @@ TEST_F(TravikMemoryTest, AddressesComeBackFromEveryThreadAndIdentifiersDoNot) {
 /// After days, small resources that have stayed lie all over the addresses.
 TEST_F(TravikMemoryTest, ScatteredSmallAllocationsLeaveRoomForLargeOnes) {
     TravikAddressSpace& space = device.addressSpace();
-    for (const auto& [isInAperture, most] : {std::pair(false, 64 * GiB), {true, 3 * GiB}}) {
+    for (const auto& [isInAperture, frequency, most] :
+         {std::tuple(false, 12, 64 * GiB), {false, 1, 64 * GiB}, {true, 12, 3 * GiB}}) {
         const TravikAddressSpace::Placement placement{.inAperture = isInAperture};
         std::vector<Ref<TravikAllocation>> small;
         for (int i = 0; i < 80'000; ++i) {
             space.allocate(15 * ZQV::MiB, nullptr, placement);
-            if (i % 12 == 0) {
+            if (i % frequency == 0) {
                 small.push_back(space.allocate(100, nullptr, placement));
             }
         }
-        EXPECT_TRUE(space.allocate(most, nullptr, placement)) << isInAperture;
+        EXPECT_TRUE(space.allocate(most, nullptr, placement)) << isInAperture << frequency;
     }
 }
 

@@ -164,9 +164,12 @@ RangeAllocator& TravikAddressSpace::zoneOf(uint64_t address) {
     return address < kOrdinaryEnd ? ordinary_ : aboveOrdinary_;
 }
 
-bool TravikAddressSpace::reserveInAdvance(Share& share) {
+bool TravikAddressSpace::reserveInAdvance(Share& share, uint64_t size) {
     const std::lock_guard guard(lock_);
-    const auto piece = ordinary_.allocateSome(kLeastInAdvance, kAddressesInAdvance, kTravikPageSize);
+    auto piece = ordinary_.allocateSome(kLeastInAdvance, kAddressesInAdvance, kTravikPageSize);
+    if (!piece) {
+        piece = ordinary_.allocateSome(size, kAddressesInAdvance, kTravikPageSize);
+    }
     if (piece) {
         if (share.nextAddress != share.endOfAddresses) {
             ordinary_.free(share.nextAddress, share.endOfAddresses - share.nextAddress);
@@ -189,7 +192,7 @@ std::optional<uint64_t> TravikAddressSpace::reserveInCommon(uint64_t size, const
 
 std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size, const Placement& placement) {
     if (placement.pinnedAddress != 0 || placement.inAperture || placement.alignment > kTravikPageSize ||
-        size > kLeastInAdvance || (share.endOfAddresses - share.nextAddress < size && !reserveInAdvance(share))) {
+        size > kLeastInAdvance || (share.endOfAddresses - share.nextAddress < size && !reserveInAdvance(share, size))) {
         return reserveInCommon(size, placement);
     }
     return std::exchange(share.nextAddress, share.nextAddress + size);

@@ -155,7 +155,7 @@ private:
     using FreedAddresses = decltype(Share::freedAddresses);
 
     std::optional<uint64_t> reserve(Share& share, uint64_t size, const Placement& placement);
-    bool reserveInAdvance(Share& share);
+    bool reserveInAdvance(Share& share, uint64_t size);
     std::optional<uint64_t> reserveInCommon(uint64_t size, const Placement& placement);
     uint32_t newResourceID(Share& share);
     void giveBack(const FreedAddresses& pieces);

@@ -14,8 +14,15 @@ RangeAllocator::RangeAllocator(uint64_t start, uint64_t end, Packing packing, ui
 }
 
 std::optional<uint64_t> RangeAllocator::allocate(uint64_t size, uint64_t alignment) {
-    const std::optional<Piece> piece = allocateSome(size, size, alignment);
-    return piece ? std::optional(piece->start) : std::nullopt;
+    if (const std::optional<Piece> piece = allocateSome(size, size, alignment)) {
+        return piece->start;
+    }
+    const FreePlace place = runs_.findPlace(0, size, alignment);
+    if (!place.run) {
+        return std::nullopt;
+    }
+    take(*place.run, {place.start, place.start + size});
+    return place.start;
 }
 
 std::optional<RangeAllocator::Piece> RangeAllocator::allocateSome(uint64_t least, uint64_t most, uint64_t alignment) {
@@ -25,20 +32,14 @@ std::optional<RangeAllocator::Piece> RangeAllocator::allocateSome(uint64_t least
     }
     const Piece piece{place.start, place.start + std::min(most, place.run->end - place.start)};
     take(*place.run, piece);
-    if (piece.start >= endOfSpare_) {
-        searchFrom_ = piece.end;
-    }
+    searchFrom_ = piece.end;
     return piece;
 }
 
 FreePlace RangeAllocator::findPlace(uint64_t size, uint64_t alignment) const {
-    FreePlace place = bySize_ ? bySize_->findPlace(size, alignment) : runs_.findPlace(searchFrom_, size, alignment);
-    for (const uint64_t from : {endOfSpare_, uint64_t{0}}) {
-        if (!place.run) {
-            place = runs_.findPlace(from, size, alignment);
-        }
-    }
-    return place;
+    const FreePlace place =
+        bySize_ ? bySize_->findPlace(size, alignment) : runs_.findPlace(searchFrom_, size, alignment);
+    return place.run ? place : runs_.findPlace(endOfSpare_, size, alignment);
 }
 
 bool RangeAllocator::allocateAt(uint64_t start, uint64_t size) {

@@ -23,7 +23,7 @@ public:
     RangeAllocator(uint64_t start, uint64_t end, Packing packing = Packing::Loose, uint64_t spare = 0);
 
     std::optional<uint64_t> allocate(uint64_t size, uint64_t alignment);
-    /// What there is at the next place with room for `least`, up to `most`.
+    /// What there is at the next place with room for `least`, up to `most`, and nothing of the spare.
     std::optional<Piece> allocateSome(uint64_t least, uint64_t most, uint64_t alignment);
     /// False when any of the piece is taken or lies outside the range.
     bool allocateAt(uint64_t start, uint64_t size);
@@ -32,7 +32,7 @@ public:
     uint64_t largestFreePiece(uint64_t alignment) const { return runs_.largestPiece(alignment); }
 
 private:
-    FreePlace findPlace(uint64_t size, uint64_t alignment) const;
+    FreePlace findPlace(uint64_t size, uint64_t alignment) const;  ///< Behind the spare.
     void take(FreeRun& run, Piece piece);
 
     void addRun(uint64_t start, uint64_t end, FreeRun* before);
