@@ -26,15 +26,17 @@ namespace abreast {
 /// Where the subblocks of a macroblock lie. Those that the valid part cuts are the other coder's. Here they read as the
 /// macroblock's first one, which must be whole.
 struct Places {
-    HWY_INLINE Places(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
-                      Extent valid) {
+    // By itself, so that the compiler leaves the places in memory, from where loads take them at no cost.
+    HWY_NOINLINE Places(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
+                        Extent valid) {
         const Macroblock::Grid grid = macroblock.grid(stride);
         const auto isWhole = [&](Position position) {
             return macroblock.validPartOf(position, valid) == macroblock.subblock;
         };
         ZQV_UNROLL
         for (unsigned i = 0; i < kAbreast; ++i) {
-            rows[i] = pixels + grid.offsetOf(macroblock.positions[first + i]);
+            const Position& position = macroblock.positions[first + i];
+            rows[i] = pixels + position.y * grid.rowBytes + position.x * grid.columnBytes;
         }
         if (!isWhole(macroblock.positions.back())) [[unlikely]] {  // the bottom right corner
             for (unsigned i = 0; i < kAbreast; ++i) {
@@ -53,10 +55,12 @@ struct Places {
 /// follow.
 template <CodecClass kClass>
 HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsigned i, size_t room, uint8_t* data) {
-    constexpr size_t kMost = kInfoOf<kClass>.rawBytes, kSure = std::min(kMost, 64 * sizeof(Lane));
-    const unsigned bytes = streams.bytes.of[i];
-    const int up = static_cast<int>(streams.startBits.of[i]), down = static_cast<int>(streams.restBits.of[i]);
-    const uint8_t* const residuals = packed.bytes[i] + Packed::kStart - streams.startBytes.of[i];
+    constexpr size_t kMost = std::max<size_t>(kInfoOf<kClass>.rawBytes, kVectorBytes);
+    constexpr size_t kSure = std::min(kMost, 64 * sizeof(Lane));
+    const unsigned bytes = streams.bytes.of[placeOf(i)];
+    const int up = static_cast<int>(streams.startBits.of[placeOf(i)]),
+              down = static_cast<int>(streams.restBits.of[placeOf(i)]);
+    const uint8_t* const residuals = packed.bytes[i] + Packed::kStart;
     const auto residualsFrom = [&](size_t offset) HWY_ATTR { return loadShifted(residuals + offset, up, down); };
     uint8_t copy[kMost];
     uint8_t* const stream = room < kSure ? copy : data;
@@ -83,13 +87,15 @@ HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsign
 /// Up to `kMost` bytes.
 template <size_t kMost>
 HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
-    if (end < from + kVectorBytes) [[unlikely]] {
+    constexpr size_t kStep = std::min<size_t>(kVectorBytes, 32);
+    const hn::FixedTag<uint8_t, kStep> step;
+    if (end < from + kStep) [[unlikely]] {
         std::memset(from, 0, std::max(from, end) - from);
         return;
     }
     ZQV_UNROLL
-    for (size_t back = kVectorBytes; back <= kMost; back += kVectorBytes) {
-        storeu(std::max(from, end - back), zeros());
+    for (size_t back = kStep; back <= kMost; back += kStep) {
+        hn::StoreU(hn::Zero(step), step, std::max(from, end - back));
     }
 }
 
@@ -133,12 +139,14 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             if (!(isRare >> i & 1)) [[likely]] {
                 writeStream<kClass>(streams, packed, i, std::max(end, data) - data, data);
                 streamEnd = std::min(data + kInfo.rawBytes, std::max(end, data));
-                stored = {static_cast<uint8_t>(streams.headers.of[i]), streams.bytes.of[i]};
+                stored = {static_cast<uint8_t>(streams.headers.of[placeOf(i)]), streams.bytes.of[placeOf(i)]};
             } else if (places.isCut >> i & 1) {
                 stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
             } else if (streams.isConstant >> i & 1) {
                 std::memcpy(data, places.rows[i], kInfo.constantBytes);
                 stored = {kInfo.constantCode, kInfo.constantBytes};
+            } else if (format.lossy && kSides == 2) {
+                stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
             } else if (format.lossy) {
                 lossy.add(i, data);
                 stored = {kLossyHeader, budget};
@@ -150,8 +158,10 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             headers[first + i] = stored.header;
             data += stored.bytes;
         }
-        if (lossy.count != 0) {
-            writeLossy<kClass>(format, samples, lossy, headers + first);
+        if constexpr (kSides == 1) {
+            if (lossy.count != 0) {
+                writeLossy<kClass>(format, samples, lossy, headers + first);
+            }
         }
     }
     clear<kInfo.rawBytes>(data, streamEnd);

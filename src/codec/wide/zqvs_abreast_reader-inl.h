@@ -316,7 +316,9 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
         const Rows<kClass> to(macroblock, first, rows, stride);
         // Form by form, so that the processor seldom guesses wrong.
         unsigned lossless = group.with(SubblockForm::Lossless);
-        if (lossless != 0) {
+        if constexpr (kSides == 2) {
+            lossless = 0;
+        } else if (lossless != 0) {
             const uint8_t* data = slot.data();
             uint8_t copy[kMaxMacroblockBytes + kMostBehindStart];
             const unsigned last = std::bit_width(lossless) - 1;
@@ -343,7 +345,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             }
         }
         const unsigned raw = group.with(SubblockForm::Verbatim), constant = group.with(SubblockForm::Constant),
-                       zero = group.with(SubblockForm::Zero), lossy = group.with(SubblockForm::Lossy);
+                       zero = group.with(SubblockForm::Zero), lossy = kSides == 2 ? 0 : group.with(SubblockForm::Lossy);
         for (unsigned i : SetBits(raw)) {
             to.scatter(i, group.dataOf(i));
         }
@@ -353,8 +355,10 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             std::ranges::fill(samples, constant >> i & 1 ? loadUnaligned<Sample>(group.dataOf(i)) : 0);
             to.scatter(i, reinterpret_cast<const uint8_t*>(samples));
         }
-        if (lossy != 0) {
-            decompressLossy(macroblock.format, lossy, group, to);
+        if constexpr (kSides == 1) {
+            if (lossy != 0) {
+                decompressLossy(macroblock.format, lossy, group, to);
+            }
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~(lossless | raw | constant | zero | lossy))) {
             const size_t start = group.offsets[i], taken = to.walk(i, group.headers[i], slot.subspan(start));

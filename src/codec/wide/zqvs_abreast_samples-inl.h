@@ -77,6 +77,21 @@ HWY_INLINE V loadSamples(At at) {
     }
 }
 
+constexpr unsigned parentOf(unsigned sample) {
+    return positionOfSample(sample).getNeighbor().storedIndex();
+}
+inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
+
+/// As many vectors have the samples of a subblock, and of its regions.
+inline constexpr unsigned kSideSamples = kSubblockSamples / kSides, kSideRegions = kRegions / kSides;
+
+/// What predicts the n-th samples of each side. On the right, that is another one there, or the root.
+HWY_INLINE V parentsOf(const V* samples, unsigned n) {
+    const unsigned right = parentOf((n + kSideSamples) % kSubblockSamples);
+    return joinSides(samples[parentOf(n)],
+                     right < kSideSamples ? leftSide(samples[kRoot]) : samples[right % kSideSamples]);
+}
+
 /// As many samples as a row has, or half a row with four samples a pixel.
 inline constexpr unsigned kRun = 8;
 
@@ -102,29 +117,52 @@ HWY_INLINE void readSamples(const uint8_t* const* rows, size_t stride, unsigned 
     }();
     constexpr size_t kBytes = kInfoOf<kClass>.sampleBytes;
     constexpr unsigned kPerBlock = 16 / (kMaxComponents * sizeof(Lane));  // samples, and subblocks too
-    for (unsigned run = 0; run < kSubblockSamples / kRun; ++run) {
+    const size_t toRight = samplesPerPixel == 2 ? 2 * stride : (samplesPerPixel == 4 ? 8 : 4) * kBytes;
+    const auto read = [&](unsigned run, unsigned x, auto isSideBySide) HWY_ATTR {
         const size_t start = samplesPerPixel == 4 ? run / 2 * stride + run % 2 * kRun * kBytes : run * stride;
         const auto& pairs = kPairs[samplesPerPixel / 2][run];
-        ZQV_UNROLL
-        for (unsigned x = 0; x < kRun; x += kPerBlock) {
-            V a[kPerBlock];
-            ZQV_UNROLL
-            for (unsigned i = 0; i < kPerBlock; ++i) {
-                a[i] = loadSamples<kClass>([&](unsigned k) { return rows[i + kPerBlock * k] + start + x * kBytes; });
+        const auto load = [&](unsigned i) HWY_ATTR {
+            const auto at = [&](unsigned k) { return rows[i + kPerBlock * k] + start + x * kBytes; };
+            if constexpr (isSideBySide) {
+                return loadHalves(at);
+            } else {
+                return loadSamples<kClass>([&](unsigned k) { return at(k / kSides) + k % kSides * toRight; });
             }
-            transposeWords(a);
+        };
+        // Named one by one, because a compiler would store an array of them as well.
+        V a = load(0), b = load(1);
+        if constexpr (kPerBlock == 4) {
+            V c = load(2), d = load(3);
+            transposeBlocks(a, b, c, d);
+            V* const upper = samples + pairs[x / 2 + 1];
+            upper[0] = c;
+            upper[1] = d;
+        } else {
+            const V first = interleaveLower<uint64_t>(a, b);
+            b = interleaveUpper<uint64_t>(a, b);
+            a = first;
+        }
+        V* const lower = samples + pairs[x / 2];
+        lower[0] = a;
+        lower[1] = b;
+    };
+    if constexpr (kSides == 1) {
+        for (unsigned run = 0; run < kSubblockSamples / kRun; ++run) {
             ZQV_UNROLL
-            for (unsigned i = 0; i < kPerBlock; ++i) {
-                samples[pairs[(x + i) / 2] + i % 2] = a[i];
+            for (unsigned x = 0; x < kRun; x += kPerBlock) {
+                read(run, x, std::false_type());
             }
+        }
+    } else if (samplesPerPixel == 1) {
+        for (unsigned row = 0; row < kSubblockSamples / kRun; ++row) {
+            read(row, 0, std::bool_constant<kBytes == sizeof(Word)>());
+        }
+    } else {
+        for (unsigned i = 0; i < kSideSamples / kPerBlock; ++i) {
+            read(i / 2 * (samplesPerPixel / 2), i % 2 * kPerBlock, std::false_type());
         }
     }
 }
-
-constexpr unsigned parentOf(unsigned sample) {
-    return positionOfSample(sample).getNeighbor().storedIndex();
-}
-inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
 
 /// For `lookUp`: each component's reference, or zero where the class tries no difference.
 template <CodecClass kClass>
@@ -150,11 +188,13 @@ public:
         if constexpr (kInfoOf<kClass>.triesPlane) {
             const V mask = set<Lane>(lowOnes(kBits)), sign = set<Lane>(1 << (kBits - 1));
             fields = slopes;
-            columns_[0] = rows_[0] = zeros();
-            columns_[1] = sub(bitXor(bitAnd(slopes, mask), sign), sign);
+            const V right = sub(bitXor(bitAnd(slopes, mask), sign), sign), twice = add(right, right);
+            rows_[0] = zeros();
+            columns_[0] = joinSides(rows_[0], add(twice, twice));
+            columns_[1] = add(columns_[0], right);
             rows_[1] = sub(bitXor(bitAnd(shiftRight<uint16_t, kBits>(slopes), mask), sign), sign);
             for (unsigned x = 2; x < std::size(columns_); ++x) {
-                columns_[x] = add(columns_[x - 1], columns_[1]);
+                columns_[x] = add(columns_[x - 1], right);
             }
             for (unsigned y = 2; y < std::size(rows_); ++y) {
                 rows_[y] = add(rows_[y - 1], rows_[1]);
@@ -174,13 +214,13 @@ private:
 
     static HWY_INLINE V slopesOf(const V* samples) {
         const auto slopeTo = [&](Position position) HWY_ATTR {
-            return bitAnd(sub(samples[position.storedIndex()], samples[0]), set<Lane>(lowOnes(kBits)));
+            return leftSide(bitAnd(sub(samples[position.storedIndex()], samples[0]), set<Lane>(lowOnes(kBits))));
         };
         return kInfoOf<kClass>.triesPlane ? bitOr(slopeTo({1, 0}), shiftLeft<uint16_t, kBits>(slopeTo({0, 1})))
                                           : zeros();
     }
 
-    V columns_[8], rows_[4];
+    V columns_[8 / kSides], rows_[4];
 };
 
 }  // namespace abreast

@@ -24,14 +24,14 @@ struct Streams {
     V base;        ///< Zero where the neighbour is subtracted
     V offset;
     V isPlane;  ///< For classes that have it
-    V widths[kRegions], isReduced[kRegions];
+    V widths[kSideRegions], isReduced[kSideRegions];
 
     static constexpr size_t kFrontBytes = 16 * sizeof(Lane);
     alignas(32) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
     Numbers headers, bytes;
-    Numbers startBytes, startBits, restBits;  ///< Where the residuals start, and what is left of that byte
-    Numbers endOf[kRegions];                  ///< Of its residuals, in bytes from their start
-    Numbers moves[kRegions];                  ///< For `kMoves`: how far the second half of its residuals goes up
+    Numbers startBits, restBits;        ///< Where in a byte the residuals start, and what is left of it
+    Numbers startOf[kSideRegions + 1];  ///< The byte where a region's residuals start, and where all end
+    Numbers moves[kSideRegions];        ///< For `kMoves`: how far the second half of its residuals goes up
 
     // A bit for each subblock.
     unsigned isConstant, isTooLong;
@@ -50,8 +50,8 @@ struct Trial {
 
     /// As the wide coder's `compareTrials` does it.
     HWY_INLINE void measure(bool isPlane = false) {
-        const V top = max(max(highest[0], highest[1]), max(highest[2], highest[3]));
-        const V bottom = min(min(lowest[0], lowest[1]), min(lowest[2], lowest[3]));
+        const V top = foldRegions(highest, [](V a, V b) HWY_ATTR { return max(a, b); });
+        const V bottom = foldRegions(lowest, [](V a, V b) HWY_ATTR { return min(a, b); });
         const V length = bitLength(sub(top, bottom));
         width = fieldWidth<kClass>(length);
         if (isPlane) {  // `Flat` would lose the slopes
@@ -60,7 +60,7 @@ struct Trial {
         }
         V widest = zeros(), saved = widest;
         ZQV_UNROLL
-        for (unsigned r = 0; r < kRegions; ++r) {
+        for (unsigned r = 0; r < kSideRegions; ++r) {
             const V changes =
                 bitOr(bitXor(highest[r], add(highest[r], highest[r])), bitXor(lowest[r], add(lowest[r], lowest[r])));
             const V needed = fieldWidth<kClass>(bitLength(changes));
@@ -68,18 +68,29 @@ struct Trial {
             reduction[r] = min(subtractSaturated(width, needed), set<Lane>(3));
             saved = add(saved, reduction[r]);
         }
+        widest = foldSides(widest, [](V a, V b) HWY_ATTR { return max(a, b); });
+        saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
         const V hasOffset = greater<SignedLane>(widest, width);
         // Centres the range: less its bottom, and less half of what the width holds.
         offset = bitAndNot(add(shiftRight<Lane, 1>(lowLaneBits(length)), bottom), hasOffset);
         static constexpr auto kSaved = make<uint8_t>([](unsigned i) { return i % 16 ? 8 * (i % 16) - 8 : 0; });
-        cost = add(sub(timesResiduals(width), lookUp(kSaved, saved)), add(reduction[0], bitAnd(hasOffset, width)));
+        cost = add(sub(timesResiduals(width), lookUp(kSaved, saved)),
+                   add(leftSide(reduction[0]), bitAnd(hasOffset, width)));
         if (isPlane) {
             cost = addSaturated<Lane>(cost, kSlopeBits<kClass>);
         }
     }
 
-    V highest[kRegions], lowest[kRegions];
-    V cost, width, offset, reduction[kRegions];
+    V highest[kSideRegions], lowest[kSideRegions];
+    V cost, width, offset, reduction[kSideRegions];
+
+private:
+    template <class Fold>
+    static HWY_INLINE V foldRegions(const V* regions, Fold fold) {
+        const V first = fold(regions[0], regions[1]);
+        return kSides == 1 ? fold(first, fold(regions[2 % kSideRegions], regions[3 % kSideRegions]))
+                           : foldSides(first, fold);
+    }
 };
 
 /// Takes the first of the cheapest trials for each component. A stream of more than `mostBits` is too long.
@@ -88,16 +99,16 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     constexpr bool kHasPlane = kInfo.triesPlane;
     constexpr uint8_t kThirdMode = kHasPlane ? uint8_t{Mode::Plane} : Mode::kDecorrelated;
-    const V first = samples[0], root = samples[kRoot];
+    const V first = leftSide(samples[0]), root = leftSide(samples[kRoot]);
     const Plane<kClass> plane(samples);
     Trial<kClass> a, b, c;
     ZQV_UNROLL
-    for (unsigned r = 0; r < kRegions; ++r) {
+    for (unsigned r = 0; r < kSideRegions; ++r) {
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             const V sample = samples[r * kRegionSamples + k], fromFirst = sub(sample, first);
             a.fold(r, k == 0, fromFirst);
-            b.fold(r, k == 0, sub(sample, samples[parentOf(r * kRegionSamples + k)]));
+            b.fold(r, k == 0, sub(sample, parentsOf(samples, r * kRegionSamples + k)));
             c.fold(
                 r, k == 0,
                 sub(fromFirst, kHasPlane ? plane.at(r * kRegionSamples + k) : lookUp(fromFirst, kReferences<kClass>)));
@@ -111,16 +122,20 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     const V keepsFirst = equal<Lane>(lower, a.cost), notThird = equal<Lane>(cost, lower);
     const auto pick = [&](V x, V y, V z) HWY_ATTR { return select(notThird, select(keepsFirst, x, y), z); };
     const V width = pick(a.width, b.width, c.width), offset = pick(a.offset, b.offset, c.offset);
-    V reduction[kRegions];
+    V reduction[kSideRegions];
     ZQV_UNROLL
-    for (unsigned r = 0; r < kRegions; ++r) {
+    for (unsigned r = 0; r < kSideRegions; ++r) {
         reduction[r] = pick(a.reduction[r], b.reduction[r], c.reduction[r]);
     }
     const V isNeighbor = bitAndNot(keepsFirst, notThird);
     const V zero = zeros(), ones = isZero(zero);
 
-    const V allReductions = bitOr(bitOr(reduction[0], shiftLeft<uint16_t, 2>(reduction[1])),
-                                  bitOr(shiftLeft<uint16_t, 4>(reduction[2]), shiftLeft<uint16_t, 6>(reduction[3])));
+    const auto twoReductions = [&](unsigned r)
+                                   HWY_ATTR { return bitOr(reduction[r], shiftLeft<uint16_t, 2>(reduction[r + 1])); };
+    const V someReductions = twoReductions(0);
+    const V allReductions =
+        bitOr(leftSide(someReductions),
+              shiftLeft<uint16_t, 4>(kSides == 1 ? twoReductions(2 % kSideRegions) : rightSide(someReductions)));
     const V unreduced = isZero(allReductions), centred = isZero(offset);
     V mode = bitAnd(isNeighbor, set<Lane>(Mode::Neighbor));
     mode = bitOr(mode, bitAndNot(notThird, set<Lane>(kThirdMode)));
@@ -135,24 +150,24 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     streams.base = bitAndNot(isNeighbor, base);
     streams.offset = offset;
     streams.isPlane = bitXor(notThird, ones);
-    V end = zero, hasLong = zero, firstBits = zero;
+    V sampleBits[kSideRegions], hasLong = zero;
     ZQV_UNROLL
-    for (unsigned r = 0; r < kRegions; ++r) {
-        const V w = sub(width, reduction[r]), sampleBits = sumComponents(w);
+    for (unsigned r = 0; r < kSideRegions; ++r) {
+        const V w = sub(width, reduction[r]);
+        sampleBits[r] = sumComponents(w);
         streams.widths[r] = w;
         streams.isReduced[r] = bitXor(isZero(reduction[r]), ones);
-        firstBits = r == 0 ? sampleBits : firstBits;
-        end = add<Word>(end, sampleBits);
-        streams.endOf[r] = end;
         if constexpr (sizeof(Lane) == 1) {
             if constexpr (!kShiftsLanes) {
-                streams.moves[r] = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(sampleBits));
+                streams.moves[r] = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(sampleBits[r]));
             }
-            hasLong = bitOr(hasLong, bitOr(greater<int32_t>(sampleBits, set<int32_t>(16)),
+            hasLong = bitOr(hasLong, bitOr(greater<int32_t>(sampleBits[r], set<int32_t>(16)),
                                            greater<int8_t>(w, set<int16_t>(8 << 8 | 6))));
         }
     }
+    hasLong = foldSides(hasLong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     streams.hasLongSamples = ~bitsOf(equal<Word>(hasLong, zero)) & lowOnes(kAbreast);
+    const V firstBits = leftSide(sampleBits[0]);
 
     // Behind the head, which has a fixed size, come what reductions, offsets and slopes there are.
     constexpr unsigned kModeBits = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
@@ -196,8 +211,8 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
             const V pairs[] = {interleaveLower<uint64_t>(head, side), interleaveUpper<uint64_t>(head, side)};
             for (unsigned k = 0; k < 2; ++k) {
                 ZQV_UNROLL
-                for (unsigned block = 0; block < kBlocks; ++block) {
-                    storeHalf(streams.fronts[i + k + 4 * block], blockOf(pairs[k], block));
+                for (unsigned block = 0; block < kBlocks; block += kSides) {
+                    storeHalf(streams.fronts[i + k + 4 * (block / kSides)], blockOf(pairs[k], block));
                 }
             }
         };
@@ -228,7 +243,12 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     streams.headers =
         bitOr(sub<Word>(bytes, set<Word>(1)),
               shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
-    streams.startBytes = shiftRight<Word, 3>(start);
+    V at = add<Word>(shiftRight<Word, 3>(start), joinSides(zero, leftSide(add<Word>(sampleBits[0], sampleBits[1]))));
+    for (unsigned r = 0; r < kSideRegions; ++r) {
+        streams.startOf[r] = at;
+        at = add<Word>(at, sampleBits[r]);
+    }
+    streams.startOf[kSideRegions] = at;
     streams.startBits = startBits;
     streams.restBits = sub<Word>(set<Word>(8), startBits);
     streams.isConstant = bitsOf(equal<Word>(mode, set<Lane>(Mode::Flat)));
@@ -239,9 +259,12 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
 struct Packed {
     static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
 
-    HWY_INLINE void clearStart(unsigned subblock) {
-        for (unsigned i = 0; i < kStart; i += kVectorBytes) {
-            storeu(bytes[subblock] + i, zeros());
+    /// Up to where the residuals start.
+    HWY_INLINE void clearFront(unsigned subblock) {
+        constexpr unsigned kStep = std::min<unsigned>(kVectorBytes, 32);
+        const hn::FixedTag<uint8_t, kStep> step;
+        for (unsigned i = 0; i < 32; i += kStep) {
+            hn::StoreU(hn::Zero(step), step, bytes[subblock] + kStart - 8 + i);
         }
     }
 
@@ -265,7 +288,10 @@ public:
 
     HWY_INLINE V operator[](unsigned n) const {
         // In the stream the first sample takes the slot of the root.
-        const V parent = n == kRoot ? sub(samples_[n], sub(samples_[0], samples_[parentOf(0)])) : samples_[parentOf(n)];
+        V parent = parentsOf(samples_, n);
+        if (n == kRoot) {
+            parent = joinSides(sub(samples_[n], sub(samples_[0], samples_[parentOf(0)])), parent);
+        }
         const V predicted = add(bitAnd(parent, isNeighbor_), subtracted_);
         V difference;
         if constexpr (kInfoOf<kClass>.triesPlane) {
@@ -289,20 +315,30 @@ struct Pieces {
     V low, high;
 };
 
-/// Where a region's residuals go, or the second half of them.
+/// Where a region's residuals go, or the second half of them. Each one overwrites the empty end of the one before, so
+/// those on the right wait until all on the left are there.
 class RegionPlaces {
 public:
-    HWY_INLINE RegionPlaces(Packed& packed, const Streams& streams, unsigned region, bool isSecondHalf = false)
+    HWY_INLINE RegionPlaces(Packed& packed, const Streams& streams, unsigned region, V* rightSides,
+                            bool isSecondHalf = false)
         : packed_(packed),
-          start_(region == 0 ? kNone : streams.endOf[region - 1]),
-          end_(streams.endOf[region]),
+          start_(streams.startOf[region]),
+          end_(streams.startOf[region + 1]),
+          rightSides_(rightSides),
           isSecondHalf_(isSecondHalf) {}
 
     /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
+        putSide(0, subblock, offset, blocks);
+        if (kSides == 2) {
+            rightSides_[2 * subblock + offset / 16] = blocks;
+        }
+    }
+    HWY_INLINE void putSide(unsigned side, unsigned subblock, unsigned offset, V blocks) const {
         ZQV_UNROLL
-        for (unsigned block = 0; block < kBlocks; ++block, subblock += kWordsOfBlock) {
-            const size_t start = start_.of[subblock], half = isSecondHalf_ ? (end_.of[subblock] - start) / 2 : 0;
+        for (unsigned block = side; block < kBlocks; block += kSides, subblock += kWordsOfBlock) {
+            const size_t start = start_.of[placeOf(subblock, side)];
+            const size_t half = isSecondHalf_ ? (end_.of[placeOf(subblock, side)] - start) / 2 : 0;
             storeHalf(packed_.bytes[subblock] + Packed::kStart + start + half + offset, blockOf(blocks, block));
         }
     }
@@ -316,10 +352,9 @@ public:
     }
 
 private:
-    static constexpr Numbers kNone{};
-
     Packed& packed_;
     const Numbers &start_, &end_;
+    V* const rightSides_;  ///< By subblock, two for each
     const bool isSecondHalf_;
 };
 
@@ -371,8 +406,12 @@ inline constexpr auto kMoves = [] {
 template <CodecClass kClass, bool kIsAny>
 HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed) {
     const V zero = zeros();
+    V rightSides[kSideRegions][kSides == 1 ? 1 : kAbreast];
+    for (unsigned i = 0; i < kAbreast; ++i) {
+        packed.clearFront(i);
+    }
     ZQV_UNROLL
-    for (unsigned r = 0; r < kRegions; ++r) {
+    for (unsigned r = 0; r < kSideRegions; ++r) {
         const RegionFields<kClass> fields(samples, streams, r);
         const V pairs = sumHalves(fields.widths), bits = sumComponents(fields.widths);
         // To move a field, or a pair of them, behind the one before it is to multiply it.
@@ -383,18 +422,19 @@ HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed)
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             const unsigned n = r * kRegionSamples + k;
-            joined[k] = n == 0   ? zero
-                        : kIsAny ? joinComponents(fields[n], fields.widths)
-                                 : joinWords(joinBytes(fields[n], byteWeights), pairWeights);
+            joined[k] = n == 0 && kSides == 1 ? zero
+                        : kIsAny              ? joinComponents(fields[n], fields.widths)
+                                              : joinWords(joinBytes(fields[n], byteWeights), pairWeights);
+            joined[k] = n == 0 ? joinSides(zero, joined[k]) : joined[k];
         }
 
-        const RegionPlaces places(packed, streams, r);
+        const RegionPlaces places(packed, streams, r, rightSides[r]);
         if constexpr (sumOf(kInfoOf<kClass>.compBits) > 32) {
             joinFour(joined, bits);
             joinFour(joined + 4, bits);
             alignSecondHalf(joined, joined + 4, bits);
             places.putFour(0, joined);
-            RegionPlaces(packed, streams, r, true).putFour(0, joined + 4);
+            RegionPlaces(packed, streams, r, rightSides[r], true).putFour(0, joined + 4);
             continue;
         } else if constexpr (sizeof(Lane) == 2) {
             V words[4];
@@ -463,9 +503,16 @@ HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed)
         finish(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
         finish(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
     }
+    if constexpr (kSides == 2) {
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kSideRegions * kAbreast; i += kIsAny ? 1 : 2) {
+            RegionPlaces(packed, streams, i / kAbreast, nullptr)
+                .putSide(1, i % kAbreast / 2, i % 2 * 16, rightSides[i / kAbreast][i % kAbreast]);
+        }
+    }
     for (unsigned i = 0; i < kAbreast; ++i) {
-        packed.clearStart(i);
-        packed.bytes[i][Packed::kStart + streams.endOf[kRegions - 1].of[i]] = 0;  // the last byte may have bits left
+        // The last byte may have bits left.
+        packed.bytes[i][Packed::kStart + streams.startOf[kSideRegions].of[placeOf(i, kSides - 1)]] = 0;
     }
 }
 

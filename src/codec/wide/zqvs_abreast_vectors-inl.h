@@ -32,8 +32,7 @@ using Pair = std::conditional_t<sizeof(Lane) == 1, uint16_t, uint32_t>;
 using SignedLane = std::make_signed_t<Lane>;
 inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
 
-/// With vectors of 512 bits, eight subblocks side by side are still the most.
-inline constexpr size_t kVectorBytes = HWY_TARGET == HWY_AVX3_DL ? 32 * sizeof(Lane) : HWY_TARGET == HWY_AVX2 ? 32 : 16;
+inline constexpr size_t kVectorBytes = HWY_TARGET == HWY_AVX3_DL ? 64 : HWY_TARGET == HWY_AVX2 ? 32 : 16;
 /// Whether lanes can be shifted by different counts at the cost of one step.
 inline constexpr bool kShiftsLanes = HWY_TARGET != HWY_SSE4;
 
@@ -302,13 +301,48 @@ HWY_INLINE V sumComponents(V values) {
     }
 }
 
-inline constexpr unsigned kAbreast = kVectorBytes / (kMaxComponents * sizeof(Lane));  ///< Subblocks
+/// Vectors of 512 bits have room for two samples of each subblock, if lanes have 8: one of its left half and one of its
+/// right half, which is 16 further in stored order. They lie in neighbouring blocks.
+inline constexpr unsigned kSides = kVectorBytes / sizeof(Word) > 8 ? 2 : 1;
+inline constexpr unsigned kAbreast = kVectorBytes / sizeof(Word) / kSides;  ///< Subblocks
+/// Of a subblock's number in a vector.
+constexpr unsigned placeOf(unsigned subblock, unsigned side = 0) {
+    return kSides == 1 ? subblock : subblock / 4 * 8 + side * 4 + subblock % 4;
+}
+
+#if HWY_TARGET == HWY_AVX3_DL
+#define ZQV_TAKE_BLOCKS(v, blocks)                 \
+    V {                                            \
+        _mm512_shuffle_i64x2(v.raw, v.raw, blocks) \
+    }
+#define ZQV_JOIN_SIDES(left, right)                      \
+    V {                                                  \
+        _mm512_mask_mov_epi64(left.raw, 0xCC, right.raw) \
+    }
+#else
+#define ZQV_TAKE_BLOCKS(v, blocks) v
+#define ZQV_JOIN_SIDES(left, right) left
+#endif
+/// What one side has, on both.
+HWY_INLINE V leftSide(V v) {
+    return kSides == 1 ? v : ZQV_TAKE_BLOCKS(v, 0xA0);
+}
+HWY_INLINE V rightSide(V v) {
+    return kSides == 1 ? v : ZQV_TAKE_BLOCKS(v, 0xF5);
+}
+HWY_INLINE V joinSides(V left, [[maybe_unused]] V right) {
+    return kSides == 1 ? left : ZQV_JOIN_SIDES(left, right);
+}
+template <class Fold>
+HWY_INLINE V foldSides(V v, Fold fold) {
+    return kSides == 1 ? v : fold(v, ZQV_TAKE_BLOCKS(v, 0xB1));
+}
 
 /// A bit for each subblock.
 HWY_INLINE unsigned bitsOf(V mask) {
     uint8_t bits[8];
     hn::StoreMaskBits(Tag<Word>(), hn::MaskFromVec(as<Word>(mask)), bits);
-    return bits[0];
+    return kSides == 1 ? bits[0] : (bits[0] & 0xF) | (bits[1] & 0xF) << 4;
 }
 
 /// The parts of 128 bits.
@@ -347,7 +381,13 @@ HWY_INLINE V loadShifted(const uint8_t* data, int up, [[maybe_unused]] int rest)
 template <size_t kBytes>
 HWY_INLINE V loadFront(const uint8_t* data) {
     if constexpr (kBytes < kVectorBytes) {
-        return hn::ZeroExtendVector(Tag<uint8_t>(), hn::LoadU(hn::FixedTag<uint8_t, kBytes>(), data));
+        const hn::FixedTag<uint8_t, 2 * kBytes> twice;
+        const auto front = hn::ZeroExtendVector(twice, hn::LoadU(hn::FixedTag<uint8_t, kBytes>(), data));
+        if constexpr (2 * kBytes < kVectorBytes) {
+            return hn::ZeroExtendVector(Tag<uint8_t>(), front);
+        } else {
+            return front;
+        }
     } else {
         return loadu(data);
     }
@@ -358,6 +398,12 @@ HWY_INLINE V loadBlocks(At at) {
     return joinBlocks([&](unsigned block) HWY_ATTR { return hn::LoadU(hn::FixedTag<uint8_t, 16>(), at(block)); });
 }
 
+/// The same for both halves of the vector.
+template <class At>
+HWY_INLINE V loadHalves(At at) {
+    const hn::FixedTag<uint8_t, kVectorBytes / 2> half;
+    return hn::Combine(Tag<uint8_t>(), hn::LoadU(half, at(1)), hn::LoadU(half, at(0)));
+}
 /// The same for each half of each block.
 template <class At>
 HWY_INLINE V loadWords(At at) {
@@ -417,7 +463,7 @@ HWY_INLINE V nextSample(V samples, V next) {
 struct alignas(kVectorBytes) Numbers {
     HWY_INLINE void operator=(V v) { hn::Store(as<Word>(v), Tag<Word>(), of); }
 
-    Word of[kAbreast];
+    Word of[kAbreast * kSides];
 };
 template <class T>
 HWY_INLINE V loadNumbers(const T* numbers) {

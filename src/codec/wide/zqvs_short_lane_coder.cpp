@@ -1,5 +1,7 @@
 // The coder that has several subblocks side by side, with lanes of 8 bits.
 #include "codec/wide/zqvs_wide_coder.h"
+
+#define HWY_WANT_AVX3_DL
 #include "codec/zqvs_vector_targets.h"
 
 namespace ZQV::VantorCompressionGen2 {
