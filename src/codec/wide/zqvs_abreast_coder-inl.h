@@ -51,12 +51,15 @@ struct Places {
     unsigned isCut = 0;
 };
 
+/// As many bytes at most does `writeStream` write.
+template <CodecClass kClass>
+inline constexpr size_t kMostWritten = std::max<size_t>(kInfoOf<kClass>.rawBytes, kVectorBytes);
+
 /// Copies the stream of one subblock to its place, where its residuals start within a byte. `room` is for all that
 /// follow.
 template <CodecClass kClass>
 HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsigned i, size_t room, uint8_t* data) {
-    constexpr size_t kMost = std::max<size_t>(kInfoOf<kClass>.rawBytes, kVectorBytes);
-    constexpr size_t kSure = std::min(kMost, 64 * sizeof(Lane));
+    constexpr size_t kMost = kMostWritten<kClass>, kSure = std::min(kMost, 64 * sizeof(Lane));
     const unsigned bytes = streams.bytes.of[placeOf(i)];
     const int up = static_cast<int>(streams.startBits.of[placeOf(i)]),
               down = static_cast<int>(streams.restBits.of[placeOf(i)]);
@@ -138,7 +141,7 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             StoredSubblock stored;
             if (!(isRare >> i & 1)) [[likely]] {
                 writeStream<kClass>(streams, packed, i, std::max(end, data) - data, data);
-                streamEnd = std::min(data + kInfo.rawBytes, std::max(end, data));
+                streamEnd = std::min(data + kMostWritten<kClass>, std::max(end, data));
                 stored = {static_cast<uint8_t>(streams.headers.of[placeOf(i)]), streams.bytes.of[placeOf(i)]};
             } else if (places.isCut >> i & 1) {
                 stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
@@ -164,7 +167,7 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             }
         }
     }
-    clear<kInfo.rawBytes>(data, streamEnd);
+    clear<kMostWritten<kClass>>(data, streamEnd);
     return data - slot;
 }
 
