@@ -72,7 +72,7 @@ public:
     HWY_INLINE QuarterLayouts find(V mode, const V& indices) const {
         const auto load = [&](unsigned from) HWY_ATTR {
             return loadWords([&](unsigned block, unsigned i) HWY_ATTR {
-                const auto index = static_cast<uint32_t>(wordOf(indices, kAbreast / kBlocks * block + from + i));
+                const auto index = static_cast<uint32_t>(wordOf(indices, kWordsOfBlock * block + from + i));
                 return reinterpret_cast<const uint8_t*>(Components::kModes == 10 ? first_ + index : layouts_.at(index));
             });
         };

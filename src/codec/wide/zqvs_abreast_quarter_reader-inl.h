@@ -364,7 +364,7 @@ HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subbloc
         unsigned fallbacks = 0;
         constexpr unsigned kNeighbors = std::min(kSets, kWordsOfBlock);  // in one header
         ZQV_UNROLL
-        for (unsigned bit = 0; bit < kAbreast; bit += kNeighbors) {
+        for (unsigned bit = 0; bit < kBlocks * kWordsOfBlock; bit += kNeighbors) {
             const unsigned set = i + bit % kWordsOfBlock, header = group.headers[numbers[set / kSets]];
             fallbacks |= (header >> quarterOf(set, bit / kWordsOfBlock) & lowOnes(kNeighbors)) << bit;
         }

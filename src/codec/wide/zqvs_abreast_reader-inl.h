@@ -345,7 +345,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             }
         }
         const unsigned raw = group.with(SubblockForm::Verbatim), constant = group.with(SubblockForm::Constant),
-                       zero = group.with(SubblockForm::Zero), lossy = kSides == 2 ? 0 : group.with(SubblockForm::Lossy);
+                       zero = group.with(SubblockForm::Zero), lossy = group.with(SubblockForm::Lossy);
         for (unsigned i : SetBits(raw)) {
             to.scatter(i, group.dataOf(i));
         }
@@ -355,10 +355,8 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             std::ranges::fill(samples, constant >> i & 1 ? loadUnaligned<Sample>(group.dataOf(i)) : 0);
             to.scatter(i, reinterpret_cast<const uint8_t*>(samples));
         }
-        if constexpr (kSides == 1) {
-            if (lossy != 0) {
-                decompressLossy(macroblock.format, lossy, group, to);
-            }
+        if (lossy != 0) {
+            decompressLossy(macroblock.format, lossy, group, to);
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~(lossless | raw | constant | zero | lossy))) {
             const size_t start = group.offsets[i], taken = to.walk(i, group.headers[i], slot.subspan(start));
