@@ -77,7 +77,7 @@ HWY_INLINE V loadSamples(At at) {
     }
 }
 
-constexpr unsigned parentOf(unsigned sample) {
+HWY_INLINE constexpr unsigned parentOf(unsigned sample) {
     return positionOfSample(sample).getNeighbor().storedIndex();
 }
 inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();

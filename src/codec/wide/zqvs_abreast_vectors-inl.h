@@ -547,6 +547,51 @@ HWY_INLINE V scale(V pairs, V by) {
     return multiply<Pair>(pairs, by);
 }
 
+#if HWY_TARGET == HWY_AVX3_DL
+/// For each byte, eight bits of its word of 64 bits, from one on. Its number wraps.
+HWY_INLINE V bitsAt(V words, V starts) {
+    return V{_mm512_multishift_epi64_epi8(starts.raw, words.raw)};
+}
+/// The bits where the bytes of fields start, if the first field does at bit 0, and so much further down.
+HWY_INLINE V startsOf(V widths, V down = zeros()) {
+    V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
+    ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
+    const V starts = sub<Lane>(shiftLeft<Word, kLaneBits>(ends), down);
+    if constexpr (sizeof(Lane) == 1) {
+        return starts;
+    } else {
+        static constexpr auto kBoth = make<uint8_t>([](unsigned i) { return i % 16 & ~1u; });
+        return add<uint8_t>(lookUp(starts, kBoth), set<uint16_t>(8 << 8));
+    }
+}
+/// Where each word starts, as each of its bytes.
+inline constexpr auto kWordStarts = make<uint8_t>([](unsigned i) { return i / sizeof(Word) * kWordBits % 64; });
+
+/// Takes each sample apart into components, which lie behind each other from its lowest bit up.
+struct Split {
+    HWY_INLINE Split() {}  // NOLINT
+    HWY_INLINE explicit Split(V widths)
+        : mask(lowLaneBits(widths)), starts(add<uint8_t>(startsOf(widths), kWordStarts)) {}
+
+    HWY_INLINE V operator()(V samples) const { return bitAnd(bitsAt(samples, starts), mask); }
+
+    V mask, starts;
+};
+
+/// The same for widths that are known.
+template <PerComponent<uint8_t> kWidths>
+HWY_INLINE V split(V samples) {
+    static constexpr auto kStarts = make<uint8_t>([](unsigned i) {
+        unsigned start = i / sizeof(Word) * kWordBits + i % sizeof(Lane) * 8;
+        for (unsigned c = 0; c < i / sizeof(Lane) % kMaxComponents; ++c) {
+            start += kWidths[c];
+        }
+        return start % 64;
+    });
+    static constexpr auto kMask = makePerComponent([](unsigned c) { return lowOnes(kWidths[c]); });
+    return bitAnd(bitsAt(samples, kStarts), kMask);
+}
+#else
 /// Takes each sample apart into components, which lie behind each other from its lowest bit up.
 struct Split {
     HWY_INLINE Split() {}  // NOLINT
@@ -568,10 +613,6 @@ struct Split {
 
     V thirdUp, secondScale, mask;
 };
-HWY_INLINE V splitComponents(V samples, V widths) {
-    return Split(widths)(samples);
-}
-
 /// The same for widths that are known.
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V split(V samples) {
@@ -582,6 +623,10 @@ HWY_INLINE V split(V samples) {
     static constexpr auto kMask = makePerComponent([](unsigned c) { return lowOnes(kWidths[c]); });
     const V pairs = oddEven<Pair>(shiftLeft<Word, kWordBits / 2 - kWidths[0] - kWidths[1]>(samples), samples);
     return bitAnd(oddEven<Lane>(scale(pairs, kScale), pairs), kMask);
+}
+#endif
+HWY_INLINE V splitComponents(V samples, V widths) {
+    return Split(widths)(samples);
 }
 
 /// The fields of each sample as one. They have nothing above their widths.
@@ -625,27 +670,17 @@ HWY_INLINE V joinFields(V fields) {
 struct FieldSplit {
     HWY_INLINE FieldSplit() {}  // NOLINT
     HWY_INLINE FieldSplit(V widths, V shifts)
-        : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))) {
-        V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
-        ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
-        bytesAt = sub<Lane>(shiftLeft<Word, kLaneBits>(ends), shifts);
-        if constexpr (sizeof(Lane) == 2) {
-            const V upper = add<uint16_t>(shiftLeft<uint16_t, 8>(bytesAt), set<uint16_t>(8 << 8));
-            bytesAt = bitOr(bitAnd(bytesAt, set<uint16_t>(0xFF)), upper);
-        }
-    }
+        : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))),
+          bytesAt(startsOf(widths, shifts)) {}
 
     /// To say that the fields of a word, the so manieth of its vector, start at some bit.
     static constexpr Word startOf(unsigned word, unsigned bit) {
         return static_cast<Word>((bit + word * kWordBits % 64) * 0x0101010101010101);
     }
     HWY_INLINE V operator()(V words, V starts) const {
-        return bitAnd(V{_mm512_multishift_epi64_epi8(add<uint8_t>(bytesAt, starts).raw, words.raw)}, mask);
+        return bitAnd(bitsAt(words, add<uint8_t>(bytesAt, starts)), mask);
     }
-    HWY_INLINE V operator()(V words) const {
-        static constexpr auto kStarts = make<Word>([](unsigned i) { return startOf(i, 0); });
-        return (*this)(words, kStarts);
-    }
+    HWY_INLINE V operator()(V words) const { return (*this)(words, kWordStarts); }
 
     template <class Change>
     HWY_INLINE void change(const FieldSplit& other, Change change) {
