@@ -148,8 +148,6 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             } else if (streams.isConstant >> i & 1) {
                 std::memcpy(data, places.rows[i], kInfo.constantBytes);
                 stored = {kInfo.constantCode, kInfo.constantBytes};
-            } else if (format.lossy && kSides == 2) {
-                stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
             } else if (format.lossy) {
                 lossy.add(i, data);
                 stored = {kLossyHeader, budget};
@@ -161,10 +159,8 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             headers[first + i] = stored.header;
             data += stored.bytes;
         }
-        if constexpr (kSides == 1) {
-            if (lossy.count != 0) {
-                writeLossy<kClass>(format, samples, lossy, headers + first);
-            }
+        if (lossy.count != 0) {
+            writeLossy<kClass>(format, samples, lossy, headers + first);
         }
     }
     clear<kMostWritten<kClass>>(data, streamEnd);

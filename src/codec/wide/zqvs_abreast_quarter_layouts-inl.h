@@ -14,6 +14,8 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 namespace abreast {
 
+inline constexpr unsigned kQuarters = kAbreast * kSides;  ///< That go side by side
+
 /// The lanes of each sample as the digits of a number, the first one lowest.
 template <unsigned kBase>
 HWY_INLINE V joinDigits(V digits) {

@@ -77,8 +77,8 @@ struct QuarterWords {
     template <size_t kBytes, class Place>
     HWY_INLINE void store(Place placeOf) const {
         if constexpr (kBytes == kWords * sizeof(Word) && std::has_single_bit(kWords)) {
-            constexpr unsigned kTogether = std::min(kAbreast, kRegions);
-            alignas(kVectorBytes) Word joined[kAbreast * kWords];
+            constexpr unsigned kTogether = std::min(kQuarters, kRegions);
+            alignas(kVectorBytes) Word joined[kQuarters * kWords];
             const auto word = [&](unsigned i) HWY_ATTR { return as<Word>(words[i]); };
             if constexpr (kWords == 4) {
                 hn::StoreInterleaved4(word(0), word(1), word(2), word(3), Tag<Word>(), joined);
@@ -87,11 +87,11 @@ struct QuarterWords {
             } else {
                 hn::Store(word(0), Tag<Word>(), joined);
             }
-            for (unsigned i = 0; i < kAbreast; i += kTogether) {
+            for (unsigned i = 0; i < kQuarters; i += kTogether) {
                 std::memcpy(placeOf(i), joined + i * kWords, kTogether * kBytes);
             }
         } else {
-            for (unsigned i = 0; i < kAbreast; ++i) {
+            for (unsigned i = 0; i < kQuarters; ++i) {
                 uint8_t* const data = placeOf(i);
                 ZQV_UNROLL
                 for (size_t at = 0; at < kBytes; at += sizeof(Word)) {
@@ -105,16 +105,18 @@ struct QuarterWords {
     V words[kWords];
 };
 
-/// Lossy subblocks that are still to be written. As their size is known, that can wait until there are two of them.
+/// Lossy subblocks that are still to be written. As their size is known, that can wait until there are several.
 struct LossySubblocks {
+    static constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
+
     HWY_INLINE void add(unsigned subblock, uint8_t* data) {
         places[count] = data;
         subblocks[count++] = subblock;
     }
 
     unsigned count = 0;
-    unsigned subblocks[kAbreast + 1];
-    uint8_t* places[kAbreast + 1];
+    unsigned subblocks[kAbreast + kTogether - 1];
+    uint8_t* places[kAbreast + kTogether - 1];
 };
 
 /// Each phase takes all the quarters that go side by side. Vectors are by quarter and component, unless they say what
@@ -131,10 +133,11 @@ public:
         dropped_ = sizeof(Lane) == 1 ? dropped : interleaveLower<uint8_t>(dropped, zeros());
     }
 
-    /// Writes the whole footprints of one subblock, or of two. Returns a bit for each quarter that took the fallback.
+    /// Writes the whole footprints of the subblocks that go together. Returns a bit for each quarter that took the
+    /// fallback.
     HWY_INLINE unsigned write(const V* samples, const unsigned* subblocks, uint8_t* const* places) {
         unsigned fallbacks = 0;
-        for (unsigned first = 0; first < kTogether * kRegions; first += kAbreast) {
+        for (unsigned first = 0; first < kTogether * kRegions; first += kQuarters) {
             read(samples + first * kRegionSamples, subblocks);
             measure();
             prepareHeads();
@@ -153,7 +156,7 @@ public:
         return fallbacks;
     }
 
-    static constexpr unsigned kTogether = std::max(kAbreast / kRegions, 1u);
+    static constexpr unsigned kTogether = LossySubblocks::kTogether;
 
 private:
     using Components = QuarterComponents<kClass>;
@@ -176,7 +179,9 @@ private:
         static constexpr auto kIndices = [] {
             std::array<std::array<uint32_t, 4>, kAbreast> indices{};
             for (unsigned i = 0; i < 4 * kAbreast; ++i) {
-                indices[i / 4][i % 4] = sizeof(Lane) == 1 ? i / 4 : i / 4 * 2 + i % 2;
+                indices[i / 4][i % 4] = kSides == 2         ? placeOf(i / 4, i % 4 / 2) + i % 2 * kQuarters
+                                        : sizeof(Lane) == 1 ? i / 4
+                                                            : i / 4 * 2 + i % 2;
             }
             return indices;
         }();
@@ -187,9 +192,13 @@ private:
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             const auto of = [&](unsigned region)
                                 HWY_ATTR { return takeWords(samples[region * kRegionSamples + k], indices); };
-            V value = oddEven<Word>(of(1), of(0));
-            if constexpr (kAbreast >= kRegions) {
-                value = joinHalves(value, oddEven<Word>(of(3), of(2)));
+            V value;
+            if constexpr (kSides == 2) {
+                value = takeWords(samples[k], samples[kRegionSamples + k], indices);
+            } else if constexpr (kQuarters >= kRegions) {
+                value = joinHalves(oddEven<Word>(of(1), of(0)), oddEven<Word>(of(3), of(2)));
+            } else {
+                value = oddEven<Word>(of(1), of(0));
             }
             if constexpr (kFamilyBits < kLaneBits) {
                 static constexpr auto kToBottom =
@@ -297,7 +306,7 @@ private:
         const V step = add<Lane>(below, set<Lane>(1)), aboveLowest = select(equal<Lane>(base, zeros()), step, base);
         V oddBit = bitAndNot(equal<Lane>(below, zeros()), step);
         const V isFallback = findFallbacks();
-        const unsigned fallbacks = bitsOf(isFallback);
+        const unsigned fallbacks = wordBitsOf(isFallback);
         if (fallbacks != 0) [[unlikely]] {
             // With these, a value is its own code.
             stepShift = select(isFallback, dropped_, stepShift);
@@ -400,10 +409,13 @@ private:
 
 template <CodecClass kClass, bool kIsSigned>
 HWY_NOINLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy, uint8_t* headers) {
-    constexpr unsigned kTogether = QuarterWriter<kClass, kIsSigned>::kTogether;
-    lossy.add(lossy.subblocks[lossy.count - 1], lossy.places[lossy.count - 1]);  // in case that it has no partner
+    constexpr unsigned kTogether = LossySubblocks::kTogether;
+    const unsigned count = lossy.count;
+    for (unsigned i = 1; i < kTogether; ++i) {  // in case that the last one lacks partners
+        lossy.add(lossy.subblocks[count - 1], lossy.places[count - 1]);
+    }
     QuarterWriter<kClass, kIsSigned> writer(format);
-    for (unsigned i = 0; i + 1 < lossy.count; i += kTogether) {
+    for (unsigned i = 0; i < count; i += kTogether) {
         const unsigned fallbacks = writer.write(samples, lossy.subblocks + i, lossy.places + i);
         for (unsigned k = 0; k < kTogether; ++k) {
             headers[lossy.subblocks[i + k]] = kLossyHeader | (fallbacks >> k * kRegions & lowOnes(kRegions));

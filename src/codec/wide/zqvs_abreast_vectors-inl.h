@@ -338,11 +338,15 @@ HWY_INLINE V foldSides(V v, Fold fold) {
     return kSides == 1 ? v : fold(v, ZQV_TAKE_BLOCKS(v, 0xB1));
 }
 
-/// A bit for each subblock.
-HWY_INLINE unsigned bitsOf(V mask) {
-    uint8_t bits[8];
+/// A bit for each word, and for each subblock.
+HWY_INLINE unsigned wordBitsOf(V mask) {
+    uint8_t bits[8] = {};
     hn::StoreMaskBits(Tag<Word>(), hn::MaskFromVec(as<Word>(mask)), bits);
-    return kSides == 1 ? bits[0] : (bits[0] & 0xF) | (bits[1] & 0xF) << 4;
+    return bits[0] | bits[1] << 8;
+}
+HWY_INLINE unsigned bitsOf(V mask) {
+    const unsigned bits = wordBitsOf(mask);
+    return kSides == 1 ? bits : (bits & 0xF) | (bits >> 4 & 0xF0);
 }
 
 /// The parts of 128 bits.
@@ -440,6 +444,14 @@ HWY_INLINE V joinHalves(V lower, V upper) {
 /// Any words of 32 bits.
 HWY_INLINE V takeWords(V v, V indices) {
     return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
+}
+/// The same of two vectors, if they have two sides.
+HWY_INLINE V takeWords(V a, [[maybe_unused]] V b, V indices) {
+#if HWY_TARGET == HWY_AVX3_DL
+    return V{_mm512_permutex2var_epi32(a.raw, indices.raw, b.raw)};
+#else
+    return takeWords(a, indices);
+#endif
 }
 /// One word of each block, in all its places.
 template <int kWord>
