@@ -26,17 +26,15 @@ namespace abreast {
 /// Where the subblocks of a macroblock lie. Those that the valid part cuts are the other coder's. Here they read as the
 /// macroblock's first one, which must be whole.
 struct Places {
-    // By itself, so that the compiler leaves the places in memory, from where loads take them at no cost.
-    HWY_NOINLINE Places(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
-                        Extent valid) {
+    HWY_INLINE Places(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
+                      Extent valid) {
         const Macroblock::Grid grid = macroblock.grid(stride);
         const auto isWhole = [&](Position position) {
             return macroblock.validPartOf(position, valid) == macroblock.subblock;
         };
         ZQV_UNROLL
         for (unsigned i = 0; i < kAbreast; ++i) {
-            const Position& position = macroblock.positions[first + i];
-            rows[i] = pixels + position.y * grid.rowBytes + position.x * grid.columnBytes;
+            rows[i] = pixels + grid.offsetOf(macroblock.positions[first + i]);
         }
         if (!isWhole(macroblock.positions.back())) [[unlikely]] {  // the bottom right corner
             for (unsigned i = 0; i < kAbreast; ++i) {
@@ -47,23 +45,63 @@ struct Places {
         }
     }
 
+    template <CodecClass kClass>
+    HWY_INLINE void read(size_t stride, unsigned samplesPerPixel, V* samples) const {
+        readSamples<kClass>(rows, stride, samplesPerPixel, samples);
+    }
+
+    static constexpr uint8_t order[] = {0, 1, 2, 3, 4, 5, 6, 7};
     const uint8_t* rows[kAbreast];
     unsigned isCut = 0;
 };
 
-/// As many bytes at most does `writeStream` write.
-template <CodecClass kClass>
-inline constexpr size_t kMostWritten = std::max<size_t>(kInfoOf<kClass>.rawBytes, kVectorBytes);
+/// The same with two sides. Whole rows are read, so of a cut macroblock there is a copy.
+struct PairedPlaces {
+    HWY_INLINE PairedPlaces(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
+                            Extent valid)
+        : stride(stride) {
+        static constexpr uint8_t kColumnFirst[] = {0, 1, 4, 5, 2, 3, 6, 7}, kRowFirst[] = {0, 4, 1, 5, 2, 6, 3, 7};
+        const Position* const positions = &macroblock.positions[first];
+        const bool isColumnFirst = positions[1].x == 0;
+        order = isColumnFirst ? kColumnFirst : kRowFirst;
+        const Extent last = macroblock.validPartOf(macroblock.positions.back(), valid);
+        if (last != macroblock.subblock) [[unlikely]] {
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                isCut |= (macroblock.validPartOf(positions[i], valid) != macroblock.subblock) << order[i];
+            }
+            this->stride = kMaxMacroblockBytes / 32;
+            for (unsigned y = 0; y < valid.height; ++y) {
+                std::memcpy(copy + y * this->stride, pixels + y * stride, valid.width * macroblock.pixelBytes);
+            }
+            pixels = copy;
+        }
+        const Macroblock::Grid grid = macroblock.grid(this->stride);
+        const size_t start = grid.offsetOf(positions[0]);
+        rows = pixels + start;
+        toSecond = grid.offsetOf(positions[isColumnFirst ? 1 : 2]) - start;
+        toThird = grid.offsetOf(positions[4]) - start;
+    }
+
+    template <CodecClass kClass>
+    HWY_INLINE void read(size_t /*stride*/, unsigned samplesPerPixel, V* samples) const {
+        readPairs<kClass>(rows, toSecond, toThird, stride, samplesPerPixel, samples);
+    }
+
+    const uint8_t* order;  ///< The number in the vectors of each
+    const uint8_t* rows;
+    size_t stride, toSecond, toThird;
+    unsigned isCut = 0;
+    uint8_t copy[kMaxMacroblockBytes];
+};
 
 /// Copies the stream of one subblock to its place, where its residuals start within a byte. `room` is for all that
 /// follow.
 template <CodecClass kClass>
 HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsigned i, size_t room, uint8_t* data) {
-    constexpr size_t kMost = kMostWritten<kClass>, kSure = std::min(kMost, 64 * sizeof(Lane));
-    const unsigned bytes = streams.bytes.of[placeOf(i)];
-    const int up = static_cast<int>(streams.startBits.of[placeOf(i)]),
-              down = static_cast<int>(streams.restBits.of[placeOf(i)]);
-    const uint8_t* const residuals = packed.bytes[i] + Packed::kStart;
+    constexpr size_t kMost = kInfoOf<kClass>.rawBytes, kSure = std::min(kMost, 64 * sizeof(Lane));
+    const unsigned bytes = streams.bytes.of[i];
+    const int up = static_cast<int>(streams.startBits.of[i]), down = static_cast<int>(streams.restBits.of[i]);
+    const uint8_t* const residuals = packed.bytes[i] + Packed::kStart - streams.startBytes.of[i];
     const auto residualsFrom = [&](size_t offset) HWY_ATTR { return loadShifted(residuals + offset, up, down); };
     uint8_t copy[kMost];
     uint8_t* const stream = room < kSure ? copy : data;
@@ -87,10 +125,41 @@ HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, unsign
     }
 }
 
+/// The same with two sides.
+HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, bool isAny, unsigned i, size_t room,
+                            uint8_t* data) {
+    constexpr size_t kMostFront = 16, kSure = kMostFront + kVectorBytes;
+    static constexpr auto kRests = [] {
+        std::array<uint8_t, 2 * kMostFront> rests{};
+        for (unsigned i = 0; i < rests.size(); ++i) {
+            rests[i] = i < kMostFront ? i : 0x80;
+        }
+        return rests;
+    }();
+    const unsigned bytes = streams.bytes.of[i], start = streams.startBytes.of[i];
+    const uint8_t* const residuals = packed.bytes[i] + Packed::kStart;
+    const V first = loadu(residuals), up = set<int32_t>(streams.startBits.of[i]);
+    const hn::FixedTag<uint8_t, kMostFront> block;
+    const Half front = hn::Load(block, streams.fronts[i]);
+    const Half restOfFront = hn::TableLookupBytesOr0(front, hn::LoadU(block, &kRests[start]));
+    uint8_t copy[kSure + kVectorBytes];
+    const bool isLong = bytes > start + kVectorBytes;
+    uint8_t* const stream = room < (isLong ? sizeof copy : kSure) ? copy : data;
+    storeHalf(stream, front);
+    storeu(stream + start, bitOr(shiftUp(first, zeros(), up), zeroExtend(restOfFront)));
+    if (isLong || stream == copy) [[unlikely]] {
+        const V second = isAny ? loadu(residuals + kVectorBytes) : zeros();
+        storeu(stream + start + kVectorBytes, shiftUp(second, first, up));
+        if (stream == copy) {
+            std::memcpy(data, copy, room);
+        }
+    }
+}
+
 /// Up to `kMost` bytes.
 template <size_t kMost>
 HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
-    constexpr size_t kStep = std::min<size_t>(kVectorBytes, 32);
+    constexpr size_t kStep = kVectorBytes / kSides;
     const hn::FixedTag<uint8_t, kStep> step;
     if (end < from + kStep) [[unlikely]] {
         std::memset(from, 0, std::max(from, end) - from);
@@ -113,13 +182,14 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
     uint8_t *data = slot, *streamEnd = slot;  // What is written behind the last stream is cleared again.
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
-        const Places places(macroblock, first, rows, stride, valid);
+        const std::conditional_t<kSides == 1, Places, PairedPlaces> places(macroblock, first, rows, stride, valid);
         V samples[kSubblockSamples];
-        readSamples<kClass>(places.rows, stride, macroblock.samples, samples);
+        places.template read<kClass>(stride, macroblock.samples, samples);
         Streams streams;
         choose<kClass>(samples, static_cast<unsigned>(8 * mostBytes), streams);
         if (first == 0) {
             // The next macroblock starts in the next cache lines.
+            ZQV_UNROLL
             for (unsigned y = 0; y < 16; ++y) {
                 __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + 64));
             }
@@ -128,7 +198,8 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
         const unsigned isUsual = ~isRare & lowOnes(kAbreast);
         Packed packed;
         constexpr bool kIsLong = sizeof(Lane) > 1;
-        if (isUsual != 0 && (kIsLong || (streams.hasLongSamples & isUsual))) {
+        const bool isAny = kIsLong || (streams.hasLongSamples & isUsual);
+        if (isUsual != 0 && isAny) {
             pack<kClass, true>(samples, streams, packed);
         } else if (isUsual != 0) {
             pack<kClass, kIsLong>(samples, streams, packed);
@@ -137,33 +208,45 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
         // What the subblocks before left of their part of the slot is free as well.
         uint8_t* const end = data + std::popcount(~places.isCut & lowOnes(kAbreast)) * budget;
         LossySubblocks lossy;
-        for (unsigned i = 0; i < kAbreast; ++i) {
+        for (unsigned n = 0; n < kAbreast; ++n) {
+            const unsigned i = places.order[n];
             StoredSubblock stored;
             if (!(isRare >> i & 1)) [[likely]] {
-                writeStream<kClass>(streams, packed, i, std::max(end, data) - data, data);
-                streamEnd = std::min(data + kMostWritten<kClass>, std::max(end, data));
-                stored = {static_cast<uint8_t>(streams.headers.of[placeOf(i)]), streams.bytes.of[placeOf(i)]};
+                const size_t room = std::max(end, data) - data;
+                if constexpr (kSides == 1) {
+                    writeStream<kClass>(streams, packed, i, room, data);
+                } else {
+                    writeStream(streams, packed, isAny, i, room, data);
+                }
+                streamEnd = data + std::min<size_t>(kInfo.rawBytes, room);
+                stored = {static_cast<uint8_t>(streams.headers.of[i]), streams.bytes.of[i]};
             } else if (places.isCut >> i & 1) {
-                stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
+                stored = SubblockWalk(macroblock, stride).compress(first + n, rows, valid, data);
             } else if (streams.isConstant >> i & 1) {
-                std::memcpy(data, places.rows[i], kInfo.constantBytes);
+                std::memcpy(data, rows + macroblock.grid(stride).offsetOf(macroblock.positions[first + n]),
+                            kInfo.constantBytes);
                 stored = {kInfo.constantCode, kInfo.constantBytes};
             } else if (format.lossy) {
-                lossy.add(i, data);
+                lossy.add(i, data, headers + first + n);
                 stored = {kLossyHeader, budget};
             } else {
                 SubblockShape(kInfo.sampleBytes, macroblock.samples)
-                    .gather(places.rows[i], stride, macroblock.subblock, data);
+                    .gather(rows + macroblock.grid(stride).offsetOf(macroblock.positions[first + n]), stride,
+                            macroblock.subblock, data);
                 stored = {kInfo.rawCode, kInfo.rawBytes};
             }
-            headers[first + i] = stored.header;
+            headers[first + n] = stored.header;
             data += stored.bytes;
         }
         if (lossy.count != 0) {
-            writeLossy<kClass>(format, samples, lossy, headers + first);
+            writeLossy<kClass>(format, samples, lossy);
         }
     }
-    clear<kMostWritten<kClass>>(data, streamEnd);
+    // With two sides, the first 64 bytes are clear.
+    constexpr size_t kToClear = kSides == 1 ? kInfo.rawBytes : kInfo.rawBytes - std::min(kInfo.rawBytes, kVectorBytes);
+    if constexpr (kToClear > 0) {
+        clear<kToClear>(data, streamEnd);
+    }
     return data - slot;
 }
 

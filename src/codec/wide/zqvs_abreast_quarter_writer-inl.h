@@ -109,14 +109,16 @@ struct QuarterWords {
 struct LossySubblocks {
     static constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
 
-    HWY_INLINE void add(unsigned subblock, uint8_t* data) {
+    HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
         places[count] = data;
+        headers[count] = header;
         subblocks[count++] = subblock;
     }
 
     unsigned count = 0;
     unsigned subblocks[kAbreast + kTogether - 1];
     uint8_t* places[kAbreast + kTogether - 1];
+    uint8_t* headers[kAbreast + kTogether - 1];
 };
 
 /// Each phase takes all the quarters that go side by side. Vectors are by quarter and component, unless they say what
@@ -408,28 +410,28 @@ private:
 };
 
 template <CodecClass kClass, bool kIsSigned>
-HWY_NOINLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy, uint8_t* headers) {
+HWY_NOINLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
     constexpr unsigned kTogether = LossySubblocks::kTogether;
     const unsigned count = lossy.count;
     for (unsigned i = 1; i < kTogether; ++i) {  // in case that the last one lacks partners
-        lossy.add(lossy.subblocks[count - 1], lossy.places[count - 1]);
+        lossy.add(lossy.subblocks[count - 1], lossy.places[count - 1], lossy.headers[count - 1]);
     }
     QuarterWriter<kClass, kIsSigned> writer(format);
     for (unsigned i = 0; i < count; i += kTogether) {
         const unsigned fallbacks = writer.write(samples, lossy.subblocks + i, lossy.places + i);
         for (unsigned k = 0; k < kTogether; ++k) {
-            headers[lossy.subblocks[i + k]] = kLossyHeader | (fallbacks >> k * kRegions & lowOnes(kRegions));
+            *lossy.headers[i + k] = kLossyHeader | (fallbacks >> k * kRegions & lowOnes(kRegions));
         }
     }
 }
 
 template <CodecClass kClass>
-HWY_INLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy, uint8_t* headers) {
+HWY_INLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
     using enum eZQVTextureFormatComponentType;
     if (format.componentType == Snorm || format.componentType == Sint) {
-        writeLossy<kClass, true>(format, samples, lossy, headers);
+        writeLossy<kClass, true>(format, samples, lossy);
     } else {
-        writeLossy<kClass, false>(format, samples, lossy, headers);
+        writeLossy<kClass, false>(format, samples, lossy);
     }
 }
 

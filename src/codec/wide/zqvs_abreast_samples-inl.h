@@ -117,49 +117,58 @@ HWY_INLINE void readSamples(const uint8_t* const* rows, size_t stride, unsigned 
     }();
     constexpr size_t kBytes = kInfoOf<kClass>.sampleBytes;
     constexpr unsigned kPerBlock = 16 / (kMaxComponents * sizeof(Lane));  // samples, and subblocks too
-    const size_t toRight = samplesPerPixel == 2 ? 2 * stride : (samplesPerPixel == 4 ? 8 : 4) * kBytes;
-    const auto read = [&](unsigned run, unsigned x, auto isSideBySide) HWY_ATTR {
+    for (unsigned run = 0; run < kSubblockSamples / kRun; ++run) {
         const size_t start = samplesPerPixel == 4 ? run / 2 * stride + run % 2 * kRun * kBytes : run * stride;
         const auto& pairs = kPairs[samplesPerPixel / 2][run];
-        const auto load = [&](unsigned i) HWY_ATTR {
-            const auto at = [&](unsigned k) { return rows[i + kPerBlock * k] + start + x * kBytes; };
-            if constexpr (isSideBySide) {
-                return loadHalves(at);
-            } else {
-                return loadSamples<kClass>([&](unsigned k) { return at(k / kSides) + k % kSides * toRight; });
-            }
-        };
-        // Named one by one, because a compiler would store an array of them as well.
-        V a = load(0), b = load(1);
-        if constexpr (kPerBlock == 4) {
-            V c = load(2), d = load(3);
-            transposeBlocks(a, b, c, d);
-            V* const upper = samples + pairs[x / 2 + 1];
-            upper[0] = c;
-            upper[1] = d;
-        } else {
-            const V first = interleaveLower<uint64_t>(a, b);
-            b = interleaveUpper<uint64_t>(a, b);
-            a = first;
-        }
-        V* const lower = samples + pairs[x / 2];
-        lower[0] = a;
-        lower[1] = b;
-    };
-    if constexpr (kSides == 1) {
-        for (unsigned run = 0; run < kSubblockSamples / kRun; ++run) {
+        ZQV_UNROLL
+        for (unsigned x = 0; x < kRun; x += kPerBlock) {
+            V a[kPerBlock];
             ZQV_UNROLL
-            for (unsigned x = 0; x < kRun; x += kPerBlock) {
-                read(run, x, std::false_type());
+            for (unsigned i = 0; i < kPerBlock; ++i) {
+                a[i] = loadSamples<kClass>([&](unsigned k) { return rows[i + kPerBlock * k] + start + x * kBytes; });
+            }
+            transposeWords(a);
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kPerBlock; ++i) {
+                samples[pairs[(x + i) / 2] + i % 2] = a[i];
             }
         }
-    } else if (samplesPerPixel == 1) {
-        for (unsigned row = 0; row < kSubblockSamples / kRun; ++row) {
-            read(row, 0, std::bool_constant<kBytes == sizeof(Word)>());
+    }
+}
+
+/// The same with two sides. Every other subblock lies right of the one before, and its samples in the right half of the
+/// vectors. `toSecond` and `toThird` lead to the other pairs.
+template <CodecClass kClass>
+HWY_INLINE void readPairs(const uint8_t* rows, size_t toSecond, size_t toThird, size_t stride, unsigned samplesPerPixel,
+                          V* samples) {
+    constexpr size_t kBytes = kInfoOf<kClass>.sampleBytes;
+    const auto load = [&](unsigned pair, unsigned y, size_t x = 0) ZQV_STEP {
+        return loadLanes<kBytes>(rows + (pair & 1 ? toSecond : 0) + (pair & 2 ? toThird : 0) + y * stride + x * kBytes);
+    };
+    const auto put = [&](unsigned first, unsigned next, auto samplesOf) ZQV_STEP {
+        V a = samplesOf(0), b = samplesOf(1), c = samplesOf(2), d = samplesOf(3);
+        transposeBlocks(a, b, c, d);
+        samples[first] = a;
+        samples[first + 1] = b;
+        samples[next] = c;
+        samples[next + 1] = d;
+    };
+    if (samplesPerPixel == 1) {
+        ZQV_UNROLL
+        for (unsigned y = 0; y < 4; ++y) {
+            const unsigned first = y / 2 * 8 + y % 2 * 2;
+            put(first, first + 4, [&](unsigned i) ZQV_STEP { return load(i, y); });
+        }
+    } else if (samplesPerPixel == 2) {
+        for (unsigned y = 0; y < 2; ++y) {
+            put(4 * y, 4 * y + 2, [&](unsigned i) ZQV_STEP { return joinSides(load(i, y), leftSide(load(i, y + 2))); });
+            put(4 * y + 8, 4 * y + 10,
+                [&](unsigned i) ZQV_STEP { return joinSides(rightSide(load(i, y)), load(i, y + 2)); });
         }
     } else {
-        for (unsigned i = 0; i < kSideSamples / kPerBlock; ++i) {
-            read(i / 2 * (samplesPerPixel / 2), i % 2 * kPerBlock, std::false_type());
+        for (unsigned y = 0; y < 2; ++y) {
+            put(8 * y, 8 * y + 2, [&](unsigned i) ZQV_STEP { return evenBlocks(load(i, y), load(i, y, 16)); });
+            put(8 * y + 4, 8 * y + 6, [&](unsigned i) ZQV_STEP { return oddBlocks(load(i, y), load(i, y, 16)); });
         }
     }
 }

@@ -19,19 +19,20 @@ namespace abreast {
 struct Streams {
     HWY_INLINE Streams() {}  // NOLINT: a compiler forgets the processor for one of its own
 
-    V isNeighbor;
     V references;  ///< For `lookUp`: where the reference is subtracted, its lane, and else zero
     V base;        ///< Zero where the neighbour is subtracted
     V offset;
-    V isPlane;  ///< For classes that have it
-    V widths[kSideRegions], isReduced[kSideRegions];
+    V widths[kSideRegions];
+    Flags isNeighbor;
+    Flags notPlane;  ///< For classes that have it
+    Flags isUnreduced[kSideRegions];
 
     static constexpr size_t kFrontBytes = 16 * sizeof(Lane);
-    alignas(32) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
-    Numbers headers, bytes;
-    Numbers startBits, restBits;        ///< Where in a byte the residuals start, and what is left of it
-    Numbers startOf[kSideRegions + 1];  ///< The byte where a region's residuals start, and where all end
-    Numbers moves[kSideRegions];        ///< For `kMoves`: how far the second half of its residuals goes up
+    alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
+    SubblockNumbers headers, bytes;
+    SubblockNumbers startBytes, startBits, restBits;  ///< Where the residuals start, and what is left of that byte
+    Numbers endOf[kRegions];                          ///< Of its residuals, in bytes from their start
+    Numbers moves[kRegions];  ///< For `kMoves`: how far the second half of its residuals goes up
 
     // A bit for each subblock.
     unsigned isConstant, isTooLong;
@@ -70,12 +71,12 @@ struct Trial {
         }
         widest = foldSides(widest, [](V a, V b) HWY_ATTR { return max(a, b); });
         saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
-        const V hasOffset = greater<SignedLane>(widest, width);
+        const Flags hasOffset = isGreater(widest, width);
         // Centres the range: less its bottom, and less half of what the width holds.
-        offset = bitAndNot(add(shiftRight<Lane, 1>(lowLaneBits(length)), bottom), hasOffset);
+        offset = keepIf(hasOffset, sub(centreOf(length), bottom));
         static constexpr auto kSaved = make<uint8_t>([](unsigned i) { return i % 16 ? 8 * (i % 16) - 8 : 0; });
         cost = add(sub(timesResiduals(width), lookUp(kSaved, saved)),
-                   add(leftSide(reduction[0]), bitAnd(hasOffset, width)));
+                   add(leftSide(reduction[0]), keepIf(hasOffset, width)));
         if (isPlane) {
             cost = addSaturated<Lane>(cost, kSlopeBits<kClass>);
         }
@@ -85,6 +86,16 @@ struct Trial {
     V cost, width, offset, reduction[kSideRegions];
 
 private:
+    /// Less half of what a lane of that length holds.
+    static HWY_INLINE V centreOf(V length) {
+        if constexpr (sizeof(Lane) == 1) {
+            static constexpr auto kCentres = make<uint8_t>([](unsigned i) { return ~(lowOnes(i % 16) >> 1); });
+            return lookUp(kCentres, length);
+        } else {
+            return bitXor(shiftRight<Lane, 1>(lowLaneBits(length)), set<Lane>(-1));
+        }
+    }
+
     template <class Fold>
     static HWY_INLINE V foldRegions(const V* regions, Fold fold) {
         const V first = fold(regions[0], regions[1]);
@@ -119,7 +130,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     c.measure(kHasPlane);
 
     const V lower = min<Lane>(a.cost, b.cost), cost = min<Lane>(lower, c.cost);
-    const V keepsFirst = equal<Lane>(lower, a.cost), notThird = equal<Lane>(cost, lower);
+    const Flags keepsFirst = isEqual(lower, a.cost), notThird = isEqual(cost, lower);
     const auto pick = [&](V x, V y, V z) HWY_ATTR { return select(notThird, select(keepsFirst, x, y), z); };
     const V width = pick(a.width, b.width, c.width), offset = pick(a.offset, b.offset, c.offset);
     V reduction[kSideRegions];
@@ -127,8 +138,8 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     for (unsigned r = 0; r < kSideRegions; ++r) {
         reduction[r] = pick(a.reduction[r], b.reduction[r], c.reduction[r]);
     }
-    const V isNeighbor = bitAndNot(keepsFirst, notThird);
-    const V zero = zeros(), ones = isZero(zero);
+    const Flags isNeighbor = hn::AndNot(keepsFirst, notThird);
+    const V zero = zeros();
 
     const auto twoReductions = [&](unsigned r)
                                    HWY_ATTR { return bitOr(reduction[r], shiftLeft<uint16_t, 2>(reduction[r + 1])); };
@@ -136,38 +147,42 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     const V allReductions =
         bitOr(leftSide(someReductions),
               shiftLeft<uint16_t, 4>(kSides == 1 ? twoReductions(2 % kSideRegions) : rightSide(someReductions)));
-    const V unreduced = isZero(allReductions), centred = isZero(offset);
-    V mode = bitAnd(isNeighbor, set<Lane>(Mode::Neighbor));
-    mode = bitOr(mode, bitAndNot(notThird, set<Lane>(kThirdMode)));
-    mode = bitOr(mode, bitAnd(isZero(width), set<Lane>(Mode::Flat)));
-    mode = bitOr(mode, bitAndNot(unreduced, set<Lane>(Mode::kHasReductions)));
-    mode = bitOr(mode, bitAndNot(centred, set<Lane>(Mode::kHasOffset)));
+    const Flags unreduced = isEqual(allReductions, zero), centred = isEqual(offset, zero);
+    V mode = keepIf(isNeighbor, set<Lane>(Mode::Neighbor));
+    mode = bitOr(mode, dropIf(notThird, set<Lane>(kThirdMode)));
+    mode = bitOr(mode, keepIf(isEqual(width, zero), set<Lane>(Mode::Flat)));
+    mode = bitOr(mode, dropIf(unreduced, set<Lane>(Mode::kHasReductions)));
+    mode = bitOr(mode, dropIf(centred, set<Lane>(Mode::kHasOffset)));
 
-    const V references = bitOr(kReferences<kClass>, bitAnd(notThird, set<int8_t>(-128)));
+    const V references = bitOr(kReferences<kClass>, keepIf(notThird, set<int8_t>(-128)));
     const V base = sub(first, lookUp(first, references));
     streams.isNeighbor = isNeighbor;
     streams.references = references;
-    streams.base = bitAndNot(isNeighbor, base);
+    streams.base = dropIf(isNeighbor, base);
     streams.offset = offset;
-    streams.isPlane = bitXor(notThird, ones);
-    V sampleBits[kSideRegions], hasLong = zero;
+    streams.notPlane = notThird;
+    V end = zero, hasLong = zero, firstBits = zero;
     ZQV_UNROLL
     for (unsigned r = 0; r < kSideRegions; ++r) {
-        const V w = sub(width, reduction[r]);
-        sampleBits[r] = sumComponents(w);
+        const V w = sub(width, reduction[r]), sampleBits = sumComponents(w);
         streams.widths[r] = w;
-        streams.isReduced[r] = bitXor(isZero(reduction[r]), ones);
+        streams.isUnreduced[r] = isEqual(reduction[r], zero);
+        firstBits = r == 0 ? sampleBits : firstBits;
+        if constexpr (kSides == 1) {
+            end = add<Word>(end, sampleBits);
+            streams.endOf[r] = end;
+        }
         if constexpr (sizeof(Lane) == 1) {
             if constexpr (!kShiftsLanes) {
-                streams.moves[r] = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(sampleBits[r]));
+                streams.moves[r] = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(sampleBits));
             }
-            hasLong = bitOr(hasLong, bitOr(greater<int32_t>(sampleBits[r], set<int32_t>(16)),
+            hasLong = bitOr(hasLong, bitOr(greater<int32_t>(sampleBits, set<int32_t>(16)),
                                            greater<int8_t>(w, set<int16_t>(8 << 8 | 6))));
         }
     }
     hasLong = foldSides(hasLong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     streams.hasLongSamples = ~bitsOf(equal<Word>(hasLong, zero)) & lowOnes(kAbreast);
-    const V firstBits = leftSide(sampleBits[0]);
+    firstBits = leftSide(firstBits);
 
     // Behind the head, which has a fixed size, come what reductions, offsets and slopes there are.
     constexpr unsigned kModeBits = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
@@ -180,15 +195,15 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     if constexpr (!kFillsLanes<kClass>) {
         bases = joinFields<kInfo.compBits>(atBottom<kClass>(bases));
     }
-    const V reductionWidths = bitAndNot(unreduced, set<Lane>(8)), offsetWidths = bitAndNot(centred, width);
+    const V reductionWidths = dropIf(unreduced, set<Lane>(8)), offsetWidths = dropIf(centred, width);
     const V reductions = joinComponents(allReductions, reductionWidths);
     const V offsets = joinComponents(bitAnd(atBottom<kClass>(offset), lowLaneBits(width)), offsetWidths);
     const V reductionBits = sumComponents(reductionWidths);
     V sideBits = add<Word>(reductionBits, sumComponents(offsetWidths));
     V slopes = zero, slopesAt = sideBits;
     if constexpr (kHasPlane) {
-        slopes = bitAndNot(notThird, plane.fields);
-        sideBits = add<Word>(sideBits, bitAndNot(notThird, kSlopeBits<kClass>));
+        slopes = dropIf(notThird, plane.fields);
+        sideBits = add<Word>(sideBits, dropIf(notThird, kSlopeBits<kClass>));
     }
     if constexpr (sizeof(Lane) == 1) {
         // Half of the subblocks at a time.
@@ -210,14 +225,24 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
             }
             const V pairs[] = {interleaveLower<uint64_t>(head, side), interleaveUpper<uint64_t>(head, side)};
             for (unsigned k = 0; k < 2; ++k) {
+                if constexpr (kSides == 2) {
+                    storeu(streams.fronts[4 * k], pairs[k]);
+                    continue;
+                }
                 ZQV_UNROLL
-                for (unsigned block = 0; block < kBlocks; block += kSides) {
-                    storeHalf(streams.fronts[i + k + 4 * (block / kSides)], blockOf(pairs[k], block));
+                for (unsigned block = 0; block < kBlocks; ++block) {
+                    storeHalf(streams.fronts[i + k + 4 * block], blockOf(pairs[k], block));
                 }
             }
         };
-        putFronts(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
-        putFronts(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
+        if constexpr (kSides == 2) {
+            static constexpr auto kWords =
+                make<uint32_t>([](unsigned i) { return placeOf(i / 4 + i / 2 % 2 * 4) + i % 2 * 16; });
+            putFronts(0, [](V a, V b) HWY_ATTR { return takeFromBoth<uint32_t>(a, b, kWords); });
+        } else {
+            putFronts(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
+            putFronts(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
+        }
     } else {
         const V parts[][2] = {{modesAndWidths, set<Word>(kBasesAt)},
                               {bases, set<Word>(sumOf(kInfo.compBits))},
@@ -243,14 +268,11 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     streams.headers =
         bitOr(sub<Word>(bytes, set<Word>(1)),
               shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
-    V at = add<Word>(shiftRight<Word, 3>(start), joinSides(zero, leftSide(add<Word>(sampleBits[0], sampleBits[1]))));
-    for (unsigned r = 0; r < kSideRegions; ++r) {
-        streams.startOf[r] = at;
-        at = add<Word>(at, sampleBits[r]);
-    }
-    streams.startOf[kSideRegions] = at;
+    streams.startBytes = shiftRight<Word, 3>(start);
     streams.startBits = startBits;
-    streams.restBits = sub<Word>(set<Word>(8), startBits);
+    if constexpr (kSides == 1) {
+        streams.restBits = sub<Word>(set<Word>(8), startBits);
+    }
     streams.isConstant = bitsOf(equal<Word>(mode, set<Lane>(Mode::Flat)));
     streams.isTooLong = bitsOf(greater<std::make_signed_t<Word>>(bits, set<Word>(mostBits)));
 }
@@ -259,17 +281,58 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
 struct Packed {
     static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
 
-    /// Up to where the residuals start.
-    HWY_INLINE void clearFront(unsigned subblock) {
-        constexpr unsigned kStep = std::min<unsigned>(kVectorBytes, 32);
-        const hn::FixedTag<uint8_t, kStep> step;
-        for (unsigned i = 0; i < 32; i += kStep) {
-            hn::StoreU(hn::Zero(step), step, bytes[subblock] + kStart - 8 + i);
+    HWY_INLINE void clearStart(unsigned subblock) {
+        for (unsigned i = 0; i < kStart; i += kVectorBytes) {
+            storeu(bytes[subblock] + i, zeros());
         }
     }
 
     alignas(kStart) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
 };
+
+/// The same with two sides. `regions` are what the vectors have of each region, or rather of one on the left and one on
+/// the right: two for each subblock of the left half. `bits` are those of a sample.
+template <bool kIsAny>
+HWY_INLINE void joinRegions(const V (*regions)[kAbreast], const V* bits, Packed& packed) {
+    // Eight samples of n bits are n bytes.
+    const V one = set<uint32_t>(1), next = set<uint32_t>(kIsAny ? 1 : 1 << 16);
+    const V used = sub<uint32_t>(shiftLeftBy<uint32_t>(one, bits[0]), one);
+    const V usedNext = sub<uint32_t>(shiftLeftBy<uint32_t>(next, bits[1]), next);
+    alignas(kVectorBytes) uint64_t masks[2][8];
+    const auto setMasks = [&](unsigned i, V words) ZQV_STEP { storeu(reinterpret_cast<uint8_t*>(masks[i]), words); };
+    if constexpr (kIsAny) {
+        static constexpr auto kLeft = make<uint32_t>([](unsigned i) { return placeOf(i / 2) + i % 2 * 16; });
+        static constexpr auto kRight = make<uint32_t>([](unsigned i) { return placeOf(i / 2, 1) + i % 2 * 16; });
+        setMasks(0, takeFromBoth<uint32_t>(used, usedNext, kLeft));
+        setMasks(1, takeFromBoth<uint32_t>(used, usedNext, kRight));
+    } else {
+        static constexpr auto kBySubblock = make<uint32_t>([](unsigned i) { return placeOf(i / 2, i % 2); });
+        setMasks(0, takeWords(bitOr(used, usedNext), kBySubblock));
+    }
+    ZQV_UNROLL
+    for (unsigned i = 0; i < kAbreast; ++i) {
+        const V *const first = &regions[0][i % 4 * 2], *const second = &regions[1][i % 4 * 2];
+        uint8_t* const bytes = packed.bytes[i] + Packed::kStart;
+        if constexpr (kIsAny) {
+            const auto join = [&](unsigned side) ZQV_STEP {
+                const V blocks = loadBlocks([&](unsigned block) {
+                    return reinterpret_cast<const uint8_t*>(&(block < 2 ? first : second)[block % 2]) +
+                           16 * (i / 4 * 2 + side);
+                });
+                return closeGaps(blocks, masks[side][i]);
+            };
+            const V left = join(0), right = join(1);
+            const unsigned count = std::popcount(masks[0][i]);
+            storeu(bytes, fillGaps(left, count < 64 ? ~uint64_t{0} << count : 0, right));
+            storeu(bytes + kVectorBytes, closeGaps(right, ~(count < 64 ? ~uint64_t{0} >> count : 0)));
+        } else {
+            static constexpr auto kRegionByRegion =
+                make<uint64_t>([](unsigned i) { return i % 2 + i / 2 % 2 * 8 + i / 4 * 2; });
+            const V words = add<uint64_t>(kRegionByRegion, set<uint64_t>(i / 4 * 4));
+            storeu(bytes, closeGaps(takeFromBoth<uint64_t>(*first, *second, words), masks[0][i]));
+        }
+    }
+}
 
 /// The residuals of a region, as far as the stream holds them.
 template <CodecClass kClass>
@@ -280,10 +343,10 @@ public:
           mask(lowLaneBits(widths)),
           samples_(samples),
           isNeighbor_(streams.isNeighbor),
-          isPlane_(streams.isPlane),
+          notPlane_(streams.notPlane),
           references_(streams.references),
           // A reduced region fits without the offset, and is stored without it.
-          subtracted_(sub(streams.base, bitAndNot(streams.isReduced[region], streams.offset))),
+          subtracted_(sub(streams.base, keepIf(streams.isUnreduced[region], streams.offset))),
           plane_(samples) {}
 
     HWY_INLINE V operator[](unsigned n) const {
@@ -292,10 +355,10 @@ public:
         if (n == kRoot) {
             parent = joinSides(sub(samples_[n], sub(samples_[0], samples_[parentOf(0)])), parent);
         }
-        const V predicted = add(bitAnd(parent, isNeighbor_), subtracted_);
+        const V predicted = addIf(isNeighbor_, subtracted_, parent);
         V difference;
         if constexpr (kInfoOf<kClass>.triesPlane) {
-            difference = sub(samples_[n], bitAnd(plane_.at(n), isPlane_));
+            difference = sub(samples_[n], dropIf(notPlane_, plane_.at(n)));
         } else {
             difference = sub(samples_[n], lookUp(samples_[n], references_));
         }
@@ -306,7 +369,8 @@ public:
 
 private:
     const V* samples_;
-    const V isNeighbor_, isPlane_, references_, subtracted_;
+    const Flags isNeighbor_, notPlane_;
+    const V references_, subtracted_;
     const Plane<kClass> plane_;
 };
 
@@ -315,30 +379,26 @@ struct Pieces {
     V low, high;
 };
 
-/// Where a region's residuals go, or the second half of them. Each one overwrites the empty end of the one before, so
-/// those on the right wait until all on the left are there.
+/// Where a region's residuals go, or the second half of them.
 class RegionPlaces {
 public:
-    HWY_INLINE RegionPlaces(Packed& packed, const Streams& streams, unsigned region, V* rightSides,
+    HWY_INLINE RegionPlaces(Packed& packed, const Streams& streams, unsigned region, V* blocks,
                             bool isSecondHalf = false)
         : packed_(packed),
-          start_(streams.startOf[region]),
-          end_(streams.startOf[region + 1]),
-          rightSides_(rightSides),
+          start_(region == 0 ? kNone : streams.endOf[region - 1]),
+          end_(streams.endOf[region]),
+          blocks_(blocks),
           isSecondHalf_(isSecondHalf) {}
 
     /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
-        putSide(0, subblock, offset, blocks);
-        if (kSides == 2) {
-            rightSides_[2 * subblock + offset / 16] = blocks;
+        if constexpr (kSides == 2) {
+            blocks_[2 * subblock + offset / 16] = blocks;
+            return;
         }
-    }
-    HWY_INLINE void putSide(unsigned side, unsigned subblock, unsigned offset, V blocks) const {
         ZQV_UNROLL
-        for (unsigned block = side; block < kBlocks; block += kSides, subblock += kWordsOfBlock) {
-            const size_t start = start_.of[placeOf(subblock, side)];
-            const size_t half = isSecondHalf_ ? (end_.of[placeOf(subblock, side)] - start) / 2 : 0;
+        for (unsigned block = 0; block < kBlocks; ++block, subblock += kWordsOfBlock) {
+            const size_t start = start_.of[subblock], half = isSecondHalf_ ? (end_.of[subblock] - start) / 2 : 0;
             storeHalf(packed_.bytes[subblock] + Packed::kStart + start + half + offset, blockOf(blocks, block));
         }
     }
@@ -352,9 +412,11 @@ public:
     }
 
 private:
+    static constexpr Numbers kNone{};
+
     Packed& packed_;
     const Numbers &start_, &end_;
-    V* const rightSides_;  ///< By subblock, two for each
+    V* const blocks_;  ///< With two sides, they wait here
     const bool isSecondHalf_;
 };
 
@@ -406,14 +468,12 @@ inline constexpr auto kMoves = [] {
 template <CodecClass kClass, bool kIsAny>
 HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed) {
     const V zero = zeros();
-    V rightSides[kSideRegions][kSides == 1 ? 1 : kAbreast];
-    for (unsigned i = 0; i < kAbreast; ++i) {
-        packed.clearFront(i);
-    }
+    V blocks[kSideRegions][kAbreast], sampleBits[kSideRegions];
     ZQV_UNROLL
     for (unsigned r = 0; r < kSideRegions; ++r) {
         const RegionFields<kClass> fields(samples, streams, r);
         const V pairs = sumHalves(fields.widths), bits = sumComponents(fields.widths);
+        sampleBits[r] = bits;
         // To move a field, or a pair of them, behind the one before it is to multiply it.
         const V byteWeights = add(shiftLeft<uint16_t, 8>(fields.mask), set<int8_t>(1));
         const V pairWeights =
@@ -428,13 +488,13 @@ HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed)
             joined[k] = n == 0 ? joinSides(zero, joined[k]) : joined[k];
         }
 
-        const RegionPlaces places(packed, streams, r, rightSides[r]);
+        const RegionPlaces places(packed, streams, r, blocks[r]);
         if constexpr (sumOf(kInfoOf<kClass>.compBits) > 32) {
             joinFour(joined, bits);
             joinFour(joined + 4, bits);
             alignSecondHalf(joined, joined + 4, bits);
             places.putFour(0, joined);
-            RegionPlaces(packed, streams, r, rightSides[r], true).putFour(0, joined + 4);
+            RegionPlaces(packed, streams, r, blocks[r], true).putFour(0, joined + 4);
             continue;
         } else if constexpr (sizeof(Lane) == 2) {
             V words[4];
@@ -504,15 +564,13 @@ HWY_NOINLINE void pack(const V* samples, const Streams& streams, Packed& packed)
         finish(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
     }
     if constexpr (kSides == 2) {
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kSideRegions * kAbreast; i += kIsAny ? 1 : 2) {
-            RegionPlaces(packed, streams, i / kAbreast, nullptr)
-                .putSide(1, i % kAbreast / 2, i % 2 * 16, rightSides[i / kAbreast][i % kAbreast]);
+        joinRegions<kIsAny>(blocks, sampleBits, packed);
+    } else {
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            packed.clearStart(i);
+            packed.bytes[i][Packed::kStart + streams.endOf[kRegions - 1].of[i]] =
+                0;  // the last byte may have bits left
         }
-    }
-    for (unsigned i = 0; i < kAbreast; ++i) {
-        // The last byte may have bits left.
-        packed.bytes[i][Packed::kStart + streams.startOf[kSideRegions].of[placeOf(i, kSides - 1)]] = 0;
     }
 }
 

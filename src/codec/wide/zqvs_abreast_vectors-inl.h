@@ -16,6 +16,9 @@
 #define ZQV_UNROLL _Pragma("GCC unroll 32")
 #endif
 
+#undef ZQV_STEP  // behind the parameters of a lambda
+#define ZQV_STEP HWY_ATTR __attribute__((always_inline))
+
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
@@ -182,6 +185,32 @@ HWY_INLINE V isZero(V a) {
     return equal<Lane>(a, zeros());
 }
 
+/// What a comparison says of each lane. Some processors keep it in a register of its own.
+using Flags = hn::Mask<Tag<Lane>>;
+HWY_INLINE Flags isEqual(V a, V b) {
+    return as<Lane>(a) == as<Lane>(b);
+}
+HWY_INLINE Flags isGreater(V a, V b) {
+    return hn::RebindMask(Tag<Lane>(), as<SignedLane>(a) > as<SignedLane>(b));
+}
+HWY_INLINE V select(Flags flags, V yes, V no) {
+    return bytesOf(hn::IfThenElse(flags, as<Lane>(yes), as<Lane>(no)));
+}
+HWY_INLINE V keepIf(Flags flags, V v) {
+    return bytesOf(hn::IfThenElseZero(flags, as<Lane>(v)));
+}
+HWY_INLINE V dropIf(Flags flags, V v) {
+    return bytesOf(hn::IfThenZeroElse(flags, as<Lane>(v)));
+}
+HWY_INLINE V addIf(Flags flags, V a, V b) {
+#if HWY_TARGET == HWY_AVX3_DL
+    return V{sizeof(Lane) == 1 ? _mm512_mask_add_epi8(a.raw, flags.raw, a.raw, b.raw)
+                               : _mm512_mask_add_epi16(a.raw, static_cast<__mmask32>(flags.raw), a.raw, b.raw)};
+#else
+    return add(a, keepIf(flags, b));
+#endif
+}
+
 #if HWY_ARCH_X86
 #define ZQV_STEPS(mm, bits)                                                                                         \
     HWY_INLINE __m##bits##i joinBytes(__m##bits##i a, __m##bits##i b) {                                             \
@@ -251,6 +280,13 @@ HWY_INLINE V sumWords(V words) {
     return joinWords(words, set<uint16_t>(1));
 }
 HWY_INLINE V bitLength(V v) {
+#if HWY_TARGET == HWY_AVX3_DL
+    if constexpr (sizeof(Lane) == 1) {
+        static constexpr auto kLower = make<uint8_t>([](unsigned i) { return std::bit_width(i); });
+        const __m512i lengths = _mm512_permutex2var_epi8(V(kLower).raw, v.raw, _mm512_set1_epi8(7));
+        return V{_mm512_mask_mov_epi8(lengths, _mm512_movepi8_mask(v.raw), _mm512_set1_epi8(8))};
+    }
+#endif
     static constexpr auto kLow = make<uint8_t>([](unsigned i) { return std::bit_width(i % 16); });
     static constexpr auto kHigh = make<uint8_t>([](unsigned i) { return std::bit_width(i % 16 << 4); });
     const V lengths =
@@ -311,32 +347,56 @@ constexpr unsigned placeOf(unsigned subblock, unsigned side = 0) {
 }
 
 #if HWY_TARGET == HWY_AVX3_DL
-#define ZQV_TAKE_BLOCKS(v, blocks)                 \
-    V {                                            \
-        _mm512_shuffle_i64x2(v.raw, v.raw, blocks) \
-    }
-#define ZQV_JOIN_SIDES(left, right)                      \
-    V {                                                  \
-        _mm512_mask_mov_epi64(left.raw, 0xCC, right.raw) \
+#define ZQV_WITH_SIDES(...) \
+    V {                     \
+        __VA_ARGS__         \
     }
 #else
-#define ZQV_TAKE_BLOCKS(v, blocks) v
-#define ZQV_JOIN_SIDES(left, right) left
+#define ZQV_WITH_SIDES(...) zeros()
 #endif
+// Only vectors with two sides take these steps. For others they do nothing.
+HWY_DIAGNOSTICS(push)
+HWY_DIAGNOSTICS_OFF(disable : 4100, ignored "-Wunused-parameter")
 /// What one side has, on both.
 HWY_INLINE V leftSide(V v) {
-    return kSides == 1 ? v : ZQV_TAKE_BLOCKS(v, 0xA0);
+    return kSides == 1 ? v : ZQV_WITH_SIDES(_mm512_shuffle_i64x2(v.raw, v.raw, 0xA0));
 }
 HWY_INLINE V rightSide(V v) {
-    return kSides == 1 ? v : ZQV_TAKE_BLOCKS(v, 0xF5);
+    return kSides == 1 ? v : ZQV_WITH_SIDES(_mm512_shuffle_i64x2(v.raw, v.raw, 0xF5));
 }
-HWY_INLINE V joinSides(V left, [[maybe_unused]] V right) {
-    return kSides == 1 ? left : ZQV_JOIN_SIDES(left, right);
+HWY_INLINE V joinSides(V left, V right) {
+    return kSides == 1 ? left : ZQV_WITH_SIDES(_mm512_mask_mov_epi64(left.raw, 0xCC, right.raw));
 }
 template <class Fold>
 HWY_INLINE V foldSides(V v, Fold fold) {
-    return kSides == 1 ? v : fold(v, ZQV_TAKE_BLOCKS(v, 0xB1));
+    return kSides == 1 ? v : fold(v, ZQV_WITH_SIDES(_mm512_shuffle_i64x2(v.raw, v.raw, 0xB1)));
 }
+/// Every second block of both.
+HWY_INLINE V evenBlocks(V a, V b) {
+    return ZQV_WITH_SIDES(_mm512_shuffle_i64x2(a.raw, b.raw, 0x88));
+}
+HWY_INLINE V oddBlocks(V a, V b) {
+    return ZQV_WITH_SIDES(_mm512_shuffle_i64x2(a.raw, b.raw, 0xDD));
+}
+/// Any words of both.
+template <class T>
+HWY_INLINE V takeFromBoth(V a, V b, V indices) {
+    return ZQV_WITH_SIDES(sizeof(T) == 4 ? _mm512_permutex2var_epi32(a.raw, indices.raw, b.raw)
+                                         : _mm512_permutex2var_epi64(a.raw, indices.raw, b.raw));
+}
+/// Those bytes that `mask` has, behind each other, and zeros.
+HWY_INLINE V closeGaps(V bytes, uint64_t mask) {
+    return ZQV_WITH_SIDES(_mm512_maskz_compress_epi8(mask, bytes.raw));
+}
+/// The first bytes of `next` in place of those that `mask` has.
+HWY_INLINE V fillGaps(V bytes, uint64_t mask, V next) {
+    return ZQV_WITH_SIDES(_mm512_mask_expand_epi8(bytes.raw, mask, next.raw));
+}
+/// Moved up by less than a word of 64 bits, behind the end of `before`.
+HWY_INLINE V shiftUp(V bytes, V before, V bits) {
+    return ZQV_WITH_SIDES(_mm512_shldv_epi64(bytes.raw, _mm512_alignr_epi64(bytes.raw, before.raw, 7), bits.raw));
+}
+HWY_DIAGNOSTICS(pop)
 
 /// A bit for each word, and for each subblock.
 HWY_INLINE unsigned wordBitsOf(V mask) {
@@ -381,19 +441,28 @@ HWY_INLINE V loadShifted(const uint8_t* data, int up, [[maybe_unused]] int rest)
                  bytesOf(hn::ShiftRightSame(as<uint64_t>(loadu(data - 1)), rest)));
 #endif
 }
+template <class Vector>
+HWY_INLINE V zeroExtend(Vector front) {
+    if constexpr (sizeof(Vector) == kVectorBytes) {
+        return front;
+    } else {
+        return zeroExtend(hn::ZeroExtendVector(hn::FixedTag<uint8_t, 2 * sizeof(Vector)>(), front));
+    }
+}
 /// At most that many bytes, and zeros.
 template <size_t kBytes>
 HWY_INLINE V loadFront(const uint8_t* data) {
-    if constexpr (kBytes < kVectorBytes) {
-        const hn::FixedTag<uint8_t, 2 * kBytes> twice;
-        const auto front = hn::ZeroExtendVector(twice, hn::LoadU(hn::FixedTag<uint8_t, kBytes>(), data));
-        if constexpr (2 * kBytes < kVectorBytes) {
-            return hn::ZeroExtendVector(Tag<uint8_t>(), front);
-        } else {
-            return front;
-        }
-    } else {
+    return zeroExtend(hn::LoadU(hn::FixedTag<uint8_t, std::min(kBytes, kVectorBytes)>(), data));
+}
+/// As many samples as a vector has, with zeros for the components that they lack.
+template <size_t kSampleBytes>
+HWY_INLINE V loadLanes(const uint8_t* data) {
+    if constexpr (kSampleBytes == sizeof(Word)) {
         return loadu(data);
+    } else {
+        using Sample = hwy::UnsignedFromSize<kSampleBytes>;
+        const hn::FixedTag<Sample, kVectorBytes / sizeof(Word)> packed;
+        return bytesOf(hn::PromoteTo(Tag<Word>(), hn::LoadU(packed, reinterpret_cast<const Sample*>(data))));
     }
 }
 /// Each from where `at` says.
@@ -476,6 +545,18 @@ struct alignas(kVectorBytes) Numbers {
     HWY_INLINE void operator=(V v) { hn::Store(as<Word>(v), Tag<Word>(), of); }
 
     Word of[kAbreast * kSides];
+};
+/// One for each subblock.
+struct alignas(32) SubblockNumbers {
+    HWY_INLINE void operator=(V v) {
+        if constexpr (kSides == 1) {
+            hn::Store(as<Word>(v), Tag<Word>(), of);
+        } else {
+            hn::Store(hn::LowerHalf(as<Word>(evenBlocks(v, v))), hn::Half<Tag<Word>>(), of);
+        }
+    }
+
+    Word of[kAbreast];
 };
 template <class T>
 HWY_INLINE V loadNumbers(const T* numbers) {
