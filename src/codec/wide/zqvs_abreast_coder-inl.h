@@ -50,7 +50,11 @@ struct Places {
         readSamples<kClass>(rows, stride, samplesPerPixel, samples);
     }
 
-    static constexpr uint8_t order[] = {0, 1, 2, 3, 4, 5, 6, 7};
+    static HWY_INLINE unsigned numberOf(unsigned i) { return i; }
+    HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* /*pixels*/, const Macroblock::Grid& /*grid*/) const {
+        return rows[i];
+    }
+
     const uint8_t* rows[kAbreast];
     unsigned isCut = 0;
 };
@@ -61,7 +65,7 @@ struct PairedPlaces {
                             Extent valid)
         : stride(stride) {
         static constexpr uint8_t kColumnFirst[] = {0, 1, 4, 5, 2, 3, 6, 7}, kRowFirst[] = {0, 4, 1, 5, 2, 6, 3, 7};
-        const Position* const positions = &macroblock.positions[first];
+        positions = &macroblock.positions[first];
         const bool isColumnFirst = positions[1].x == 0;
         order = isColumnFirst ? kColumnFirst : kRowFirst;
         const Extent last = macroblock.validPartOf(macroblock.positions.back(), valid);
@@ -69,7 +73,7 @@ struct PairedPlaces {
             for (unsigned i = 0; i < kAbreast; ++i) {
                 isCut |= (macroblock.validPartOf(positions[i], valid) != macroblock.subblock) << order[i];
             }
-            this->stride = kMaxMacroblockBytes / 32;
+            this->stride = (macroblock.positions.back().x + 1) * macroblock.grid(0).columnBytes;
             for (unsigned y = 0; y < valid.height; ++y) {
                 std::memcpy(copy + y * this->stride, pixels + y * stride, valid.width * macroblock.pixelBytes);
             }
@@ -87,11 +91,18 @@ struct PairedPlaces {
         readPairs<kClass>(rows, toSecond, toThird, stride, samplesPerPixel, samples);
     }
 
-    const uint8_t* order;  ///< The number in the vectors of each
+    /// In the vectors.
+    HWY_INLINE unsigned numberOf(unsigned i) const { return order[i]; }
+    HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* pixels, const Macroblock::Grid& grid) const {
+        return pixels + grid.offsetOf(positions[i]);
+    }
+
+    const Position* positions;
+    const uint8_t* order;
     const uint8_t* rows;
     size_t stride, toSecond, toThird;
     unsigned isCut = 0;
-    uint8_t copy[kMaxMacroblockBytes];
+    uint8_t copy[kMaxMacroblockBytes / 4];  // for components of 8 bits
 };
 
 /// Copies the stream of one subblock to its place, where its residuals start within a byte. `room` is for all that
@@ -183,13 +194,12 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     uint8_t *data = slot, *streamEnd = slot;  // What is written behind the last stream is cleared again.
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const std::conditional_t<kSides == 1, Places, PairedPlaces> places(macroblock, first, rows, stride, valid);
-        V samples[kSubblockSamples];
+        V samples[kSideSamples];
         places.template read<kClass>(stride, macroblock.samples, samples);
         Streams streams;
         choose<kClass>(samples, static_cast<unsigned>(8 * mostBytes), streams);
         if (first == 0) {
             // The next macroblock starts in the next cache lines.
-            ZQV_UNROLL
             for (unsigned y = 0; y < 16; ++y) {
                 __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + 64));
             }
@@ -209,7 +219,7 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
         uint8_t* const end = data + std::popcount(~places.isCut & lowOnes(kAbreast)) * budget;
         LossySubblocks lossy;
         for (unsigned n = 0; n < kAbreast; ++n) {
-            const unsigned i = places.order[n];
+            const unsigned i = places.numberOf(n);
             StoredSubblock stored;
             if (!(isRare >> i & 1)) [[likely]] {
                 const size_t room = std::max(end, data) - data;
@@ -223,16 +233,14 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             } else if (places.isCut >> i & 1) {
                 stored = SubblockWalk(macroblock, stride).compress(first + n, rows, valid, data);
             } else if (streams.isConstant >> i & 1) {
-                std::memcpy(data, rows + macroblock.grid(stride).offsetOf(macroblock.positions[first + n]),
-                            kInfo.constantBytes);
+                std::memcpy(data, places.rowsOf(n, rows, macroblock.grid(stride)), kInfo.constantBytes);
                 stored = {kInfo.constantCode, kInfo.constantBytes};
             } else if (format.lossy) {
                 lossy.add(i, data, headers + first + n);
                 stored = {kLossyHeader, budget};
             } else {
                 SubblockShape(kInfo.sampleBytes, macroblock.samples)
-                    .gather(rows + macroblock.grid(stride).offsetOf(macroblock.positions[first + n]), stride,
-                            macroblock.subblock, data);
+                    .gather(places.rowsOf(n, rows, macroblock.grid(stride)), stride, macroblock.subblock, data);
                 stored = {kInfo.rawCode, kInfo.rawBytes};
             }
             headers[first + n] = stored.header;

@@ -65,10 +65,10 @@ struct QuarterWords {
         for (int i = 0; i < static_cast<int>(kWords); ++i) {
             const int start = i * kWordBits;
             if (kLast >= start && kFirst < start + kWordBits) {
-                words[i] = bitOr(words[i], shiftLeftBy<Word>(bits, sub<Word>(at, set<Word>(start))));
+                words[i] = bitOr(words[i], shiftLeftByAny<Word>(bits, sub<Word>(at, set<Word>(start))));
             }
             if (kFirst < start && kEnd > start) {
-                words[i] = bitOr(words[i], shiftRightBy<Word>(bits, sub<Word>(set<Word>(start), at)));
+                words[i] = bitOr(words[i], shiftRightByAny<Word>(bits, sub<Word>(set<Word>(start), at)));
             }
         }
     }

@@ -77,8 +77,15 @@ HWY_INLINE V loadSamples(At at) {
     }
 }
 
+inline constexpr auto kParents = [] {
+    std::array<uint8_t, kSubblockSamples> parents{};
+    for (unsigned i = 0; i < kSubblockSamples; ++i) {
+        parents[i] = positionOfSample(i).getNeighbor().storedIndex();
+    }
+    return parents;
+}();
 HWY_INLINE constexpr unsigned parentOf(unsigned sample) {
-    return positionOfSample(sample).getNeighbor().storedIndex();
+    return kParents[sample];
 }
 inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
 

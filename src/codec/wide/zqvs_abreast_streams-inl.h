@@ -279,7 +279,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
 
 /// The residuals of each subblock, region by region, from a whole byte on.
 struct Packed {
-    static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
+    static constexpr unsigned kStart = kSides == 2 ? 0 : std::max<unsigned>(kVectorBytes, 32);
 
     HWY_INLINE void clearStart(unsigned subblock) {
         for (unsigned i = 0; i < kStart; i += kVectorBytes) {
@@ -287,7 +287,7 @@ struct Packed {
         }
     }
 
-    alignas(kStart) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
+    alignas(std::max<size_t>(kVectorBytes, 32)) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
 };
 
 /// The same with two sides. `regions` are what the vectors have of each region, or rather of one on the left and one on

@@ -140,16 +140,25 @@ template <class T, int kCount>
 HWY_INLINE V shiftRight(V a) {
     return bytesOf(hn::ShiftRight<kCount>(as<T>(a)));
 }
-/// A shift by all of a lane or more leaves nothing. One by less than nothing does too, or on ARM goes the other way.
-/// Highway multiplies where lanes have no counts of their own, and that needs some help.
+/// A shift by all of a lane or more leaves nothing.
 template <class T>
 HWY_INLINE V shiftLeftBy(V a, V counts) {
-    const V shifted = bytesOf(as<T>(a) << as<T>(counts));
-    return kShiftsLanes || sizeof(T) != 4 ? shifted : bitAnd(shifted, greater<int32_t>(set<int32_t>(32), counts));
+    return bytesOf(as<T>(a) << as<T>(counts));
 }
 template <class T>
 HWY_INLINE V shiftRightBy(V a, V counts) {
-    const V shifted = bytesOf(as<T>(a) >> as<T>(counts));
+    return bytesOf(as<T>(a) >> as<T>(counts));
+}
+/// One by less than nothing does too, or on ARM goes the other way. Highway multiplies where lanes have no counts of
+/// their own, and that needs some help.
+template <class T>
+HWY_INLINE V shiftLeftByAny(V a, V counts) {
+    const V shifted = shiftLeftBy<T>(a, counts);
+    return kShiftsLanes || sizeof(T) != 4 ? shifted : bitAnd(shifted, greater<int32_t>(set<int32_t>(32), counts));
+}
+template <class T>
+HWY_INLINE V shiftRightByAny(V a, V counts) {
+    const V shifted = shiftRightBy<T>(a, counts);
     return kShiftsLanes || sizeof(T) != 4 ? shifted : bitAndNot(shiftRight<int32_t, 31>(counts), shifted);
 }
 template <class T>
