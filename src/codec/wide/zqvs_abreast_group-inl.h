@@ -28,12 +28,12 @@ public:
         const auto all = [](size_t value) HWY_ATTR { return hn::Set(kLanes, static_cast<int16_t>(value)); };
         const auto header = hn::PromoteTo(kLanes, hn::LoadU(hn::FixedTag<uint8_t, kGroupSubblocks>(), headers));
         auto sizes = (header & all(kInfo.losslessBytes(0xFF) - 1)) + all(1);
-        const auto isTooLong = hn::VecFromMask(kLanes, sizes > all(budget));
-        auto isOpen = all(-1);
+        const auto isTooLong = sizes > all(budget);
+        auto isOpen = header == header;
         const auto find = [&](SubblockForm form, auto isForm, size_t bytesOfForm) HWY_ATTR {
-            const auto isFound = hn::And(isOpen, hn::VecFromMask(kLanes, isForm));
-            isOpen = hn::AndNot(isFound, isOpen);
-            sizes = hn::IfThenElse(hn::MaskFromVec(isFound), all(bytesOfForm), sizes);
+            const auto isFound = hn::And(isOpen, isForm);
+            isOpen = hn::AndNot(isForm, isOpen);
+            sizes = hn::IfThenElse(isFound, all(bytesOfForm), sizes);
             ofForm_[toUnderlying(form)] = bits(isFound);
         };
         find(SubblockForm::Zero, header == all(kZeroHeader), 0);
@@ -45,14 +45,15 @@ public:
         ends = ends + hn::ShiftLeftLanes<2>(ends);
         ends = ends + hn::ShiftLeftLanes<4>(ends) + all(start);
         const size_t slotBytes = std::min(slot.size(), kMaxMacroblockBytes);
-        const auto isBeyond = hn::VecFromMask(kLanes, ends > all(slotBytes));
+        const auto isBeyond = ends > all(slotBytes);
         fits_ = ~bits(isBeyond);
         const auto isLossless = hn::AndNot(isBeyond, hn::AndNot(isTooLong, isOpen));
         ofForm_[toUnderlying(SubblockForm::Lossless)] = bits(isLossless);
+        hn::Store(header, kLanes, headerNumbers);
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);
-        hn::Store(hn::And(ends - sizes, isLossless), kLanes, losslessAt);
-        hn::Store(hn::And(sizes, isLossless), kLanes, losslessSizes);
+        hn::Store(hn::IfThenElseZero(isLossless, ends - sizes), kLanes, losslessAt);
+        hn::Store(hn::IfThenElseZero(isLossless, sizes), kLanes, losslessSizes);
         end = hn::ExtractLane(hn::Min(ends, all(slotBytes)), kGroupSubblocks - 1);
     }
 
@@ -63,6 +64,7 @@ public:
     const uint8_t* const headers;
     const size_t budget;  ///< The size of a lossy one, and the most that a lossless one takes
     size_t end;           ///< Of the last one, in the slot
+    alignas(16) int16_t headerNumbers[kGroupSubblocks];
     alignas(16) int16_t offsets[kGroupSubblocks];
     alignas(16) int16_t sizes[kGroupSubblocks];
     alignas(16) int16_t losslessAt[kGroupSubblocks], losslessSizes[kGroupSubblocks];  ///< The same, or zeros
@@ -71,9 +73,9 @@ private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     static constexpr hn::FixedTag<int16_t, kGroupSubblocks> kLanes{};
 
-    static HWY_INLINE unsigned bits(hn::Vec<decltype(kLanes)> mask) {
+    static HWY_INLINE unsigned bits(hn::Mask<decltype(kLanes)> mask) {
         uint8_t stored[8];
-        hn::StoreMaskBits(kLanes, hn::MaskFromVec(mask), stored);
+        hn::StoreMaskBits(kLanes, mask, stored);
         return stored[0];
     }
 
@@ -102,10 +104,21 @@ public:
         regions_[1] = rows + (samples_ == 2 ? column : row);
         regions_[2] = rows + (samples_ == 2 ? row : column);
         regions_[3] = rows + column + row;
+        // In every order a group starts in the first column, and each bit of a subblock's number adds some columns or
+        // some rows.
         const Macroblock::Grid grid = macroblock.grid(stride);
+        const auto offsetOf = [&](unsigned i) {
+            const Position position = macroblock.positions[i];
+            return (position.x | position.y) * (position.x != 0 ? grid.columnBytes : grid.rowBytes);
+        };
+        subblocks_[0] = offsetOf(first);
         ZQV_UNROLL
-        for (unsigned i = 0; i < kGroupSubblocks; ++i) {
-            subblocks_[i] = grid.offsetOf(macroblock.positions[first + i]);
+        for (unsigned bit = 1; bit < kGroupSubblocks; bit *= 2) {
+            const size_t added = offsetOf(bit);
+            ZQV_UNROLL
+            for (unsigned i = 0; i < bit; ++i) {
+                subblocks_[bit + i] = subblocks_[i] + added;
+            }
         }
     }
 
@@ -189,18 +202,36 @@ public:
             transposeWords(samples + i);
         }
         constexpr size_t kPieceBytes = 4 * kSampleBytes;
-        uint8_t *const upper = regions_[region], *const lower = upper + toLower_;
+        if constexpr (kSides == 2 && kSampleBytes == 4) {
+            if (!hasRuns()) {
+                uint8_t* const upper = regions_[region];
+                const size_t toLower = toLower_;
+                ZQV_UNROLL
+                for (unsigned i = 0; i < kAbreast / 2; ++i) {
+                    const auto at = [&](unsigned half) { return upper + subblocks_[first + i + 4 * half]; };
+                    storeHalves(samples[i], at);
+                    storeHalves(samples[i + 4], [&](unsigned half) { return at(half) + toLower; });
+                }
+                return;
+            }
+        }
         ZQV_UNROLL
         for (unsigned i = 0; i < kAbreast; ++i) {
             const size_t subblock = subblocks_[first + i];
             ZQV_UNROLL
-            for (size_t k = 0; k < 2 * kPieceBytes; k += 16) {
-                const Half bytes = blockOf(samples[k / 16 * kWordsOfBlock + i % kWordsOfBlock], i / kWordsOfBlock);
-                if constexpr (kPieceBytes >= 16) {
-                    storeHalf((k < kPieceBytes ? upper : lower) + subblock + k % kPieceBytes, bytes);
-                } else {
-                    std::memcpy(upper + subblock, &bytes, kPieceBytes);
-                    std::memcpy(lower + subblock, reinterpret_cast<const uint8_t*>(&bytes) + kPieceBytes, kPieceBytes);
+            for (unsigned side = 0; side < kSides; ++side) {
+                uint8_t *const upper = regions_[region + side * kRegions / 2] + subblock, *const lower =
+                                                                                              upper + toLower_;
+                ZQV_UNROLL
+                for (size_t k = 0; k < 2 * kPieceBytes; k += 16) {
+                    const Half bytes =
+                        blockOf(samples[k / 16 * kWordsOfBlock + i % kWordsOfBlock], i / kWordsOfBlock * kSides + side);
+                    if constexpr (kPieceBytes >= 16) {
+                        storeHalf((k < kPieceBytes ? upper : lower) + k % kPieceBytes, bytes);
+                    } else {
+                        std::memcpy(upper, &bytes, kPieceBytes);
+                        std::memcpy(lower, reinterpret_cast<const uint8_t*>(&bytes) + kPieceBytes, kPieceBytes);
+                    }
                 }
             }
         }

@@ -14,13 +14,15 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 namespace abreast {
 
-/// Whatever a stream claims, it is read no further than this behind its start.
-inline constexpr size_t kMostBehindStart = 64 + 128 * sizeof(Lane);
+/// Whatever a stream claims, it is read no further than the first behind its start. A sound one is read no further than
+/// the second behind its end.
+inline constexpr size_t kMostBehindStart = 64 + 128 * sizeof(Lane), kMostBehindEnd = 32;
 
 /// The packed samples of a region of each subblock, in words of 32 bits.
 class ShortSamples {
 public:
-    static constexpr unsigned kMostBits = 25;  ///< Of a sample, so that any 32 from a whole byte on hold it
+    /// Of a sample, so that any 32 bits from a whole byte on hold it, or 64 hold two.
+    static constexpr unsigned kMostBits = kSides == 2 ? 28 : 25;
 
     HWY_INLINE ShortSamples() {}  // NOLINT: a compiler forgets the processor for one of its own
     /// `position` counts the bits from the start of the slot.
@@ -32,30 +34,34 @@ public:
     }
 
     HWY_INLINE void take(const uint8_t* slot, V* samples) const {
+        const auto* const extractions = reinterpret_cast<const uint8_t*>(kExtractions.data());
+        if constexpr (kSides == 2) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                const auto how = [&](unsigned side) { return extractions + extraction_.of[placeOf(i, side)]; };
+                const V stream = loadHalves([&](unsigned side) { return slot + first_.of[placeOf(i, side)]; });
+                static constexpr auto kSideAt = make<uint8_t>([](unsigned i) { return i & 32; });
+                const V bytes = bitOr(loadHalves(how), kSideAt);
+                const V ways = loadHalves([&](unsigned side) { return how(side) + offsetof(Extraction, ways); });
+                samples[i] = takePacked(stream, bytes, ways);
+            }
+            transpose(samples);
+            return;
+        }
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; k += kAbreast) {
             ZQV_UNROLL
             for (unsigned i = 0; i < kAbreast; ++i) {
-                const auto* how = reinterpret_cast<const uint8_t*>(kExtractions.data()) + extraction_.of[i] + 4 * k;
+                const auto* how = extractions + extraction_.of[i] + 4 * k;
                 const V stream =
                     loadBlocks([&](unsigned block) { return slot + (k / 4 + block == 0 ? first_ : last_).of[i]; });
-                samples[k + i] = moveDown(lookUp(stream, loadu(how)), loadu(how + offsetof(Extraction, ways)));
+                samples[k + i] = takePacked(stream, loadu(how), loadu(how + offsetof(Extraction, ways)));
             }
             transpose(samples + k);
         }
     }
 
 private:
-    /// Moves each word by up to 7 bits. If it cannot be shifted alone, it goes up by the rest first, and loses 7 bits
-    /// there.
-    static HWY_INLINE V moveDown(V words, V ways) {
-        if constexpr (kShiftsLanes) {
-            return shiftRightBy<uint32_t>(words, ways);
-        } else {
-            return shiftRight<uint32_t, 7>(multiply<uint32_t>(words, ways));
-        }
-    }
-
     /// For samples of some width, the first of which starts at some bit of a byte. The last four start half as many
     /// bytes behind the first.
     struct Extraction {
@@ -68,6 +74,14 @@ private:
             for (unsigned width = 0; width <= kMostBits; ++width) {
                 Extraction& to = result[start * 32 + width];
                 for (unsigned i = 0; i < kRegionSamples; ++i) {
+                    if (kSides == 2) {
+                        const unsigned bit = start + i / 2 * 2 * width;
+                        for (unsigned byte = 0; byte < 4; ++byte) {
+                            to.bytes[4 * i + byte] = bit / 8 + i % 2 * 4 + byte;
+                            to.ways[i] |= (bit % 8 + i % 2 * width + 8 * byte) % 64 << 8 * byte;
+                        }
+                        continue;
+                    }
                     const unsigned bit = start + i * width - i / 4 * (width / 2 * 8);
                     to.ways[i] = kShiftsLanes ? bit % 8 : 128u >> bit % 8;
                     for (unsigned byte = 0; byte < 4; ++byte) {
@@ -118,9 +132,10 @@ struct Fields {
 
         PackedSamples samples;
         Split split;
-        V sign, constant;
+        V sign;
+        V constant;  ///< What is added to every sample
     };
-    Region regions[kRegions];
+    Region regions[kSideRegions];
     V isNeighbor;
     V references;  ///< For `lookUp`: where the reference is added, its lane, and else zero
     V base;
@@ -139,8 +154,8 @@ public:
         for (unsigned i = 0; i < kWords; i += kPerBlock) {
             ZQV_UNROLL
             for (unsigned k = 0; k < kPerBlock; ++k) {
-                words_[i + k] =
-                    loadBlocks([&](unsigned block) { return slot + starts[k + kPerBlock * block] + i * sizeof(Word); });
+                words_[i + k] = loadBlocks(
+                    [&](unsigned block) { return slot + starts[k + kPerBlock * (block / kSides)] + i * sizeof(Word); });
             }
             transposeWords(words_ + i);
         }
@@ -167,7 +182,7 @@ private:
 /// Returns a bit for each subblock whose stream is neither damaged nor has something that no encoder here writes.
 template <CodecClass kClass>
 HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, const int16_t* sizes,
-                                 const uint8_t* headers, Fields& fields) {
+                                 const int16_t* headers, Fields& fields) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     constexpr unsigned kModesEnd = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
     constexpr unsigned kBaseBits = sumOf(kInfo.compBits), kPlaneBits = kInfo.triesPlane ? kInfo.compBits[0] : 0;
@@ -222,29 +237,40 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     fields.base = base;
     const V fromBase = bitAndNot(isNeighbor, base);
     const V start = shiftLeft<Word, 3>(loadNumbers(starts));
-    V position = add<Word>(start, frontBits);
+    V position = add<Word>(start, frontBits), sampleBits[kSideRegions];
+    reductions = joinSides(reductions, shiftRight<uint16_t, 4>(reductions));
+    V reduction[kSideRegions];
     ZQV_UNROLL
-    for (unsigned r = 0; r < kRegions; ++r) {
-        Fields::Region& region = fields.regions[r];
-        const V reduction = bitAnd(reductions, set<Lane>(3));
+    for (unsigned r = 0; r < kSideRegions; ++r) {
+        reduction[r] = bitAnd(reductions, set<Lane>(3));
         reductions = shiftRight<uint16_t, 2>(reductions);
-        const V regionWidth = subtractSaturated<Lane>(width, reduction), sampleBits = sumComponents(regionWidth);
-        wrong = bitOr(wrong, subtractSaturated<Lane>(reduction, width));
-        wrong = bitOr(wrong, greater<int32_t>(sampleBits, set<Word>(PackedSamples::kMostBits)));
-        position =
-            r == 0 ? sub<Word>(position, sampleBits) : position;  // the anchor has no residual, but would come first
-        region.samples = PackedSamples(position, sampleBits);
-        position = add<Word>(position, shiftLeft<Word, 3>(sampleBits));
+        Fields::Region& region = fields.regions[r];
+        const V regionWidth = subtractSaturated<Lane>(width, reduction[r]);
+        sampleBits[r] = sumComponents(regionWidth);
+        wrong = bitOr(wrong, subtractSaturated<Lane>(reduction[r], width));
+        wrong = bitOr(wrong, greater<int32_t>(sampleBits[r], set<Word>(PackedSamples::kMostBits)));
         region.split = Split(regionWidth);
         region.sign = topBitOf(region.split.mask);
-        const V excess = add<Lane>(region.sign, bitAnd(equal<Lane>(reduction, zeros()), offset));
+        const V excess = add<Lane>(region.sign, bitAnd(equal<Lane>(reduction[r], zeros()), offset));
         region.constant = sub<Lane>(fromBase, excess);
     }
-    const V bytes = shiftRight<Word, 3>(add<Word>(sub<Word>(position, start), set<Word>(7)));
+    // The anchor has no residual, but would come first.
+    position = sub<Word>(position, leftSide(sampleBits[0]));
+    if constexpr (kSides == 2) {
+        const V leftBits = shiftLeft<Word, 3>(leftSide(add<Word>(sampleBits[0], sampleBits[1])));
+        position = joinSides(position, add<Word>(position, leftBits));
+    }
+    ZQV_UNROLL
+    for (unsigned r = 0; r < kSideRegions; ++r) {
+        fields.regions[r].samples = PackedSamples(position, sampleBits[r]);
+        position = add<Word>(position, shiftLeft<Word, 3>(sampleBits[r]));
+    }
+    wrong = foldSides(wrong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
+    const V bytes = shiftRight<Word, 3>(add<Word>(sub<Word>(rightSide(position), start), set<Word>(7)));
     return bitsOf(equal<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes))), zeros()));
 }
 
-/// The samples of each region, so that every one comes after its parent.
+/// The samples of a region, so that every one comes after its parent on its side.
 inline constexpr auto kParentsFirst = [] {
     constexpr auto generationOf = [](unsigned sample) {
         unsigned generation = 0;
@@ -261,34 +287,60 @@ inline constexpr auto kParentsFirst = [] {
     return order;
 }();
 
+/// Of the n-th sample of each region on a side, what predicts it there, or else `kRegionSamples` for the root.
+inline constexpr auto kParents = [] {
+    std::array<uint8_t, kSubblockSamples> parents{};
+    for (unsigned n = 0; n < parents.size(); ++n) {
+        parents[n] = parentOf(n) == kRoot ? kRegionSamples : parentOf(n) % kRegionSamples;
+    }
+    return parents;
+}();
+
 template <CodecClass kClass>
 HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, const Rows<kClass>& rows, unsigned first) {
-    const Rows<kClass> to = rows;  // which nobody else can write to
-    V samples[kSubblockSamples];
-    const V isNeighbor = fields.isNeighbor;
+    const V isNeighbor = fields.isNeighbor, neighborBase = bitAnd(isNeighbor, fields.base);
     const Plane<kClass> plane(fields.slopes);
+    const Which<> ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
     // Side by side, because rows that lie far apart share few places in the nearest cache.
     ZQV_UNROLL
     for (const unsigned r : {0, 2, 1, 3}) {
+        if (r >= kSideRegions) {
+            continue;
+        }
         const Fields::Region& region = fields.regions[r];
-        V* const x = samples + r * kRegionSamples;
+        V x[kRegionSamples];
         region.samples.take(slot, x);
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegionSamples; ++i) {
             x[i] = bitXor(region.split(x[i]), region.sign);
         }
         if (r == 0) {  // The root and the first sample trade slots.
-            x[0] = x[kRoot];
-            x[kRoot] = select(isNeighbor, fields.base, add<Lane>(x[kRoot], region.constant));
+            x[0] = joinSides(x[kRoot], x[0]);
         }
+        const V ofRoot = add<Lane>(region.constant, neighborBase), ofOthers = region.constant;
         ZQV_UNROLL
-        for (unsigned i = r == 0; i < kRegionSamples; ++i) {
-            const unsigned n = kParentsFirst[r * kRegionSamples + i];
-            const V parent = bitAnd(samples[parentOf(n)], isNeighbor);
-            samples[n] = add<Lane>(samples[n], add<Lane>(parent, region.constant));
+        for (unsigned i = 0; i < kRegionSamples; ++i) {
+            const unsigned n = r * kRegionSamples + i;
+            const auto constantOf = [&](unsigned n)
+                                        HWY_ATTR { return kParents[n] == kRegionSamples ? ofRoot : ofOthers; };
+            x[i] = add<Lane>(x[i], joinSides(constantOf(n), constantOf((n + kSideSamples) % kSubblockSamples)));
         }
         if (r == 0) {
-            x[0] = select(isNeighbor, x[0], fields.base);
+            x[kRoot] = select(joinSides(isNeighbor, zeros()), fields.base, x[kRoot]);
+        }
+        ZQV_UNROLL
+        for (unsigned side = 0; side < kSides; ++side) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kRegionSamples; ++i) {
+                const unsigned n = kParentsFirst[(r + side * kSideRegions) * kRegionSamples + i];
+                if (kParents[n] != kRegionSamples) {
+                    V& sample = x[n % kRegionSamples];
+                    sample = addWhere(ofSide[side], sample, x[kParents[n]]);
+                }
+            }
+        }
+        if (r == 0) {
+            x[0] = select(joinSides(bitXor(isNeighbor, set<Lane>(-1)), zeros()), fields.base, x[0]);
         }
         V out[kRegionSamples];
         ZQV_UNROLL
@@ -303,7 +355,7 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
                 out[i] = bitAnd(out[i], kValues);
             }
         }
-        to.write(first, r, out);
+        rows.write(first, r, out);
     }
 }
 
@@ -316,21 +368,19 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
         const Rows<kClass> to(macroblock, first, rows, stride);
         // Form by form, so that the processor seldom guesses wrong.
         unsigned lossless = group.with(SubblockForm::Lossless);
-        if constexpr (kSides == 2) {
-            lossless = 0;
-        } else if (lossless != 0) {
+        if (lossless != 0) {
             const uint8_t* data = slot.data();
             uint8_t copy[kMaxMacroblockBytes + kMostBehindStart];
             const unsigned last = std::bit_width(lossless) - 1;
             const size_t end = group.offsets[last] + group.sizes[last];
-            if (std::max(end + Front<kClass>::kWords * sizeof(Word), kMostBehindStart) > slot.size()) [[unlikely]] {
+            if (std::max(end + kMostBehindEnd, kMostBehindStart) > slot.size()) [[unlikely]] {
                 std::memcpy(copy, data, end);
                 data = copy;
             }
             for (unsigned i = 0; i < kGroupSubblocks; i += kAbreast) {
                 const auto read = [&](Fields& fields) HWY_ATTR {
-                    return readFields<kClass>(data, group.losslessAt + i, group.losslessSizes + i, group.headers + i,
-                                              fields);
+                    return readFields<kClass>(data, group.losslessAt + i, group.losslessSizes + i,
+                                              group.headerNumbers + i, fields);
                 };
                 Fields fields;
                 if (const unsigned damaged = lossless >> i & lowOnes(kAbreast) & ~read(fields)) [[unlikely]] {

@@ -181,6 +181,26 @@ HWY_INLINE V lookUp(V table, V indices) {
 HWY_INLINE V select(V mask, V yes, V no) {
     return hn::IfVecThenElse(mask, yes, no);
 }
+/// Some lanes, as the processor likes to have them named.
+template <class T = Lane>
+using Which = hn::Mask<Tag<T>>;
+template <class T = Lane>
+HWY_INLINE Which<T> where(V mask) {
+    return hn::MaskFromVec(as<T>(mask));
+}
+template <class T = Lane>
+HWY_INLINE V selectWhere(Which<T> which, V yes, V no) {
+    return bytesOf(hn::IfThenElse(which, as<T>(yes), as<T>(no)));
+}
+/// Adds `b` to some lanes of `a`.
+template <class T = Lane>
+HWY_INLINE V addWhere(Which<T> which, V a, V b) {
+    if constexpr (HWY_TARGET == HWY_AVX3_DL) {
+        return selectWhere<T>(which, add<T>(a, b), a);
+    } else {
+        return add<T>(a, bytesOf(hn::IfThenElseZero(which, as<T>(b))));
+    }
+}
 /// The same with a comparison, whose outcome some processors keep in a register of its own.
 template <class T>
 HWY_INLINE V selectIfEqual(V a, V b, V yes, V no) {
@@ -486,6 +506,12 @@ HWY_INLINE V loadHalves(At at) {
     const hn::FixedTag<uint8_t, kVectorBytes / 2> half;
     return hn::Combine(Tag<uint8_t>(), hn::LoadU(half, at(1)), hn::LoadU(half, at(0)));
 }
+template <class At>
+HWY_INLINE void storeHalves(V v, At at) {
+    const hn::FixedTag<uint8_t, kVectorBytes / 2> half;
+    hn::StoreU(hn::LowerHalf(v), half, at(0));
+    hn::StoreU(hn::UpperHalf(half, v), half, at(1));
+}
 /// The same for each half of each block.
 template <class At>
 HWY_INLINE V loadWords(At at) {
@@ -569,6 +595,12 @@ struct alignas(32) SubblockNumbers {
 };
 template <class T>
 HWY_INLINE V loadNumbers(const T* numbers) {
+    if constexpr (kSides == 2) {
+        static constexpr auto kBytes =
+            make<uint8_t>([](unsigned i) { return i % 4 < 2 ? i / 32 * 8 + i % 16 / 4 * 2 + i % 2 : 0x80; });
+        static_assert(sizeof(T) == 2);
+        return lookUp(hn::LoadDup128(Tag<uint8_t>(), reinterpret_cast<const uint8_t*>(numbers)), kBytes);
+    }
     using Word = hwy::SignedFromSize<kMaxComponents * sizeof(Lane)>;
     constexpr size_t kNumbers = kVectorBytes / sizeof(Word);
     const auto words =
@@ -613,16 +645,33 @@ HWY_INLINE void transposeWords(V* v) {
     }
 }
 
+/// The lower halves of each two blocks, first those of `a`, and the upper ones.
+#if HWY_TARGET == HWY_AVX3_DL
+HWY_INLINE V evenBlocks(V a, V b) {
+    return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0x88)};
+}
+HWY_INLINE V oddBlocks(V a, V b) {
+    return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0xDD)};
+}
+#else
+HWY_INLINE V evenBlocks(V a, V b) {
+    return hn::ConcatLowerLower(Tag<uint8_t>(), b, a);
+}
+HWY_INLINE V oddBlocks(V a, V b) {
+    return hn::ConcatUpperUpper(Tag<uint8_t>(), b, a);
+}
+#endif
+
 /// The same with whole vectors.
 HWY_INLINE void transpose(V* v) {
     transposeBlocks(v[0], v[1], v[2], v[3]);
-    if constexpr (kBlocks == 2) {
+    if constexpr (kBlocks > 1) {
         transposeBlocks(v[4], v[5], v[6], v[7]);
         ZQV_UNROLL
         for (unsigned i = 0; i < 4; ++i) {
             const V a = v[i], b = v[i + 4];
-            v[i] = hn::ConcatLowerLower(Tag<uint8_t>(), b, a);
-            v[i + 4] = hn::ConcatUpperUpper(Tag<uint8_t>(), b, a);
+            v[i] = evenBlocks(a, b);
+            v[i + 4] = oddBlocks(a, b);
         }
     }
 }
@@ -727,6 +776,18 @@ HWY_INLINE V split(V samples) {
     return bitAnd(oddEven<Lane>(scale(pairs, kScale), pairs), kMask);
 }
 #endif
+/// Words of 32 bits from anywhere in a vector, or else in each block: `bytes` come first, and within them the bits that
+/// `ways` say.
+HWY_INLINE V takePacked(V packed, V bytes, V ways) {
+#if HWY_TARGET == HWY_AVX3_DL
+    return bitsAt(V{_mm512_permutexvar_epi8(bytes.raw, packed.raw)}, ways);
+#else
+    // Up to 7 bits down. A word that cannot be shifted alone goes up by the rest first, and loses 7 bits there.
+    const V words = lookUp(packed, bytes);
+    return kShiftsLanes ? shiftRightBy<uint32_t>(words, ways)
+                        : shiftRight<uint32_t, 7>(multiply<uint32_t>(words, ways));
+#endif
+}
 HWY_INLINE V splitComponents(V samples, V widths) {
     return Split(widths)(samples);
 }
