@@ -288,7 +288,7 @@ inline constexpr auto kParentsFirst = [] {
 }();
 
 /// Of the n-th sample of each region on a side, what predicts it there, or else `kRegionSamples` for the root.
-inline constexpr auto kParents = [] {
+inline constexpr auto kParentInRegion = [] {
     std::array<uint8_t, kSubblockSamples> parents{};
     for (unsigned n = 0; n < parents.size(); ++n) {
         parents[n] = parentOf(n) == kRoot ? kRegionSamples : parentOf(n) % kRegionSamples;
@@ -322,7 +322,7 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
         for (unsigned i = 0; i < kRegionSamples; ++i) {
             const unsigned n = r * kRegionSamples + i;
             const auto constantOf = [&](unsigned n)
-                                        HWY_ATTR { return kParents[n] == kRegionSamples ? ofRoot : ofOthers; };
+                                        HWY_ATTR { return kParentInRegion[n] == kRegionSamples ? ofRoot : ofOthers; };
             x[i] = add<Lane>(x[i], joinSides(constantOf(n), constantOf((n + kSideSamples) % kSubblockSamples)));
         }
         if (r == 0) {
@@ -333,9 +333,9 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
             ZQV_UNROLL
             for (unsigned i = 0; i < kRegionSamples; ++i) {
                 const unsigned n = kParentsFirst[(r + side * kSideRegions) * kRegionSamples + i];
-                if (kParents[n] != kRegionSamples) {
+                if (kParentInRegion[n] != kRegionSamples) {
                     V& sample = x[n % kRegionSamples];
-                    sample = addWhere(ofSide[side], sample, x[kParents[n]]);
+                    sample = addWhere(ofSide[side], sample, x[kParentInRegion[n]]);
                 }
             }
         }

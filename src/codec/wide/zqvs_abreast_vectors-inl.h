@@ -383,6 +383,23 @@ constexpr unsigned placeOf(unsigned subblock, unsigned side = 0) {
 #else
 #define ZQV_WITH_SIDES(...) zeros()
 #endif
+/// The lower halves of each two blocks, first those of `a`, and the upper ones.
+#if HWY_TARGET == HWY_AVX3_DL
+HWY_INLINE V evenBlocks(V a, V b) {
+    return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0x88)};
+}
+HWY_INLINE V oddBlocks(V a, V b) {
+    return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0xDD)};
+}
+#else
+HWY_INLINE V evenBlocks(V a, V b) {
+    return hn::ConcatLowerLower(Tag<uint8_t>(), b, a);
+}
+HWY_INLINE V oddBlocks(V a, V b) {
+    return hn::ConcatUpperUpper(Tag<uint8_t>(), b, a);
+}
+#endif
+
 // Only vectors with two sides take these steps. For others they do nothing.
 HWY_DIAGNOSTICS(push)
 HWY_DIAGNOSTICS_OFF(disable : 4100, ignored "-Wunused-parameter")
@@ -399,13 +416,6 @@ HWY_INLINE V joinSides(V left, V right) {
 template <class Fold>
 HWY_INLINE V foldSides(V v, Fold fold) {
     return kSides == 1 ? v : fold(v, ZQV_WITH_SIDES(_mm512_shuffle_i64x2(v.raw, v.raw, 0xB1)));
-}
-/// Every second block of both.
-HWY_INLINE V evenBlocks(V a, V b) {
-    return ZQV_WITH_SIDES(_mm512_shuffle_i64x2(a.raw, b.raw, 0x88));
-}
-HWY_INLINE V oddBlocks(V a, V b) {
-    return ZQV_WITH_SIDES(_mm512_shuffle_i64x2(a.raw, b.raw, 0xDD));
 }
 /// Any words of both.
 template <class T>
@@ -644,23 +654,6 @@ HWY_INLINE void transposeWords(V* v) {
         v[0] = first;
     }
 }
-
-/// The lower halves of each two blocks, first those of `a`, and the upper ones.
-#if HWY_TARGET == HWY_AVX3_DL
-HWY_INLINE V evenBlocks(V a, V b) {
-    return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0x88)};
-}
-HWY_INLINE V oddBlocks(V a, V b) {
-    return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0xDD)};
-}
-#else
-HWY_INLINE V evenBlocks(V a, V b) {
-    return hn::ConcatLowerLower(Tag<uint8_t>(), b, a);
-}
-HWY_INLINE V oddBlocks(V a, V b) {
-    return hn::ConcatUpperUpper(Tag<uint8_t>(), b, a);
-}
-#endif
 
 /// The same with whole vectors.
 HWY_INLINE void transpose(V* v) {
