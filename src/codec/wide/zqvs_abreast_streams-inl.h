@@ -23,9 +23,9 @@ struct Streams {
     V base;        ///< Zero where the neighbour is subtracted
     V offset;
     V widths[kSideRegions];
-    Flags isNeighbor;
-    Flags notPlane;  ///< For classes that have it
-    Flags isUnreduced[kSideRegions];
+    Which<> isNeighbor;
+    Which<> notPlane;  ///< For classes that have it
+    Which<> isUnreduced[kSideRegions];
 
     static constexpr size_t kFrontBytes = 16 * sizeof(Lane);
     alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
@@ -71,12 +71,12 @@ struct Trial {
         }
         widest = foldSides(widest, [](V a, V b) HWY_ATTR { return max(a, b); });
         saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
-        const Flags hasOffset = isGreater(widest, width);
+        const Which<> hasOffset = whereGreater(widest, width);
         // Centres the range: less its bottom, and less half of what the width holds.
-        offset = keepIf(hasOffset, sub(centreOf(length), bottom));
+        offset = keepWhere(hasOffset, sub(centreOf(length), bottom));
         static constexpr auto kSaved = make<uint8_t>([](unsigned i) { return i % 16 ? 8 * (i % 16) - 8 : 0; });
         cost = add(sub(timesResiduals(width), lookUp(kSaved, saved)),
-                   add(leftSide(reduction[0]), keepIf(hasOffset, width)));
+                   add(leftSide(reduction[0]), keepWhere(hasOffset, width)));
         if (isPlane) {
             cost = addSaturated<Lane>(cost, kSlopeBits<kClass>);
         }
@@ -130,15 +130,15 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     c.measure(kHasPlane);
 
     const V lower = min<Lane>(a.cost, b.cost), cost = min<Lane>(lower, c.cost);
-    const Flags keepsFirst = isEqual(lower, a.cost), notThird = isEqual(cost, lower);
-    const auto pick = [&](V x, V y, V z) HWY_ATTR { return select(notThird, select(keepsFirst, x, y), z); };
+    const Which<> keepsFirst = whereEqual(lower, a.cost), notThird = whereEqual(cost, lower);
+    const auto pick = [&](V x, V y, V z) HWY_ATTR { return selectWhere(notThird, selectWhere(keepsFirst, x, y), z); };
     const V width = pick(a.width, b.width, c.width), offset = pick(a.offset, b.offset, c.offset);
     V reduction[kSideRegions];
     ZQV_UNROLL
     for (unsigned r = 0; r < kSideRegions; ++r) {
         reduction[r] = pick(a.reduction[r], b.reduction[r], c.reduction[r]);
     }
-    const Flags isNeighbor = hn::AndNot(keepsFirst, notThird);
+    const Which<> isNeighbor = hn::AndNot(keepsFirst, notThird);
     const V zero = zeros();
 
     const auto twoReductions = [&](unsigned r)
@@ -147,18 +147,18 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     const V allReductions =
         bitOr(leftSide(someReductions),
               shiftLeft<uint16_t, 4>(kSides == 1 ? twoReductions(2 % kSideRegions) : rightSide(someReductions)));
-    const Flags unreduced = isEqual(allReductions, zero), centred = isEqual(offset, zero);
-    V mode = keepIf(isNeighbor, set<Lane>(Mode::Neighbor));
-    mode = bitOr(mode, dropIf(notThird, set<Lane>(kThirdMode)));
-    mode = bitOr(mode, keepIf(isEqual(width, zero), set<Lane>(Mode::Flat)));
-    mode = bitOr(mode, dropIf(unreduced, set<Lane>(Mode::kHasReductions)));
-    mode = bitOr(mode, dropIf(centred, set<Lane>(Mode::kHasOffset)));
+    const Which<> unreduced = whereEqual(allReductions, zero), centred = whereEqual(offset, zero);
+    V mode = keepWhere(isNeighbor, set<Lane>(Mode::Neighbor));
+    mode = bitOr(mode, dropWhere(notThird, set<Lane>(kThirdMode)));
+    mode = bitOr(mode, keepWhere(whereEqual(width, zero), set<Lane>(Mode::Flat)));
+    mode = bitOr(mode, dropWhere(unreduced, set<Lane>(Mode::kHasReductions)));
+    mode = bitOr(mode, dropWhere(centred, set<Lane>(Mode::kHasOffset)));
 
-    const V references = bitOr(kReferences<kClass>, keepIf(notThird, set<int8_t>(-128)));
+    const V references = bitOr(kReferences<kClass>, keepWhere(notThird, set<int8_t>(-128)));
     const V base = sub(first, lookUp(first, references));
     streams.isNeighbor = isNeighbor;
     streams.references = references;
-    streams.base = dropIf(isNeighbor, base);
+    streams.base = dropWhere(isNeighbor, base);
     streams.offset = offset;
     streams.notPlane = notThird;
     V end = zero, hasLong = zero, firstBits = zero;
@@ -166,7 +166,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     for (unsigned r = 0; r < kSideRegions; ++r) {
         const V w = sub(width, reduction[r]), sampleBits = sumComponents(w);
         streams.widths[r] = w;
-        streams.isUnreduced[r] = isEqual(reduction[r], zero);
+        streams.isUnreduced[r] = whereEqual(reduction[r], zero);
         firstBits = r == 0 ? sampleBits : firstBits;
         if constexpr (kSides == 1) {
             end = add<Word>(end, sampleBits);
@@ -191,19 +191,19 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     const V widthCodes = joinFields<kInfo.widthCodeBits>(subtractSaturated(width, set<Lane>(1)));
     const V modesAndWidths =
         bitOr(shiftRight<Word, kInfo.headerModeBits>(modes), shiftLeft<Word, kModeBits>(widthCodes));
-    V bases = select(isNeighbor, root, base);
+    V bases = selectWhere(isNeighbor, root, base);
     if constexpr (!kFillsLanes<kClass>) {
         bases = joinFields<kInfo.compBits>(atBottom<kClass>(bases));
     }
-    const V reductionWidths = dropIf(unreduced, set<Lane>(8)), offsetWidths = dropIf(centred, width);
+    const V reductionWidths = dropWhere(unreduced, set<Lane>(8)), offsetWidths = dropWhere(centred, width);
     const V reductions = joinComponents(allReductions, reductionWidths);
     const V offsets = joinComponents(bitAnd(atBottom<kClass>(offset), lowLaneBits(width)), offsetWidths);
     const V reductionBits = sumComponents(reductionWidths);
     V sideBits = add<Word>(reductionBits, sumComponents(offsetWidths));
     V slopes = zero, slopesAt = sideBits;
     if constexpr (kHasPlane) {
-        slopes = dropIf(notThird, plane.fields);
-        sideBits = add<Word>(sideBits, dropIf(notThird, kSlopeBits<kClass>));
+        slopes = dropWhere(notThird, plane.fields);
+        sideBits = add<Word>(sideBits, dropWhere(notThird, kSlopeBits<kClass>));
     }
     if constexpr (sizeof(Lane) == 1) {
         // Half of the subblocks at a time.
@@ -238,7 +238,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
         if constexpr (kSides == 2) {
             static constexpr auto kWords =
                 make<uint32_t>([](unsigned i) { return placeOf(i / 4 + i / 2 % 2 * 4) + i % 2 * 16; });
-            putFronts(0, [](V a, V b) HWY_ATTR { return takeFromBoth<uint32_t>(a, b, kWords); });
+            putFronts(0, [](V a, V b) HWY_ATTR { return takeWords(a, b, kWords); });
         } else {
             putFronts(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
             putFronts(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
@@ -303,8 +303,8 @@ HWY_INLINE void joinRegions(const V (*regions)[kAbreast], const V* bits, Packed&
     if constexpr (kIsAny) {
         static constexpr auto kLeft = make<uint32_t>([](unsigned i) { return placeOf(i / 2) + i % 2 * 16; });
         static constexpr auto kRight = make<uint32_t>([](unsigned i) { return placeOf(i / 2, 1) + i % 2 * 16; });
-        setMasks(0, takeFromBoth<uint32_t>(used, usedNext, kLeft));
-        setMasks(1, takeFromBoth<uint32_t>(used, usedNext, kRight));
+        setMasks(0, takeWords(used, usedNext, kLeft));
+        setMasks(1, takeWords(used, usedNext, kRight));
     } else {
         static constexpr auto kBySubblock = make<uint32_t>([](unsigned i) { return placeOf(i / 2, i % 2); });
         setMasks(0, takeWords(bitOr(used, usedNext), kBySubblock));
@@ -327,9 +327,9 @@ HWY_INLINE void joinRegions(const V (*regions)[kAbreast], const V* bits, Packed&
             storeu(bytes + kVectorBytes, closeGaps(right, ~(count < 64 ? ~uint64_t{0} >> count : 0)));
         } else {
             static constexpr auto kRegionByRegion =
-                make<uint64_t>([](unsigned i) { return i % 2 + i / 2 % 2 * 8 + i / 4 * 2; });
-            const V words = add<uint64_t>(kRegionByRegion, set<uint64_t>(i / 4 * 4));
-            storeu(bytes, closeGaps(takeFromBoth<uint64_t>(*first, *second, words), masks[0][i]));
+                make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
+            const V words = add<uint32_t>(kRegionByRegion, set<uint32_t>(i / 4 * 8));
+            storeu(bytes, closeGaps(takeWords(*first, *second, words), masks[0][i]));
         }
     }
 }
@@ -346,7 +346,7 @@ public:
           notPlane_(streams.notPlane),
           references_(streams.references),
           // A reduced region fits without the offset, and is stored without it.
-          subtracted_(sub(streams.base, keepIf(streams.isUnreduced[region], streams.offset))),
+          subtracted_(sub(streams.base, keepWhere(streams.isUnreduced[region], streams.offset))),
           plane_(samples) {}
 
     HWY_INLINE V operator[](unsigned n) const {
@@ -355,10 +355,10 @@ public:
         if (n == kRoot) {
             parent = joinSides(sub(samples_[n], sub(samples_[0], samples_[parentOf(0)])), parent);
         }
-        const V predicted = addIf(isNeighbor_, subtracted_, parent);
+        const V predicted = addWhere(isNeighbor_, subtracted_, parent);
         V difference;
         if constexpr (kInfoOf<kClass>.triesPlane) {
-            difference = sub(samples_[n], dropIf(notPlane_, plane_.at(n)));
+            difference = sub(samples_[n], dropWhere(notPlane_, plane_.at(n)));
         } else {
             difference = sub(samples_[n], lookUp(samples_[n], references_));
         }
@@ -369,7 +369,7 @@ public:
 
 private:
     const V* samples_;
-    const Flags isNeighbor_, notPlane_;
+    const Which<> isNeighbor_, notPlane_;
     const V references_, subtracted_;
     const Plane<kClass> plane_;
 };

@@ -189,19 +189,17 @@ HWY_INLINE Which<T> where(V mask) {
     return hn::MaskFromVec(as<T>(mask));
 }
 template <class T = Lane>
+HWY_INLINE Which<T> whereEqual(V a, V b) {
+    return as<T>(a) == as<T>(b);
+}
+template <class T = SignedLane>
+HWY_INLINE auto whereGreater(V a, V b) {
+    return hn::RebindMask(Tag<std::make_unsigned_t<T>>(), as<T>(a) > as<T>(b));
+}
+template <class T = Lane>
 HWY_INLINE V selectWhere(Which<T> which, V yes, V no) {
     return bytesOf(hn::IfThenElse(which, as<T>(yes), as<T>(no)));
 }
-/// Adds `b` to some lanes of `a`.
-template <class T = Lane>
-HWY_INLINE V addWhere(Which<T> which, V a, V b) {
-    if constexpr (HWY_TARGET == HWY_AVX3_DL) {
-        return selectWhere<T>(which, add<T>(a, b), a);
-    } else {
-        return add<T>(a, bytesOf(hn::IfThenElseZero(which, as<T>(b))));
-    }
-}
-/// The same with a comparison, whose outcome some processors keep in a register of its own.
 template <class T>
 HWY_INLINE V selectIfEqual(V a, V b, V yes, V no) {
     return bytesOf(hn::IfThenElse(as<T>(a) == as<T>(b), as<T>(yes), as<T>(no)));
@@ -210,70 +208,35 @@ template <class T>
 HWY_INLINE V selectIfGreater(V a, V b, V yes, V no) {
     return bytesOf(hn::IfThenElse(as<T>(a) > as<T>(b), as<T>(yes), as<T>(no)));
 }
-HWY_INLINE V isZero(V a) {
-    return equal<Lane>(a, zeros());
+/// Those lanes, or the others, and zeros.
+template <class T = Lane>
+HWY_INLINE V keepWhere(Which<T> which, V v) {
+    return bytesOf(hn::IfThenElseZero(which, as<T>(v)));
 }
-
-/// What a comparison says of each lane. Some processors keep it in a register of its own.
-using Flags = hn::Mask<Tag<Lane>>;
-HWY_INLINE Flags isEqual(V a, V b) {
-    return as<Lane>(a) == as<Lane>(b);
+template <class T = Lane>
+HWY_INLINE V dropWhere(Which<T> which, V v) {
+    return bytesOf(hn::IfThenZeroElse(which, as<T>(v)));
 }
-HWY_INLINE Flags isGreater(V a, V b) {
-    return hn::RebindMask(Tag<Lane>(), as<SignedLane>(a) > as<SignedLane>(b));
-}
-HWY_INLINE V select(Flags flags, V yes, V no) {
-    return bytesOf(hn::IfThenElse(flags, as<Lane>(yes), as<Lane>(no)));
-}
-HWY_INLINE V keepIf(Flags flags, V v) {
-    return bytesOf(hn::IfThenElseZero(flags, as<Lane>(v)));
-}
-HWY_INLINE V dropIf(Flags flags, V v) {
-    return bytesOf(hn::IfThenZeroElse(flags, as<Lane>(v)));
-}
-HWY_INLINE V addIf(Flags flags, V a, V b) {
-#if HWY_TARGET == HWY_AVX3_DL
-    return V{sizeof(Lane) == 1 ? _mm512_mask_add_epi8(a.raw, flags.raw, a.raw, b.raw)
-                               : _mm512_mask_add_epi16(a.raw, static_cast<__mmask32>(flags.raw), a.raw, b.raw)};
-#else
-    return add(a, keepIf(flags, b));
-#endif
+/// Adds `b` to some lanes of `a`.
+template <class T = Lane>
+HWY_INLINE V addWhere(Which<T> which, V a, V b) {
+    return HWY_TARGET == HWY_AVX3_DL ? selectWhere<T>(which, add<T>(a, b), a) : add<T>(a, keepWhere<T>(which, b));
 }
 
 #if HWY_ARCH_X86
-#define ZQV_STEPS(mm, bits)                                                                                         \
-    HWY_INLINE __m##bits##i joinBytes(__m##bits##i a, __m##bits##i b) {                                             \
-        return mm##_maddubs_epi16(a, b);                                                                            \
-    }                                                                                                               \
-    HWY_INLINE __m##bits##i joinWords(__m##bits##i a, __m##bits##i b) {                                             \
-        return mm##_madd_epi16(a, b);                                                                               \
-    }                                                                                                               \
-    HWY_INLINE __m##bits##i packWords(__m##bits##i a, __m##bits##i b) {                                             \
-        return mm##_packus_epi32(a, b);                                                                             \
-    }                                                                                                               \
-    template <int kWords>                                                                                           \
-    HWY_INLINE __m##bits##i takeWords(__m##bits##i a, __m##bits##i b) {                                             \
-        return mm##_castps_si##bits(mm##_shuffle_ps(mm##_castsi##bits##_ps(a), mm##_castsi##bits##_ps(b), kWords)); \
-    }
-ZQV_STEPS(_mm, 128)
-#if HWY_TARGET != HWY_SSE4
-ZQV_STEPS(_mm256, 256)
-#endif
+#undef ZQV_MM
 #if HWY_TARGET == HWY_AVX3_DL
-ZQV_STEPS(_mm512, 512)
-HWY_INLINE __m256i shiftIn(__m256i high, __m256i low, int bits) {
-    return _mm256_shldv_epi64(high, low, _mm256_set1_epi64x(bits));
-}
-HWY_INLINE __m512i shiftIn(__m512i high, __m512i low, int bits) {
-    return _mm512_shldv_epi64(high, low, _mm512_set1_epi64(bits));
-}
+#define ZQV_MM(step) _mm512_##step
+#elif HWY_TARGET == HWY_AVX2
+#define ZQV_MM(step) _mm256_##step
+#else
+#define ZQV_MM(step) _mm_##step
 #endif
-#undef ZQV_STEPS
 HWY_INLINE V joinBytes(V fields, V weights) {
-    return V{joinBytes(fields.raw, weights.raw)};
+    return V{ZQV_MM(maddubs_epi16)(fields.raw, weights.raw)};
 }
 HWY_INLINE V joinWords(V fields, V weights) {
-    return V{joinWords(fields.raw, weights.raw)};
+    return V{ZQV_MM(madd_epi16)(fields.raw, weights.raw)};
 }
 #else
 /// Every second byte times its weight, plus the one below, whose weight is 1.
@@ -417,12 +380,6 @@ template <class Fold>
 HWY_INLINE V foldSides(V v, Fold fold) {
     return kSides == 1 ? v : fold(v, ZQV_WITH_SIDES(_mm512_shuffle_i64x2(v.raw, v.raw, 0xB1)));
 }
-/// Any words of both.
-template <class T>
-HWY_INLINE V takeFromBoth(V a, V b, V indices) {
-    return ZQV_WITH_SIDES(sizeof(T) == 4 ? _mm512_permutex2var_epi32(a.raw, indices.raw, b.raw)
-                                         : _mm512_permutex2var_epi64(a.raw, indices.raw, b.raw));
-}
 /// Those bytes that `mask` has, behind each other, and zeros.
 HWY_INLINE V closeGaps(V bytes, uint64_t mask) {
     return ZQV_WITH_SIDES(_mm512_maskz_compress_epi8(mask, bytes.raw));
@@ -474,7 +431,7 @@ inline constexpr unsigned kRegionVectors = kRegionSamples / kWordsOfBlock;  ///<
 /// The bytes there, moved up by less than one, with the end of the one before. `rest` is what is left of a byte.
 HWY_INLINE V loadShifted(const uint8_t* data, int up, [[maybe_unused]] int rest) {
 #if HWY_TARGET == HWY_AVX3_DL
-    return V{shiftIn(loadu(data).raw, loadu(data - 8).raw, up)};
+    return V{_mm512_shldv_epi64(loadu(data).raw, loadu(data - 8).raw, _mm512_set1_epi64(up))};
 #else
     return bitOr(bytesOf(hn::ShiftLeftSame(as<uint64_t>(loadu(data)), up)),
                  bytesOf(hn::ShiftRightSame(as<uint64_t>(loadu(data - 1)), rest)));
@@ -532,20 +489,21 @@ HWY_INLINE V loadWords(At at) {
 }
 
 /// The lower halves of the words of 64 bits of each block, first those of `a`, and the upper ones.
-HWY_INLINE V evenWords(V a, V b) {
 #if HWY_ARCH_X86
-    return V{takeWords<0x88>(a.raw, b.raw)};
-#else
-    return bytesOf(hn::ConcatEven(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
-#endif
+HWY_INLINE V evenWords(V a, V b) {
+    return bytesOf(hn::Vec<Tag<float>>{ZQV_MM(shuffle_ps)(as<float>(a).raw, as<float>(b).raw, 0x88)});
 }
 HWY_INLINE V oddWords(V a, V b) {
-#if HWY_ARCH_X86
-    return V{takeWords<0xDD>(a.raw, b.raw)};
-#else
-    return bytesOf(hn::ConcatOdd(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
-#endif
+    return bytesOf(hn::Vec<Tag<float>>{ZQV_MM(shuffle_ps)(as<float>(a).raw, as<float>(b).raw, 0xDD)});
 }
+#else
+HWY_INLINE V evenWords(V a, V b) {
+    return bytesOf(hn::ConcatEven(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
+}
+HWY_INLINE V oddWords(V a, V b) {
+    return bytesOf(hn::ConcatOdd(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
+}
+#endif
 /// The lower half of each block, or of the whole vector if a sample has half of a block, and the upper half of another.
 HWY_INLINE V joinHalves(V lower, V upper) {
     if constexpr (sizeof(Lane) == 2 && kBlocks > 1) {
@@ -575,7 +533,7 @@ HWY_INLINE V repeatWord(V words) {
 /// The words of 32 bits of each block in half of their bits, first those of `a`.
 HWY_INLINE V packWords(V a, V b) {
 #if HWY_ARCH_X86
-    return V{packWords(a.raw, b.raw)};
+    return V{ZQV_MM(packus_epi32)(a.raw, b.raw)};
 #else
     return bytesOf(hn::ConcatEven(Tag<uint16_t>(), as<uint16_t>(b), as<uint16_t>(a)));
 #endif
