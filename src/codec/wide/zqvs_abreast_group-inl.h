@@ -171,8 +171,9 @@ public:
         }
     }
 
-    /// A region of as many subblocks from `first` on as go side by side, each sample of which has a vector.
-    HWY_INLINE void write(unsigned first, unsigned region, V* samples) const {
+    /// A region of as many subblocks from `first` on as go side by side, each sample of which has a vector. `before`
+    /// may keep them until the next region comes.
+    HWY_INLINE void write(unsigned first, unsigned region, V* samples, [[maybe_unused]] V* before) const {
         if (!hasRuns()) {
             std::swap(samples[2], samples[4]);
             std::swap(samples[3], samples[5]);
@@ -202,35 +203,26 @@ public:
             transposeWords(samples + i);
         }
         constexpr size_t kPieceBytes = 4 * kSampleBytes;
-        if constexpr (kSides == 2 && kSampleBytes == 4) {
-            if (!hasRuns()) {
-                uint8_t* const upper = regions_[region];
-                const size_t toLower = toLower_;
-                ZQV_UNROLL
-                for (unsigned i = 0; i < kAbreast / 2; ++i) {
-                    const auto at = [&](unsigned half) { return upper + subblocks_[first + i + 4 * half]; };
-                    storeHalves(samples[i], at);
-                    storeHalves(samples[i + 4], [&](unsigned half) { return at(half) + toLower; });
-                }
-                return;
-            }
+        if constexpr (kSides == 2 && kPieceBytes == 16) {
+            writeWide(region, samples, before);
+            return;
         }
         ZQV_UNROLL
-        for (unsigned i = 0; i < kAbreast; ++i) {
-            const size_t subblock = subblocks_[first + i];
+        for (unsigned side = 0; side < kSides; ++side) {
+            uint8_t *const upper = regions_[region + side * kRegions / kSides], *const lower = upper + toLower_;
             ZQV_UNROLL
-            for (unsigned side = 0; side < kSides; ++side) {
-                uint8_t *const upper = regions_[region + side * kRegions / 2] + subblock, *const lower =
-                                                                                              upper + toLower_;
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                const size_t subblock = subblocks_[first + i];
                 ZQV_UNROLL
                 for (size_t k = 0; k < 2 * kPieceBytes; k += 16) {
                     const Half bytes =
                         blockOf(samples[k / 16 * kWordsOfBlock + i % kWordsOfBlock], i / kWordsOfBlock * kSides + side);
                     if constexpr (kPieceBytes >= 16) {
-                        storeHalf((k < kPieceBytes ? upper : lower) + k % kPieceBytes, bytes);
+                        storeHalf((k < kPieceBytes ? upper : lower) + subblock + k % kPieceBytes, bytes);
                     } else {
-                        std::memcpy(upper, &bytes, kPieceBytes);
-                        std::memcpy(lower, reinterpret_cast<const uint8_t*>(&bytes) + kPieceBytes, kPieceBytes);
+                        std::memcpy(upper + subblock, &bytes, kPieceBytes);
+                        std::memcpy(lower + subblock, reinterpret_cast<const uint8_t*>(&bytes) + kPieceBytes,
+                                    kPieceBytes);
                     }
                 }
             }
@@ -249,6 +241,39 @@ public:
 
 private:
     static constexpr size_t kSampleBytes = kInfoOf<kClass>.sampleBytes;
+
+    /// Pieces of 16 bytes on two sides, joined to longer ones. The first four vectors have the upper row, the others
+    /// the lower one.
+    HWY_INLINE void writeWide(unsigned region, const V* pieces, V* before) const {
+        uint8_t* const rows = regions_[region];
+        const size_t toLower = toLower_, toRight = regions_[2] - regions_[0];
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kWordsOfBlock; ++i) {
+            const V upper = pieces[i], lower = pieces[i + kWordsOfBlock];
+            const auto at = [&](unsigned half) { return rows + subblocks_[i + half * kWordsOfBlock]; };
+            if (samples_ == 1) {  // both sides are in one row
+                storeHalves(upper, at);
+                storeHalves(lower, [&](unsigned half) { return at(half) + toLower; });
+            } else if (samples_ == 4) {  // and the lower row is behind the upper one
+                storeu(at(0), zipBlocks(upper, lower, false));
+                storeu(at(1), zipBlocks(upper, lower, true));
+            } else if (region == 0) {  // the next region is
+                before[i] = upper;
+                before[i + kWordsOfBlock] = lower;
+            } else {
+                const auto write = [&](V left, V right, size_t offset) HWY_ATTR {
+                    const auto put = [&](unsigned half, V sides) HWY_ATTR {
+                        uint8_t* const to = at(half) - 16 + offset;
+                        storeHalves(sides, [&](unsigned side) { return to + side * toRight; });
+                    };
+                    put(0, zipBlocks(left, right, false));
+                    put(1, zipBlocks(left, right, true));
+                };
+                write(before[i], upper, 0);
+                write(before[i + kWordsOfBlock], lower, toLower);
+            }
+        }
+    }
 
     /// Four samples in words of 32 bits, as far as a sample fits them.
     static HWY_INLINE V narrow(const V (&samples)[kRegionVectors], unsigned first) {

@@ -154,8 +154,8 @@ public:
         for (unsigned i = 0; i < kWords; i += kPerBlock) {
             ZQV_UNROLL
             for (unsigned k = 0; k < kPerBlock; ++k) {
-                words_[i + k] = loadBlocks(
-                    [&](unsigned block) { return slot + starts[k + kPerBlock * (block / kSides)] + i * sizeof(Word); });
+                words_[i + k] = loadForSides(
+                    [&](unsigned block) { return slot + starts[k + kPerBlock * block] + i * sizeof(Word); });
             }
             transposeWords(words_ + i);
         }
@@ -199,27 +199,25 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     const V code = split<kInfo.widthCodeBits>(front.template at<kModesEnd, sumOf(kInfo.widthCodeBits)>());
     const V base = split<kInfo.compBits>(front.template at<kInfo.headBits - kBaseBits, kBaseBits>());
 
-    const auto has = [=](uint8_t mask, uint8_t bits)
-                         HWY_ATTR { return equal<Lane>(bitAnd(mode, set<Lane>(mask)), set<Lane>(bits)); };
-    const auto isType = [=](Mode::Type type) HWY_ATTR { return has(Mode::kTypeMask, type); };
-    const auto hasFlag = [=](uint8_t flag) HWY_ATTR { return has(flag, flag); };
-    const V isNeighbor = isType(Mode::Neighbor), isPlane = isType(Mode::Plane);
-    const V isDecorrelated = hasFlag(Mode::kDecorrelated);
+    const V isNeighbor = hasBits<Mode::kTypeMask, Mode::Neighbor>(mode);
+    const V isPlane = hasBits<Mode::kTypeMask, Mode::Plane>(mode);
+    const V decorrelated = bitAnd(mode, set<Lane>(Mode::kDecorrelated));
     static constexpr auto kNeverDecorrelated =
         makePerComponent([](unsigned c) { return kInfo.triesDecorrelated[c] ? 0 : lowOnes(kLaneBits); });
-    V wrong = bitAnd(isDecorrelated, bitOr(isNeighbor, kNeverDecorrelated));
+    V wrong = bitAnd(decorrelated, bitOr(isNeighbor, kNeverDecorrelated));
     wrong = kInfo.triesPlane ? wrong : bitOr(wrong, isPlane);
 
-    const V width = bitAndNot(isType(Mode::Flat), add<Lane>(code, set<Lane>(1)));
+    const V width = bitAndNot(hasBits<Mode::kTypeMask, Mode::Flat>(mode), add<Lane>(code, set<Lane>(1)));
     static constexpr auto kCompBits = makePerComponent([](unsigned c) { return kInfo.compBits[c]; });
     if constexpr (!kFillsLanes<kClass>) {
         wrong = bitOr(wrong, subtractSaturated<Lane>(width, kCompBits));
     }
     const V side = front.template at<kInfo.headBits, kSideBits>();
-    const V reductionWidths = bitAnd(hasFlag(Mode::kHasReductions), set<Lane>(8));
+    const V reductionWidths = bitAnd(hasBits<Mode::kHasReductions, Mode::kHasReductions>(mode), set<Lane>(8));
     V reductions = splitComponents(side, reductionWidths);
     const V reductionBits = sumComponents(reductionWidths);
-    const V offsetWidths = bitAnd(hasFlag(Mode::kHasOffset), width), offsetSign = topBitOf(lowLaneBits(offsetWidths));
+    const V offsetWidths = bitAnd(hasBits<Mode::kHasOffset, Mode::kHasOffset>(mode), width),
+            offsetSign = topBitOf(lowLaneBits(offsetWidths));
     V behind = shiftRightBy<Word>(side, reductionBits);
     if constexpr (kSideBits > kWordBits) {
         const V rest = front.template at<kInfo.headBits + kWordBits, kSideBits - kWordBits>();
@@ -233,7 +231,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     }
 
     fields.isNeighbor = isNeighbor;
-    fields.references = bitOr(kReferences<kClass>, bitAndNot(isDecorrelated, set<uint8_t>(0x80)));
+    fields.references = bitOr(kReferences<kClass>, bitAnd(equal<Lane>(decorrelated, zeros()), set<uint8_t>(0x80)));
     fields.base = base;
     const V fromBase = bitAndNot(isNeighbor, base);
     const V start = shiftLeft<Word, 3>(loadNumbers(starts));
@@ -255,11 +253,9 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         region.constant = sub<Lane>(fromBase, excess);
     }
     // The anchor has no residual, but would come first.
-    position = sub<Word>(position, leftSide(sampleBits[0]));
-    if constexpr (kSides == 2) {
-        const V leftBits = shiftLeft<Word, 3>(leftSide(add<Word>(sampleBits[0], sampleBits[1])));
-        position = joinSides(position, add<Word>(position, leftBits));
-    }
+    const V toRight =
+        sub<Word>(shiftLeft<Word, 3>(add<Word>(sampleBits[0], sampleBits[1 % kSideRegions])), sampleBits[0]);
+    position = add<Word>(position, joinSides(sub<Word>(zeros(), sampleBits[0]), leftSide(toRight)));
     ZQV_UNROLL
     for (unsigned r = 0; r < kSideRegions; ++r) {
         fields.regions[r].samples = PackedSamples(position, sampleBits[r]);
@@ -301,6 +297,7 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
     const V isNeighbor = fields.isNeighbor, neighborBase = bitAnd(isNeighbor, fields.base);
     const Plane<kClass> plane(fields.slopes);
     const Which<> ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
+    V before[kRegionSamples];
     // Side by side, because rows that lie far apart share few places in the nearest cache.
     ZQV_UNROLL
     for (const unsigned r : {0, 2, 1, 3}) {
@@ -318,23 +315,22 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
             x[0] = joinSides(x[kRoot], x[0]);
         }
         const V ofRoot = add<Lane>(region.constant, neighborBase), ofOthers = region.constant;
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kRegionSamples; ++i) {
-            const unsigned n = r * kRegionSamples + i;
-            const auto constantOf = [&](unsigned n)
-                                        HWY_ATTR { return kParentInRegion[n] == kRegionSamples ? ofRoot : ofOthers; };
-            x[i] = add<Lane>(x[i], joinSides(constantOf(n), constantOf((n + kSideSamples) % kSubblockSamples)));
-        }
-        if (r == 0) {
-            x[kRoot] = select(joinSides(isNeighbor, zeros()), fields.base, x[kRoot]);
-        }
+        const auto constantOf = [&](unsigned n)
+                                    HWY_ATTR { return kParentInRegion[n] == kRegionSamples ? ofRoot : ofOthers; };
         ZQV_UNROLL
         for (unsigned side = 0; side < kSides; ++side) {
             ZQV_UNROLL
             for (unsigned i = 0; i < kRegionSamples; ++i) {
                 const unsigned n = kParentsFirst[(r + side * kSideRegions) * kRegionSamples + i];
+                V& sample = x[n % kRegionSamples];
+                if (side == 0) {
+                    sample =
+                        add<Lane>(sample, joinSides(constantOf(n), constantOf((n + kSideSamples) % kSubblockSamples)));
+                }
+                if (n == kRoot) {
+                    sample = select(joinSides(isNeighbor, zeros()), fields.base, sample);
+                }
                 if (kParentInRegion[n] != kRegionSamples) {
-                    V& sample = x[n % kRegionSamples];
                     sample = addWhere(ofSide[side], sample, x[kParentInRegion[n]]);
                 }
             }
@@ -355,7 +351,7 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
                 out[i] = bitAnd(out[i], kValues);
             }
         }
-        rows.write(first, r, out);
+        rows.write(first, r, out, before);
     }
 }
 

@@ -326,10 +326,7 @@ HWY_INLINE void joinRegions(const V (*regions)[kAbreast], const V* bits, Packed&
             storeu(bytes, fillGaps(left, count < 64 ? ~uint64_t{0} << count : 0, right));
             storeu(bytes + kVectorBytes, closeGaps(right, ~(count < 64 ? ~uint64_t{0} >> count : 0)));
         } else {
-            static constexpr auto kRegionByRegion =
-                make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
-            const V words = add<uint32_t>(kRegionByRegion, set<uint32_t>(i / 4 * 8));
-            storeu(bytes, closeGaps(takeWords(*first, *second, words), masks[0][i]));
+            storeu(bytes, closeGaps(zipBlocks(*first, *second, i / 4 != 0), masks[0][i]));
         }
     }
 }

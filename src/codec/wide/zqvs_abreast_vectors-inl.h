@@ -208,6 +208,17 @@ template <class T>
 HWY_INLINE V selectIfGreater(V a, V b, V yes, V no) {
     return bytesOf(hn::IfThenElse(as<T>(a) > as<T>(b), as<T>(yes), as<T>(no)));
 }
+/// Where the bits in `kMask`, which are among the lowest four, are `kBits`. Processors that keep the outcome of a
+/// comparison in a register of its own take long to bring it back.
+template <uint8_t kMask, uint8_t kBits>
+HWY_INLINE V hasBits(V v) {
+    if constexpr (HWY_TARGET == HWY_AVX3_DL && sizeof(Lane) == 1) {
+        static constexpr auto kHasThem = make<uint8_t>([](unsigned i) { return (i & kMask) == kBits ? 0xFF : 0; });
+        return lookUp(kHasThem, v);
+    } else {
+        return equal<Lane>(bitAnd(v, set<Lane>(kMask)), set<Lane>(kBits));
+    }
+}
 /// Those lanes, or the others, and zeros.
 template <class T = Lane>
 HWY_INLINE V keepWhere(Which<T> which, V v) {
@@ -479,6 +490,17 @@ HWY_INLINE void storeHalves(V v, At at) {
     hn::StoreU(hn::LowerHalf(v), half, at(0));
     hn::StoreU(hn::UpperHalf(half, v), half, at(1));
 }
+/// For each four subblocks a block, on both sides.
+template <class At>
+HWY_INLINE V loadForSides(At at) {
+#if HWY_TARGET == HWY_AVX3_DL
+    if constexpr (kSides == 2) {
+        const auto load = [&](unsigned i) HWY_ATTR { return hn::LoadDup128(Tag<uint8_t>(), at(i)).raw; };
+        return V{_mm512_mask_mov_epi64(load(0), 0xF0, load(1))};
+    }
+#endif
+    return loadBlocks(at);
+}
 /// The same for each half of each block.
 template <class At>
 HWY_INLINE V loadWords(At at) {
@@ -524,6 +546,11 @@ HWY_INLINE V takeWords(V a, [[maybe_unused]] V b, V indices) {
 #else
     return takeWords(a, indices);
 #endif
+}
+/// The lower two blocks of `a`, or the upper ones, each with the one of `b` behind it.
+HWY_INLINE V zipBlocks(V a, V b, bool isUpper) {
+    static constexpr auto kLower = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
+    return takeWords(a, b, add<uint32_t>(kLower, set<uint32_t>(isUpper * 8)));
 }
 /// One word of each block, in all its places.
 template <int kWord>
@@ -656,12 +683,12 @@ HWY_INLINE V bitsAt(V words, V starts) {
 }
 /// The bits where the bytes of fields start, if the first field does at bit 0, and so much further down.
 HWY_INLINE V startsOf(V widths, V down = zeros()) {
-    V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
-    ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
-    const V starts = sub<Lane>(shiftLeft<Word, kLaneBits>(ends), down);
     if constexpr (sizeof(Lane) == 1) {
-        return starts;
+        return sub(multiply<uint32_t>(widths, set<uint32_t>(0x01010100)), down);
     } else {
+        V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
+        ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
+        const V starts = sub(shiftLeft<Word, kLaneBits>(ends), down);
         static constexpr auto kBoth = make<uint8_t>([](unsigned i) { return i % 16 & ~1u; });
         return add<uint8_t>(lookUp(starts, kBoth), set<uint16_t>(8 << 8));
     }
