@@ -72,17 +72,13 @@ public:
 
     /// `indices` has a number for each quarter.
     HWY_INLINE QuarterLayouts find(V mode, const V& indices) const {
-        const auto load = [&](unsigned from) HWY_ATTR {
-            return loadWords([&](unsigned block, unsigned i) HWY_ATTR {
-                const auto index = static_cast<uint32_t>(wordOf(indices, kWordsOfBlock * block + from + i));
-                return reinterpret_cast<const uint8_t*>(Components::kModes == 10 ? first_ + index : layouts_.at(index));
-            });
-        };
         static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
         QuarterLayouts layouts;
-        const V first = load(0);
+        Numbers numbers;
+        numbers = indices;
+        const V first = load(numbers, 0);
         if constexpr (sizeof(Lane) == 1) {
-            const V second = load(2);
+            const V second = load(numbers, 2);
             layouts.baseShift = evenWords(first, second);
             layouts.codeBits = oddWords(first, second);
         } else {
@@ -105,6 +101,14 @@ public:
 
 private:
     using Components = QuarterComponents<kClass>;
+
+    /// The first words of the layouts of two neighbours in each block.
+    HWY_INLINE V load(const Numbers& indices, unsigned from) const {
+        return loadWords([&](unsigned block, unsigned i) HWY_ATTR {
+            const Word index = indices.of[kWordsOfBlock * block + from + i];
+            return reinterpret_cast<const uint8_t*>(Components::kModes == 10 ? first_ + index : layouts_.at(index));
+        });
+    }
 
     /// For `lookUp`: four bytes of each word of 64 bits, in lanes.
     template <unsigned kFirst>

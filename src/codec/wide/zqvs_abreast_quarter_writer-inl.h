@@ -17,25 +17,48 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 namespace abreast {
 
-/// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has nothing around it.
+/// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has zeros above it.
 /// None is wider than its lane, so it can only move down.
 template <unsigned kComponents>
 struct FieldPacking {
-    HWY_INLINE FieldPacking(V starts, V widths) {
-        V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
-        ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
-        bits = shiftRight<Word, 3 * kLaneBits>(ends);
-        static constexpr auto kLanes = make<Lane>([](unsigned i) { return i % kMaxComponents * kLaneBits; });
-        const V down = add<Lane>(add<Lane>(starts, kLanes), sub<Lane>(widths, ends));
-        const V lane = set<Word>(lowOnes(kLaneBits));
-        moves[0] = bitAnd(down, lane);
-        moves[1] = bitAnd(shiftRight<Word, kLaneBits>(down), lane);
-        moves[2] = bitAnd(shiftRight<Word, 2 * kLaneBits>(down), lane);
-        moves[3] = shiftRight<Word, 3 * kLaneBits>(down);
+    HWY_INLINE FieldPacking(V starts, V widths) : bits(sumComponents(widths)) {
+        if constexpr (kShiftsPairs) {
+            const V lowerLane = set<Pair>(lowOnes(kLaneBits));
+            // What lies below the second field ends up in the place of the first.
+            const V first = bitAnd(widths, lowerLane);
+            const V firstTwo = bitAnd(sumHalves(widths), set<Word>(lowOnes(kWordBits / 2)));
+            moves[0] = bitAnd(starts, lowerLane);
+            moves[1] = add<Pair>(shiftRight<Pair, kLaneBits>(starts), sub<Pair>(set<Pair>(kLaneBits), first));
+            moves[2] = sub<Word>(set<Word>(kWordBits / 2), firstTwo);
+            masks[0] = bitAnd(lowLaneBits(widths), lowerLane);
+            masks[1] = bitXor(shiftLeftBy<Word>(set<Word>(-1), firstTwo), set<Word>(-1));
+        } else {
+            V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
+            ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
+            static constexpr auto kLanes = make<Lane>([](unsigned i) { return i % kMaxComponents * kLaneBits; });
+            const V down = add<Lane>(add<Lane>(starts, kLanes), sub<Lane>(widths, ends));
+            const V lane = set<Word>(lowOnes(kLaneBits));
+            moves[0] = bitAnd(down, lane);
+            moves[1] = bitAnd(shiftRight<Word, kLaneBits>(down), lane);
+            moves[2] = bitAnd(shiftRight<Word, 2 * kLaneBits>(down), lane);
+            moves[3] = shiftRight<Word, 3 * kLaneBits>(down);
+            masks[0] = lowLaneBits(starts);
+        }
     }
 
     HWY_INLINE V operator()(V fields) const {
+        if constexpr (kShiftsPairs) {
+            V joined = shiftRightBy<Pair>(fields, moves[0]);
+            if constexpr (kComponents > 1) {
+                joined = selectBits(masks[0], joined, shiftRightBy<Pair>(fields, moves[1]));
+            }
+            if constexpr (kComponents > 2) {
+                joined = selectBits(masks[1], joined, shiftRightBy<Word>(joined, moves[2]));
+            }
+            return joined;
+        }
         V joined = zeros();
+        fields = bitAndNot(masks[0], fields);
         ZQV_UNROLL
         for (unsigned c = 0; c < kComponents; ++c) {
             const V lane = set<Word>(static_cast<Word>(Word{lowOnes(kLaneBits)} << c * kLaneBits));
@@ -44,7 +67,7 @@ struct FieldPacking {
         return joined;
     }
 
-    V moves[kMaxComponents];
+    V masks[kMaxComponents], moves[kMaxComponents];
     V bits;  ///< Of a sample
 };
 
@@ -126,9 +149,9 @@ struct LossySubblocks {
 template <CodecClass kClass, bool kIsSigned>
 class QuarterWriter {
 public:
-    QuarterWriter(const SubblockFormat& format)
+    QuarterWriter(const SubblockFormat& format, const LayoutFinder<kClass>& layouts)
         : format_(*format.lossy),
-          layouts_(format_),
+          layouts_(layouts),
           mergesLowest_(format.componentType == eZQVTextureFormatComponentType::Snorm),
           isFloat_(format.componentType == eZQVTextureFormatComponentType::Float) {
         const V dropped = set<uint32_t>(loadUnaligned<uint32_t>(format_.lossyFallBackInfo.data()));
@@ -304,54 +327,55 @@ private:
     /// or the value is signed zero itself.
     HWY_INLINE unsigned quantise() {
         V stepShift = layout_.stepShift, widths = layout_.codeBits, base = base_, anchor = anchor_;
-        V below = lowLaneBits(stepShift), top = lowLaneBits(max<Lane>(layout_.rangeBits, widths));
-        const V step = add<Lane>(below, set<Lane>(1)), aboveLowest = select(equal<Lane>(base, zeros()), step, base);
+        V top = lowLaneBits(max<Lane>(layout_.rangeBits, widths));
+        const V one = set<Lane>(1), below = lowLaneBits(stepShift), step = add<Lane>(below, one);
+        const V lowest = bitAnd(equal<Lane>(base, zeros()), step);
         V oddBit = bitAndNot(equal<Lane>(below, zeros()), step);
-        const V isFallback = findFallbacks();
-        const unsigned fallbacks = wordBitsOf(isFallback);
-        if (fallbacks != 0) [[unlikely]] {
+        const V excess = excessOfFallbacks(), isFallback = bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
+        const bool hasFallbacks = !isAllZero(excess);
+        if (hasFallbacks) [[unlikely]] {
             // With these, a value is its own code.
             stepShift = select(isFallback, dropped_, stepShift);
             widths = select(isFallback, sub<Lane>(Components::kBits, dropped_), widths);
-            below = lowLaneBits(stepShift);
             top = select(isFallback, kHighest, top);
             base = bitAndNot(isFallback, base);
             oddBit = bitAndNot(isFallback, oddBit);
             anchor = bitOr(isFallback, anchor);
         }
         const FieldPacking<kComponents> packing(stepShift, widths);
-        if (fallbacks != 0) [[unlikely]] {
+        if (hasFallbacks) [[unlikely]] {
             slotBits_ = select(isFallback, packing.bits, slotBits_);
             slotsAt_ = select(isFallback, packing.bits, slotsAt_);
-            for (V* head : {&front_, &basesAt_, &bases_, &anchorsAt_, &anchors_}) {
-                *head = bitAndNot(isFallback, *head);
-            }
+            front_ = bitAndNot(isFallback, front_);
+            basesAt_ = bitAndNot(isFallback, basesAt_);
+            bases_ = bitAndNot(isFallback, bases_);
+            anchorsAt_ = bitAndNot(isFallback, anchorsAt_);
+            anchors_ = bitAndNot(isFallback, anchors_);
         }
         V previous;
         fields_[0] = zeros();
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             const V value = samples_[k], above = sub<Lane>(value, base);
-            V keepsOdd = equal<Lane>(value, aboveLowest);
+            V less = min<Lane>(bitAnd(above, oddBit), one);
             if constexpr (kIsSigned) {
-                keepsOdd = bitOr(keepsOdd, equal<Lane>(bitAndNot(step, bitXor(value, kSignedZero)), zeros()));
+                less = bitAndNot(equal<Lane>(bitAndNot(step, bitXor(value, kSignedZero)), zeros()), less);
             }
-            const V roundsDown = bitAndNot(keepsOdd, equal<Lane>(bitAnd(above, oddBit), step));
-            const V capped = min<Lane>(bitOr(add<Lane>(above, roundsDown), equal<Lane>(value, kHighest)), top);
-            const V code = bitAndNot(below, capped);
+            const V rounded = max<Lane>(sub<Lane>(above, less), min<Lane>(above, lowest));
+            const V code = min<Lane>(onesIfEqual<Lane>(value, kHighest, rounded), top);
             if (k != 0) {
-                fields_[k] = packing(selectIfGreater<SignedLane>(set<Lane>(k), anchor, code, previous));
-            } else if (fallbacks != 0) [[unlikely]] {
+                fields_[k] = packing(selectIfGreater<SignedLane>(anchor, set<Lane>(k - 1), previous, code));
+            } else if (hasFallbacks) [[unlikely]] {
                 fields_[0] = packing(bitAnd(isFallback, code));
             }
             previous = code;
         }
-        return fallbacks;
+        return hasFallbacks ? wordBitsOf(isFallback) : 0;
     }
 
-    /// Too coarse quarters, and those with floating-point numbers that do not survive quantising: negative zero,
-    /// infinities, NaNs, and any of fewer than 16 bits.
-    HWY_INLINE V findFallbacks() const {
+    /// Not zero for too coarse quarters, and those with floating-point numbers that do not survive quantising: negative
+    /// zero, infinities, NaNs, and any of fewer than 16 bits.
+    HWY_INLINE V excessOfFallbacks() const {
         V excess = subtractSaturated<Lane>(layout_.stepShift, dropped_);
         if (isFloat_) [[unlikely]] {
             if constexpr (kFamilyBits == 16) {
@@ -365,7 +389,7 @@ private:
                 excess = set<Lane>(1);
             }
         }
-        return bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
+        return excess;
     }
 
     /// Joins what the quarters store. Each has `kBytes`.
@@ -395,7 +419,7 @@ private:
     }
 
     const LossyFormat& format_;
-    LayoutFinder<kClass> layouts_;
+    const LayoutFinder<kClass>& layouts_;
     bool mergesLowest_, isFloat_;
     V dropped_;
 
@@ -416,7 +440,9 @@ HWY_NOINLINE void writeLossy(const SubblockFormat& format, const V* samples, Los
     for (unsigned i = 1; i < kTogether; ++i) {  // in case that the last one lacks partners
         lossy.add(lossy.subblocks[count - 1], lossy.places[count - 1], lossy.headers[count - 1]);
     }
-    QuarterWriter<kClass, kIsSigned> writer(format);
+    // Apart from the writer, whose values a compiler need not keep in memory then.
+    const LayoutFinder<kClass> layouts(*format.lossy);
+    QuarterWriter<kClass, kIsSigned> writer(format, layouts);
     for (unsigned i = 0; i < count; i += kTogether) {
         const unsigned fallbacks = writer.write(samples, lossy.subblocks + i, lossy.places + i);
         for (unsigned k = 0; k < kTogether; ++k) {

@@ -36,8 +36,9 @@ using SignedLane = std::make_signed_t<Lane>;
 inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
 
 inline constexpr size_t kVectorBytes = HWY_TARGET == HWY_AVX3_DL ? 64 : HWY_TARGET == HWY_AVX2 ? 32 : 16;
-/// Whether lanes can be shifted by different counts at the cost of one step.
+/// Whether lanes of 32 bits, or pairs of any lanes, can be shifted by different counts at the cost of one step.
 inline constexpr bool kShiftsLanes = HWY_TARGET != HWY_SSE4;
+inline constexpr bool kShiftsPairs = kShiftsLanes && (sizeof(Pair) == 4 || HWY_TARGET != HWY_AVX2);
 
 template <class T>
 using Tag = hn::FixedTag<T, kVectorBytes / sizeof(T)>;
@@ -218,6 +219,15 @@ HWY_INLINE V hasBits(V v) {
     } else {
         return equal<Lane>(bitAnd(v, set<Lane>(kMask)), set<Lane>(kBits));
     }
+}
+/// All ones where two are equal.
+template <class T>
+HWY_INLINE V onesIfEqual(V a, V b, V otherwise) {
+    return HWY_TARGET == HWY_AVX3_DL ? selectIfEqual<T>(a, b, set<T>(-1), otherwise) : bitOr(equal<T>(a, b), otherwise);
+}
+/// Any bits of either.
+HWY_INLINE V selectBits(V mask, V yes, V no) {
+    return HWY_TARGET == HWY_AVX3_DL ? select(mask, yes, no) : bitOr(bitAnd(mask, yes), bitAndNot(mask, no));
 }
 /// Those lanes, or the others, and zeros.
 template <class T = Lane>
@@ -405,6 +415,9 @@ HWY_INLINE V shiftUp(V bytes, V before, V bits) {
 }
 HWY_DIAGNOSTICS(pop)
 
+HWY_INLINE bool isAllZero(V v) {
+    return hn::AllTrue(Tag<Word>(), as<Word>(v) == hn::Zero(Tag<Word>()));
+}
 /// A bit for each word, and for each subblock.
 HWY_INLINE unsigned wordBitsOf(V mask) {
     uint8_t bits[8] = {};
