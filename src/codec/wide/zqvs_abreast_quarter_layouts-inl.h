@@ -74,8 +74,9 @@ public:
     HWY_INLINE QuarterLayouts find(V mode, const V& indices) const {
         static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
         QuarterLayouts layouts;
+        // As offsets, if all are in one row.
         Numbers numbers;
-        numbers = indices;
+        numbers = Components::kModes == 10 ? multiply<Word>(indices, set<Word>(sizeof(DQuadLayout))) : indices;
         const V first = load(numbers, 0);
         if constexpr (sizeof(Lane) == 1) {
             const V second = load(numbers, 2);
@@ -105,8 +106,10 @@ private:
     /// The first words of the layouts of two neighbours in each block.
     HWY_INLINE V load(const Numbers& indices, unsigned from) const {
         return loadWords([&](unsigned block, unsigned i) HWY_ATTR {
-            const Word index = indices.of[kWordsOfBlock * block + from + i];
-            return reinterpret_cast<const uint8_t*>(Components::kModes == 10 ? first_ + index : layouts_.at(index));
+            // A compiler would take them out of the vector again, which is slower.
+            const Word index = static_cast<const volatile Word&>(indices.of[kWordsOfBlock * block + from + i]);
+            return Components::kModes == 10 ? reinterpret_cast<const uint8_t*>(first_) + index
+                                            : reinterpret_cast<const uint8_t*>(layouts_.at(index));
         });
     }
 

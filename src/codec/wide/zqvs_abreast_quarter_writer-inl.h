@@ -71,8 +71,14 @@ struct FieldPacking {
     V bits;  ///< Of a sample
 };
 
+/// The quarters of a subblock go side by side, or below each other if that puts them in the order of their bytes.
+template <bool kIsTransposed>
+constexpr unsigned placeOfQuarter(unsigned quarter) {
+    return kIsTransposed ? quarter % kRegions * kRegions + quarter / kRegions : quarter;
+}
+
 /// The bytes of each quarter, in words of their own.
-template <unsigned kWords>
+template <unsigned kWords, bool kIsTransposed>
 struct QuarterWords {
     HWY_INLINE explicit QuarterWords(V first) {
         words[0] = first;
@@ -99,7 +105,14 @@ struct QuarterWords {
     /// `placeOf` gives where the first `kBytes` of each quarter go. Those of a subblock follow each other.
     template <size_t kBytes, class Place>
     HWY_INLINE void store(Place placeOf) const {
-        if constexpr (kBytes == kWords * sizeof(Word) && std::has_single_bit(kWords)) {
+        if constexpr (kIsTransposed && kBytes == 16) {
+            V subblocks[] = {words[0], words[1], words[2], words[3]};
+            transposeWords(subblocks);
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kRegions; ++i) {
+                storeu(placeOf(i * kRegions), subblocks[i]);
+            }
+        } else if constexpr (kBytes == kWords * sizeof(Word) && std::has_single_bit(kWords)) {
             constexpr unsigned kTogether = std::min(kQuarters, kRegions);
             alignas(kVectorBytes) Word joined[kQuarters * kWords];
             const auto word = [&](unsigned i) HWY_ATTR { return as<Word>(words[i]); };
@@ -114,10 +127,22 @@ struct QuarterWords {
                 std::memcpy(placeOf(i), joined + i * kWords, kTogether * kBytes);
             }
         } else {
-            for (unsigned i = 0; i < kQuarters; ++i) {
-                uint8_t* const data = placeOf(i);
+            constexpr size_t kInBlocks = kBytes / 16 * 16;
+            ZQV_UNROLL
+            for (size_t at = 0; at < kInBlocks; at += 16) {
+                V blocks[kWordsOfBlock];
+                std::copy_n(words + at / sizeof(Word), kWordsOfBlock, blocks);
+                transposeWords(blocks);
                 ZQV_UNROLL
-                for (size_t at = 0; at < kBytes; at += sizeof(Word)) {
+                for (unsigned i = 0; i < kQuarters; ++i) {
+                    storeHalf(placeOf(placeOfQuarter<kIsTransposed>(i)) + at,
+                              blockOf(blocks[i % kWordsOfBlock], i / kWordsOfBlock));
+                }
+            }
+            for (unsigned i = 0; i < kQuarters; ++i) {
+                uint8_t* const data = placeOf(placeOfQuarter<kIsTransposed>(i));
+                ZQV_UNROLL
+                for (size_t at = kInBlocks; at < kBytes; at += sizeof(Word)) {
                     const Word word = wordOf(words[at / sizeof(Word)], i);
                     std::memcpy(data + at, &word, std::min(sizeof(Word), kBytes - at));
                 }
@@ -133,15 +158,17 @@ struct LossySubblocks {
     static constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
 
     HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
+        // All behind it, too, in case that it lacks partners.
+        const uint64_t word = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
+        words = (words & lowBits(8 * count)) | word * 0x0101010101010101 << 8 * count;
         places[count] = data;
-        headers[count] = header;
-        subblocks[count++] = subblock;
+        headers[count++] = header;
     }
 
     unsigned count = 0;
-    unsigned subblocks[kAbreast + kTogether - 1];
+    uint64_t words = 0;  ///< A byte for each: the number of its first word of 32 bits in a vector
     uint8_t* places[kAbreast + kTogether - 1];
-    uint8_t* headers[kAbreast + kTogether - 1];
+    uint8_t* headers[kAbreast];
 };
 
 /// Each phase takes all the quarters that go side by side. Vectors are by quarter and component, unless they say what
@@ -160,13 +187,17 @@ public:
 
     /// Writes the whole footprints of the subblocks that go together. Returns a bit for each quarter that took the
     /// fallback.
-    HWY_INLINE unsigned write(const V* samples, const unsigned* subblocks, uint8_t* const* places) {
+    HWY_INLINE unsigned write(const V* samples, uint64_t subblocks, uint8_t* const* places) {
         unsigned fallbacks = 0;
         for (unsigned first = 0; first < kTogether * kRegions; first += kQuarters) {
             read(samples + first * kRegionSamples, subblocks);
             measure();
             prepareHeads();
-            fallbacks |= quantise() << first;
+            if (const unsigned found = quantise()) [[unlikely]] {
+                for (unsigned i = 0; i < kQuarters; ++i) {
+                    fallbacks |= (found >> i & 1) << (first + placeOfQuarter<kIsTransposed>(i));
+                }
+            }
             const auto placeOf = [&](unsigned i) {
                 return places[i / kRegions] + (first + i) % kRegions * format_.quarterBytes;
             };
@@ -196,23 +227,22 @@ private:
                              std::accumulate(kInfoOf<kClass>.compBits.begin(), kInfoOf<kClass>.compBits.end(), 0),
                          kMostAnchorBits = kComponents * kAnchorIndexBits,
                          kMostHeadBits = kModeBits + kMostSubBits + kMostBaseBits + kMostAnchorBits;
+    /// Whether a vector has room for all of a subblock at half of its size.
+    static constexpr bool kIsTransposed = kSides == 2 && kInfoOf<kClass>.rawBytes / 2 == kVectorBytes;
     /// Of a quarter at each footprint.
     static constexpr int kShortBytes = kInfoOf<kClass>.rawBytes / 8, kMiddleBytes = kShortBytes * 5 / 4,
                          kLongBytes = Components::kHasPair ? kShortBytes * 7 / 4 : kShortBytes * 3 / 2;
 
-    HWY_INLINE void read(const V* samples, const unsigned* subblocks) {
-        static constexpr auto kIndices = [] {
-            std::array<std::array<uint32_t, 4>, kAbreast> indices{};
-            for (unsigned i = 0; i < 4 * kAbreast; ++i) {
-                indices[i / 4][i % 4] = kSides == 2         ? placeOf(i / 4, i % 4 / 2) + i % 2 * kQuarters
-                                        : sizeof(Lane) == 1 ? i / 4
-                                                            : i / 4 * 2 + i % 2;
-            }
-            return indices;
-        }();
-        const V indices = loadBlocks([&](unsigned b) {
-            return reinterpret_cast<const uint8_t*>(kIndices[subblocks[b * kTogether / kBlocks]].data());
+    HWY_INLINE void read(const V* samples, uint64_t subblocks) {
+        constexpr unsigned kParts = sizeof(Word) / sizeof(uint32_t);
+        static constexpr auto quarterIn = [](unsigned i) { return placeOfQuarter<kIsTransposed>(i / kParts); };
+        static constexpr auto kSubblocks =
+            make<uint8_t>([](unsigned i) { return i % 4 == 0 ? quarterIn(i / 4) / kRegions : 0x80; });
+        static constexpr auto kBehind = make<uint32_t>([](unsigned i) {
+            const unsigned region = quarterIn(i) % kRegions;
+            return kSides == 2 ? placeOf(0, region / 2) + region % 2 * kQuarters : i % kParts;
         });
+        const V indices = add<uint32_t>(lookUp(set<uint64_t>(static_cast<int64_t>(subblocks)), kSubblocks), kBehind);
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             const auto of = [&](unsigned region)
@@ -397,7 +427,7 @@ private:
     HWY_INLINE void join(Place placeOf) const {
         constexpr int kEnd = 8 * kBytes, kLeastSlot = (kEnd - kMostHeadBits) / kDQuadSlots;
         constexpr int kFewest = kComponents == 1 ? kShortBytes : kBytes;  // the bits of a fallback's slots
-        QuarterWords<(kBytes - 1) / sizeof(Word) + 1> words(front_);
+        QuarterWords<(kBytes - 1) / sizeof(Word) + 1, kIsTransposed> words(front_);
         words.template put<kModeBits, kModeBits + kMostSubBits, kModeBits + kMostSubBits + kMostBaseBits>(bases_,
                                                                                                           basesAt_);
         words.template put<kModeBits, kMostHeadBits - kMostAnchorBits, kMostHeadBits>(anchors_, anchorsAt_);
@@ -436,17 +466,15 @@ private:
 template <CodecClass kClass, bool kIsSigned>
 HWY_NOINLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
     constexpr unsigned kTogether = LossySubblocks::kTogether;
-    const unsigned count = lossy.count;
-    for (unsigned i = 1; i < kTogether; ++i) {  // in case that the last one lacks partners
-        lossy.add(lossy.subblocks[count - 1], lossy.places[count - 1], lossy.headers[count - 1]);
-    }
+    std::fill_n(lossy.places + lossy.count, kTogether - 1, lossy.places[lossy.count - 1]);
     // Apart from the writer, whose values a compiler need not keep in memory then.
     const LayoutFinder<kClass> layouts(*format.lossy);
     QuarterWriter<kClass, kIsSigned> writer(format, layouts);
-    for (unsigned i = 0; i < count; i += kTogether) {
-        const unsigned fallbacks = writer.write(samples, lossy.subblocks + i, lossy.places + i);
-        for (unsigned k = 0; k < kTogether; ++k) {
-            *lossy.headers[i + k] = kLossyHeader | (fallbacks >> k * kRegions & lowOnes(kRegions));
+    for (unsigned i = 0; i < lossy.count; i += kTogether) {
+        if (const unsigned fallbacks = writer.write(samples, lossy.words >> 8 * i, lossy.places + i)) [[unlikely]] {
+            for (unsigned k = 0; k < kTogether && i + k < lossy.count; ++k) {
+                *lossy.headers[i + k] |= fallbacks >> k * kRegions & lowOnes(kRegions);
+            }
         }
     }
 }

@@ -440,13 +440,23 @@ HWY_INLINE Half blockOf(Vector v, [[maybe_unused]] unsigned block) {
                        block % kUpper);
     }
 }
+/// Highway's own would first clear what is above the lower part.
+#if HWY_TARGET == HWY_AVX2 || HWY_TARGET == HWY_AVX3_DL
+HWY_INLINE auto joinParts(hn::Vec128<uint8_t> upper, hn::Vec128<uint8_t> lower) {
+    return hn::Vec256<uint8_t>{_mm256_inserti128_si256(_mm256_castsi128_si256(lower.raw), upper.raw, 1)};
+}
+#endif
+#if HWY_TARGET == HWY_AVX3_DL
+HWY_INLINE auto joinParts(hn::Vec256<uint8_t> upper, hn::Vec256<uint8_t> lower) {
+    return hn::Vec512<uint8_t>{_mm512_inserti64x4(_mm512_castsi256_si512(lower.raw), upper.raw, 1)};
+}
+#endif
 template <size_t kBytes = kVectorBytes, class Load>
 HWY_INLINE auto joinBlocks(Load load, unsigned first = 0) {
     if constexpr (kBytes == 16) {
         return load(first);
     } else {
-        return hn::Combine(hn::FixedTag<uint8_t, kBytes>(), joinBlocks<kBytes / 2>(load, first + kBytes / 32),
-                           joinBlocks<kBytes / 2>(load, first));
+        return joinParts(joinBlocks<kBytes / 2>(load, first + kBytes / 32), joinBlocks<kBytes / 2>(load, first));
     }
 }
 inline constexpr unsigned kBlocks = kVectorBytes / 16;
@@ -518,8 +528,13 @@ HWY_INLINE V loadForSides(At at) {
 template <class At>
 HWY_INLINE V loadWords(At at) {
     return joinBlocks([&](unsigned block) HWY_ATTR {
+#if HWY_ARCH_X86
+        const __m128d lower = _mm_load_sd(reinterpret_cast<const double*>(at(block, 0)));
+        return Half{_mm_castpd_si128(_mm_loadh_pd(lower, reinterpret_cast<const double*>(at(block, 1))))};
+#else
         const hn::FixedTag<uint8_t, 8> half;
         return hn::Combine(hn::FixedTag<uint8_t, 16>(), hn::LoadU(half, at(block, 1)), hn::LoadU(half, at(block, 0)));
+#endif
     });
 }
 
