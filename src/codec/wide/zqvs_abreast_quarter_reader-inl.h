@@ -19,8 +19,9 @@ namespace abreast {
 /// `kWordsOfBlock` sets.
 inline constexpr unsigned kSets = kRegions / kBlocks;
 
+/// Those that lie beside each other in a row have blocks that do.
 constexpr unsigned quarterOf(unsigned set, unsigned block) {
-    return set % kSets + kSets * block;
+    return set % kSets + block * 2 % kRegions + block / 2;
 }
 
 /// How to take eight slots of some bits each, which end where the quarter ends, each to the bottom of a word. For each
@@ -60,6 +61,83 @@ struct SlotWindow {
         int before;  ///< How long before the end the window starts
     } parts[kRegionVectors];
 };
+
+/// Where the samples of quarters lie: seven slots behind an empty one, or the eight of a fallback.
+struct WindowedSlots {
+    HWY_INLINE WindowedSlots() {}  // NOLINT
+    /// The slots end so many bytes behind the start of each quarter.
+    HWY_INLINE WindowedSlots(V bits, V ends, size_t /*pitch*/) : bits(bits), ends(ends) {}
+
+    /// Those that one word of each block serves. `at` gives the start of the quarter of each block.
+    template <bool kIsShort, unsigned kWord, class At>
+    HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
+        const SlotWindow* windows[kBlocks];
+        const uint8_t* end[kBlocks];
+        for (unsigned block = 0; block < kBlocks; ++block) {
+            const unsigned quarter = block * kWordsOfBlock + kWord;
+            windows[block] = &SlotWindow::ofBits(wordOf(bits, quarter));
+            end[block] = at(block) + wordOf(ends, quarter);
+        }
+        V bytes;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            const auto part = [&](unsigned block) -> const SlotWindow::Part& { return windows[block]->parts[i]; };
+            if (i == 0 || !kIsShort) {
+                bytes = loadBlocks(
+                    [&](unsigned block) { return end[block] - (kIsShort ? SlotWindow::kBytes : part(block).before); });
+            }
+            const V order = loadBlocks([&](unsigned block) { return part(block).bytes; });
+            const V starts =
+                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(part(block).starts); });
+            fields[i] = split(lookUp(bytes, order), starts);
+        }
+    }
+
+    V bits, ends;
+};
+
+/// The same if two vectors, one from each end, hold all quarters of a subblock.
+struct JoinedSlots {
+    HWY_INLINE JoinedSlots() {}  // NOLINT
+    HWY_INLINE JoinedSlots(V bits, V ends, size_t pitch) : toBack(kRegions * pitch - kVectorBytes) {
+        // The bytes of the second vector have numbers that go on from the first, and wrap.
+        static constexpr auto kPitches = make<uint32_t>([](unsigned i) {
+            const unsigned quarter = quarterOf(0, i / 4);
+            return quarter < kRegions / 2 ? quarter : quarter - kRegions;
+        });
+        const V starts = add<uint32_t>(multiply<uint32_t>(kPitches, set<uint32_t>(pitch)), sub<uint32_t>(ends, bits));
+        static constexpr auto kLowest = make<uint8_t>([](unsigned i) { return i % 16 / 4 * 4; });
+        const V pairBits = multiply<uint32_t>(bits, set<uint32_t>(0x06040200));
+        const V pairBytes = bitAnd(shiftRight<uint16_t, 3>(pairBits), set<uint8_t>(31));
+        pairsAt = add<uint8_t>(lookUp(starts, kLowest), pairBytes);
+        const V restBits = bitAnd(pairBits, set<uint8_t>(7));
+        const V toSecond = bitAnd(lookUp(bits, kLowest), set<uint16_t>(0xFF00));
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            static constexpr auto kPairs = make<uint8_t>([](unsigned k) { return k % 16 / 4 * 4 + k % 4 / 2; });
+            startsAt[i] = add<uint8_t>(lookUp(restBits, add<uint8_t>(kPairs, set<uint8_t>(2 * i))), toSecond);
+        }
+    }
+
+    template <bool kIsShort, unsigned kWord, class At>
+    HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
+        const V front = loadu(at(0)), back = loadu(at(0) + toBack);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            static constexpr auto kByte = make<uint8_t>([](unsigned k) { return k % 8; });
+            static constexpr auto kPair = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 8; });
+            static constexpr auto kSlot = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 4; });
+            const V firstByte = lookUp(pairsAt, add<uint8_t>(kPair, set<uint8_t>(2 * i)));
+            fields[i] = split(takeBytes(front, back, add<uint8_t>(firstByte, kByte)), lookUp(startsAt[i], kSlot));
+        }
+    }
+
+    V pairsAt;                   ///< The first byte of each two slots
+    V startsAt[kRegionVectors];  ///< The first bit of each slot behind that
+    size_t toBack;               ///< From the first vector to the second
+};
+
+using QuarterSlots = std::conditional_t<kSides == 1, WindowedSlots, JoinedSlots>;
 
 /// The first eight bytes of each quarter, or sixteen if that is too little.
 template <bool kIsLong>
@@ -109,7 +187,7 @@ struct QuarterModes {
 struct QuarterCodes {
     HWY_INLINE QuarterCodes() {}
 
-    V slotBits;
+    QuarterSlots slots;
     FieldSplit split;
     V anchor;  ///< Beyond the quarter for a component without codes
     V atAnchor;
@@ -162,15 +240,20 @@ public:
         modes.layout = joinDigits<Components::kModes>(modes.mode);
     }
 
-    /// `fallbacks` has a bit for each quarter. Returns the same for those whose layout is invalid.
-    HWY_INLINE unsigned readHeads(const Modes& modes, unsigned fallbacks, QuarterCodes& codes) const {
+    /// `fallbacks` has a byte for each word of a block, with the bits of its quarters. The next quarter is `pitch`
+    /// bytes further. Returns a bit for each whose layout is invalid.
+    HWY_INLINE unsigned readHeads(const Modes& modes, uint32_t fallbacks, size_t pitch, QuarterCodes& codes) const {
         const QuarterLayouts layout = layouts_.find(modes.mode, modes.layout);
+        static constexpr auto kOrder =
+            make<uint8_t>([](unsigned i) { return i % sizeof(Word) == 0 ? i % 16 / sizeof(Word) : 0x80; });
+        static constexpr auto kBits = make<Word>([](unsigned i) { return 1u << quarterOf(0, i / kWordsOfBlock); });
+        V isFallback = equal<Word>(bitAnd(lookUp(set<uint32_t>(fallbacks), kOrder), kBits), kBits);
         unsigned invalid = 0;
         if constexpr (Components::kHasPair) {
             // A valid one stores all of the pair.
             const V isValid = equal<Word>(shiftRight<Word, 3 * kLaneBits>(layout.baseShift), zeros());
-            invalid = ~bitsOf(isValid) & ~fallbacks & lowOnes(kAbreast);
-            fallbacks |= invalid;
+            invalid = ~wordBitsOf(bitOr(isFallback, isValid)) & lowOnes(kQuarters);
+            isFallback = bitOr(isFallback, bitXor(isValid, set<Word>(-1)));
         }
         const V hasNoCodes = equal<Lane>(layout.codeBits, zeros());
         const V baseBits = sub<Lane>(Components::kBits, layout.baseShift);
@@ -188,8 +271,8 @@ public:
         codes.anchor =
             bitOr(splitComponents(anchors.front(), anchorBits), bitAnd(hasNoCodes, set<Lane>(kRegionSamples)));
         const V headBits = add<Word>(add<Word>(toBases, toAnchors), sumComponents(anchorBits));
-        codes.slotBits =
-            multiplyHigh(sub<Word>(set<Word>(quarterBits_), headBits), set<Word>((1u << 16) / kDQuadSlots + 1));
+        V ends = set<Word>(quarterBits_ / 8), slotBits = multiplyHigh(sub<Word>(set<Word>(quarterBits_), headBits),
+                                                                      set<Word>((1u << 16) / kDQuadSlots + 1));
         codes.split = FieldSplit(layout.codeBits, layout.stepShift);
 
         // A code stands for the middle of its step, but 0, the maximum and signed zero come back exactly.
@@ -209,36 +292,22 @@ public:
                 bitOr(bitAndNot(lowLaneBits(layout.stepShift), sub<Lane>(signedZero_, base)), exceedsZero);
             codes.topCode = bitOr(codes.topCode, equal<Lane>(codes.topCode, codes.codeOfZero));
         }
-        if (fallbacks != 0) {
-            useFallbacks(fallbacks, codes);
+        constexpr uint32_t kAnyQuarter = (kBlocks == 1 ? 1 : kBlocks == 2 ? 5 : 15) * 0x01010101;
+        if (((fallbacks & kAnyQuarter) | invalid) != 0) {
+            useFallbacks(isFallback, codes, slotBits, ends);
         }
+        codes.slots = QuarterSlots(slotBits, ends, pitch);
         return invalid;
     }
 
-    /// The samples of the quarters that one word of each block serves. `endOf` gives where their slots end.
-    template <unsigned kWord, class EndOf>
-    HWY_INLINE void decode(const QuarterCodes& codes, EndOf endOf, V (&samples)[kRegionVectors]) const {
+    /// The samples of the quarters that one word of each block serves. `at` gives where each starts.
+    template <unsigned kWord, class At>
+    HWY_INLINE void decode(const QuarterCodes& codes, At at, V (&samples)[kRegionVectors]) const {
         const auto all = [](V words) HWY_ATTR { return repeatWord<kWord>(words); };
-        const SlotWindow* windows[kBlocks];
-        for (unsigned block = 0; block < kBlocks; ++block) {
-            windows[block] = &SlotWindow::ofBits(wordOf(codes.slotBits, block * kWordsOfBlock + kWord));
-        }
         FieldSplit split;
         split.change(codes.split, [&](V& values, V words) HWY_ATTR { values = all(words); });
-        V fields[kRegionVectors + 1], bytes;
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kRegionVectors; ++i) {
-            const auto part = [&](unsigned block) -> const SlotWindow::Part& { return windows[block]->parts[i]; };
-            if (i == 0 || !kIsShort) {
-                bytes = loadBlocks([&](unsigned block) {
-                    return endOf(block) - (kIsShort ? SlotWindow::kBytes : part(block).before);
-                });
-            }
-            const V order = loadBlocks([&](unsigned block) { return part(block).bytes; });
-            const V starts =
-                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(part(block).starts); });
-            fields[i] = split(lookUp(bytes, order), starts);
-        }
+        V fields[kRegionVectors + 1];
+        codes.slots.template take<kIsShort, kWord>(at, split, fields);
         fields[kRegionVectors] = zeros();
 
         const V anchor = all(codes.anchor), atAnchor = all(codes.atAnchor), hasBase = all(codes.hasBase);
@@ -269,11 +338,6 @@ public:
         }
     }
 
-    /// As many as a sample has bits.
-    HWY_INLINE size_t fallbackBytes() const {
-        return wordOf(sumComponents(sub<Lane>(Components::kBits, droppedBits_)), 0);
-    }
-
 private:
     using Components = QuarterComponents<kClass>;
     static constexpr const DQuadFamily& kFamily = Components::kFamily;
@@ -295,14 +359,14 @@ private:
     }
 
     /// A fallback is like a quarter without base and anchors, but that it rounds odd fields down.
-    HWY_INLINE void useFallbacks(unsigned fallbacks, QuarterCodes& codes) const {
-        static constexpr auto kBits = make<Word>([](unsigned i) { return 1u << i; });
-        const V isFallback = equal<Word>(bitAnd(set<Word>(fallbacks), kBits), kBits);
+    HWY_INLINE void useFallbacks(V isFallback, QuarterCodes& codes, V& slotBits, V& ends) const {
         const auto choose = [&](V& values, V ofFallback) HWY_ATTR { values = select(isFallback, ofFallback, values); };
         const V keptBits = sub<Lane>(Components::kBits, droppedBits_), ones = set<Lane>(-1);
         const V halfStep = isFloat_ ? zeros() : halfOf(droppedBits_);
         const FieldSplit split(keptBits, droppedBits_);
-        choose(codes.slotBits, sumComponents(keptBits));
+        const V sampleBits = sumComponents(keptBits);  // and so many bytes have all eight
+        choose(slotBits, sampleBits);
+        choose(ends, sampleBits);
         codes.split.change(split, choose);
         choose(codes.anchor, ones);
         choose(codes.hasBase, zeros());
@@ -330,25 +394,32 @@ HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subbloc
     constexpr bool kCopies = QuarterReader<kClass>::kIsShort;
     const size_t pitch = kCopies ? kCopyBytes : quarterBytes;
     uint8_t copies[kCopies ? kGroupSubblocks * kRegions + 1 : 1][kCopyBytes];
-    constexpr unsigned kMostPartners = 3;  // in the last vector of heads
-    const uint8_t* data[kGroupSubblocks + kMostPartners];
-    unsigned numbers[kGroupSubblocks + kMostPartners], sets = 0;
-    for (unsigned i : SetBits(subblocks)) {
-        data[sets] = group.dataOf(i);
+    const uint8_t* data[kGroupSubblocks];
+    unsigned numbers[kGroupSubblocks], count = 0;
+    uint8_t fallbacks[kGroupSubblocks * kSets];  // The bit of each set's first quarter is the lowest.
+    const auto add = [&](unsigned i) {
+        data[count] = group.dataOf(i);
         if constexpr (kCopies) {
             for (unsigned quarter = 0; quarter < kRegions; ++quarter) {
-                const uint8_t* const from = data[sets] + quarter * quarterBytes;
-                uint8_t* const to = copies[1 + sets * kRegions + quarter];
+                const uint8_t* const from = data[count] + quarter * quarterBytes;
+                uint8_t* const to = copies[1 + count * kRegions + quarter];
                 std::memcpy(to, from, kLeastBytes);
                 std::memcpy(to + quarterBytes - kLeastBytes, from + quarterBytes - kLeastBytes, kLeastBytes);
             }
-            data[sets] = copies[1 + sets * kRegions];
+            data[count] = copies[1 + count * kRegions];
         }
-        numbers[sets++] = i;
+        for (unsigned set = 0; set < kSets; ++set) {
+            fallbacks[count * kSets + set] = group.headers[i] >> set;
+        }
+        numbers[count++] = i;
+    };
+    for (unsigned i : SetBits(subblocks)) {
+        add(i);
     }
-    std::fill_n(numbers + sets, kMostPartners, numbers[0]);
-    std::fill_n(data + sets, kMostPartners, data[0]);
-    sets *= kSets;
+    const unsigned sets = count * kSets;
+    while (count * kSets % kWordsOfBlock != 0) {
+        add(numbers[0]);  // so that there is something to read
+    }
     const auto dataOf = [&](unsigned set, unsigned quarter) { return data[set / kSets] + quarter * pitch; };
 
     // Each step waits long for the one before, so all subblocks take it together.
@@ -361,26 +432,18 @@ HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subbloc
     }
     unsigned invalid = 0;  // They are reported by the other coder.
     for (unsigned i = 0; i < sets; i += kWordsOfBlock) {
-        unsigned fallbacks = 0;
-        constexpr unsigned kNeighbors = std::min(kSets, kWordsOfBlock);  // in one header
-        ZQV_UNROLL
-        for (unsigned bit = 0; bit < kBlocks * kWordsOfBlock; bit += kNeighbors) {
-            const unsigned set = i + bit % kWordsOfBlock, header = group.headers[numbers[set / kSets]];
-            fallbacks |= (header >> quarterOf(set, bit / kWordsOfBlock) & lowOnes(kNeighbors)) << bit;
-        }
-        for (unsigned bit : SetBits(reader.readHeads(modes[i / kWordsOfBlock], fallbacks, codes[i / kWordsOfBlock]))) {
+        uint32_t bits = 0;
+        std::memcpy(&bits, fallbacks + i, kWordsOfBlock);
+        for (unsigned bit :
+             SetBits(reader.readHeads(modes[i / kWordsOfBlock], bits, pitch, codes[i / kWordsOfBlock]))) {
             invalid |= 1u << numbers[(i + bit % kWordsOfBlock) / kSets];
         }
     }
     const auto decode = [&]<unsigned kWord>(unsigned set) HWY_ATTR {
         if (set < sets) {
             V samples[kRegionVectors];
-            const auto endOf = [&](unsigned block) {
-                const unsigned quarter = quarterOf(set, block);
-                const bool isFallback = kCopies && (group.headers[numbers[set / kSets]] >> quarter & 1);
-                return dataOf(set, quarter) + (isFallback ? reader.fallbackBytes() : quarterBytes);
-            };
-            reader.template decode<kWord>(codes[set / kWordsOfBlock], endOf, samples);
+            const auto at = [&](unsigned block) { return dataOf(set, quarterOf(set, block)); };
+            reader.template decode<kWord>(codes[set / kWordsOfBlock], at, samples);
             rows.write(samples, [&](unsigned block) { return Region{numbers[set / kSets], quarterOf(set, block)}; });
         }
     };

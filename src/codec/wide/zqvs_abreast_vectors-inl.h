@@ -580,6 +580,14 @@ HWY_INLINE V zipBlocks(V a, V b, bool isUpper) {
     static constexpr auto kLower = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
     return takeWords(a, b, add<uint32_t>(kLower, set<uint32_t>(isUpper * 8)));
 }
+/// The same with bytes.
+HWY_INLINE V takeBytes(V a, [[maybe_unused]] V b, V indices) {
+#if HWY_TARGET == HWY_AVX3_DL
+    return V{_mm512_permutex2var_epi8(a.raw, indices.raw, b.raw)};
+#else
+    return lookUp(a, indices);
+#endif
+}
 /// One word of each block, in all its places.
 template <int kWord>
 HWY_INLINE V repeatWord(V words) {
