@@ -73,7 +73,13 @@ struct Trial {
         saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
         const Which<> hasOffset = whereGreater(widest, width);
         // Centres the range: less its bottom, and less half of what the width holds.
-        offset = keepWhere(hasOffset, sub(centreOf(length), bottom));
+        if constexpr (sizeof(Lane) == 1) {
+            static constexpr auto kCentres = make<uint8_t>([](unsigned i) { return ~(lowOnes(i % 16) >> 1); });
+            offset = sub(lookUp(kCentres, length), bottom);
+        } else {
+            offset = bitXor(add(shiftRight<Lane, 1>(lowLaneBits(length)), bottom), set<Lane>(-1));
+        }
+        offset = keepWhere(hasOffset, offset);
         static constexpr auto kSaved = make<uint8_t>([](unsigned i) { return i % 16 ? 8 * (i % 16) - 8 : 0; });
         cost = add(sub(timesResiduals(width), lookUp(kSaved, saved)),
                    add(leftSide(reduction[0]), keepWhere(hasOffset, width)));
@@ -86,16 +92,6 @@ struct Trial {
     V cost, width, offset, reduction[kSideRegions];
 
 private:
-    /// Less half of what a lane of that length holds.
-    static HWY_INLINE V centreOf(V length) {
-        if constexpr (sizeof(Lane) == 1) {
-            static constexpr auto kCentres = make<uint8_t>([](unsigned i) { return ~(lowOnes(i % 16) >> 1); });
-            return lookUp(kCentres, length);
-        } else {
-            return bitXor(shiftRight<Lane, 1>(lowLaneBits(length)), set<Lane>(-1));
-        }
-    }
-
     template <class Fold>
     static HWY_INLINE V foldRegions(const V* regions, Fold fold) {
         const V first = fold(regions[0], regions[1]);
