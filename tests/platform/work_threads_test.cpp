@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include <pthread.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -65,6 +66,17 @@ TEST(WorkThreads, TakeThePlaceOfThoseThatWait) {
         });
     }
     EXPECT_LE(threadsThatServe(2000), 2 * kProcessors) << "once nobody waits any longer";
+}
+
+TEST(WorkThreads, DoNotTakeOverARealTimePriority) {
+    test::runInChildProcess([] {
+        const sched_param lowest{.sched_priority = sched_get_priority_min(SCHED_FIFO)};
+        pthread_setschedparam(pthread_self(), SCHED_FIFO, &lowest);  // Or it shows nothing, where that is not allowed.
+        int policy = -1;
+        WorkQueue::global().async([&] { policy = sched_getscheduler(0); });
+        waitUntilIdle();
+        EXPECT_EQ(policy, SCHED_OTHER);
+    });
 }
 
 TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToOthers) {

@@ -4,6 +4,7 @@
 #include "platform/system/fork.h"
 #include "platform/system/log.h"
 
+#include <pthread.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -303,6 +304,18 @@ thread_local ThreadPool::Worker* ThreadPool::self_ = nullptr;
 thread_local bool ThreadPool::isOwnThread_ = false;
 thread_local int ThreadPool::depth_ = 0;
 
+/// A thread begins with the priority of the one that has started it. But what it is for may take long, and belongs to
+/// everybody.
+void leaveRealTimePriority() {
+    int policy = SCHED_OTHER;
+    sched_param priority{};
+    pthread_getschedparam(pthread_self(), &policy, &priority);
+    if (policy == SCHED_FIFO || policy == SCHED_RR) {
+        priority.sched_priority = 0;
+        pthread_setschedparam(pthread_self(), SCHED_OTHER, &priority);
+    }
+}
+
 }  // namespace
 
 bool startThread(Task body) {
@@ -310,7 +323,10 @@ bool startThread(Task body) {
         return false;
     }
     try {
-        std::thread([body = std::move(body)]() mutable { body.run(); }).detach();
+        std::thread([body = std::move(body)]() mutable {
+            leaveRealTimePriority();
+            body.run();
+        }).detach();
         return true;
     } catch (const std::system_error&) {
         return false;
