@@ -129,7 +129,7 @@ struct BitLevels {
 
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes);
 
-/// The widths of a quarter's fields, 0 for an absent one. The wide coder loads it as two vectors.
+/// The widths of a quarter's fields, 0 for an absent one. Vectors load it.
 struct alignas(32) DQuadLayout {
     DQuadLayout() = default;
     DQuadLayout(const LossyFormat& format, DQuadModes modes);

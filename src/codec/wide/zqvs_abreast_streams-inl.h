@@ -49,7 +49,7 @@ struct Trial {
         lowest[region] = isFirst ? residual : min(lowest[region], residual);
     }
 
-    /// As the wide coder's `compareTrials` does it.
+    /// Finds the cheapest width for all regions, and what each saves of it.
     HWY_INLINE void measure(bool isPlane = false) {
         const V top = foldRegions(highest, [](V a, V b) HWY_ATTR { return max(a, b); });
         const V bottom = foldRegions(lowest, [](V a, V b) HWY_ATTR { return min(a, b); });
@@ -286,8 +286,8 @@ struct Packed {
     alignas(std::max<size_t>(kVectorBytes, 32)) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
 };
 
-/// The same with two sides. `regions` are what the vectors have of each region, or rather of one on the left and one on
-/// the right: two for each subblock of the left half. `bits` are those of a sample.
+/// The same with two sides: puts the used bytes of all regions of a subblock behind each other. `regions` are the first
+/// and the second of each side, with two vectors for each two subblocks. `bits` are those of a sample.
 template <bool kIsAny>
 HWY_INLINE void joinRegions(const V (*regions)[kAbreast], const V* bits, Packed& packed) {
     // Eight samples of n bits are n bytes.

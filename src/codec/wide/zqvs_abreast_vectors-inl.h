@@ -1,6 +1,5 @@
-// The vocabulary of the coder that has one sample of several subblocks in a vector, for vectors of any width. As in the
-// wide one, a sample is four lanes, one for each component. Who includes this has set `Lane`. Compiled once for each
-// target.
+// The vocabulary of the coder that has samples of several subblocks in a vector, for vectors of any width. A sample is
+// four lanes, one for each component. Who includes this has set `Lane`. Compiled once for each target.
 #if defined(ZQVS_ABREAST_VECTORS_INL_H) == defined(HWY_TARGET_TOGGLE)
 #ifdef ZQVS_ABREAST_VECTORS_INL_H
 #undef ZQVS_ABREAST_VECTORS_INL_H
