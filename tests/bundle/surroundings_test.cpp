@@ -1,10 +1,11 @@
 // Applications that fork, and hosts that give the driver no thread.
 #include "platform/system/fault.h"
+#include "platform/system/recorder.h"
 #include "tests/support/process.h"
 
 #include <nyxel/nyxel.h>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -111,6 +112,20 @@ TEST(Surroundings, WithoutThreadsEveryRequestIsAnswered) {
         }
         event->setSignaledValue(2);
         EXPECT_EQ(completed, 5);
+
+        // Work behind a handler can only be done after it, so whatever runs within the handler waits in vain.
+        const sys::Recorder recorder;
+        const auto outer = application.dispatch(*queues[0], [&](NYQCommandBuffer&) {
+            const auto inner = application.dispatch(*queues[1], [&](NYQCommandBuffer&) {
+                const auto behind = application.dispatch(*queues[0], count);
+                behind->commit();
+                behind->waitUntilCompleted();
+            });
+            inner->commit();
+        });
+        outer->commit();
+        EXPECT_THAT(recorder.failures(), testing::ElementsAre(testing::HasSubstr("would never return")));
+        EXPECT_EQ(completed, 6);
     });
 }
 

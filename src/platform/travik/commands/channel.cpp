@@ -87,7 +87,15 @@ bool TravikChannel::mustWait(const Work& work) {
            travikControl().deferUntilRelease([self = Ref(this)] { self->resume(); });
 }
 
-thread_local const TravikChannel* TravikChannel::running_ = nullptr;
+thread_local const TravikChannel::Running* TravikChannel::running_ = nullptr;
+
+bool TravikChannel::isCompletingOnThisThread() const {
+    const Running* each = running_;
+    while (each && each->channel != this) {
+        each = each->outer;
+    }
+    return each != nullptr;
+}
 
 void TravikChannel::run(std::unique_lock<std::mutex> guard, Runner runner) noexcept {
     // Where this thread has to run the other channels that a signal sets off, too, it comes to them afterwards.
@@ -151,7 +159,8 @@ Ref<TravikChannel> TravikChannel::work(std::unique_lock<std::mutex> guard, Turn&
 }
 
 Ref<TravikChannel> TravikChannel::perform(Work& work) const {
-    const TravikChannel* const outer = std::exchange(running_, this);
+    const Running self{this, running_};
+    running_ = &self;
     Ref<TravikChannel> resumed;
     if (work.completion.run) {
         const sys::WorkSubmission::Suspension suspension;
@@ -160,7 +169,7 @@ Ref<TravikChannel> TravikChannel::perform(Work& work) const {
         resumed = work.operation.event->signal(work.operation.value);
     }
     work = {};  // Whatever this lets go of may call the application too.
-    running_ = outer;
+    running_ = self.outer;
     return resumed;
 }
 

@@ -48,7 +48,7 @@ public:
     void resume() { run(std::unique_lock(lock_), Runner::Signaller); }
 
     /// True within a completion. No later work of the channel completes before that returns.
-    bool isCompletingOnThisThread() const { return running_ == this; }
+    bool isCompletingOnThisThread() const;
 
 private:
     /// An operation on an event, or a completion.
@@ -67,8 +67,13 @@ private:
         Ref<TravikChannel> resumed{};  ///< Keeps the channel, if a signal has resumed it. Else the caller does.
     };
 
-    /// Whose pending list the thread is working through.
-    static thread_local const TravikChannel* running_;
+    /// A channel whose pending list the thread is working through. Where the host gives no other thread, this one may
+    /// come to further channels within a handler.
+    struct Running {
+        const TravikChannel* channel;
+        const Running* outer;
+    };
+    static thread_local const Running* running_;
 
     explicit TravikChannel(uint64_t flags) : flags_(flags) {}
 
