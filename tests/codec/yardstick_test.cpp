@@ -118,6 +118,27 @@ TEST(CodecTargets, ManyMacroblocksAreCodedAlike) {
     });
 }
 
+/// Noise fills nearly all of a subblock's part of the slot, so nothing is left for what follows a cut one.
+TEST(CodecTargets, CutMacroblocksFullOfNoiseAreCodedAlike) {
+    std::mt19937 random(5);
+    for (const CompressorConfig& config : allConfigs()) {
+        SCOPED_TRACE(describe(config));
+        const Compressor codec = *Compressor::find(config);
+        const auto& widths = pixelFormatInfo(config.pixelClass).compBits;
+        for (unsigned quietBits = 1; quietBits < 6 && !config.storeUncompressed && !HasFailure(); ++quietBits) {
+            const Pixels pixels(config, {codec.macroblockWidth() - 1, codec.macroblockHeight()},
+                                [&](unsigned, unsigned, unsigned) {
+                                    Components values{};
+                                    std::ranges::transform(widths, values.begin(), [&](unsigned width) {
+                                        return random() & lowOnes(width - std::min(width, quietBits));
+                                    });
+                                    return values;
+                                });
+            test::captureStandardError([&] { expectAgreement(pixels, ComponentType::Unorm, random); });
+        }
+    }
+}
+
 /// Mixes of the forms that no encoder here writes need many payloads, so the faster coder finds each one's header.
 TEST(CodecYardstick, RandomValidStreamsDecodeAlike) {
     std::mt19937 random(3);

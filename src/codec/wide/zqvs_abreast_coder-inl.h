@@ -135,7 +135,7 @@ HWY_INLINE void writeStream(const Streams& streams, const Packed& packed, bool i
         const V second = isAny ? loadu(residuals + kVectorBytes) : zeros();
         storeu(stream + start + kVectorBytes, shiftUp(second, first, up));
         if (stream == copy) {
-            std::memcpy(data, copy, room);
+            std::memcpy(data, copy, std::clamp<size_t>(room, bytes, 2 * kVectorBytes));
         }
     }
 }
