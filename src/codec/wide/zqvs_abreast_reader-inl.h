@@ -29,7 +29,9 @@ public:
     HWY_INLINE ShortSamples(V position, V sampleBits) {
         const V start = shiftRight<uint32_t, 3>(position), row = bitAnd(position, set<uint32_t>(7));
         first_ = start;
-        last_ = add<uint32_t>(start, shiftRight<uint32_t, 1>(sampleBits));
+        if (kSides == 1) {
+            last_ = add<uint32_t>(start, shiftRight<uint32_t, 1>(sampleBits));
+        }
         extraction_ = add<uint32_t>(shiftLeft<uint32_t, 11>(row), shiftLeft<uint32_t, 6>(sampleBits));
     }
 
@@ -246,10 +248,10 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         const V regionWidth = subtractSaturated<Lane>(width, reduction[r]);
         sampleBits[r] = sumComponents(regionWidth);
         wrong = bitOr(wrong, subtractSaturated<Lane>(reduction[r], width));
-        wrong = bitOr(wrong, greater<int32_t>(sampleBits[r], set<Word>(PackedSamples::kMostBits)));
+        wrong = bitOr(wrong, subtractSaturated(sampleBits[r], set<Word>(PackedSamples::kMostBits)));
         region.split = Split(regionWidth);
         region.sign = topBitOf(region.split.mask);
-        const V excess = add<Lane>(region.sign, bitAnd(equal<Lane>(reduction[r], zeros()), offset));
+        const V excess = add<Lane>(region.sign, keepIf(isEqual(reduction[r], zeros()), offset));
         region.constant = sub<Lane>(fromBase, excess);
     }
     // The anchor has no residual, but would come first.
@@ -263,7 +265,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     }
     wrong = foldSides(wrong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     const V bytes = shiftRight<Word, 3>(add<Word>(sub<Word>(rightSide(position), start), set<Word>(7)));
-    return bitsOf(equal<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes))), zeros()));
+    return bitsOf(as<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes)))) == as<Word>(zeros()));
 }
 
 /// The samples of a region, so that every one comes after its parent on its side.

@@ -418,12 +418,17 @@ HWY_INLINE bool isAllZero(V v) {
     return hn::AllTrue(Tag<Word>(), as<Word>(v) == hn::Zero(Tag<Word>()));
 }
 /// A bit for each word, and for each subblock.
-HWY_INLINE unsigned wordBitsOf(V mask) {
+using WordFlags = hn::Mask<Tag<Word>>;
+HWY_INLINE unsigned wordBitsOf(WordFlags flags) {
     uint8_t bits[8] = {};
-    hn::StoreMaskBits(Tag<Word>(), hn::MaskFromVec(as<Word>(mask)), bits);
-    return bits[0] | bits[1] << 8;
+    hn::StoreMaskBits(Tag<Word>(), flags, bits);
+    return loadUnaligned<uint16_t>(bits);
 }
-HWY_INLINE unsigned bitsOf(V mask) {
+HWY_INLINE unsigned wordBitsOf(V mask) {
+    return wordBitsOf(hn::MaskFromVec(as<Word>(mask)));
+}
+template <class Mask>
+HWY_INLINE unsigned bitsOf(Mask mask) {
     const unsigned bits = wordBitsOf(mask);
     return kSides == 1 ? bits : (bits & 0xF) | (bits >> 4 & 0xF0);
 }
@@ -719,7 +724,9 @@ HWY_INLINE V bitsAt(V words, V starts) {
 /// The bits where the bytes of fields start, if the first field does at bit 0, and so much further down.
 HWY_INLINE V startsOf(V widths, V down = zeros()) {
     if constexpr (sizeof(Lane) == 1) {
-        return sub(multiply<uint32_t>(widths, set<uint32_t>(0x01010100)), down);
+        V sums = set<uint32_t>(0x01010100);
+        asm("" : "+v"(sums.raw));  // or else a compiler shifts and adds instead
+        return sub(multiply<uint32_t>(widths, sums), down);
     } else {
         V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
         ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
