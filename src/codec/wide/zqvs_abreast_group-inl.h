@@ -16,13 +16,44 @@ namespace abreast {
 
 inline constexpr unsigned kGroupSubblocks = 8;
 
+/// The subblock at each place of a vector. With two sides, each on the left shares a half with no other, and its right
+/// neighbour has the same place in the other half.
+class SubblockPlaces {
+public:
+    /// Orders differ in whether the second subblock lies below the first.
+    HWY_INLINE explicit SubblockPlaces(const Macroblock& macroblock)
+        : bytes_(kBytes[macroblock.positions[1].y].data()) {}
+
+    HWY_INLINE unsigned operator[](unsigned place) const { return kSides == 1 ? place : bytes_[2 * place] / 2; }
+    /// Takes numbers by subblock, and returns them by place.
+    template <class Numbers>
+    HWY_INLINE Numbers arrange(Numbers numbers) const {
+        const hn::FixedTag<int16_t, kGroupSubblocks> lanes;
+        const auto indices = hn::BitCast(lanes, hn::Load(hn::FixedTag<uint8_t, 16>(), bytes_));
+        return kSides == 1 ? numbers : hn::TableLookupBytes(numbers, indices);
+    }
+
+private:
+    alignas(16) static constexpr auto kBytes = [] {
+        std::array<std::array<uint8_t, 2 * kGroupSubblocks>, 2> bytes{};
+        for (unsigned i = 0; i < 2 * kGroupSubblocks; ++i) {
+            const unsigned pair = i / 2 % 4, isRight = i / kGroupSubblocks;
+            bytes[0][i] = 2 * (2 * pair + isRight) + i % 2;
+            bytes[1][i] = 2 * (pair / 2 * 4 + isRight * 2 + pair % 2) + i % 2;
+        }
+        return bytes;
+    }();
+
+    const uint8_t* bytes_;  ///< For a look-up of numbers of 16 bits
+};
+
 /// The subblocks from `first` on, as their headers say. That holds up to the first damaged stream. All are found
 /// together, because each lies behind the one before.
 template <CodecClass kClass>
 class StoredGroup {
 public:
-    HWY_INLINE StoredGroup(const SubblockFormat& format, const uint8_t* headers, std::span<const uint8_t> slot,
-                           size_t start)
+    HWY_INLINE StoredGroup(const SubblockFormat& format, const SubblockPlaces& places, const uint8_t* headers,
+                           std::span<const uint8_t> slot, size_t start)
         : headers(headers), budget(budgetOf(format, kInfo)), slot_(slot.data()) {
         static_assert(!kInfo.heldInWords && kInfo.sizeUnit == 1);
         const auto all = [](size_t value) HWY_ATTR { return hn::Set(kLanes, static_cast<int16_t>(value)); };
@@ -49,11 +80,13 @@ public:
         fits_ = ~bits(isBeyond);
         const auto isLossless = hn::AndNot(isBeyond, hn::AndNot(isTooLong, isOpen));
         ofForm_[toUnderlying(SubblockForm::Lossless)] = bits(isLossless);
-        hn::Store(header, kLanes, headerNumbers);
+        const auto losslessSizes = places.arrange(hn::IfThenElseZero(isLossless, sizes));
+        hn::Store(losslessSizes, kLanes, lossless.sizes);
+        hn::Store(places.arrange(hn::IfThenElseZero(isLossless, ends - sizes)), kLanes, lossless.starts);
+        hn::Store(places.arrange(header), kLanes, lossless.headers);
+        lossless.places = bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);
-        hn::Store(hn::IfThenElseZero(isLossless, ends - sizes), kLanes, losslessAt);
-        hn::Store(hn::IfThenElseZero(isLossless, sizes), kLanes, losslessSizes);
         end = hn::ExtractLane(hn::Min(ends, all(slotBytes)), kGroupSubblocks - 1);
     }
 
@@ -64,10 +97,15 @@ public:
     const uint8_t* const headers;
     const size_t budget;  ///< The size of a lossy one, and the most that a lossless one takes
     size_t end;           ///< Of the last one, in the slot
-    alignas(16) int16_t headerNumbers[kGroupSubblocks];
     alignas(16) int16_t offsets[kGroupSubblocks];
     alignas(16) int16_t sizes[kGroupSubblocks];
-    alignas(16) int16_t losslessAt[kGroupSubblocks], losslessSizes[kGroupSubblocks];  ///< The same, or zeros
+    /// By place. Others start at zero, and have no size.
+    struct {
+        alignas(16) int16_t starts[kGroupSubblocks];
+        alignas(16) int16_t sizes[kGroupSubblocks];
+        alignas(16) int16_t headers[kGroupSubblocks];
+        unsigned places;  ///< A bit for each
+    } lossless;
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -92,8 +130,10 @@ struct Region {
 template <CodecClass kClass>
 class Rows {
 public:
-    HWY_INLINE Rows(const Macroblock& macroblock, unsigned first, uint8_t* rows, size_t stride)
+    HWY_INLINE Rows(const Macroblock& macroblock, const SubblockPlaces& places, unsigned first, uint8_t* rows,
+                    size_t stride)
         : macroblock_(macroblock),
+          places_(places),
           first_(first),
           rows_(rows),
           stride_(stride),
@@ -198,6 +238,12 @@ public:
         for (unsigned i = 0; kPerWord > 2 && i < kRegionSamples / 2; i += 2) {
             samples[i / 2] = oddEven<Pair>(shiftLeft<Word, kWordBits / 2>(samples[i + 1]), samples[i]);
         }
+        if constexpr (kSides == 2 && kPerWord > 1) {
+            if (!hasRuns()) {
+                writeRows(region, samples);
+                return;
+            }
+        }
         ZQV_UNROLL
         for (unsigned i = 0; i < kWords; i += kWordsOfBlock) {
             transposeWords(samples + i);
@@ -207,22 +253,23 @@ public:
             writeWide(region, samples, before);
             return;
         }
+        uint8_t* const sides[] = {regions_[region], regions_[(region + kRegions / kSides) % kRegions]};
+        const size_t toLower = toLower_;
         ZQV_UNROLL
-        for (unsigned side = 0; side < kSides; ++side) {
-            uint8_t *const upper = regions_[region + side * kRegions / kSides], *const lower = upper + toLower_;
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            const size_t subblock = subblocks_[places_[first + i]];
             ZQV_UNROLL
-            for (unsigned i = 0; i < kAbreast; ++i) {
-                const size_t subblock = subblocks_[first + i];
+            for (unsigned side = 0; side < kSides; ++side) {
+                uint8_t *const upper = sides[side] + subblock, *const lower = upper + toLower;
                 ZQV_UNROLL
                 for (size_t k = 0; k < 2 * kPieceBytes; k += 16) {
                     const Half bytes =
                         blockOf(samples[k / 16 * kWordsOfBlock + i % kWordsOfBlock], i / kWordsOfBlock * kSides + side);
                     if constexpr (kPieceBytes >= 16) {
-                        storeHalf((k < kPieceBytes ? upper : lower) + subblock + k % kPieceBytes, bytes);
+                        storeHalf((k < kPieceBytes ? upper : lower) + k % kPieceBytes, bytes);
                     } else {
-                        std::memcpy(upper + subblock, &bytes, kPieceBytes);
-                        std::memcpy(lower + subblock, reinterpret_cast<const uint8_t*>(&bytes) + kPieceBytes,
-                                    kPieceBytes);
+                        std::memcpy(upper, &bytes, kPieceBytes);
+                        std::memcpy(lower, reinterpret_cast<const uint8_t*>(&bytes) + kPieceBytes, kPieceBytes);
                     }
                 }
             }
@@ -242,35 +289,56 @@ public:
 private:
     static constexpr size_t kSampleBytes = kInfoOf<kClass>.sampleBytes;
 
-    /// Pieces of 16 bytes on two sides, joined to longer ones. The first four vectors have the upper row, the others
-    /// the lower one.
+    /// The two rows of a region on two sides, each of which has one word or two of several samples. Both sides of a
+    /// subblock and of its neighbour are in one row.
+    HWY_INLINE void writeRows(unsigned region, const V* words) const {
+        constexpr unsigned kWords = kSampleBytes, kPlaces = 4 / kWords;  // of a row, and in a vector
+        ZQV_UNROLL
+        for (unsigned i = 0; i < 2 * kWords; ++i) {
+            static constexpr auto kIndices = make<uint32_t>([](unsigned i) {
+                return i % kWords * 16 + i / kWords / 2 % 2 * 8 + i / kWords % 2 * 4 + i / kWords / 4;
+            });
+            const V* const row = words + i / kWords * kWords;
+            const V places =
+                takeWords(row[0], row[kWords - 1], add<uint32_t>(kIndices, set<uint32_t>(i % kWords * kPlaces)));
+            const auto to = [&](unsigned place) {
+                return regions_[region] + subblocks_[places_[i % kWords * kPlaces + place]] + i / kWords * toLower_;
+            };
+            if constexpr (kPlaces == 2) {
+                storeHalves(places, to);
+            } else {
+                ZQV_UNROLL
+                for (unsigned place = 0; place < kPlaces; ++place) {
+                    storeHalf(to(place), blockOf(places, place));
+                }
+            }
+        }
+    }
+
+    /// Pieces of 16 bytes on two sides, joined to longer ones. The first four vectors have the upper row of a region,
+    /// the others the lower one.
     HWY_INLINE void writeWide(unsigned region, const V* pieces, V* before) const {
-        uint8_t* const rows = regions_[region];
         const size_t toLower = toLower_, toRight = regions_[2] - regions_[0];
         ZQV_UNROLL
         for (unsigned i = 0; i < kWordsOfBlock; ++i) {
             const V upper = pieces[i], lower = pieces[i + kWordsOfBlock];
-            const auto at = [&](unsigned half) { return rows + subblocks_[i + half * kWordsOfBlock]; };
-            if (samples_ == 1) {  // both sides are in one row
-                storeHalves(upper, at);
-                storeHalves(lower, [&](unsigned half) { return at(half) + toLower; });
-            } else if (samples_ == 4) {  // and the lower row is behind the upper one
-                storeu(at(0), zipBlocks(upper, lower, false));
-                storeu(at(1), zipBlocks(upper, lower, true));
+            uint8_t* const to = regions_[region] + subblocks_[places_[i]];
+            if (samples_ == 1) {  // both sides of both subblocks are in one row
+                storeu(to, upper);
+                storeu(to + toLower, lower);
+            } else if (samples_ == 4) {  // so is the lower row of a region, behind the upper one
+                storeu(to, zipBlocks(upper, lower, false));
+                storeu(to + kVectorBytes, zipBlocks(upper, lower, true));
             } else if (region == 0) {  // the next region is
                 before[i] = upper;
                 before[i + kWordsOfBlock] = lower;
             } else {
-                const auto write = [&](V left, V right, size_t offset) HWY_ATTR {
-                    const auto put = [&](unsigned half, V sides) HWY_ATTR {
-                        uint8_t* const to = at(half) - 16 + offset;
-                        storeHalves(sides, [&](unsigned side) { return to + side * toRight; });
-                    };
-                    put(0, zipBlocks(left, right, false));
-                    put(1, zipBlocks(left, right, true));
+                const auto write = [&](V left, V right, uint8_t* to) HWY_ATTR {
+                    storeu(to - 16, zipSides(left, right, false));
+                    storeu(to - 16 + toRight, zipSides(left, right, true));
                 };
-                write(before[i], upper, 0);
-                write(before[i + kWordsOfBlock], lower, toLower);
+                write(before[i], upper, to);
+                write(before[i + kWordsOfBlock], lower, to + toLower);
             }
         }
     }
@@ -289,6 +357,7 @@ private:
     }
 
     const Macroblock& macroblock_;
+    const SubblockPlaces places_;
     unsigned first_;
     uint8_t* rows_;
     size_t stride_;

@@ -251,7 +251,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         wrong = bitOr(wrong, subtractSaturated(sampleBits[r], set<Word>(PackedSamples::kMostBits)));
         region.split = Split(regionWidth);
         region.sign = topBitOf(region.split.mask);
-        const V excess = add<Lane>(region.sign, keepIf(isEqual(reduction[r], zeros()), offset));
+        const V excess = add<Lane>(region.sign, keepWhere(whereEqual(reduction[r], zeros()), offset));
         region.constant = sub<Lane>(fromBase, excess);
     }
     // The anchor has no residual, but would come first.
@@ -360,10 +360,11 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
 template <CodecClass kClass>
 size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                          std::span<const uint8_t> slot) {
+    const SubblockPlaces places(macroblock);
     size_t used = 0;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
-        StoredGroup<kClass> group(macroblock.format, headers + first, slot, used);
-        const Rows<kClass> to(macroblock, first, rows, stride);
+        StoredGroup<kClass> group(macroblock.format, places, headers + first, slot, used);
+        const Rows<kClass> to(macroblock, places, first, rows, stride);
         // Form by form, so that the processor seldom guesses wrong.
         unsigned lossless = group.with(SubblockForm::Lossless);
         if (lossless != 0) {
@@ -377,17 +378,18 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             }
             for (unsigned i = 0; i < kGroupSubblocks; i += kAbreast) {
                 const auto read = [&](Fields& fields) HWY_ATTR {
-                    return readFields<kClass>(data, group.losslessAt + i, group.losslessSizes + i,
-                                              group.headerNumbers + i, fields);
+                    return readFields<kClass>(data, group.lossless.starts + i, group.lossless.sizes + i,
+                                              group.lossless.headers + i, fields);
                 };
                 Fields fields;
-                if (const unsigned damaged = lossless >> i & lowOnes(kAbreast) & ~read(fields)) [[unlikely]] {
+                if (const unsigned damaged = group.lossless.places >> i & lowOnes(kAbreast) & ~read(fields))
+                    [[unlikely]] {
                     // There is no telling where they would read.
                     for (unsigned k : SetBits(damaged)) {
-                        group.losslessAt[i + k] = 0;
+                        group.lossless.starts[i + k] = 0;
+                        lossless &= ~(1u << places[i + k]);
                     }
                     read(fields);
-                    lossless &= ~(damaged << i);
                 }
                 rebuildSamples(fields, data, to, i);
             }

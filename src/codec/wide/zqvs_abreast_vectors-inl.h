@@ -592,6 +592,11 @@ HWY_INLINE V takeBytes(V a, [[maybe_unused]] V b, V indices) {
     return lookUp(a, indices);
 #endif
 }
+/// The same with the left side of both, or the right one.
+HWY_INLINE V zipSides(V a, V b, bool isRight) {
+    static constexpr auto kLeft = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 8; });
+    return takeWords(a, b, add<uint32_t>(kLeft, set<uint32_t>(isRight * 4)));
+}
 /// One word of each block, in all its places.
 template <int kWord>
 HWY_INLINE V repeatWord(V words) {
