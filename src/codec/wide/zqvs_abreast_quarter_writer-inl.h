@@ -105,47 +105,42 @@ struct QuarterWords {
     /// `placeOf` gives where the first `kBytes` of each quarter go. Those of a subblock follow each other.
     template <size_t kBytes, class Place>
     HWY_INLINE void store(Place placeOf) const {
-        if constexpr (kIsTransposed && kBytes == 16) {
-            V subblocks[] = {words[0], words[1], words[2], words[3]};
-            transposeWords(subblocks);
-            ZQV_UNROLL
-            for (unsigned i = 0; i < kRegions; ++i) {
-                storeu(placeOf(i * kRegions), subblocks[i]);
-            }
-        } else if constexpr (kBytes == kWords * sizeof(Word) && std::has_single_bit(kWords)) {
+        constexpr size_t kBlockBytes = 16, kInBlocks = kBytes / kBlockBytes * kBlockBytes;
+        if constexpr (kBytes < kBlockBytes && kBytes == kWords * sizeof(Word) && std::has_single_bit(kWords)) {
             constexpr unsigned kTogether = std::min(kQuarters, kRegions);
             alignas(kVectorBytes) Word joined[kQuarters * kWords];
-            const auto word = [&](unsigned i) HWY_ATTR { return as<Word>(words[i]); };
-            if constexpr (kWords == 4) {
-                hn::StoreInterleaved4(word(0), word(1), word(2), word(3), Tag<Word>(), joined);
-            } else if constexpr (kWords == 2) {
-                hn::StoreInterleaved2(word(0), word(1), Tag<Word>(), joined);
+            if constexpr (kWords == 2) {
+                hn::StoreInterleaved2(as<Word>(words[0]), as<Word>(words[1]), Tag<Word>(), joined);
             } else {
-                hn::Store(word(0), Tag<Word>(), joined);
+                hn::Store(as<Word>(words[0]), Tag<Word>(), joined);
             }
             for (unsigned i = 0; i < kQuarters; i += kTogether) {
                 std::memcpy(placeOf(i), joined + i * kWords, kTogether * kBytes);
             }
-        } else {
-            constexpr size_t kInBlocks = kBytes / 16 * 16;
+            return;
+        }
+        ZQV_UNROLL
+        for (size_t at = 0; at < kInBlocks; at += kBlockBytes) {
+            V blocks[kWordsOfBlock];
+            std::copy_n(words + at / sizeof(Word), kWordsOfBlock, blocks);
+            transposeWords(blocks);
+            constexpr bool kFillVectors = kIsTransposed && kBytes == kBlockBytes;  // those of a subblock
             ZQV_UNROLL
-            for (size_t at = 0; at < kInBlocks; at += 16) {
-                V blocks[kWordsOfBlock];
-                std::copy_n(words + at / sizeof(Word), kWordsOfBlock, blocks);
-                transposeWords(blocks);
-                ZQV_UNROLL
-                for (unsigned i = 0; i < kQuarters; ++i) {
+            for (unsigned i = 0; i < kQuarters; i += kFillVectors ? kRegions : 1) {
+                if constexpr (kFillVectors) {
+                    storeu(placeOf(i), blocks[i / kRegions]);
+                } else {
                     storeHalf(placeOf(placeOfQuarter<kIsTransposed>(i)) + at,
                               blockOf(blocks[i % kWordsOfBlock], i / kWordsOfBlock));
                 }
             }
-            for (unsigned i = 0; i < kQuarters; ++i) {
-                uint8_t* const data = placeOf(placeOfQuarter<kIsTransposed>(i));
-                ZQV_UNROLL
-                for (size_t at = kInBlocks; at < kBytes; at += sizeof(Word)) {
-                    const Word word = wordOf(words[at / sizeof(Word)], i);
-                    std::memcpy(data + at, &word, std::min(sizeof(Word), kBytes - at));
-                }
+        }
+        for (unsigned i = 0; i < kQuarters && kInBlocks < kBytes; ++i) {
+            uint8_t* const data = placeOf(placeOfQuarter<kIsTransposed>(i));
+            ZQV_UNROLL
+            for (size_t at = kInBlocks; at < kBytes; at += sizeof(Word)) {
+                const Word word = wordOf(words[at / sizeof(Word)], i);
+                std::memcpy(data + at, &word, std::min(sizeof(Word), kBytes - at));
             }
         }
     }
