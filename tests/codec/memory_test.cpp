@@ -41,7 +41,14 @@ void codeBetweenGuards(const GuardedMacroblock& memory, const CompressorConfig& 
     const unsigned width = codec.macroblockWidth(), height = codec.macroblockHeight();
     const Extent valid =
         isWhole ? Extent{width, height} : Extent{unsigned(random() % width + 1), unsigned(random() % height + 1)};
-    const Pixels pixels(config, valid, randomContent(config.pixelClass, random));
+    // Where most subblocks have the raw form, the last stream just fits the slot.
+    const uint32_t rawRows = random() % 3 == 0 ? codec.macroblockHeight() * 3 / 4 : 0;
+    const auto almostRaw = [&](unsigned, unsigned y, unsigned) {
+        Components noise;
+        std::ranges::generate(noise, [&] { return uint32_t(random()) & (y < rawRows ? ~0u : 0x7F); });
+        return noise;
+    };
+    const Pixels pixels(config, valid, rawRows ? almostRaw : randomContent(config.pixelClass, random));
     const auto headers = memory.headers.place(Bytes(codec.headerBytes()), atEnd);
     constexpr uint8_t kUntouched = 0xCD;
     const auto slot = memory.slot.place(Bytes(codec.slotBytes(), kUntouched), atEnd);

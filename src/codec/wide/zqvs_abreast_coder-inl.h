@@ -164,7 +164,8 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     }
     const SubblockFormat& format = macroblock.format;
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
-    uint8_t *data = slot, *streamEnd = slot;  // What is written behind the last stream is cleared again.
+    uint8_t *data = slot, *end = slot;
+    uint8_t* streamEnd = slot;  // What is written behind the last stream is cleared again.
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const Places places(macroblock, first, rows, stride, valid);
         V samples[kSideSamples];
@@ -189,7 +190,7 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
         }
 
         // What the subblocks before left of their part of the slot is free as well.
-        uint8_t* const end = data + std::popcount(~places.isCut & lowOnes(kAbreast)) * budget;
+        end = std::max(end, data + std::popcount(~places.isCut & lowOnes(kAbreast)) * budget);
         LossySubblocks lossy;
         for (unsigned n = 0; n < kAbreast; ++n) {
             const unsigned i = places.numberOf(n);
