@@ -19,7 +19,7 @@ target_link_libraries(nyxel_headers INTERFACE Threads::Threads)
 set_property(GLOBAL PROPERTY NYXEL_TOP_LAYER nyxel_headers)
 
 # Has the target all_verify_interface_header_sets compile each header below the given folders by itself, without the
-# precompiled one. The wide coder's are left out: only one of Highway's targets compiles them.
+# precompiled one. Those of codec/wide/ are left out: only one of Highway's targets compiles them.
 function(nyxel_verify_headers target)
     if(NOT NYXEL_VERIFY_HEADERS)
         return()

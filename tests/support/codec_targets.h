@@ -16,7 +16,7 @@ inline std::vector<int64_t> codecTargets() {
     for (unsigned target : SetBits((hwy::SupportedTargets() & HWY_TARGETS) | HWY_EMU128)) {
         targets.push_back(static_cast<int64_t>(bit(target)));
     }
-    // The wide coder leaves what is rare to the other one.
+    // The abreast coder leaves what is rare to the other one, which is not compiled for such vectors.
     if (hwy::SupportedTargets() & HWY_AVX3_DL) {
         targets.push_back(HWY_AVX3_DL | HWY_AVX2);
     }
