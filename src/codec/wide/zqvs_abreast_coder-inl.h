@@ -23,59 +23,86 @@ namespace {
 #if HWY_TARGET != HWY_EMU128
 namespace abreast {
 
-/// Where the subblocks of a macroblock lie. Those that the valid part cuts are the other coder's, and read as anything
-/// here, from a copy of that part.
+/// Where the subblocks of a macroblock lie. Those that the valid part cuts are the other coder's. Here they read as the
+/// macroblock's first one, which must be whole.
 struct Places {
-    HWY_INLINE Places(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride, Extent valid)
-        : positions(&macroblock.positions[first]),
-          numbers(kNumbers[positions[1].x == 0]),
-          pixels(pixels),
-          stride(stride) {
-        const auto isCutAt = [&](Position position) {
-            return macroblock.validPartOf(position, valid) != macroblock.subblock;
+    HWY_INLINE Places(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
+                      Extent valid) {
+        const Macroblock::Grid grid = macroblock.grid(stride);
+        const auto isWhole = [&](Position position) {
+            return macroblock.validPartOf(position, valid) == macroblock.subblock;
         };
-        if (isCutAt(macroblock.positions.back())) [[unlikely]] {  // the bottom right corner
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            rows[i] = pixels + grid.offsetOf(macroblock.positions[first + i]);
+        }
+        if (!isWhole(macroblock.positions.back())) [[unlikely]] {  // the bottom right corner
             for (unsigned i = 0; i < kAbreast; ++i) {
-                isCut |= isCutAt(positions[i]) << numberOf(i);
+                const bool isOther = !isWhole(macroblock.positions[first + i]);
+                rows[i] = isOther ? pixels : rows[i];
+                isCut |= isOther << i;
+            }
+        }
+    }
+
+    template <CodecClass kClass>
+    HWY_INLINE void read(size_t stride, unsigned samplesPerPixel, V* samples) const {
+        readSamples<kClass>(rows, stride, samplesPerPixel, samples);
+    }
+
+    static HWY_INLINE unsigned numberOf(unsigned i) { return i; }
+    HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* /*pixels*/, const Macroblock::Grid& /*grid*/) const {
+        return rows[i];
+    }
+
+    const uint8_t* rows[kAbreast];
+    unsigned isCut = 0;
+};
+
+/// The same with two sides. Whole rows are read, so of a cut macroblock there is a copy.
+struct PairedPlaces {
+    HWY_INLINE PairedPlaces(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
+                            Extent valid)
+        : stride(stride) {
+        static constexpr uint8_t kColumnFirst[] = {0, 1, 4, 5, 2, 3, 6, 7}, kRowFirst[] = {0, 4, 1, 5, 2, 6, 3, 7};
+        positions = &macroblock.positions[first];
+        const bool isColumnFirst = positions[1].x == 0;
+        order = isColumnFirst ? kColumnFirst : kRowFirst;
+        const Extent last = macroblock.validPartOf(macroblock.positions.back(), valid);
+        if (last != macroblock.subblock) [[unlikely]] {
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                isCut |= (macroblock.validPartOf(positions[i], valid) != macroblock.subblock) << order[i];
             }
             this->stride = (macroblock.positions.back().x + 1) * macroblock.grid(0).columnBytes;
             for (unsigned y = 0; y < valid.height; ++y) {
                 std::memcpy(copy + y * this->stride, pixels + y * stride, valid.width * macroblock.pixelBytes);
             }
-            this->pixels = copy;
+            pixels = copy;
         }
-        grid = macroblock.grid(this->stride);
+        const Macroblock::Grid grid = macroblock.grid(this->stride);
+        const size_t start = grid.offsetOf(positions[0]);
+        rows = pixels + start;
+        toSecond = grid.offsetOf(positions[isColumnFirst ? 1 : 2]) - start;
+        toThird = grid.offsetOf(positions[4]) - start;
     }
 
     template <CodecClass kClass>
-    HWY_INLINE void read(unsigned samplesPerPixel, V* samples) const {
-        if constexpr (kSides == 2) {
-            const size_t start = grid.offsetOf(positions[0]);
-            readPairs<kClass>(pixels + start, grid.offsetOf(positions[numbers[1] == 1 ? 1 : 2]) - start,
-                              grid.offsetOf(positions[4]) - start, stride, samplesPerPixel, samples);
-        } else {
-            const uint8_t* rows[kAbreast];
-            ZQV_UNROLL
-            for (unsigned i = 0; i < kAbreast; ++i) {
-                rows[i] = rowsOf(i);
-            }
-            readSamples<kClass>(rows, stride, samplesPerPixel, samples);
-        }
+    HWY_INLINE void read(size_t /*stride*/, unsigned samplesPerPixel, V* samples) const {
+        readPairs<kClass>(rows, toSecond, toThird, stride, samplesPerPixel, samples);
     }
 
-    HWY_INLINE const uint8_t* rowsOf(unsigned i) const { return pixels + grid.offsetOf(positions[i]); }
-    /// In the vectors. With two sides, those on the left of the macroblock come first.
-    HWY_INLINE unsigned numberOf(unsigned i) const { return kSides == 1 ? i : numbers[i]; }
+    /// In the vectors.
+    HWY_INLINE unsigned numberOf(unsigned i) const { return order[i]; }
+    HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* pixels, const Macroblock::Grid& grid) const {
+        return pixels + grid.offsetOf(positions[i]);
+    }
 
-    /// Row by row, and column by column.
-    static constexpr uint8_t kNumbers[][8] = {{0, 4, 1, 5, 2, 6, 3, 7}, {0, 1, 4, 5, 2, 3, 6, 7}};
-    const Position* const positions;
-    const uint8_t* const numbers;
-    const uint8_t* pixels;
-    size_t stride;
-    Macroblock::Grid grid;
+    const Position* positions;
+    const uint8_t* order;
+    const uint8_t* rows;
+    size_t stride, toSecond, toThird;
     unsigned isCut = 0;
-    uint8_t copy[sizeof(Lane) * kMaxMacroblockBytes / 4];
+    uint8_t copy[kMaxMacroblockBytes / 4];  // for components of 8 bits
 };
 
 /// Copies the stream of one subblock to its place, where its residuals start within a byte. `room` is for all that
@@ -167,9 +194,9 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
     uint8_t *data = slot, *end = slot;
     uint8_t* streamEnd = slot;  // What is written behind the last stream is cleared again.
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
-        const Places places(macroblock, first, rows, stride, valid);
+        const std::conditional_t<kSides == 1, Places, PairedPlaces> places(macroblock, first, rows, stride, valid);
         V samples[kSideSamples];
-        places.read<kClass>(macroblock.samples, samples);
+        places.template read<kClass>(stride, macroblock.samples, samples);
         Streams streams;
         choose<kClass>(samples, static_cast<unsigned>(8 * mostBytes), streams);
         if (first == 0) {
@@ -207,14 +234,14 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
             } else if (places.isCut >> i & 1) {
                 stored = SubblockWalk(macroblock, stride).compress(first + n, rows, valid, data);
             } else if (streams.isConstant >> i & 1) {
-                std::memcpy(data, places.rowsOf(n), kInfo.constantBytes);
+                std::memcpy(data, places.rowsOf(n, rows, macroblock.grid(stride)), kInfo.constantBytes);
                 stored = {kInfo.constantCode, kInfo.constantBytes};
             } else if (format.lossy) {
                 lossy.add(i, data, headers + first + n);
                 stored = {kLossyHeader, budget};
             } else {
                 SubblockShape(kInfo.sampleBytes, macroblock.samples)
-                    .gather(places.rowsOf(n), places.stride, macroblock.subblock, data);
+                    .gather(places.rowsOf(n, rows, macroblock.grid(stride)), stride, macroblock.subblock, data);
                 stored = {kInfo.rawCode, kInfo.rawBytes};
             }
             headers[first + n] = stored.header;
