@@ -64,10 +64,9 @@ struct PairedPlaces {
     HWY_INLINE PairedPlaces(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
                             Extent valid)
         : stride(stride) {
-        static constexpr uint8_t kColumnFirst[] = {0, 1, 4, 5, 2, 3, 6, 7}, kRowFirst[] = {0, 4, 1, 5, 2, 6, 3, 7};
         positions = &macroblock.positions[first];
         const bool isColumnFirst = positions[1].x == 0;
-        order = isColumnFirst ? kColumnFirst : kRowFirst;
+        order = kSubblockNumbers[isColumnFirst];
         const Extent last = macroblock.validPartOf(macroblock.positions.back(), valid);
         if (last != macroblock.subblock) [[unlikely]] {
             for (unsigned i = 0; i < kAbreast; ++i) {

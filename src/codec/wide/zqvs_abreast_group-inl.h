@@ -16,35 +16,32 @@ namespace abreast {
 
 inline constexpr unsigned kGroupSubblocks = 8;
 
-/// The subblock at each place of a vector. With two sides, each on the left shares a half with no other, and its right
-/// neighbour has the same place in the other half.
-class SubblockPlaces {
+/// The way back from numbers in a vector to stored subblocks.
+class SubblockOrder {
 public:
-    /// Orders differ in whether the second subblock lies below the first.
-    HWY_INLINE explicit SubblockPlaces(const Macroblock& macroblock)
-        : bytes_(kBytes[macroblock.positions[1].y].data()) {}
+    HWY_INLINE explicit SubblockOrder(const Macroblock& macroblock)
+        : bytes_(kBytes[macroblock.positions[1].x == 0].data()) {}
 
-    HWY_INLINE unsigned operator[](unsigned place) const { return kSides == 1 ? place : bytes_[2 * place] / 2; }
-    /// Takes numbers by subblock, and returns them by place.
-    template <class Numbers>
-    HWY_INLINE Numbers arrange(Numbers numbers) const {
+    HWY_INLINE unsigned operator[](unsigned number) const { return kSides == 1 ? number : bytes_[2 * number] / 2; }
+    /// Takes values by subblock, and returns them by number.
+    template <class Values>
+    HWY_INLINE Values arrange(Values values) const {
         const hn::FixedTag<int16_t, kGroupSubblocks> lanes;
         const auto indices = hn::BitCast(lanes, hn::Load(hn::FixedTag<uint8_t, 16>(), bytes_));
-        return kSides == 1 ? numbers : hn::TableLookupBytes(numbers, indices);
+        return kSides == 1 ? values : hn::TableLookupBytes(values, indices);
     }
 
 private:
     alignas(16) static constexpr auto kBytes = [] {
         std::array<std::array<uint8_t, 2 * kGroupSubblocks>, 2> bytes{};
-        for (unsigned i = 0; i < 2 * kGroupSubblocks; ++i) {
-            const unsigned pair = i / 2 % 4, isRight = i / kGroupSubblocks;
-            bytes[0][i] = 2 * (2 * pair + isRight) + i % 2;
-            bytes[1][i] = 2 * (pair / 2 * 4 + isRight * 2 + pair % 2) + i % 2;
+        for (unsigned i = 0; i < 4 * kGroupSubblocks; ++i) {
+            const unsigned order = i / 2 / kGroupSubblocks, subblock = i / 2 % kGroupSubblocks;
+            bytes[order][2 * kSubblockNumbers[order][subblock] + i % 2] = 2 * subblock + i % 2;
         }
         return bytes;
     }();
 
-    const uint8_t* bytes_;  ///< For a look-up of numbers of 16 bits
+    const uint8_t* bytes_;  ///< For a look-up of values of 16 bits
 };
 
 /// The subblocks from `first` on, as their headers say. That holds up to the first damaged stream. All are found
@@ -52,7 +49,7 @@ private:
 template <CodecClass kClass>
 class StoredGroup {
 public:
-    HWY_INLINE StoredGroup(const SubblockFormat& format, const SubblockPlaces& places, const uint8_t* headers,
+    HWY_INLINE StoredGroup(const SubblockFormat& format, const SubblockOrder& order, const uint8_t* headers,
                            std::span<const uint8_t> slot, size_t start)
         : headers(headers), budget(budgetOf(format, kInfo)), slot_(slot.data()) {
         static_assert(!kInfo.heldInWords && kInfo.sizeUnit == 1);
@@ -80,11 +77,13 @@ public:
         fits_ = ~bits(isBeyond);
         const auto isLossless = hn::AndNot(isBeyond, hn::AndNot(isTooLong, isOpen));
         ofForm_[toUnderlying(SubblockForm::Lossless)] = bits(isLossless);
-        const auto losslessSizes = places.arrange(hn::IfThenElseZero(isLossless, sizes));
+        const auto losslessSizes = order.arrange(hn::IfThenElseZero(isLossless, sizes));
         hn::Store(losslessSizes, kLanes, lossless.sizes);
-        hn::Store(places.arrange(hn::IfThenElseZero(isLossless, ends - sizes)), kLanes, lossless.starts);
-        hn::Store(places.arrange(header), kLanes, lossless.headers);
-        lossless.places = bits(losslessSizes > all(0));
+        hn::Store(order.arrange(hn::IfThenElseZero(isLossless, ends - sizes)), kLanes, lossless.starts);
+        if constexpr (kInfo.headerModeBits != 0) {
+            hn::Store(order.arrange(header), kLanes, lossless.headers);
+        }
+        lossless.numbers = kSides == 1 ? with(SubblockForm::Lossless) : bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);
         end = hn::ExtractLane(hn::Min(ends, all(slotBytes)), kGroupSubblocks - 1);
@@ -99,12 +98,12 @@ public:
     size_t end;           ///< Of the last one, in the slot
     alignas(16) int16_t offsets[kGroupSubblocks];
     alignas(16) int16_t sizes[kGroupSubblocks];
-    /// By place. Others start at zero, and have no size.
+    /// By their numbers in a vector. Others start at zero, and have no size.
     struct {
         alignas(16) int16_t starts[kGroupSubblocks];
         alignas(16) int16_t sizes[kGroupSubblocks];
         alignas(16) int16_t headers[kGroupSubblocks];
-        unsigned places;  ///< A bit for each
+        unsigned numbers;  ///< A bit for each
     } lossless;
 
 private:
@@ -130,10 +129,10 @@ struct Region {
 template <CodecClass kClass>
 class Rows {
 public:
-    HWY_INLINE Rows(const Macroblock& macroblock, const SubblockPlaces& places, unsigned first, uint8_t* rows,
+    HWY_INLINE Rows(const Macroblock& macroblock, const SubblockOrder& order, unsigned first, uint8_t* rows,
                     size_t stride)
         : macroblock_(macroblock),
-          places_(places),
+          order_(order),
           first_(first),
           rows_(rows),
           stride_(stride),
@@ -257,7 +256,7 @@ public:
         const size_t toLower = toLower_;
         ZQV_UNROLL
         for (unsigned i = 0; i < kAbreast; ++i) {
-            const size_t subblock = subblocks_[places_[first + i]];
+            const size_t subblock = subblocks_[order_[first + i]];
             ZQV_UNROLL
             for (unsigned side = 0; side < kSides; ++side) {
                 uint8_t *const upper = sides[side] + subblock, *const lower = upper + toLower;
@@ -302,7 +301,7 @@ private:
             const V places =
                 takeWords(row[0], row[kWords - 1], add<uint32_t>(kIndices, set<uint32_t>(i % kWords * kPlaces)));
             const auto to = [&](unsigned place) {
-                return regions_[region] + subblocks_[places_[i % kWords * kPlaces + place]] + i / kWords * toLower_;
+                return regions_[region] + subblocks_[order_[i % kWords * kPlaces + place]] + i / kWords * toLower_;
             };
             if constexpr (kPlaces == 2) {
                 storeHalves(places, to);
@@ -322,7 +321,7 @@ private:
         ZQV_UNROLL
         for (unsigned i = 0; i < kWordsOfBlock; ++i) {
             const V upper = pieces[i], lower = pieces[i + kWordsOfBlock];
-            uint8_t* const to = regions_[region] + subblocks_[places_[i]];
+            uint8_t* const to = regions_[region] + subblocks_[order_[i]];
             if (samples_ == 1) {  // both sides of both subblocks are in one row
                 storeu(to, upper);
                 storeu(to + toLower, lower);
@@ -357,7 +356,7 @@ private:
     }
 
     const Macroblock& macroblock_;
-    const SubblockPlaces places_;
+    const SubblockOrder order_;
     unsigned first_;
     uint8_t* rows_;
     size_t stride_;

@@ -360,11 +360,11 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
 template <CodecClass kClass>
 size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                          std::span<const uint8_t> slot) {
-    const SubblockPlaces places(macroblock);
+    const SubblockOrder order(macroblock);
     size_t used = 0;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
-        StoredGroup<kClass> group(macroblock.format, places, headers + first, slot, used);
-        const Rows<kClass> to(macroblock, places, first, rows, stride);
+        StoredGroup<kClass> group(macroblock.format, order, headers + first, slot, used);
+        const Rows<kClass> to(macroblock, order, first, rows, stride);
         // Form by form, so that the processor seldom guesses wrong.
         unsigned lossless = group.with(SubblockForm::Lossless);
         if (lossless != 0) {
@@ -382,12 +382,12 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
                                               group.lossless.headers + i, fields);
                 };
                 Fields fields;
-                if (const unsigned damaged = group.lossless.places >> i & lowOnes(kAbreast) & ~read(fields))
+                if (const unsigned damaged = group.lossless.numbers >> i & lowOnes(kAbreast) & ~read(fields))
                     [[unlikely]] {
                     // There is no telling where they would read.
                     for (unsigned k : SetBits(damaged)) {
                         group.lossless.starts[i + k] = 0;
-                        lossless &= ~(1u << places[i + k]);
+                        lossless &= ~(1u << order[i + k]);
                     }
                     read(fields);
                 }

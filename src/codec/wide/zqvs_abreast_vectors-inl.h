@@ -357,6 +357,10 @@ inline constexpr unsigned kAbreast = kVectorBytes / sizeof(Word) / kSides;  ///<
 constexpr unsigned placeOf(unsigned subblock, unsigned side = 0) {
     return kSides == 1 ? subblock : subblock / 4 * 8 + side * 4 + subblock % 4;
 }
+/// With two sides, a row of the macroblock fills a vector: the subblocks on its left come first, and their neighbours
+/// on the right have the same places in the other half. Their numbers in a vector, if they are stored row by row, and
+/// column by column.
+inline constexpr uint8_t kSubblockNumbers[][8] = {{0, 4, 1, 5, 2, 6, 3, 7}, {0, 1, 4, 5, 2, 3, 6, 7}};
 
 #if HWY_TARGET == HWY_AVX3_DL
 #define ZQV_WITH_SIDES(...) \
