@@ -5,21 +5,25 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
+struct WideCoder;
+
+/// The coder that has several subblocks side by side, for classes whose components have up to 8 bits, and for those
+/// that have up to 16. Null for others.
+const WideCoder* findShortLaneCoder(CodecClass pixelClass);
+const WideCoder* findLongLaneCoder(CodecClass pixelClass);
+
 /// The same contracts as the members of `Compressor`. All arguments fit registers, because a processor waits for halves
 /// of a span on the stack.
 struct WideCoder {
-    /// The fastest on this processor. Null if the processor or the class has none.
-    static const WideCoder* find(CodecClass pixelClass);
+    /// Null if the processor or the class has none.
+    static const WideCoder* find(CodecClass pixelClass) {
+        return (pixelFormatInfo(pixelClass).laneBytes > 1 ? findLongLaneCoder : findShortLaneCoder)(pixelClass);
+    }
 
     size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
                                  uint8_t* headers, uint8_t* slot);
     size_t (*decompressMacroblock)(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                                    std::span<const uint8_t> slot);
 };
-
-/// The coder that has several subblocks side by side, for classes whose components have up to 8 bits, and for those
-/// that have up to 16. Null for others.
-const WideCoder* findShortLaneCoder(CodecClass pixelClass);
-const WideCoder* findLongLaneCoder(CodecClass pixelClass);
 
 }  // namespace ZQV::VantorCompressionGen2
