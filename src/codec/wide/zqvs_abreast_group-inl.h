@@ -190,10 +190,6 @@ public:
             writePieces<4 * kSampleBytes>(upper, lower, regionOf);
         }
     }
-    template <class RegionOf>
-    HWY_INLINE void write(V first, V last, RegionOf regionOf) const {
-        write({first, last}, regionOf);
-    }
 
     /// Whether four samples that follow each other do so in a row, too. Else two do, and the next two lie below them.
     bool hasRuns() const { return samples_ != 1; }

@@ -232,7 +232,7 @@ public:
                 make<uint8_t>([](unsigned i) { return getDquadModeData(kFamily, {0, i % 4}).mode; });
             const V isShort = equal<Lane>(modeCode, zeros());
             modes.subCodeBits = bitAnd(isShort, kSubCodeBits);
-            modes.subCode = splitComponents(shiftRight<Word, Components::kModeCodesEnd>(front), modes.subCodeBits);
+            modes.subCode = Split(modes.subCodeBits)(shiftRight<Word, Components::kModeCodesEnd>(front));
             modes.mode = bitOr(bitAndNot(isShort, add<Lane>(modeCode, kBias)), lookUp(kSubModes, modes.subCode));
         } else {
             modes.mode = modeCode;
@@ -268,8 +268,7 @@ public:
         if constexpr (kFamily.hasAllOnesConstant) {
             base = bitOr(base, bitAnd(equal<Lane>(modes.subCode, set<Lane>(1)), Components::kHighest));
         }
-        codes.anchor =
-            bitOr(splitComponents(anchors.front(), anchorBits), bitAnd(hasNoCodes, set<Lane>(kRegionSamples)));
+        codes.anchor = bitOr(Split(anchorBits)(anchors.front()), bitAnd(hasNoCodes, set<Lane>(kRegionSamples)));
         const V headBits = add<Word>(add<Word>(toBases, toAnchors), sumComponents(anchorBits));
         V ends = set<Word>(quarterBits_ / 8), slotBits = multiplyHigh(sub<Word>(set<Word>(quarterBits_), headBits),
                                                                       set<Word>((1u << 16) / kDQuadSlots + 1));
@@ -317,17 +316,17 @@ public:
             static constexpr auto kIndices = make<Lane>([](unsigned k) { return k / kMaxComponents % kWordsOfBlock; });
             const V index = add<Lane>(kIndices, set<Lane>(i * kWordsOfBlock));
             // The anchor has no slot, so the samples before it have the next one each.
-            const V code = selectIfGreater<SignedLane>(anchor, index, nextSample(fields[i], fields[i + 1]), fields[i]);
+            const V code = selectWhere(whereGreater(anchor, index), nextSample(fields[i], fields[i + 1]), fields[i]);
             V value = addSaturated<Lane>(code, min<Lane>(bitOr(code, hasBase), firstMiddle));
             value = sub<Lane>(value, min<Lane>(bitAnd(code, oddBit), set<Lane>(1)));
             if (isSigned_) {
-                value = selectIfEqual<Lane>(code, all(codes.codeOfZero), signedZero_, value);
+                value = selectWhere(whereEqual(code, all(codes.codeOfZero)), signedZero_, value);
             }
-            value = selectIfEqual<Lane>(code, topCode, Components::kHighest, value);
+            value = selectWhere(whereEqual(code, topCode), Components::kHighest, value);
             if constexpr (Components::kFamilyBits < kLaneBits) {
                 value = min<Lane>(value, Components::kHighest);
             }
-            value = selectIfEqual<Lane>(anchor, index, atAnchor, value);
+            value = selectWhere(whereEqual(anchor, index), atAnchor, value);
             if constexpr (Components::kFamilyBits == 16) {
                 if (isFloat_) {
                     const V isFallback = equal<Lane>(anchor, set<Lane>(-1));

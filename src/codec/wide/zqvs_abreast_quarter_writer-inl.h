@@ -275,7 +275,7 @@ private:
         }
         ZQV_UNROLL
         for (int k = kRegionSamples - 2; k >= 0; --k) {
-            anchor = selectIfEqual<Lane>(samples_[k], minimum_, set<Lane>(k), anchor);
+            anchor = selectWhere(whereEqual(samples_[k], minimum_), set<Lane>(k), anchor);
         }
         anchor_ = anchor;
 
@@ -387,9 +387,9 @@ private:
                 less = bitAndNot(equal<Lane>(bitAndNot(step, bitXor(value, kSignedZero)), zeros()), less);
             }
             const V rounded = max<Lane>(sub<Lane>(above, less), min<Lane>(above, lowest));
-            const V code = min<Lane>(onesIfEqual<Lane>(value, kHighest, rounded), top);
+            const V code = min<Lane>(onesIfEqual(value, kHighest, rounded), top);
             if (k != 0) {
-                fields_[k] = packing(selectIfGreater<SignedLane>(anchor, set<Lane>(k - 1), previous, code));
+                fields_[k] = packing(selectWhere(whereGreater(anchor, set<Lane>(k - 1)), previous, code));
             } else if (hasFallbacks) [[unlikely]] {
                 fields_[0] = packing(bitAnd(isFallback, code));
             }

@@ -216,7 +216,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     }
     const V side = front.template at<kInfo.headBits, kSideBits>();
     const V reductionWidths = bitAnd(hasBits<Mode::kHasReductions, Mode::kHasReductions>(mode), set<Lane>(8));
-    V reductions = splitComponents(side, reductionWidths);
+    V reductions = Split(reductionWidths)(side);
     const V reductionBits = sumComponents(reductionWidths);
     const V offsetWidths = bitAnd(hasBits<Mode::kHasOffset, Mode::kHasOffset>(mode), width),
             offsetSign = topBitOf(lowLaneBits(offsetWidths));
@@ -225,7 +225,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         const V rest = front.template at<kInfo.headBits + kWordBits, kSideBits - kWordBits>();
         behind = bitOr(behind, shiftLeftBy<Word>(rest, sub<Word>(set<Word>(kWordBits), reductionBits)));
     }
-    const V offset = sub<Lane>(bitXor(splitComponents(behind, offsetWidths), offsetSign), offsetSign);
+    const V offset = sub<Lane>(bitXor(Split(offsetWidths)(behind), offsetSign), offsetSign);
     V frontBits = add<Word>(add<Word>(reductionBits, sumComponents(offsetWidths)), set<Word>(kInfo.headBits));
     if constexpr (kInfo.triesPlane) {
         fields.slopes = bitAnd(isPlane, shiftRightBy<Word>(behind, offsetWidths));
@@ -298,7 +298,7 @@ template <CodecClass kClass>
 HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, const Rows<kClass>& rows, unsigned first) {
     const V isNeighbor = fields.isNeighbor, neighborBase = bitAnd(isNeighbor, fields.base);
     const Plane<kClass> plane(fields.slopes);
-    const Which<> ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
+    const Which ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
     V before[kRegionSamples];
     // Side by side, because rows that lie far apart share few places in the nearest cache.
     ZQV_UNROLL

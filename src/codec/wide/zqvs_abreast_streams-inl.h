@@ -23,9 +23,9 @@ struct Streams {
     V base;        ///< Zero where the neighbour is subtracted
     V offset;
     V widths[kSideRegions];
-    Which<> isNeighbor;
-    Which<> notPlane;  ///< For classes that have it
-    Which<> isUnreduced[kSideRegions];
+    Which isNeighbor;
+    Which notPlane;  ///< For classes that have it
+    Which isUnreduced[kSideRegions];
 
     static constexpr size_t kFrontBytes = 16 * sizeof(Lane);
     alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
@@ -71,7 +71,7 @@ struct Trial {
         }
         widest = foldSides(widest, [](V a, V b) HWY_ATTR { return max(a, b); });
         saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
-        const Which<> hasOffset = whereGreater(widest, width);
+        const Which hasOffset = whereGreater(widest, width);
         // Centres the range: less its bottom, and less half of what the width holds.
         if constexpr (sizeof(Lane) == 1) {
             static constexpr auto kCentres = make<uint8_t>([](unsigned i) { return ~(lowOnes(i % 16) >> 1); });
@@ -126,7 +126,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     c.measure(kHasPlane);
 
     const V lower = min<Lane>(a.cost, b.cost), cost = min<Lane>(lower, c.cost);
-    const Which<> keepsFirst = whereEqual(lower, a.cost), notThird = whereEqual(cost, lower);
+    const Which keepsFirst = whereEqual(lower, a.cost), notThird = whereEqual(cost, lower);
     const auto pick = [&](V x, V y, V z) HWY_ATTR { return selectWhere(notThird, selectWhere(keepsFirst, x, y), z); };
     const V width = pick(a.width, b.width, c.width), offset = pick(a.offset, b.offset, c.offset);
     V reduction[kSideRegions];
@@ -134,7 +134,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     for (unsigned r = 0; r < kSideRegions; ++r) {
         reduction[r] = pick(a.reduction[r], b.reduction[r], c.reduction[r]);
     }
-    const Which<> isNeighbor = hn::AndNot(keepsFirst, notThird);
+    const Which isNeighbor = hn::AndNot(keepsFirst, notThird);
     const V zero = zeros();
 
     const auto twoReductions = [&](unsigned r)
@@ -143,7 +143,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
     const V allReductions =
         bitOr(leftSide(someReductions),
               shiftLeft<uint16_t, 4>(kSides == 1 ? twoReductions(2 % kSideRegions) : rightSide(someReductions)));
-    const Which<> unreduced = whereEqual(allReductions, zero), centred = whereEqual(offset, zero);
+    const Which unreduced = whereEqual(allReductions, zero), centred = whereEqual(offset, zero);
     V mode = keepWhere(isNeighbor, set<Lane>(Mode::Neighbor));
     mode = bitOr(mode, dropWhere(notThird, set<Lane>(kThirdMode)));
     mode = bitOr(mode, keepWhere(whereEqual(width, zero), set<Lane>(Mode::Flat)));
@@ -362,7 +362,7 @@ public:
 
 private:
     const V* samples_;
-    const Which<> isNeighbor_, notPlane_;
+    const Which isNeighbor_, notPlane_;
     const V references_, subtracted_;
     const Plane<kClass> plane_;
 };

@@ -182,31 +182,18 @@ HWY_INLINE V select(V mask, V yes, V no) {
     return hn::IfVecThenElse(mask, yes, no);
 }
 /// Some lanes, as the processor likes to have them named.
-template <class T = Lane>
-using Which = hn::Mask<Tag<T>>;
-template <class T = Lane>
-HWY_INLINE Which<T> where(V mask) {
-    return hn::MaskFromVec(as<T>(mask));
+using Which = hn::Mask<Tag<Lane>>;
+HWY_INLINE Which where(V mask) {
+    return hn::MaskFromVec(as<Lane>(mask));
 }
-template <class T = Lane>
-HWY_INLINE Which<T> whereEqual(V a, V b) {
-    return as<T>(a) == as<T>(b);
+HWY_INLINE Which whereEqual(V a, V b) {
+    return as<Lane>(a) == as<Lane>(b);
 }
-template <class T = SignedLane>
-HWY_INLINE auto whereGreater(V a, V b) {
-    return hn::RebindMask(Tag<std::make_unsigned_t<T>>(), as<T>(a) > as<T>(b));
+HWY_INLINE Which whereGreater(V a, V b) {
+    return hn::RebindMask(Tag<Lane>(), as<SignedLane>(a) > as<SignedLane>(b));
 }
-template <class T = Lane>
-HWY_INLINE V selectWhere(Which<T> which, V yes, V no) {
-    return bytesOf(hn::IfThenElse(which, as<T>(yes), as<T>(no)));
-}
-template <class T>
-HWY_INLINE V selectIfEqual(V a, V b, V yes, V no) {
-    return bytesOf(hn::IfThenElse(as<T>(a) == as<T>(b), as<T>(yes), as<T>(no)));
-}
-template <class T>
-HWY_INLINE V selectIfGreater(V a, V b, V yes, V no) {
-    return bytesOf(hn::IfThenElse(as<T>(a) > as<T>(b), as<T>(yes), as<T>(no)));
+HWY_INLINE V selectWhere(Which which, V yes, V no) {
+    return bytesOf(hn::IfThenElse(which, as<Lane>(yes), as<Lane>(no)));
 }
 /// Where the bits in `kMask`, which are among the lowest four, are `kBits`. Processors that keep the outcome of a
 /// comparison in a register of its own take long to bring it back.
@@ -220,27 +207,24 @@ HWY_INLINE V hasBits(V v) {
     }
 }
 /// All ones where two are equal.
-template <class T>
 HWY_INLINE V onesIfEqual(V a, V b, V otherwise) {
-    return HWY_TARGET == HWY_AVX3_DL ? selectIfEqual<T>(a, b, set<T>(-1), otherwise) : bitOr(equal<T>(a, b), otherwise);
+    return HWY_TARGET == HWY_AVX3_DL ? selectWhere(whereEqual(a, b), set<Lane>(-1), otherwise)
+                                     : bitOr(equal<Lane>(a, b), otherwise);
 }
 /// Any bits of either.
 HWY_INLINE V selectBits(V mask, V yes, V no) {
     return HWY_TARGET == HWY_AVX3_DL ? select(mask, yes, no) : bitOr(bitAnd(mask, yes), bitAndNot(mask, no));
 }
 /// Those lanes, or the others, and zeros.
-template <class T = Lane>
-HWY_INLINE V keepWhere(Which<T> which, V v) {
-    return bytesOf(hn::IfThenElseZero(which, as<T>(v)));
+HWY_INLINE V keepWhere(Which which, V v) {
+    return bytesOf(hn::IfThenElseZero(which, as<Lane>(v)));
 }
-template <class T = Lane>
-HWY_INLINE V dropWhere(Which<T> which, V v) {
-    return bytesOf(hn::IfThenZeroElse(which, as<T>(v)));
+HWY_INLINE V dropWhere(Which which, V v) {
+    return bytesOf(hn::IfThenZeroElse(which, as<Lane>(v)));
 }
 /// Adds `b` to some lanes of `a`.
-template <class T = Lane>
-HWY_INLINE V addWhere(Which<T> which, V a, V b) {
-    return HWY_TARGET == HWY_AVX3_DL ? selectWhere<T>(which, add<T>(a, b), a) : add<T>(a, keepWhere<T>(which, b));
+HWY_INLINE V addWhere(Which which, V a, V b) {
+    return HWY_TARGET == HWY_AVX3_DL ? selectWhere(which, add(a, b), a) : add(a, keepWhere(which, b));
 }
 
 #if HWY_ARCH_X86
@@ -816,9 +800,6 @@ HWY_INLINE V takePacked(V packed, V bytes, V ways) {
     return kShiftsLanes ? shiftRightBy<uint32_t>(words, ways)
                         : shiftRight<uint32_t, 7>(multiply<uint32_t>(words, ways));
 #endif
-}
-HWY_INLINE V splitComponents(V samples, V widths) {
-    return Split(widths)(samples);
 }
 
 /// The fields of each sample as one. They have nothing above their widths.
