@@ -113,13 +113,20 @@ public:
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             alignas(kVectorBytes) uint64_t starts[kAbreast];
             hn::Store(as<uint64_t>(shiftRight<uint64_t, 3>(position)), Tag<uint64_t>(), starts);
-            const V words = loadWords([&](unsigned block, unsigned half) { return slot + starts[2 * block + half]; });
+            // As `loadWords`, but no load waits for another.
+            const V words = joinBlocks([&](unsigned block) HWY_ATTR {
+                const auto load = [&](unsigned half)
+                                      HWY_ATTR { return hn::LoadU(kWord, slot + starts[2 * block + half]); };
+                return hn::Combine(hn::FixedTag<uint8_t, 16>(), load(1), load(0));
+            });
             samples[k] = shiftRightBy<uint64_t>(words, bitAnd(position, set<uint64_t>(7)));
             position = add<uint64_t>(position, sampleBits_);
         }
     }
 
 private:
+    static constexpr hn::FixedTag<uint8_t, 8> kWord{};
+
     V position_, sampleBits_;
 };
 
