@@ -74,12 +74,15 @@ public:
     HWY_INLINE QuarterLayouts find(V mode, const V& indices) const {
         static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
         QuarterLayouts layouts;
-        // As offsets, if all are in one row.
-        Numbers numbers;
-        numbers = Components::kModes == 10 ? multiply<Word>(indices, set<Word>(sizeof(DQuadLayout))) : indices;
-        const V first = load(numbers, 0);
+        const auto load = [&](unsigned from) HWY_ATTR {
+            return loadWords([&](unsigned block, unsigned i) HWY_ATTR {
+                const auto index = static_cast<uint32_t>(wordOf(indices, kWordsOfBlock * block + from + i));
+                return reinterpret_cast<const uint8_t*>(Components::kModes == 10 ? first_ + index : layouts_.at(index));
+            });
+        };
+        const V first = load(0);
         if constexpr (sizeof(Lane) == 1) {
-            const V second = load(numbers, 2);
+            const V second = load(2);
             layouts.baseShift = evenWords(first, second);
             layouts.codeBits = oddWords(first, second);
         } else {
@@ -102,16 +105,6 @@ public:
 
 private:
     using Components = QuarterComponents<kClass>;
-
-    /// The first words of the layouts of two neighbours in each block.
-    HWY_INLINE V load(const Numbers& indices, unsigned from) const {
-        return loadWords([&](unsigned block, unsigned i) HWY_ATTR {
-            // A compiler would take them out of the vector again, which is slower.
-            const Word index = static_cast<const volatile Word&>(indices.of[kWordsOfBlock * block + from + i]);
-            return Components::kModes == 10 ? reinterpret_cast<const uint8_t*>(first_) + index
-                                            : reinterpret_cast<const uint8_t*>(layouts_.at(index));
-        });
-    }
 
     /// For `lookUp`: four bytes of each word of 64 bits, in lanes.
     template <unsigned kFirst>

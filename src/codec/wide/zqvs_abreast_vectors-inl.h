@@ -448,7 +448,8 @@ HWY_INLINE auto joinBlocks(Load load, unsigned first = 0) {
     if constexpr (kBytes == 16) {
         return load(first);
     } else {
-        return joinParts(joinBlocks<kBytes / 2>(load, first + kBytes / 32), joinBlocks<kBytes / 2>(load, first));
+        return hn::Combine(hn::FixedTag<uint8_t, kBytes>(), joinBlocks<kBytes / 2>(load, first + kBytes / 32),
+                           joinBlocks<kBytes / 2>(load, first));
     }
 }
 inline constexpr unsigned kBlocks = kVectorBytes / 16;
