@@ -13,7 +13,7 @@ template <class T>
 class Ref;
 
 namespace detail {
-struct HoldCounts;
+using HoldCount = std::atomic<uint32_t>;
 struct WeakAnchor;
 class WeakLink;
 }  // namespace detail
@@ -33,7 +33,7 @@ protected:
     NYQObject() = default;
     virtual ~NYQObject() {
         if (holdCounts_.load(std::memory_order_relaxed)) [[unlikely]] {
-            deleteHoldCounts();
+            giveBackHoldCounts();
         }
     }
 
@@ -46,10 +46,9 @@ private:
     friend class Hold;
     friend class detail::WeakLink;
 
-    void deleteHoldCounts();
+    void giveBackHoldCounts();
     void gatherHolds() const;
-    bool isOftenMetAt() const;
-    static detail::HoldCounts& gatheredCounts();
+    static detail::HoldCount& countsWithReferences();
     void retain() const { references_.fetch_add(1, std::memory_order_relaxed); }
     void release() const {
         if (isShared_.load(std::memory_order_relaxed)) [[unlikely]] {
@@ -64,9 +63,8 @@ private:
 
     mutable std::atomic<uint32_t> references_{1};
     mutable std::atomic<bool> isShared_{false};  ///< Holds that threads count for themselves need no reference.
-    mutable std::atomic<uint16_t> meetings_{0};  ///< How often threads have lately met at the count, and when.
     mutable std::atomic<detail::WeakAnchor*> weakAnchor_{nullptr};
-    mutable std::atomic<detail::HoldCounts*> holdCounts_{nullptr};
+    mutable std::atomic<detail::HoldCount*> holdCounts_{nullptr};  ///< Each thread's own, once two have met.
 };
 
 /// An owning pointer. T may be incomplete wherever a Ref is only copied, moved or destroyed.
@@ -136,8 +134,8 @@ private:
     const NYQObject* counted_ = nullptr;
 };
 
-/// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. Where they often meet
-/// at the object's count, each has a count of its own, and one reference for all that it holds.
+/// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. As soon as two of
+/// them have met at the object's count, each thread has a count of its own, and one reference for all that it holds.
 class Hold {
 public:
     /// For an object that nobody else knows yet, and that many commands will hold for a short time each. Its threads
@@ -165,10 +163,7 @@ public:
 
 private:
     /// Whether a reference goes with it.
-    bool dropFromCount() const {
-        const uint64_t before = count_->fetch_sub(1, std::memory_order_acq_rel);
-        return before == 1 || isGathered(before);
-    }
+    bool dropFromCount() const { return needsReference(count_->fetch_sub(1, std::memory_order_acq_rel) - 1); }
     void take() {
         if (!object_->holdCounts_.load(std::memory_order_relaxed)) [[likely]] {
             uint32_t references = object_->references_.load(std::memory_order_relaxed);
@@ -183,13 +178,14 @@ private:
 
     friend class NYQObject;
 
-    // The counts of a shared object start here, and once its last reference has gathered them there.
-    static constexpr uint64_t kShared = uint64_t{1} << 40;
-    static constexpr uint64_t kGathered = uint64_t{1} << 50;
-    static bool isGathered(uint64_t count) { return count > kGathered / 2; }
+    // Where a count starts says what needs a reference: at 0 each hold, at the first of these the first one in the
+    // count, for all of them, and at the second, for shared objects, none.
+    static constexpr uint32_t kOneForAll = 1u << 30;
+    static constexpr uint32_t kShared = 1u << 31;
+    static bool needsReference(uint32_t othersInCount) { return othersInCount <= kOneForAll; }
 
     const NYQObject* object_ = nullptr;
-    std::atomic<uint64_t>* count_ = nullptr;  ///< Null for a reference of its own.
+    detail::HoldCount* count_ = nullptr;  ///< Null for a reference of its own.
 };
 
 template <class T, class... Arguments>

@@ -1,3 +1,4 @@
+#include "platform/system/hold_counts.h"
 #include "platform/system/per_thread.h"
 #include "platform/system/work_queue.h"
 #include "tests/support/process.h"
@@ -12,6 +13,8 @@
 namespace nyxel::sys {
 namespace {
 
+using nyxel::detail::HoldCount;
+using nyxel::detail::HoldCountStore;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Optional;
@@ -215,6 +218,27 @@ TEST(Hold, ThreadsMayReferToWhatTheyHold) {
         }
     });
     EXPECT_TRUE(std::ranges::all_of(gone, [](const std::atomic<int>& times) { return times == 1; }));
+}
+
+TEST(HoldCounts, ThreadsTakeAndGiveBackTheirOwn) {
+    auto& store = onlyOne<HoldCountStore>();
+    test::runOnThreads(4, [&](unsigned thread) {
+        std::array<HoldCount*, 40> taken{};
+        for (uint32_t i = 0; i < 2000; ++i) {
+            const uint32_t number = thread * 10'000 + i;
+            HoldCount*& counts = taken[i * 7 % (i % 1000 < 500 ? 40 : 3)];
+            if (counts) {
+                const uint32_t start = *counts;
+                EXPECT_EQ(start / 10'000, thread);
+                HoldCountStore::forEachOf(*counts, [&](const auto& count) { EXPECT_EQ(count, start); });
+                store.giveBack(*counts);
+            }
+            counts = &store.take(number);
+        }
+        for (HoldCount* counts : taken) {
+            store.giveBack(*counts);
+        }
+    });
 }
 
 TEST(Stock, AThreadGetsBackItsOwnFirstAndThenWhatOthersHaveInPlenty) {

@@ -1,26 +1,10 @@
 #include <nyxel/ref.h>
 
+#include "platform/system/hold_counts.h"
 #include "platform/system/lock.h"
-
-#include <array>
-#include <ctime>
 
 namespace nyxel {
 namespace detail {
-
-struct HoldCounts {
-    struct alignas(64) Count {
-        std::atomic<uint64_t> holds;
-    };
-
-    constexpr explicit HoldCounts(uint64_t start) {
-        for (Count& count : ofThreads) {
-            std::construct_at(&count.holds, start);
-        }
-    }
-
-    std::array<Count, 32> ofThreads;
-};
 
 struct WeakAnchor {
     explicit WeakAnchor(const NYQObject* object) : object(object) {}
@@ -83,38 +67,24 @@ bool WeakLink::expired() const {
 
 }  // namespace detail
 
-// A count that leaves 0 takes its reference before anybody can need it: until then, whatever let the caller reach the
-// object keeps it alive.
+// Whoever takes a reference for a count does so before anybody can need it: until then, whatever let the caller reach
+// the object keeps it alive.
 void Hold::takeOnThisThread() {
-    detail::HoldCounts* counts = object_->holdCounts_.load(std::memory_order_acquire);
+    detail::HoldCount* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
-        if (!object_->isOftenMetAt()) {
-            return object_->retain();
-        }
         const bool isShared = object_->isShared_.load(std::memory_order_relaxed);
-        auto fresh = std::make_unique<detail::HoldCounts>(isShared ? kShared : 0);
-        if (object_->holdCounts_.compare_exchange_strong(counts, fresh.get(), std::memory_order_acq_rel)) {
-            counts = fresh.release();
+        auto& store = sys::onlyOne<detail::HoldCountStore>();
+        detail::HoldCount& fresh = store.take(isShared ? kShared : kOneForAll);
+        if (object_->holdCounts_.compare_exchange_strong(counts, &fresh, std::memory_order_acq_rel)) {
+            counts = &fresh;
+        } else {
+            store.giveBack(fresh);
         }
     }
-    count_ = &counts->ofThreads[sys::threadNumber() % counts->ofThreads.size()].holds;
-    if (const uint64_t before = count_->fetch_add(1, std::memory_order_relaxed); before == 0 || isGathered(before)) {
+    count_ = &detail::HoldCountStore::ownOf(*counts);
+    if (needsReference(count_->fetch_add(1, std::memory_order_relaxed))) {
         object_->retain();
     }
-}
-
-/// Told of each meeting. Sooner or later threads have met any number of times at any object, but only where they do so
-/// within a moment are counts worth their memory.
-bool NYQObject::isOftenMetAt() const {
-    constexpr uint16_t kOften = 16;
-    timespec now{};
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    // The number of the moment, with room for a count. Each has four milliseconds.
-    const auto moment = static_cast<uint16_t>((now.tv_sec * 250 + now.tv_nsec / 4'000'000) * 2 * kOften);
-    const auto earlier = static_cast<uint16_t>(meetings_.load(std::memory_order_relaxed) - moment);
-    const auto count = static_cast<uint16_t>(earlier < kOften ? earlier + 1 : 1);
-    meetings_.store(moment + count, std::memory_order_relaxed);
-    return count == kOften;
 }
 
 void NYQObject::releaseShared() const {
@@ -135,11 +105,11 @@ void NYQObject::releaseShared() const {
     }
 }
 
-/// Turns what threads hold into references. From now on every hold needs one.
+/// From now on each thread needs a reference for what it holds.
 void NYQObject::gatherHolds() const {
     // Where no counts have been needed, nobody may make them any more: a weak reference can still bring holders.
-    detail::HoldCounts* counts = nullptr;
-    if (holdCounts_.compare_exchange_strong(counts, &gatheredCounts(), std::memory_order_acq_rel)) {
+    detail::HoldCount* counts = nullptr;
+    if (holdCounts_.compare_exchange_strong(counts, &countsWithReferences(), std::memory_order_acq_rel)) {
         isShared_.store(false, std::memory_order_relaxed);
         return;
     }
@@ -147,21 +117,21 @@ void NYQObject::gatherHolds() const {
     constexpr uint32_t kAhead = 1u << 30;
     references_.fetch_add(kAhead, std::memory_order_relaxed);
     isShared_.store(false, std::memory_order_relaxed);
-    uint64_t holds = 0;
-    for (auto& count : counts->ofThreads) {
-        holds += count.holds.exchange(Hold::kGathered, std::memory_order_acq_rel) - Hold::kShared;
-    }
-    references_.fetch_sub(kAhead - static_cast<uint32_t>(holds), std::memory_order_acq_rel);
+    uint32_t holders = 0;
+    detail::HoldCountStore::forEachOf(*counts, [&](detail::HoldCount& count) {
+        holders += count.fetch_sub(Hold::kShared - Hold::kOneForAll, std::memory_order_acq_rel) != Hold::kShared;
+    });
+    references_.fetch_sub(kAhead - holders, std::memory_order_acq_rel);
 }
 
-detail::HoldCounts& NYQObject::gatheredCounts() {
-    static constinit detail::HoldCounts counts(Hold::kGathered);
-    return counts;
+detail::HoldCount& NYQObject::countsWithReferences() {
+    alignas(64) static constinit detail::HoldCountStore::Counts counts{};
+    return counts.front();
 }
 
-void NYQObject::deleteHoldCounts() {
-    if (detail::HoldCounts* counts = holdCounts_.load(std::memory_order_relaxed); counts != &gatheredCounts()) {
-        delete counts;
+void NYQObject::giveBackHoldCounts() {
+    if (detail::HoldCount* counts = holdCounts_.load(std::memory_order_relaxed); counts != &countsWithReferences()) {
+        sys::onlyOne<detail::HoldCountStore>().giveBack(*counts);
     }
 }
 
