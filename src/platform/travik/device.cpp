@@ -206,6 +206,7 @@ bool TravikNyxelDevice::initWithAcceleratorPort(uint32_t port, uint16_t options)
     if (travikControl().shouldFail(TravikFailure::DeviceInit)) {
         return false;
     }
+    Hold::share(*this);
     deviceRef_ = std::make_unique<TravikDevice>(this, port);
     kernelOptions_ = options;
     globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
