@@ -13,22 +13,25 @@ ConstantSamplerList::~ConstantSamplerList() {
 }
 
 bool SamplerTables::Cell::addKeeper() {
-    uint32_t count = keepers.load(std::memory_order_relaxed);
-    while (count != 0 && !keepers.compare_exchange_weak(count, count + 1, std::memory_order_acquire)) {
+    if (!isKept.load(std::memory_order_relaxed)) {
+        return false;
     }
-    return count != 0;
+    const bool isTooLate = (keepers.fetch_add(1, std::memory_order_acquire) & kNothingKept) != 0;
+    if (isTooLate) {
+        removeKeeper();
+    }
+    return !isTooLate;
 }
 
 void SamplerTables::Cell::removeKeeper() {
-    uint32_t count = keepers.load(std::memory_order_relaxed);
-    while (count != 1) {
-        if (keepers.compare_exchange_weak(count, count - 1, std::memory_order_release)) {
-            return;
-        }
+    if (keepers.fetch_sub(1, std::memory_order_acq_rel) != 1) {
+        return;
     }
-    Ref<NYQSamplerState> unneeded;  // It goes after the lock, and may take the device and this cell with it.
+    Ref<NYQSamplerState> unneeded;  // It goes after the lock, and may take the device with it.
     const std::lock_guard guard(lock);
-    if (keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+    // Others may have come since, and gone again and been here first.
+    if (uint32_t none = 0; keepers.compare_exchange_strong(none, kNothingKept, std::memory_order_acq_rel)) {
+        isKept.store(false, std::memory_order_relaxed);
         unneeded.swap(kept);
     }
 }
@@ -66,7 +69,9 @@ Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor&
                 cell.record = record;
                 return sampler;
             }
-            cell.keepers.fetch_add(1, std::memory_order_release);
+            cell.keepers.fetch_add(1, std::memory_order_relaxed);
+            cell.keepers.fetch_and(~Cell::kNothingKept, std::memory_order_release);
+            cell.isKept.store(true, std::memory_order_relaxed);
         }
         const auto keeper = makeRef<Keeper>(cell);
         known.keeper = keeper;

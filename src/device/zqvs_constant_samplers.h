@@ -61,13 +61,18 @@ private:
 
     /// Where those meet who ask for the same description, and nobody else.
     struct alignas(64) Cell final : NYQObject {
-        /// Counts another keeper if there is one, without the lock.
+        static constexpr uint32_t kNothingKept = 1u << 31;
+
+        Cell() { Hold::share(*this); }
+        /// Does nothing where no sampler is kept.
         bool addKeeper();
         void removeKeeper();
 
-        std::atomic<uint32_t> keepers = 0;  ///< From and to 0 only under the lock.
+        std::atomic<bool> isKept = false;
+        Ref<NYQSamplerState> kept;  ///< For the keepers. It comes and goes only under the lock.
+
+        alignas(64) std::atomic<uint32_t> keepers = kNothingKept;  ///< Apart from what all read.
         sys::UnfairLock lock;
-        Ref<NYQSamplerState> kept;  ///< For the keepers.
         WeakRef<NYQSamplerState> sampler;
         /// A notification reaches the record alone: were it the sampler's last owner, it could end the device that it
         /// serves.
@@ -86,9 +91,10 @@ private:
     };
     /// By which a thread keeps a sampler that it has asked for again. The counting is then its own.
     struct Keeper final : NYQObject {
-        explicit Keeper(Cell& cell) : cell(cell) {}
+        explicit Keeper(Cell& cell) : cell(cell), heldCell(&cell) {}
         ~Keeper() override { cell.removeKeeper(); }
-        Cell& cell;  ///< Stays as long as its sampler's record.
+        Cell& cell;
+        const Hold heldCell;
     };
     /// What a thread has asked for. When it forgets the cell, it finds it among the shared ones again.
     struct KnownCell {
