@@ -568,11 +568,6 @@ HWY_INLINE V takeWords(V a, [[maybe_unused]] V b, V indices) {
     return takeWords(a, indices);
 #endif
 }
-/// The lower two blocks of `a`, or the upper ones, each with the one of `b` behind it.
-HWY_INLINE V zipBlocks(V a, V b, bool isUpper) {
-    static constexpr auto kLower = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
-    return takeWords(a, b, add<uint32_t>(kLower, set<uint32_t>(isUpper * 8)));
-}
 /// The same with bytes.
 HWY_INLINE V takeBytes(V a, [[maybe_unused]] V b, V indices) {
 #if HWY_TARGET == HWY_AVX3_DL
@@ -580,6 +575,11 @@ HWY_INLINE V takeBytes(V a, [[maybe_unused]] V b, V indices) {
 #else
     return lookUp(a, indices);
 #endif
+}
+/// The lower two blocks of `a`, or the upper ones, each with the one of `b` behind it.
+HWY_INLINE V zipBlocks(V a, V b, bool isUpper) {
+    static constexpr auto kLower = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
+    return takeWords(a, b, add<uint32_t>(kLower, set<uint32_t>(isUpper * 8)));
 }
 /// The same with the left side of both, or the right one.
 HWY_INLINE V zipSides(V a, V b, bool isRight) {
