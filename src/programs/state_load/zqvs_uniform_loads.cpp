@@ -148,7 +148,12 @@ private:
     void loadBufferAddresses(uint32_t remapWord, uint32_t destination, uint32_t count) override {
         const uint32_t offset = 8 * indexOf(remapWord);
         switch (classOf(remapWord)) {
-            case RemapClass::Gathered: return add({GatherBuffer, 8 * places_.ofBuffer(remapWord)}, destination, count);
+            case RemapClass::Gathered: {
+                // What is loaded for an entry without a buffer does not matter. It may lie before the first that has
+                // one.
+                const uint32_t entry = std::max(remapWord, places_.buffers.first);
+                return add({GatherBuffer, 8 * places_.ofBuffer(entry)}, destination, count);
+            }
             case RemapClass::ConstantSpace: return add({ConstantSpace, offset}, destination, count);
             default:
                 return add({UserBuffer, offset, bindPointWord(BindingWord::kClass.get(remapWord))}, destination, count);
