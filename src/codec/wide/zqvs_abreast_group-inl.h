@@ -295,7 +295,7 @@ private:
             });
             const V* const row = words + i / kWords * kWords;
             const V places =
-                takeWords(row[0], row[kWords - 1], add<uint32_t>(kIndices, set<uint32_t>(i % kWords * kPlaces)));
+                takeFromBoth(row[0], row[kWords - 1], add<uint32_t>(kIndices, set<uint32_t>(i % kWords * kPlaces)));
             const auto to = [&](unsigned place) {
                 return regions_[region] + subblocks_[order_[i % kWords * kPlaces + place]] + i / kWords * toLower_;
             };

@@ -128,7 +128,8 @@ struct JoinedSlots {
             static constexpr auto kPair = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 8; });
             static constexpr auto kSlot = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 4; });
             const V firstByte = lookUp(pairsAt, add<uint8_t>(kPair, set<uint8_t>(2 * i)));
-            fields[i] = split(takeBytes(front, back, add<uint8_t>(firstByte, kByte)), lookUp(startsAt[i], kSlot));
+            fields[i] =
+                split(takeFromBoth<uint8_t>(front, back, add<uint8_t>(firstByte, kByte)), lookUp(startsAt[i], kSlot));
         }
     }
 

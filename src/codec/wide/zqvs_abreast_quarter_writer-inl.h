@@ -244,7 +244,7 @@ private:
                                 HWY_ATTR { return takeWords(samples[region * kRegionSamples + k], indices); };
             V value;
             if constexpr (kSides == 2) {
-                value = takeWords(samples[k], samples[kRegionSamples + k], indices);
+                value = takeFromBoth(samples[k], samples[kRegionSamples + k], indices);
             } else if constexpr (kQuarters >= kRegions) {
                 value = joinHalves(oddEven<Word>(of(1), of(0)), oddEven<Word>(of(3), of(2)));
             } else {

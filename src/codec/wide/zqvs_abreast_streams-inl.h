@@ -234,7 +234,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
         if constexpr (kSides == 2) {
             static constexpr auto kWords =
                 make<uint32_t>([](unsigned i) { return placeOf(i / 4 + i / 2 % 2 * 4) + i % 2 * 16; });
-            putFronts(0, [](V a, V b) HWY_ATTR { return takeWords(a, b, kWords); });
+            putFronts(0, [](V a, V b) HWY_ATTR { return takeFromBoth(a, b, kWords); });
         } else {
             putFronts(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
             putFronts(2, [](V a, V b) HWY_ATTR { return interleaveUpper<uint32_t>(a, b); });
@@ -299,8 +299,8 @@ HWY_INLINE void joinRegions(const V (*regions)[kAbreast], const V* bits, Packed&
     if constexpr (kIsAny) {
         static constexpr auto kLeft = make<uint32_t>([](unsigned i) { return placeOf(i / 2) + i % 2 * 16; });
         static constexpr auto kRight = make<uint32_t>([](unsigned i) { return placeOf(i / 2, 1) + i % 2 * 16; });
-        setMasks(0, takeWords(used, usedNext, kLeft));
-        setMasks(1, takeWords(used, usedNext, kRight));
+        setMasks(0, takeFromBoth(used, usedNext, kLeft));
+        setMasks(1, takeFromBoth(used, usedNext, kRight));
     } else {
         static constexpr auto kBySubblock = make<uint32_t>([](unsigned i) { return placeOf(i / 2, i % 2); });
         setMasks(0, takeWords(bitOr(used, usedNext), kBySubblock));

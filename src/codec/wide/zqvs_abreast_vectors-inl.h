@@ -560,31 +560,25 @@ HWY_INLINE V joinHalves(V lower, V upper) {
 HWY_INLINE V takeWords(V v, V indices) {
     return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
 }
-/// The same of two vectors, if they have two sides.
-HWY_INLINE V takeWords(V a, [[maybe_unused]] V b, V indices) {
+/// Any words or bytes of two vectors if they have two sides, else of the first.
+template <class T = uint32_t>
+HWY_INLINE V takeFromBoth(V a, [[maybe_unused]] V b, V indices) {
 #if HWY_TARGET == HWY_AVX3_DL
-    return V{_mm512_permutex2var_epi32(a.raw, indices.raw, b.raw)};
+    return V{sizeof(T) == 1 ? _mm512_permutex2var_epi8(a.raw, indices.raw, b.raw)
+                            : _mm512_permutex2var_epi32(a.raw, indices.raw, b.raw)};
 #else
-    return takeWords(a, indices);
-#endif
-}
-/// The same with bytes.
-HWY_INLINE V takeBytes(V a, [[maybe_unused]] V b, V indices) {
-#if HWY_TARGET == HWY_AVX3_DL
-    return V{_mm512_permutex2var_epi8(a.raw, indices.raw, b.raw)};
-#else
-    return lookUp(a, indices);
+    return sizeof(T) == 1 ? lookUp(a, indices) : takeWords(a, indices);
 #endif
 }
 /// The lower two blocks of `a`, or the upper ones, each with the one of `b` behind it.
 HWY_INLINE V zipBlocks(V a, V b, bool isUpper) {
     static constexpr auto kLower = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
-    return takeWords(a, b, add<uint32_t>(kLower, set<uint32_t>(isUpper * 8)));
+    return takeFromBoth(a, b, add<uint32_t>(kLower, set<uint32_t>(isUpper * 8)));
 }
 /// The same with the left side of both, or the right one.
 HWY_INLINE V zipSides(V a, V b, bool isRight) {
     static constexpr auto kLeft = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 8; });
-    return takeWords(a, b, add<uint32_t>(kLeft, set<uint32_t>(isRight * 4)));
+    return takeFromBoth(a, b, add<uint32_t>(kLeft, set<uint32_t>(isRight * 4)));
 }
 /// One word of each block, in all its places.
 template <int kWord>
