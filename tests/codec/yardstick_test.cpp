@@ -139,6 +139,30 @@ TEST(CodecTargets, CutMacroblocksFullOfNoiseAreCodedAlike) {
     }
 }
 
+/// A quarter in which a single component varies has the shortest head, and so the longest codes. The noise around it
+/// keeps the subblock lossy.
+TEST(CodecTargets, NearlyConstantQuartersAmongNoiseAreCodedAlike) {
+    std::mt19937 random(6);
+    for (const CompressorConfig& config : allConfigs()) {
+        SCOPED_TRACE(describe(config));
+        const Compressor codec = *Compressor::find(config);
+        const bool isLossy = config.footprint != ZQVTextureFootprint::Lossless;
+        const unsigned components = pixelFormatInfo(config.pixelClass).componentCount;
+        for (unsigned varying = 0; varying < components && isLossy; ++varying) {
+            const Pixels pixels(config, {codec.macroblockWidth(), codec.macroblockHeight()},
+                                [&](unsigned x, unsigned y, unsigned) {
+                                    Components values{};
+                                    for (unsigned c = 0; c < components; ++c) {
+                                        const bool isConstant = x % 8 < 4 && y % 4 < 2 && c != varying;
+                                        values[c] = isConstant ? 0 : random();
+                                    }
+                                    return values;
+                                });
+            expectAgreement(pixels, ComponentType::Unorm, random);
+        }
+    }
+}
+
 /// Mixes of the forms that no encoder here writes need many payloads, so the faster coder finds each one's header.
 TEST(CodecYardstick, RandomValidStreamsDecodeAlike) {
     std::mt19937 random(3);

@@ -426,14 +426,16 @@ private:
         words.template put<kModeBits, kModeBits + kMostSubBits, kModeBits + kMostSubBits + kMostBaseBits>(bases_,
                                                                                                           basesAt_);
         words.template put<kModeBits, kMostHeadBits - kMostAnchorBits, kMostHeadBits>(anchors_, anchorsAt_);
-        // As many slots at a time as a word has room for.
+        // As many slots at a time as a word has room for. Where only a pair varies, they are so long that the empty one
+        // starts before the quarter.
         constexpr int kJoined = 2 * kBytes <= kWordBits ? 2 : 1;
+        constexpr int kFirstSlot = Components::kHasPair && kBytes == kLongBytes ? -1 : 0;
         V at = sub<Word>(slotsAt_, slotBits_);
         const V step = kJoined == 2 ? add<Word>(slotBits_, slotBits_) : slotBits_;
         const auto put = [&]<int kSlot>() HWY_ATTR {
             const V fields =
                 kJoined == 1 ? fields_[kSlot] : bitOr(fields_[kSlot], shiftLeftBy<Word>(fields_[kSlot + 1], slotBits_));
-            words.template put<kSlot * kFewest, kEnd - (8 - kSlot) * kLeastSlot,
+            words.template put<kSlot == 0 ? kFirstSlot : kSlot * kFewest, kEnd - (8 - kSlot) * kLeastSlot,
                                kEnd - (8 - kSlot - kJoined) * kLeastSlot>(fields, at);
             at = add<Word>(at, step);
         };
