@@ -373,6 +373,13 @@ TEST_P(LossyCodec, ATwoBitComponentWithoutBitsIsNeverWrittenAndWarnsWhenRead) {
     }
 }
 
+TEST_P(LossyCodec, ADamagedStreamBeforeAQuarterDoesNotMakeItWarn) {
+    const Bytes headers{20, kLossyHeader};  // the first stream has another length, and so takes no bytes
+    Bytes slot = fromHex("DB 02");
+    slot.insert(slot.begin(), 21, 0);
+    EXPECT_EQ(test::captureStandardError([&] { decompress(configOf(RGB10A2, Percent50), headers, slot); }), "");
+}
+
 void expectWithinDroppedBits(const Pixels& before, const Pixels& after, ComponentType type) {
     const CodecClass pixelClass = before.config.pixelClass;
     const LossyFormat& format = *LossyFormat::find(pixelClass, before.config.footprint);

@@ -51,8 +51,9 @@ class StoredGroup {
 public:
     HWY_INLINE StoredGroup(const SubblockFormat& format, const SubblockOrder& order, const uint8_t* headers,
                            std::span<const uint8_t> slot, size_t start)
-        : headers(headers), budget(budgetOf(format, kInfo)), slot_(slot.data()) {
+        : headers(headers), slot_(slot.data()) {
         static_assert(!kInfo.heldInWords && kInfo.sizeUnit == 1);
+        const size_t budget = budgetOf(format, kInfo);
         const auto all = [](size_t value) HWY_ATTR { return hn::Set(kLanes, static_cast<int16_t>(value)); };
         const auto header = hn::PromoteTo(kLanes, hn::LoadU(hn::FixedTag<uint8_t, kGroupSubblocks>(), headers));
         auto sizes = (header & all(kInfo.losslessBytes(0xFF) - 1)) + all(1);
@@ -94,8 +95,7 @@ public:
     const uint8_t* dataOf(unsigned i) const { return slot_ + offsets[i]; }
 
     const uint8_t* const headers;
-    const size_t budget;  ///< The size of a lossy one, and the most that a lossless one takes
-    size_t end;           ///< Of the last one, in the slot
+    size_t end;  ///< Of the last one, in the slot
     alignas(16) int16_t offsets[kGroupSubblocks];
     alignas(16) int16_t sizes[kGroupSubblocks];
     /// By their numbers in a vector. Others start at zero, and have no size.

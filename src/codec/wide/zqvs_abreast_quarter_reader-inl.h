@@ -383,10 +383,11 @@ private:
     V signedZero_;  ///< The sign bit is flipped, so that the order is that of the numbers
 };
 
-/// The lossy ones of a group, a bit for each. Nothing is read behind a subblock's `group.budget` bytes.
+/// The lossy ones of a group, a bit for each. Nothing is read behind a subblock. Returns those with an invalid quarter,
+/// which the other coder decodes and reports.
 template <CodecClass kClass, class Group>
-HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subblocks, const Group& group,
-                                  const Rows<kClass>& rows) {
+HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned subblocks, const Group& group,
+                                      const Rows<kClass>& rows) {
     const QuarterReader<kClass> reader(format);
     const size_t quarterBytes = format.lossy->quarterBytes;
     // Short quarters are copied, so that whole words can be read around them.
@@ -430,7 +431,7 @@ HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subbloc
         const auto at = [&](unsigned block, unsigned word) { return dataOf(i + word, quarterOf(i + word, block)); };
         reader.readModes(at, modes[i / kWordsOfBlock]);
     }
-    unsigned invalid = 0;  // They are reported by the other coder.
+    unsigned invalid = 0;
     for (unsigned i = 0; i < sets; i += kWordsOfBlock) {
         uint32_t bits = 0;
         std::memcpy(&bits, fallbacks + i, kWordsOfBlock);
@@ -452,9 +453,7 @@ HWY_NOINLINE void decompressLossy(const SubblockFormat& format, unsigned subbloc
             (decode.template operator()<kWord>(i + kWord), ...);
         }(std::make_integer_sequence<unsigned, kWordsOfBlock>());
     }
-    for (unsigned i : SetBits(invalid)) {
-        rows.walk(i, group.headers[i], {group.dataOf(i), group.budget});
-    }
+    return invalid;
 }
 
 }  // namespace abreast

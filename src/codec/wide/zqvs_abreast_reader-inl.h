@@ -402,7 +402,8 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             }
         }
         const unsigned raw = group.with(SubblockForm::Verbatim), constant = group.with(SubblockForm::Constant),
-                       zero = group.with(SubblockForm::Zero), lossy = group.with(SubblockForm::Lossy);
+                       zero = group.with(SubblockForm::Zero);
+        unsigned lossy = group.with(SubblockForm::Lossy);
         for (unsigned i : SetBits(raw)) {
             to.scatter(i, group.dataOf(i));
         }
@@ -413,7 +414,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             to.scatter(i, reinterpret_cast<const uint8_t*>(samples));
         }
         if (lossy != 0) {
-            decompressLossy(macroblock.format, lossy, group, to);
+            lossy &= ~decompressLossy(macroblock.format, lossy, group, to);
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~(lossless | raw | constant | zero | lossy))) {
             const size_t start = group.offsets[i], taken = to.walk(i, group.headers[i], slot.subspan(start));
