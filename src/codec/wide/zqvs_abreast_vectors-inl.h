@@ -432,17 +432,6 @@ HWY_INLINE Half blockOf(Vector v, [[maybe_unused]] unsigned block) {
                        block % kUpper);
     }
 }
-/// Highway's own would first clear what is above the lower part.
-#if HWY_TARGET == HWY_AVX2 || HWY_TARGET == HWY_AVX3_DL
-HWY_INLINE auto joinParts(hn::Vec128<uint8_t> upper, hn::Vec128<uint8_t> lower) {
-    return hn::Vec256<uint8_t>{_mm256_inserti128_si256(_mm256_castsi128_si256(lower.raw), upper.raw, 1)};
-}
-#endif
-#if HWY_TARGET == HWY_AVX3_DL
-HWY_INLINE auto joinParts(hn::Vec256<uint8_t> upper, hn::Vec256<uint8_t> lower) {
-    return hn::Vec512<uint8_t>{_mm512_inserti64x4(_mm512_castsi256_si512(lower.raw), upper.raw, 1)};
-}
-#endif
 template <size_t kBytes = kVectorBytes, class Load>
 HWY_INLINE auto joinBlocks(Load load, unsigned first = 0) {
     if constexpr (kBytes == 16) {
