@@ -278,7 +278,8 @@ public:
         const uint64_t references =
             d.builderKind == BVHBuilderKind::TopDown ? topDown().referenceRecords.size / 24 : d.primitiveCount;
         const float each = std::max(1.0f, float(references) / float(innerNodes));
-        return std::ceil(std::min(4.0f, (each + 3) / 4) * float(innerNodes));
+        // Adding 3 at once would round some sums differently.
+        return std::ceil(std::min(4.0f, (each + 4 - 1) / 4) * float(innerNodes));
     }
 
     /// Where earlier passes leave the shape of an indirect one. Some kernels run with either of two.
