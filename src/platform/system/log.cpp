@@ -79,17 +79,11 @@ std::string hexBytes(std::span<const std::byte> bytes) {
     return text;
 }
 
-bool logEnabled(LogLevel level) {
-    return withRecords([&](Recorder::Records& records) { return !records.disabledLevels.contains(level); });
-}
-
 void log(LogLevel level, std::string_view message) {
-    if (logEnabled(level)) {
-        withRecords([&](Recorder::Records& records) {
-            records.messages[level].emplace_back(message);
-            return true;
-        });
-    }
+    withRecords([&](Recorder::Records& records) {
+        records.messages[level].emplace_back(message);
+        return true;
+    });
 }
 
 void crash(const char* pattern, ...) {
@@ -120,8 +114,8 @@ void setUnrecordedFailureHandler(void (*handler)(const std::string&)) {
     unrecordedFailureHandler = handler;
 }
 
-bool signpostsEnabled(const SignpostLog& log) {
-    return withRecords([&](Recorder::Records& records) { return !records.disabledCategories.contains(log.category); });
+bool signpostsEnabled(const SignpostLog&) {
+    return currentRecords.load(std::memory_order_relaxed);
 }
 
 void emitSignpost(const SignpostLog& log, const char* name, const char* pattern, ...) {
@@ -149,16 +143,6 @@ Recorder::~Recorder() {
     currentRecords = outer_;
 }
 
-void Recorder::disableLevel(LogLevel level) {
-    const std::lock_guard guard(recordsMutex);
-    records_.disabledLevels.insert(level);
-}
-
-void Recorder::disableSignposts(std::string category) {
-    const std::lock_guard guard(recordsMutex);
-    records_.disabledCategories.insert(std::move(category));
-}
-
 std::vector<std::string> Recorder::messages(LogLevel level) const {
     const std::lock_guard guard(recordsMutex);
     const auto entry = records_.messages.find(level);
@@ -184,7 +168,7 @@ std::vector<std::string> Recorder::failures() const {
 
 void Recorder::clear() {
     const std::lock_guard guard(recordsMutex);
-    records_ = {.disabledLevels = records_.disabledLevels, .disabledCategories = records_.disabledCategories};
+    records_ = {};
 }
 
 }  // namespace nyxel::sys

@@ -18,8 +18,6 @@ std::string hexBytes(std::span<const std::byte> bytes);
 
 enum class LogLevel { Debug, Info, Default, Error, Fault };
 
-bool logEnabled(LogLevel level);
-/// Does nothing at a level that is not enabled.
 void log(LogLevel level, std::string_view message);
 
 /// Writes the message to standard error and the log, and ends the process.

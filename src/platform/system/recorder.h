@@ -4,7 +4,6 @@
 #include "platform/system/log.h"
 #include "platform/system/value.h"
 
-#include <set>
 #include <vector>
 
 namespace nyxel::sys {
@@ -22,15 +21,12 @@ struct AnalyticsEvent {
 };
 
 /// Collects what any thread emits while it lives. A newer recorder takes over from an older one until it goes.
-/// Without a recorder, log levels and signposts are disabled.
+/// Without a recorder, nothing is logged, and signposts are disabled.
 class Recorder {
 public:
     Recorder();
     ~Recorder();
     Recorder(const Recorder&) = delete;
-
-    void disableLevel(LogLevel level);
-    void disableSignposts(std::string category);
 
     std::vector<std::string> messages(LogLevel level = LogLevel::Error) const;
     /// The events of that name, or all.
@@ -40,8 +36,6 @@ public:
     void clear();
 
     struct Records {
-        std::set<LogLevel> disabledLevels;
-        std::set<std::string> disabledCategories;
         std::map<LogLevel, std::vector<std::string>> messages{};
         std::vector<SignpostEvent> signposts{};
         std::vector<AnalyticsEvent> analyticsEvents{};
