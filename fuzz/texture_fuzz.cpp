@@ -76,7 +76,7 @@ Enumeration upTo(Enumeration last, unsigned value) {
 
 /// The first format with a record from this value on; none beyond the last.
 Format formatFrom(uint16_t value) {
-    constexpr uint32_t kEnd = toUnderlying(Format::RGB10UI_PLANE_A8_PLANE) + 1;
+    constexpr uint32_t kEnd = toUnderlying(kNYQLastPixelFormat) + 1;
     uint32_t format = value % kEnd;
     while (format < kEnd && !formatForPixelFormat(Format(format)).isSupported()) {
         ++format;

@@ -310,4 +310,7 @@ enum class NYQPixelFormat : uint32_t {
     RGB10UI_PLANE_A8_PLANE = 650,
 };
 
+/// No format has a higher number.
+inline constexpr NYQPixelFormat kNYQLastPixelFormat = NYQPixelFormat::RGB10UI_PLANE_A8_PLANE;
+
 }  // namespace nyxel

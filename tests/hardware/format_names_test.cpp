@@ -19,7 +19,11 @@ using Type = eZQVTextureFormatComponentType;
 
 // Depth and stencil formats have names of other kinds.
 constexpr uint32_t kLastPlain = 125, kLastInBlocks = 236, kFirstPadded = 300, kLastPadded = 325, kFirstOfPictures = 500,
-                   kLast = 645;
+                   kLast = uint32_t(kNYQLastPixelFormat);
+
+/// Names without a record: this GPU has no such format.
+const std::set<std::string_view> kNamesAlone{
+    "RGBX16", "R12X4UI", "R12UI_1PLANE_PACKED", "RG12X8UI", "RG12UI_1PLANE_PACKED", "RGB10UI_PLANE_A8_PLANE"};
 
 /// Empty where there is no such format.
 const auto kNames = [] {
@@ -148,7 +152,7 @@ TEST(FormatNames, PictureRecordsHaveThePlanesTheChromaAndTheTransferInTheirNames
         const std::string& name = kNames[value];
         const auto has = [&](std::string_view part) { return name.find(part) != name.npos; };
         SCOPED_TRACE(name);
-        EXPECT_EQ(format.isSupported(), !name.empty() && name != "RGBX16") << value;
+        EXPECT_EQ(format.isSupported(), !name.empty() && !kNamesAlone.contains(name)) << value;
         if (!format.isSupported()) {
             continue;
         }

@@ -147,7 +147,7 @@ Format formatServedBy(const codec::CompressorConfig& config) {
         }
         return config.footprint != ZQVTextureFootprint::Percent50 || format.has(TextureFormat::kCodecLossy50);
     };
-    for (uint32_t value = uint32_t(Format::RG10UI_1PLANE_PACKED); value != 0; --value) {
+    for (uint32_t value = uint32_t(kNYQLastPixelFormat); value != 0; --value) {
         const TextureFormat& format = formatForPixelFormat(Format(value));
         if (format.codecClass == config.pixelClass && format.planeCount == 1 && format.bytesPerPixel != 0 &&
             isListed(format)) {

@@ -330,10 +330,8 @@ constexpr Row kRows[] = {
     {F::RG10UI_1PLANE_PACKED, kRG10Packed, kUint, D::Uint16, kMips1, kLossyTilesAll},
 };
 
-constexpr uint32_t kLastPixelFormat = uint32_t(F::RG10UI_1PLANE_PACKED);
-
 constexpr auto kRecords = [] {
-    std::array<const TextureFormat*, kLastPixelFormat + 1> records;
+    std::array<const TextureFormat*, uint32_t(kNYQLastPixelFormat) + 1> records;
     records.fill(&texFormatUnsupported);
     for (const Row& row : kRows) {
         records[uint32_t(row.pixelFormat)] = &row.record;
@@ -371,7 +369,7 @@ bool hasInterchangeForm(H code) {
 }  // namespace
 
 const TextureFormat& formatForPixelFormat(NYQPixelFormat format) {
-    return uint32_t(format) <= kLastPixelFormat ? *kRecords[uint32_t(format)] : texFormatUnsupported;
+    return format <= kNYQLastPixelFormat ? *kRecords[uint32_t(format)] : texFormatUnsupported;
 }
 
 const TextureFormat& TextureFormatTable::chooseInterchangeFormat(NYQPixelFormat format, bool narrowTiles) {

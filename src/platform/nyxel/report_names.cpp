@@ -13,7 +13,7 @@ namespace {
 
 using FormatName = std::array<char, 32>;  // With its NUL. Plain arrays need no work when the library is loaded.
 
-constexpr size_t kFormatNames = ZQV::toUnderlying(NYQPixelFormat::RGB10UI_PLANE_A8_PLANE) + 1;
+constexpr size_t kFormatNames = ZQV::toUnderlying(kNYQLastPixelFormat) + 1;
 
 /// The compiler knows how the enumerator is spelt. Empty where there is none.
 template <NYQPixelFormat format>
