@@ -10,8 +10,8 @@
 
 using namespace nyxel;
 
-/// The demo's runner supplies this.
-void printHardwareDescriptor(const NYQTexture& texture);
+/// Only the demo's runner has this.
+[[gnu::weak]] void printHardwareDescriptor(const NYQTexture& texture);
 
 namespace {
 
@@ -38,7 +38,9 @@ bool roundTrip(NYQDevice& device, NYQTextureCompressionType compression) {
     std::printf("A %s texture of %u x %u pixels takes %lu bytes for its %lu levels.\n",
                 texture->isCompressed() ? "compressed" : "plain", kWidth, kHeight, texture->allocatedSize(),
                 texture->mipmapLevelCount());
-    printHardwareDescriptor(*texture);
+    if (printHardwareDescriptor) {
+        printHardwareDescriptor(*texture);
+    }
 
     const std::vector<uint8_t> picture = drawPicture();
     const NYQRegion whole{{}, {kWidth, kHeight, 1}};
