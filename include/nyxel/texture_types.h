@@ -80,7 +80,7 @@ enum class NYQTextureCompressionType : uint32_t { Default, Always, Never };
 ///     the other colours of 16 bits; BF16; R11FG11FB10F, RGB9_E5;    all       -                -
 ///       depth and stencil; the sRGB and PQ forms of RGB10_A2, BGR10_A2
 ///     ARGBV16_XR10                                                  all       all (62: image)  all
-///     RGBA10UI, ARGB10_UNORM                                        all       image            -
+///     RGBA10UI, ARGB10_UNORM                                        all       all (62: image)  -
 ///     R10X6F, R10X6UI, R10UI_1PLANE_PACKED; R12X4U, RG12X8U         -         image            image
 ///     RG10X12F, RG10X12UI                                           -         image            -
 enum class NYQTextureCompressionFootprint : uint32_t { Lossless, Percent75, Percent62, Percent50 };
