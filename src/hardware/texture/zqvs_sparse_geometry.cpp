@@ -1,5 +1,7 @@
 #include "hardware/texture/zqvs_sparse_geometry.h"
 
+#include "hardware/texture/zqvs_texture_format.h"
+
 namespace ZQV {
 namespace {
 
