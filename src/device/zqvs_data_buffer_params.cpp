@@ -5,7 +5,6 @@
 #include "platform/system/host.h"
 #include "support/zqvs_bits.h"
 #include "support/zqvs_diagnostics.h"
-#include "support/zqvs_math.h"
 #include "support/zqvs_util.h"
 
 #include <cinttypes>

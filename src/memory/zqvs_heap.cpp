@@ -2,7 +2,6 @@
 
 #include "memory/zqvs_resource_signpost.h"
 #include "platform/system/fault.h"
-#include "support/zqvs_diagnostics.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV {

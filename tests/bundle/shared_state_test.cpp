@@ -1,5 +1,4 @@
 // What calls on one object reach in another, which a second thread may be using: each such thing guards itself.
-#include "platform/travik/control.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
 

@@ -1,6 +1,5 @@
 // Handlers that commit, signal, wait, create and let go of everything they can reach, on queues of both generations and
 // on several threads. STORM_COUNT chooses another number of storms than the usual one.
-#include "platform/kernex/kernel.h"
 #include "platform/system/work_queue.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"

@@ -3,7 +3,6 @@
 #include "compiler/reply/zqvs_compiler_reply.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/system/clock.h"
-#include "support/zqvs_math.h"
 
 namespace ZQV {
 namespace {

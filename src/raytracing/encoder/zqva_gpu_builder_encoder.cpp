@@ -1,7 +1,6 @@
 #include "raytracing/encoder/zqva_gpu_builder_encoder.h"
 
 #include "compute/encoder/zqva_compute_encoder.h"
-#include "platform/system/fault.h"
 
 namespace ZQV {
 

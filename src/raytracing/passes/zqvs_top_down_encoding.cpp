@@ -2,7 +2,6 @@
 #include "raytracing/dispatch/zqvs_utility_passes.h"
 #include "raytracing/layout/zqvs_bvh_format.h"
 #include "raytracing/passes/zqvs_top_down_build.h"
-#include "support/zqvs_math.h"
 
 namespace ZQV {
 namespace {
