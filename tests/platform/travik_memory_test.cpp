@@ -216,6 +216,25 @@ TEST_F(TravikMemoryTest, LargeMemoryOfAboutTheSameSizeIsNotTakenFromTheHostAgain
     }
 }
 
+/// An application that has loaded a level goes on with a buffer now and then.
+TEST(TravikMemoryLife, WhatABurstHasLeftGoesBackToTheHostThoughSomeOfItIsUsedAgain) {
+    std::array<TravikMapping, 8> burst;
+    std::ranges::generate(burst, [] { return TravikMapMemory(ZQV::MiB); });
+    std::ranges::for_each(burst, TravikUnmapMemory);
+    for (int trim = 0; trim < 2; ++trim) {
+        for (int use = 0; use < 20; ++use) {
+            TravikUnmapMemory(TravikMapMemory(ZQV::MiB));
+        }
+        TravikTrimMappedMemory(false);
+    }
+    EXPECT_EQ(std::ranges::count_if(burst,
+                                    [](const TravikMapping& mapping) {
+                                        unsigned char state = 0;
+                                        return mincore(mapping.memory, 1, &state) == 0;
+                                    }),
+              1);
+}
+
 TEST(TouchedPages, AreToldAsRunsOrOneByOne) {
     const uint64_t pageSize = sysconf(_SC_PAGESIZE);
     const std::span memory(static_cast<uint8_t*>(mmap(nullptr, 1000 * pageSize, PROT_READ | PROT_WRITE,

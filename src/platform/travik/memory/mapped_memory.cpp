@@ -100,11 +100,13 @@ std::optional<uint64_t> clearTouchedPages(const TravikMapping& mapping) {
 TravikMapping TravikMapMemory(uint64_t size) {
     TravikMapping mapping{.size = mappedSize(size), .place = keptMemory().ownIndex()};
     keptMemory().withOwn([&](Kept& kept) {
-        const auto found = std::ranges::find(kept.mappings, mapping.size, &KeptMapping::size);
-        if (found != kept.mappings.end()) {
+        // The last that came back, so that what nobody needs any more stays unused.
+        const auto found = std::find_if(kept.mappings.rbegin(), kept.mappings.rend(),
+                                        [&](const KeptMapping& each) { return each.size == mapping.size; });
+        if (found != kept.mappings.rend()) {
             mapping.memory = found->memory;
             kept.cost -= found->cost();
-            kept.mappings.erase(found);
+            kept.mappings.erase(std::next(found).base());
         }
     });
     const auto mapAnew = [&] {
