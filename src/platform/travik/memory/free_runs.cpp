@@ -119,8 +119,10 @@ uint64_t FreeRuns::largestPiece(uint64_t alignment) const {
     const auto look = [&](const auto& lookBelow, FreeRun* top) -> void {
         if (top && top->longest > largest) {
             largest = std::max(largest, top->end - std::min(top->end, ZQV::roundUp(top->start, alignment)));
-            lookBelow(lookBelow, top->left);
-            lookBelow(lookBelow, top->right);
+            // First where the largest may lie, so that most of the others need no look.
+            const bool isRightLonger = top->left && top->right && top->left->longest < top->right->longest;
+            lookBelow(lookBelow, isRightLonger ? top->right : top->left);
+            lookBelow(lookBelow, isRightLonger ? top->left : top->right);
             measure(*top);
         }
     };
