@@ -131,8 +131,9 @@ TEST_F(TravikMemoryTest, ScatteredSmallAllocationsLeaveRoomForLargeOnes) {
 TEST(RangeAllocator, FindsRoomWhereverThereIsSome) {
     constexpr uint64_t kStart = 1000, kSize = 600;
     using enum RangeAllocator::Packing;
-    for (const auto& [packing, spare] : {std::pair(Loose, 0), {Loose, 200}, {Tight, 0}}) {
-        RangeAllocator range(kStart, kStart + kSize, packing, spare);
+    for (const auto& [packing, spare, unit] :
+         {std::tuple(Loose, 0, 1), {Loose, 200, 1}, {Tight, 0, 1}, {Tight, 0, 64}, {Loose, 0, 4096}}) {
+        RangeAllocator range(kStart * unit, (kStart + kSize) * unit, packing, spare * unit);
         std::vector<bool> taken(kSize);
         const auto mark = [&](uint64_t start, uint64_t size, bool isTaken) {
             for (uint64_t place = start - kStart; place < start - kStart + size; ++place) {
@@ -154,18 +155,19 @@ TEST(RangeAllocator, FindsRoomWhereverThereIsSome) {
             const uint64_t size = dice.upTo(step % 1000 < 500 ? 10 : 60);
             const uint64_t alignment = uint64_t{1} << dice.below(6);
             const uint64_t largest = largestPiece(alignment);
-            ASSERT_EQ(range.largestFreePiece(alignment), largest);
-            const std::optional<uint64_t> start = range.allocate(size, alignment);
-            ASSERT_EQ(start.has_value(), size <= largest);
-            if (start) {
-                ASSERT_EQ(*start % alignment, 0u);
-                mark(*start, size, true);
-                pieces.emplace_back(*start, size);
+            ASSERT_EQ(range.largestFreePiece(alignment * unit), largest * unit);
+            const std::optional<uint64_t> address = range.allocate(size * unit, alignment * unit);
+            ASSERT_EQ(address.has_value(), size <= largest);
+            if (address) {
+                const uint64_t start = *address / unit;
+                ASSERT_EQ(*address % (alignment * unit), 0u);
+                mark(start, size, true);
+                pieces.emplace_back(start, size);
             }
             while (!pieces.empty() && dice.below(2) == 0) {
                 std::swap(dice.pickFrom(pieces), pieces.back());
                 const auto [freed, freedSize] = pieces.back();
-                range.free(freed, freedSize);
+                range.free(freed * unit, freedSize * unit);
                 mark(freed, freedSize, false);
                 pieces.pop_back();
             }

@@ -5,6 +5,16 @@
 #include <algorithm>
 
 namespace nyxel {
+namespace {
+
+FreeRoom roomOf(const FreeRun& run) {
+    const auto from = [&](uint64_t alignment) {
+        return run.end - std::min(run.end, ZQV::alignUp(run.start, alignment));
+    };
+    return {run.size(), from(FreeRoom::kBufferAlignment), from(FreeRoom::kPageSize)};
+}
+
+}  // namespace
 
 std::optional<uint64_t> FreeRun::placeFor(uint64_t size, uint64_t alignment, uint64_t from) const {
     const uint64_t lowest = std::max(start, from);
@@ -40,7 +50,7 @@ FreeRun& FreeRuns::add(uint64_t start, uint64_t end, FreeRun* before) {
     *link = run;
     run->above = above;
     run->rank = lastRank_ = lastRank_ * 6364136223846793005 + 1442695040888963407;
-    noteSize(*run);
+    noteRoom(*run);
     while (run->above && run->above->rank < run->rank) {
         lift(*run);
     }
@@ -62,19 +72,26 @@ void FreeRuns::remove(FreeRun& run) {
 void FreeRuns::resize(FreeRun& run, uint64_t start, uint64_t end) {
     run.start = start;
     run.end = end;
-    noteSize(run);
+    noteRoom(run);
 }
 
 /// Those above a run that has gone or become shorter learn of it only when a search finds nothing below them.
-void FreeRuns::noteSize(FreeRun& run) {
-    for (FreeRun* each = &run; each && each->longest < run.size(); each = each->above) {
-        each->longest = run.size();
+void FreeRuns::noteRoom(FreeRun& run) {
+    const FreeRoom room = roomOf(run);
+    for (FreeRun* each = &run; each && !each->most.covers(room); each = each->above) {
+        each->most.raiseTo(room);
     }
 }
 
 void FreeRuns::measure(FreeRun& run) {
-    const auto longestOf = [](const FreeRun* below) { return below ? below->longest : 0; };
-    run.longest = std::max({run.size(), longestOf(run.left), longestOf(run.right)});
+    FreeRoom most = roomOf(run);
+    if (run.left) {
+        most.raiseTo(run.left->most);
+    }
+    if (run.right) {
+        most.raiseTo(run.right->most);
+    }
+    run.most = most;
 }
 
 FreeRun*& FreeRuns::linkTo(const FreeRun& run) {
@@ -95,12 +112,12 @@ void FreeRuns::lift(FreeRun& run) {
     }
     between = &lowered;
     lowered.above = &run;
-    run.longest = lowered.longest;
+    run.most = lowered.most;
     measure(lowered);
 }
 
 FreePlace FreeRuns::findPlaceBelow(FreeRun* top, uint64_t from, uint64_t size, uint64_t alignment) {
-    if (!top || top->longest < size) {
+    if (!top || top->most.mostFor(alignment) < size) {
         return {};
     }
     FreePlace found = top->start > from ? findPlaceBelow(top->left, from, size, alignment) : FreePlace{};
@@ -116,13 +133,14 @@ FreePlace FreeRuns::findPlaceBelow(FreeRun* top, uint64_t from, uint64_t size, u
 
 uint64_t FreeRuns::largestPiece(uint64_t alignment) const {
     uint64_t largest = 0;
+    const auto mostBelow = [&](const FreeRun* top) { return top ? top->most.mostFor(alignment) : 0; };
     const auto look = [&](const auto& lookBelow, FreeRun* top) -> void {
-        if (top && top->longest > largest) {
+        if (mostBelow(top) > largest) {
             largest = std::max(largest, top->end - std::min(top->end, ZQV::roundUp(top->start, alignment)));
             // First where the largest may lie, so that most of the others need no look.
-            const bool isRightLonger = top->left && top->right && top->left->longest < top->right->longest;
-            lookBelow(lookBelow, isRightLonger ? top->right : top->left);
-            lookBelow(lookBelow, isRightLonger ? top->left : top->right);
+            const bool isRightFirst = mostBelow(top->left) < mostBelow(top->right);
+            lookBelow(lookBelow, isRightFirst ? top->right : top->left);
+            lookBelow(lookBelow, isRightFirst ? top->left : top->right);
             measure(*top);
         }
     };

@@ -1,12 +1,37 @@
-// The free runs of a range, as a search tree by address. Each run knows how long those below it in the tree may be, so
-// that the next one with enough room is found in logarithmic time, however many shorter ones lie between.
+// The free runs of a range, as a search tree by address. Each run knows how much room those below it in the tree may
+// have, so that the next one with enough is found in logarithmic time, however many shorter ones lie between.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
 
 namespace nyxel {
+
+/// In bytes. A search need not look into gaps that are long enough but lie wrong.
+struct FreeRoom {
+    static constexpr uint64_t kBufferAlignment = 256;
+    static constexpr uint64_t kPageSize = 16384;
+
+    uint64_t anywhere = 0;
+    uint64_t forBuffers = 0;  ///< From the first address on that is aligned as theirs.
+    uint64_t forPages = 0;
+
+    /// No piece with that alignment is longer.
+    uint64_t mostFor(uint64_t alignment) const {
+        return alignment % kPageSize == 0 ? forPages : alignment % kBufferAlignment == 0 ? forBuffers : anywhere;
+    }
+
+    bool covers(const FreeRoom& other) const {
+        return anywhere >= other.anywhere && forBuffers >= other.forBuffers && forPages >= other.forPages;
+    }
+    void raiseTo(const FreeRoom& other) {
+        anywhere = std::max(anywhere, other.anywhere);
+        forBuffers = std::max(forBuffers, other.forBuffers);
+        forPages = std::max(forPages, other.forPages);
+    }
+};
 
 struct FreeRun {
     uint64_t start;
@@ -14,8 +39,8 @@ struct FreeRun {
     size_t position = 0;  ///< In its size class.
 
     // Its place in the tree.
-    uint64_t longest = 0;  ///< Neither this run nor any below it is longer.
-    uint64_t rank = 0;     ///< At random, and never lower than those below, which keeps the tree flat.
+    FreeRoom most{};    ///< Neither this run nor any below it has more.
+    uint64_t rank = 0;  ///< At random, and never lower than those below, which keeps the tree flat.
     FreeRun* above = nullptr;
     FreeRun* left = nullptr;   ///< Below it are lower addresses,
     FreeRun* right = nullptr;  ///< and here higher ones.
@@ -58,7 +83,7 @@ public:
 private:
     static FreePlace findPlaceBelow(FreeRun* top, uint64_t from, uint64_t size, uint64_t alignment);
     static void measure(FreeRun& run);
-    static void noteSize(FreeRun& run);
+    static void noteRoom(FreeRun& run);
     FreeRun*& linkTo(const FreeRun& run);
     void lift(FreeRun& run);
 
