@@ -1,5 +1,7 @@
 #include "tests/support/allocation_counter.h"
 
+#include "platform/system/lock.h"
+
 #include <malloc.h>
 
 #include <cstddef>
@@ -60,7 +62,13 @@ void* aligned_alloc(size_t alignment, size_t size) noexcept {
 
 namespace nyxel::test {
 
-AllocationCounter::AllocationCounter() : start_(threadAllocations) {}
+AllocationCounter::AllocationCounter() {
+    // A thread's first lock allocates, whoever takes it.
+    sys::UnfairLock lock;
+    lock.lock();
+    lock.unlock();
+    start_ = threadAllocations;
+}
 
 uint64_t AllocationCounter::count() const {
     return threadAllocations - start_;
