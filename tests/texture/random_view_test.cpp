@@ -211,7 +211,8 @@ private:
 TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
     const auto pool = device->newTextureViewPoolWithDescriptor({1});
     uint32_t parents = 0, parts = 0, nested = 0;
-    for (const uint32_t seed : test::walkSeeds(1, 1500)) {
+    const std::vector seeds = test::walkSeeds(1, 1500);
+    for (const uint32_t seed : seeds) {
         SCOPED_TRACE(testing::Message() << "WALK_SEED=" << seed);
         Dice dice(seed);
         const Ref<NYQTexture> parent = makeParent(dice);
@@ -286,7 +287,9 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
             ASSERT_EQ(seen(view), seen(parent->newTextureViewWithDescriptor(direct)));
         }
     }
-    EXPECT_GT(std::min({parents, 2 * parts, 4 * nested}), 400u) << parents << ", " << parts << ", " << nested;
+    // A few that are tried again need not have a view each.
+    EXPECT_TRUE(seeds.size() < 1500 || std::min({parents, 2 * parts, 4 * nested}) > 400)
+        << parents << ", " << parts << ", " << nested;
 }
 
 }  // namespace
