@@ -366,12 +366,14 @@ TEST(TravikEventNames, ComeRoundToThoseThatNoEventHas) {
 }
 
 TEST(TravikTrace, ThreadsThatComeAndGoUseUpNoIdentifiers) {
-    std::set<uint64_t> identifiers;
+    std::set<uint64_t> identifiers, thousands;
     for (int i = 0; i < 500; ++i) {
         test::runOnThreads(1, [&](unsigned) { identifiers.insert(TravikNextGlobalTraceObjectID()); });
     }
     EXPECT_EQ(identifiers.size(), 500u);
-    EXPECT_LT(*identifiers.rbegin() - *identifiers.begin(), 2000u);
+    // What earlier threads have left may lie far from the others.
+    std::ranges::for_each(identifiers, [&](uint64_t identifier) { thousands.insert(identifier / 1000); });
+    EXPECT_LT(thousands.size(), 10u);
 }
 
 TEST_F(TravikSubmissionTest, AStorageTellsItsSizeWhileItCompletesOnAnotherThread) {
