@@ -23,6 +23,8 @@ struct ThreadState {
 void pause() {
 #if defined(__x86_64__)
     __builtin_ia32_pause();
+#elif defined(__aarch64__)
+    asm volatile("isb");  // takes as long; `yield` takes no time at all
 #endif
 }
 
