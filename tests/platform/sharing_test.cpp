@@ -133,7 +133,9 @@ void meetAt(std::span<const Ref<Held>> objects) {
     });
 }
 
+/// There are more threads than counts.
 TEST(Hold, KeepsAnObjectUntilTheLastThreadLetsGo) {
+    constexpr unsigned kThreads = 40;
     for (const bool isShared : {false, true}) {
         std::atomic<int> gone = 0;
         auto object = makeRef<Held>(gone);
@@ -141,15 +143,17 @@ TEST(Hold, KeepsAnObjectUntilTheLastThreadLetsGo) {
             Hold::share(*object);
             meetAt({&object, 1});
         }
-        std::array<std::array<Hold, 3>, 8> holds;
-        test::runOnThreads(8, [&](unsigned thread) {
+        std::array<std::array<Hold, 3>, kThreads> holds;
+        std::barrier allHold(kThreads);
+        test::runOnThreads(kThreads, [&](unsigned thread) {
             for (Hold& hold : holds[thread]) {
                 hold = Hold(object.get());
             }
+            allHold.arrive_and_wait();
         });
         Hold last(object.get());
         object.reset();
-        test::runOnThreads(8, [&](unsigned thread) { holds[(thread + 1) % 8] = {}; });
+        test::runOnThreads(kThreads, [&](unsigned thread) { holds[(thread + 1) % kThreads] = {}; });
         EXPECT_EQ(gone, 0);
         last = {};
         EXPECT_EQ(gone, 1);

@@ -11,6 +11,8 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 
+#include <barrier>
+
 static std::atomic<int> mallocTrims = 0;
 
 /// In place of the C library's.
@@ -374,6 +376,22 @@ TEST(TravikTrace, ThreadsThatComeAndGoUseUpNoIdentifiers) {
     // What earlier threads have left may lie far from the others.
     std::ranges::for_each(identifiers, [&](uint64_t identifier) { thousands.insert(identifier / 1000); });
     EXPECT_LT(thousands.size(), 10u);
+}
+
+TEST(TravikTrace, AnyNumberOfThreadsGetIdentifiersOfTheirOwn) {
+    test::runInChildProcess([] {
+        constexpr unsigned kThreads = 200;
+        std::mutex lock;
+        std::set<uint64_t> identifiers;
+        std::barrier allHaveNumbers(kThreads);
+        test::runOnThreads(kThreads, [&](unsigned) {
+            sys::threadNumber();
+            allHaveNumbers.arrive_and_wait();
+            const std::lock_guard guard(lock);
+            identifiers.insert(TravikNextGlobalTraceObjectID());
+        });
+        EXPECT_EQ(identifiers.size(), kThreads);
+    });
 }
 
 TEST_F(TravikSubmissionTest, AStorageTellsItsSizeWhileItCompletesOnAnotherThread) {
