@@ -118,19 +118,25 @@ TEST(CodecTargets, ManyMacroblocksAreCodedAlike) {
     });
 }
 
-/// Noise fills nearly all of a subblock's part of the slot, so nothing is left for what follows a cut one.
-TEST(CodecTargets, CutMacroblocksFullOfNoiseAreCodedAlike) {
+/// Noise fills nearly all of a subblock's part of the slot, so nothing is left for what follows a cut one. A stream
+/// spares the quieter regions some bits.
+TEST(CodecTargets, MacroblocksFullOfNoiseAreCodedAlike) {
     std::mt19937 random(5);
     for (const CompressorConfig& config : allConfigs()) {
         SCOPED_TRACE(describe(config));
         const Compressor codec = *Compressor::find(config);
         const auto& widths = pixelFormatInfo(config.pixelClass).compBits;
-        for (unsigned quietBits = 1; quietBits < 6 && !config.storeUncompressed && !HasFailure(); ++quietBits) {
-            const Pixels pixels(config, {codec.macroblockWidth() - 1, codec.macroblockHeight()},
-                                [&](unsigned, unsigned, unsigned) {
+        for (unsigned round = 0; round < 10 && !config.storeUncompressed && !HasFailure(); ++round) {
+            std::array<std::array<unsigned, 4>, 4> quietBits;
+            for (auto& row : quietBits) {
+                std::ranges::generate(row, [&] { return round / 2 + random() % 4; });
+            }
+            const Pixels pixels(config, {codec.macroblockWidth() - round % 2, codec.macroblockHeight()},
+                                [&](unsigned x, unsigned y, unsigned) {
                                     Components values{};
                                     std::ranges::transform(widths, values.begin(), [&](unsigned width) {
-                                        return random() & lowOnes(width - std::min(width, quietBits));
+                                        return random() &
+                                               lowOnes(width - std::min(width, quietBits[y / 2 % 4][x / 4 % 4]));
                                     });
                                     return values;
                                 });
