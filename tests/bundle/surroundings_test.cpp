@@ -7,9 +7,6 @@
 
 #include <gmock/gmock.h>
 
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <latch>
 #include <thread>
 
@@ -43,7 +40,13 @@ struct Application {
         return commandBuffer;
     }
 
+    Ref<NYQResourceGroup> newResourceGroup() const {
+        NYQResource* const members[] = {buffer.get()};
+        return device->newResourceGroupFromResources(members);
+    }
+
     const Ref<NYQDevice> device = NYQCreateSystemDefaultDevice(nullptr);
+    const Ref<NYQBuffer> buffer = device->newBufferWithLength(4096);
     NYQComputePipelineDescriptor descriptor;
     Ref<NYQComputePipelineState> pipeline;
 };
@@ -140,17 +143,18 @@ TEST(Surroundings, AForkedProcessMakesADeviceWhateverItsParentsThreadsDo) {
             }
         });
     }
-    for (int i = 0; i < 20; ++i) {
-        const pid_t child = fork();
-        if (child == 0) {
-            alarm(60);
+    threads.emplace_back([&] {
+        for (const Application application; !isDone;) {
+            application.newResourceGroup();
+        }
+    });
+    for (int i = 0; i < 20 && !HasFailure(); ++i) {
+        test::runInForkedProcess([] {
             Application application;
             application.start();
-            _exit(application.pipeline ? EXIT_SUCCESS : EXIT_FAILURE);
-        }
-        int status = EXIT_FAILURE;
-        EXPECT_EQ(waitpid(child, &status, 0), child);
-        EXPECT_EQ(status, EXIT_SUCCESS);
+            EXPECT_TRUE(application.pipeline);
+            EXPECT_TRUE(application.newResourceGroup());
+        });
     }
     isDone = true;
 }

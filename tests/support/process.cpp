@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cstdlib>
 #include <latch>
 #include <thread>
@@ -48,6 +51,18 @@ void exitWithTestResult(int statusOnSuccess) {
 
 void runInChildProcess(sys::FunctionRef<void()> testCase) {
     EXPECT_EXIT((testCase(), exitWithTestResult(EXIT_SUCCESS)), testing::ExitedWithCode(EXIT_SUCCESS), "");
+}
+
+void runInForkedProcess(sys::FunctionRef<void()> testCase) {
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);
+        testCase();
+        _exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
+    }
+    int status = EXIT_FAILURE;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, EXIT_SUCCESS);
 }
 
 void runOnThreads(unsigned count, sys::FunctionRef<void(unsigned)> body) {

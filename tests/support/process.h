@@ -30,6 +30,10 @@ std::string captureStandardError(sys::FunctionRef<void()> action);
 /// start and skips earlier child cases, so create no device before this call.
 void runInChildProcess(sys::FunctionRef<void()> testCase);
 
+/// Runs the case in a fork of this process, which has its memory but none of its threads, and fails the test if an
+/// expectation fails there. It has a minute.
+void runInForkedProcess(sys::FunctionRef<void()> testCase);
+
 /// Ends the child of a death test, with EXIT_FAILURE if an expectation has failed there.
 [[noreturn]] void exitWithTestResult(int statusOnSuccess);
 
