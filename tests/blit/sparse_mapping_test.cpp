@@ -425,7 +425,8 @@ TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {
     const struct {
         uint32_t width, height, depth;
         uint64_t unused = 0;  // The tail's size counts padded levels, which the table does not.
-    } kVolumes[] = {{512, 64, 8}, {64, 512, 3}, {600, 300, 5}, {100, 100, 60}, {1, 2048, 3}, {257, 33, 1, 1}};
+    } kVolumes[] = {{512, 64, 8}, {64, 512, 3},    {600, 300, 5},  {100, 100, 60},
+                    {1, 2048, 3}, {257, 33, 1, 1}, {513, 46, 1, 2}};
     for (const auto& [width, height, depth, unused] : kVolumes) {
         SCOPED_TRACE(testing::Message() << width << " x " << height << " x " << depth);
         NYQTextureDescriptor descriptor = slices(width, height, NYQPixelFormat::RGBA32F);
@@ -434,10 +435,15 @@ TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {
         descriptor.depth = depth;
         const auto volume = newPlacementTexture(descriptor);
         const uint64_t level = volume->firstMipmapInTail(), tailPages = volume->tailSizeInBytes() / 65536;
-        const NYQRegion tail{{}, {tailPages, 1, std::max<uint64_t>(descriptor.depth >> level, 1)}};
+        const uint64_t depthOfTail = std::max<uint64_t>(descriptor.depth >> level, 1);
+        // In two parts, where a slice has more than one page.
+        const uint64_t part = tailPages > depthOfTail ? 1 : tailPages;
+        const NYQRegion first{{}, {part, 1, depthOfTail}}, others{{part, 0, 0}, {tailPages - part, 1, depthOfTail}};
         std::set<uint32_t> mapped;
-        for (const DecodedBlit& blit : resourceState(
-                 [&](auto& e) { e.updateTextureMapping(volume.get(), Map, tail, level, 0, pages.get(), 0); })) {
+        for (const DecodedBlit& blit : resourceState([&](auto& e) {
+                 e.updateTextureMapping(volume.get(), Map, first, level, 0, pages.get(), 0);
+                 e.updateTextureMapping(volume.get(), Map, others, level, 0, pages.get(), part);
+             })) {
             for (const uint32_t entry : entriesOf(blit.recordAt<Inputs>(0))) {
                 EXPECT_TRUE(mapped.insert(entry).second);
             }
