@@ -2,6 +2,7 @@
 #include "platform/system/digest.h"
 #include "platform/system/event_source.h"
 #include "platform/system/lock.h"
+#include "platform/system/log.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/process.h"
 
@@ -158,6 +159,13 @@ TEST(WeakRef, RacesWithTheLastRelease) {
         EXPECT_TRUE(weak.expired());
         EXPECT_FALSE(weak.lock());
     }
+}
+
+/// Its fractions may have a comma.
+TEST(Log, LeavesTheApplicationsLocaleInPlace) {
+    uselocale(LC_GLOBAL_LOCALE);
+    EXPECT_EQ(format("%.1f", 0.5), "0.5");
+    EXPECT_EQ(uselocale(nullptr), LC_GLOBAL_LOCALE);
 }
 
 TEST(Digest, MatchesKnownAnswers) {
