@@ -203,6 +203,7 @@ TEST_F(TravikMemoryTest, LargeMemoryIsZeroedWhoeverHadItBefore) {
 /// As an application needs it that makes its render targets anew for each frame, or uploads through new buffers.
 TEST_F(TravikMemoryTest, LargeMemoryOfAboutTheSameSizeIsNotTakenFromTheHostAgain) {
     travikControl().fillFreshMemory = false;
+    TravikAskAgainForMemory([] {});  // The host may once have had none to give.
     const auto pagesTaken = [&](uint64_t size) {
         rusage before{};
         getrusage(RUSAGE_THREAD, &before);
@@ -282,6 +283,22 @@ TEST(TravikMemoryLife, LargeMemoryIsZeroedWhateverTheApplicationDoesToItsFiles) 
     });
 }
 
+#ifndef __SANITIZE_THREAD__  // It allows a forked process no threads.
+TEST(TravikMemoryLife, LargeMemoryIsZeroedInAForkedProcess) {
+    travikControl().fillFreshMemory = false;
+    const auto writeTo = [](size_t place) {
+        const auto memory = TravikMemory::allocate(3'000'000);
+        EXPECT_EQ(memory->bytes()[place], 0);
+        memory->bytes()[place] = 1;
+    };
+    writeTo(0);
+    test::runInForkedProcess([&] {
+        writeTo(1'000'000);  // The parent has no page there.
+        writeTo(1'000'000);
+    });
+}
+#endif
+
 TEST_F(TravikMemoryTest, AWriteBehindTheEndIsSeenWhenTheMemoryGoes) {
     std::vector<std::string> violations;
     travikControl().onViolation = [&](const std::string& text) { violations.push_back(text); };
@@ -308,18 +325,33 @@ TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess
 }
 
 #ifndef __SANITIZE_THREAD__  // It takes address space of its own for each mapping.
+void leaveNoMoreAddressesThan(uint64_t bytes) {
+    uint64_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlim_t most = pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + bytes;
+    const rlimit limit{most, most};
+    EXPECT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
+}
+
+#ifndef NYXEL_SANITIZED  // Their allocators end a process that is refused memory.
+TEST_F(TravikMemoryTest, SmallMemoryIsNotRefusedWhileLargeIsKept) {
+    test::runInChildProcess([] {
+        std::vector<Ref<TravikMemory>> small(50);
+        TravikUnmapMemory(TravikMapMemory(small.size() * ZQV::MiB));
+        leaveNoMoreAddressesThan(0);
+        for (Ref<TravikMemory>& each : small) {
+            ASSERT_TRUE(each = TravikMemory::allocate(400'000));
+        }
+    });
+}
+#endif
+
 /// What a thread has given back is there for all, whoever keeps it.
 TEST_F(TravikMemoryTest, ThreadsAreRefusedNothingThatOthersKeep) {
     test::runInChildProcess([] {
         constexpr unsigned kThreads = 8;
         constexpr uint64_t kLargest = 48 * ZQV::MiB;
-        const auto leaveNoMoreThanThat = []() noexcept {
-            uint64_t pages = 0;
-            std::ifstream("/proc/self/statm") >> pages;
-            const rlim_t most = pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + kThreads * kLargest + ZQV::MiB;
-            const rlimit limit{most, most};
-            EXPECT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
-        };
+        const auto leaveNoMoreThanThat = []() noexcept { leaveNoMoreAddressesThan(kThreads * kLargest + ZQV::MiB); };
         std::barrier haveHeaps(kThreads, leaveNoMoreThanThat);
         test::runOnThreads(kThreads, [&](unsigned thread) {
             std::vector<int> refused(1);
