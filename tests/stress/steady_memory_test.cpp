@@ -11,7 +11,7 @@ namespace ZQV {
 namespace {
 
 /// Frames of an application that fades textures in and adapts itself to the GPU: each has a sampler clamp and a view
-/// that none had before, and asks for the performance state.
+/// that none had before, signals an event of its own, and asks for the performance state.
 TEST(SteadyMemory, FramesLeaveNothingBehind) {
     const Ref<ZQVDeviceBase> device = newTestDevice();
     const Ref<NYQCommandQueue> queue = device->newCommandQueue();
@@ -25,6 +25,7 @@ TEST(SteadyMemory, FramesLeaveNothingBehind) {
             encoder->setSamplerState(sampler.get(), clamp += 0.0001f, 12, 0);
             encoder->setTexture(texture->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8UI).get(), 0);
             encoder->endEncoding();
+            commandBuffer->encodeSignalEvent(device->newSharedEvent().get(), 1);
             commandBuffer->commit();
             commandBuffer->waitUntilCompleted();
             device->currentPerformanceState();
