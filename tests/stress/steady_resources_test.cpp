@@ -1,6 +1,7 @@
 // Resources that come and go for days: what the program no longer has takes no memory, and chains of objects can be of
 // any length.
 #include "platform/system/clock.h"
+#include "platform/system/event_source.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/dice.h"
@@ -95,6 +96,17 @@ TEST_F(SteadyResources, ThoseThatAreReleasedGoBackToTheHostWithTheNextUpkeep) {
     objects = {};
     upkeep();
     EXPECT_LT(hostBytes(), before + taken / 8) << taken << " bytes were taken";
+}
+
+/// An application may load much before it has a queue.
+TEST_F(SteadyResources, LargeMemoryGoesBackToTheHostUnderPressure) {
+    const uint64_t before = hostBytes();
+    {
+        const Ref<NYQBuffer> large = device->newBufferWithLength(20 * MiB);
+        std::memset(large->contents(), 1, large->length());
+    }
+    sys::postMemoryPressure(sys::MemoryPressure::Critical);
+    EXPECT_LT(hostBytes(), before + 5 * MiB);
 }
 
 /// A program that goes on from its last view, and releases that.
