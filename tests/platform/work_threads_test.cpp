@@ -8,7 +8,6 @@
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -155,6 +154,22 @@ TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToWhoeverSubmitsIt) {
     });
 }
 
+TEST(WorkThreads, ThatCannotBeHadLeaveItToTheClocksToFireTimers) {
+    test::runInChildProcess([] {
+        std::latch fired(2);
+        Timer timer(WorkQueue::serial("timer"), [&] {
+            fired.count_down();
+            if (!fired.try_wait()) {
+                timer.schedule(Duration::zero());
+            }
+        });
+        timer.schedule(std::chrono::hours(1));
+        systemFaults().threadCreation.failAlways();
+        timer.schedule(Duration::zero());
+        fired.wait();
+    });
+}
+
 /// Another thread's work may need a lock that this one holds.
 TEST(WorkThreads, ThatCannotBeHadLeaveToEachThreadItsOwnWork) {
     test::runInChildProcess([] {
@@ -231,6 +246,7 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
 }
 
 #ifndef __SANITIZE_THREAD__  // It allows a forked process no threads.
+/// What listens or waits for its time is the parent's.
 TEST(WorkThreads, AreAnewInAForkedProcess) {
     const auto fire = [](Timer& timer, WorkGroup& fired) {
         fired.enter();
@@ -241,17 +257,21 @@ TEST(WorkThreads, AreAnewInAForkedProcess) {
     Timer timer(WorkQueue::serial("timer"), [&] { fired->leave(); });
     fire(timer, *fired);
     threadsThatServe(100);
-    const pid_t child = fork();
-    if (child == 0) {
-        alarm(60);
+
+    std::atomic<int> parentsCalls = 0;
+    const MemoryPressureSource source(WorkQueue::serial("pressure"), [&](auto) { ++parentsCalls; });
+    Timer later(WorkQueue::serial("later"), [&] { ++parentsCalls; });
+    later.schedule(std::chrono::hours(1));
+    test::runInForkedProcess([&] {
         threadsThatServe(100);
         Timer own(WorkQueue::serial("timer of the child"), [&] { fired->leave(); });
         fire(own, *fired);
-        _exit(EXIT_SUCCESS);
-    }
-    int status = EXIT_FAILURE;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, EXIT_SUCCESS);
+
+        postMemoryPressure(MemoryPressure::Critical);
+        ManualClock().advance(std::chrono::hours(2));
+        waitUntilIdle();
+        EXPECT_EQ(parentsCalls, 0);
+    });
 }
 #endif
 
