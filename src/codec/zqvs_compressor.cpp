@@ -1,6 +1,7 @@
 #include "codec/zqvs_compressor.h"
 
-#include "codec/wide/zqvs_wide_coder.h"
+#include "codec/abreast/zqvs_abreast_coder.h"
+#include "codec/single/zqvs_single_coder.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV::VantorCompressionGen2 {
@@ -58,7 +59,7 @@ std::optional<Compressor> Compressor::find(const CompressorConfig& config) {
 }
 
 Compressor::Compressor(const CompressorConfig& config)
-    : config_(config), macroblock_(config), wide_(WideCoder::find(config.pixelClass)) {
+    : config_(config), macroblock_(config), abreast_(AbreastCoder::find(config.pixelClass)) {
     width_ = (macroblock_.positions.back().x + 1) * macroblock_.subblock.width;
     height_ = (macroblock_.positions.back().y + 1) * macroblock_.subblock.height;
     bytesPerPixel_ = macroblock_.pixelBytes;
@@ -71,14 +72,14 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
                                       std::span<uint8_t> headers, std::span<uint8_t> slot, uintptr_t slotAhead) const {
     ZQV_ASSERT(headers.size() >= headerBytes() && slot.size() >= slotBytes());
     if (config_.storeUncompressed) {
-        return SubblockWalk(macroblock_, stride).storeUncompressed(rows, {width, height}, headers.data(), slot.data());
+        return SingleCoder(macroblock_, stride).storeUncompressed(rows, {width, height}, headers.data(), slot.data());
     }
     announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
-    if (wide_) {
+    if (abreast_) {
         announceRowsAhead<false>(rows, stride, height);
-        return wide_->compressMacroblock(macroblock_, rows, stride, {width, height}, headers.data(), slot.data());
+        return abreast_->compressMacroblock(macroblock_, rows, stride, {width, height}, headers.data(), slot.data());
     }
-    return SubblockWalk(macroblock_, stride).compressAll(rows, {width, height}, headers.data(), slot.data());
+    return SingleCoder(macroblock_, stride).compressAll(rows, {width, height}, headers.data(), slot.data());
 }
 
 size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
@@ -86,10 +87,10 @@ size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<
     ZQV_ASSERT(headers.size() >= headerBytes());
     announceRowsAhead<true>(rows, stride, height_);
     announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
-    if (wide_) {
-        return wide_->decompressMacroblock(macroblock_, rows, stride, headers.data(), slot);
+    if (abreast_) {
+        return abreast_->decompressMacroblock(macroblock_, rows, stride, headers.data(), slot);
     }
-    return SubblockWalk(macroblock_, stride).decompressFrom(0, headers.data(), slot, 0, rows);
+    return SingleCoder(macroblock_, stride).decompressFrom(0, headers.data(), slot, 0, rows);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -2,11 +2,11 @@
 // GPU reads, and back. The GPU fixes every byte. Nothing here allocates, or locks once the lossy layouts are found.
 #pragma once
 
-#include "codec/zqvs_macroblock.h"
+#include "codec/format/zqvs_macroblock.h"
 
 namespace ZQV::VantorCompressionGen2 {
 
-struct WideCoder;
+struct AbreastCoder;
 
 class Compressor {
 public:
@@ -39,7 +39,7 @@ private:
     CompressorConfig config_;
     // To find these two anew would add a tenth to the time of a macroblock.
     Macroblock macroblock_;
-    const WideCoder* wide_;  ///< Null if the processor or the class has none
+    const AbreastCoder* abreast_;  ///< Null if the processor or the class has none
     uint8_t width_;
     uint8_t height_;
     uint8_t bytesPerPixel_;

@@ -1,5 +1,5 @@
-#include "codec/zqvs_dquad_layout.h"
-#include "codec/zqvs_quarter_coder.h"
+#include "codec/format/zqvs_dquad_layout.h"
+#include "codec/single/zqvs_quarter_kernels.h"
 #include "tests/codec/every_target.h"
 #include "tests/support/process.h"
 #include "tests/support/yardstick/codec_yardstick.h"

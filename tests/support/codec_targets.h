@@ -1,7 +1,7 @@
 // The processors that the codec is compiled for, and the choice among those that this machine can stand in for.
 #pragma once
 
-#include "codec/zqvs_vector_targets.h"
+#include "codec/single/zqvs_vector_targets.h"
 #include "support/zqvs_bits.h"
 
 #include <hwy/targets.h>

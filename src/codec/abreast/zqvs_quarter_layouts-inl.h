@@ -1,0 +1,123 @@
+// What the reader and the writer of the lossy form both know of its quarters. Compiled once for each target.
+#if defined(ZQVS_QUARTER_LAYOUTS_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_QUARTER_LAYOUTS_INL_H
+#undef ZQVS_QUARTER_LAYOUTS_INL_H
+#else
+#define ZQVS_QUARTER_LAYOUTS_INL_H
+#endif
+
+#include "codec/abreast/zqvs_vectors-inl.h"
+#include "codec/format/zqvs_dquad_layout.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace {
+namespace abreast {
+
+inline constexpr unsigned kQuarters = kAbreast * kSides;  ///< That go side by side
+
+/// The lanes of each sample as the digits of a number, the first one lowest.
+template <unsigned kBase>
+HWY_INLINE V joinDigits(V digits) {
+    if constexpr (sizeof(Lane) == 1) {
+        return joinWords(joinBytes(digits, set<uint16_t>(kBase << 8 | 1)), set<uint32_t>(kBase * kBase << 16 | 1));
+    } else {
+        const V pairs = joinWords(digits, set<uint32_t>(kBase << 16 | 1));
+        const V upper = multiply<uint32_t>(pairs, set<uint64_t>(uint64_t{kBase * kBase} << 32));
+        return add<uint64_t>(bitAnd(pairs, set<uint64_t>(UINT32_MAX)), shiftRight<uint64_t, 32>(upper));
+    }
+}
+
+/// How the lossy form sees the components of a class. A value lies at the bottom of its lane.
+template <CodecClass kClass>
+struct QuarterComponents {
+    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    static constexpr unsigned kCount = kInfo.componentCount;
+    static constexpr unsigned kFamilyBits = kInfo.compBits[0];
+    static constexpr auto kFamilyId = static_cast<DQuadFmtId>(
+        std::ranges::find(kDQuadFamilies, kFamilyBits, &DQuadFamily::componentBits) - kDQuadFamilies);
+    static constexpr const DQuadFamily& kFamily = dquadFamily(kFamilyId);
+    static constexpr unsigned kModes = kFamily.maxMode < 10 ? 10 : 16;  ///< As the layouts are counted
+
+    static constexpr bool isPair(unsigned c) { return kInfo.compBits[c] == 2; }  ///< Of bits, which has its own modes
+    static constexpr bool kHasPair = isPair(3);
+
+    /// A number for each component that the class has and that is no pair, else one for a pair, or zero.
+    static constexpr Lanes<Lane> ofFamily(unsigned value, unsigned ofPair = 0) {
+        return makePerComponent([=](unsigned c) { return c >= kCount ? 0 : isPair(c) ? ofPair : value; });
+    }
+
+    static constexpr auto kBits = makePerComponent([](unsigned c) { return kInfo.compBits[c]; });
+    static constexpr auto kHighest = makePerComponent([](unsigned c) { return lowOnes(kInfo.compBits[c]); });
+    static constexpr auto kSignedZero = makePerComponent([](unsigned c) { return 1u << kInfo.compBits[c] >> 1; });
+
+    static constexpr PerComponent<uint8_t> kModeCodeBits = [] {
+        PerComponent<uint8_t> bits{};
+        for (unsigned c = 0; c < kCount; ++c) {
+            bits[c] = isPair(c) ? 1 : kFamily.modeCodeBits;
+        }
+        return bits;
+    }();
+    static constexpr unsigned kModeCodesEnd = kModeCodeBits[0] + kModeCodeBits[1] + kModeCodeBits[2] + kModeCodeBits[3];
+};
+
+struct QuarterLayouts {
+    V baseShift, codeBits, rangeBits, stepShift;
+};
+
+template <CodecClass kClass>
+class LayoutFinder {
+public:
+    explicit LayoutFinder(const LossyFormat& format) : layouts_(format), first_(layouts_.at(0)) {}
+
+    /// `indices` has a number for each quarter.
+    HWY_INLINE QuarterLayouts find(V mode, const V& indices) const {
+        static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
+        QuarterLayouts layouts;
+        const auto load = [&](unsigned from) HWY_ATTR {
+            return loadWords([&](unsigned block, unsigned i) HWY_ATTR {
+                const auto index = static_cast<uint32_t>(wordOf(indices, kWordsOfBlock * block + from + i));
+                return reinterpret_cast<const uint8_t*>(Components::kModes == 10 ? first_ + index : layouts_.at(index));
+            });
+        };
+        const V first = load(0);
+        if constexpr (sizeof(Lane) == 1) {
+            const V second = load(2);
+            layouts.baseShift = evenWords(first, second);
+            layouts.codeBits = oddWords(first, second);
+        } else {
+            layouts.baseShift = lookUp(first, kWidenFrom<0>);
+            layouts.codeBits = lookUp(first, kWidenFrom<4>);
+        }
+        if constexpr (Components::kFamilyBits == 16) {
+            layouts.rangeBits = add<Lane>(mode, Components::ofFamily(1));
+        } else {
+            constexpr unsigned kOfPair = 14;
+            static constexpr auto kFirst = Components::ofFamily(0, kOfPair);
+            static constexpr auto kRangeBits = make<uint8_t>([](unsigned i) {
+                return i % 16 > kOfPair ? 2 : floorLog2(dquadParams(Components::kFamilyId, i % 16).rangeBound);
+            });
+            layouts.rangeBits = lookUp(kRangeBits, add<Lane>(mode, kFirst));
+        }
+        layouts.stepShift = subtractSaturated<Lane>(layouts.rangeBits, layouts.codeBits);
+        return layouts;
+    }
+
+private:
+    using Components = QuarterComponents<kClass>;
+
+    /// For `lookUp`: four bytes of each word of 64 bits, in lanes.
+    template <unsigned kFirst>
+    static constexpr auto kWidenFrom =
+        make<uint8_t>([](unsigned i) { return i % 2 ? 0x80 : i / 8 % 2 * 8 + i % 8 / 2 + kFirst; });
+
+    DQuadLayouts layouts_;
+    const DQuadLayout* first_;
+};
+
+}  // namespace abreast
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif

@@ -1,0 +1,464 @@
+// Reads the lossy form. A word of a vector serves a whole quarter while its head is read, and each of its samples then.
+// Compiled once for each target.
+#if defined(ZQVS_QUARTER_READER_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_QUARTER_READER_INL_H
+#undef ZQVS_QUARTER_READER_INL_H
+#else
+#define ZQVS_QUARTER_READER_INL_H
+#endif
+
+#include "codec/abreast/zqvs_quarter_layouts-inl.h"
+#include "codec/abreast/zqvs_rows-inl.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace {
+namespace abreast {
+
+/// A subblock's quarters are decoded in sets that have one for each block of a vector. One vector has the heads of
+/// `kWordsOfBlock` sets.
+inline constexpr unsigned kSets = kRegions / kBlocks;
+
+/// Those that lie beside each other in a row have blocks that do.
+constexpr unsigned quarterOf(unsigned set, unsigned block) {
+    return set % kSets + block * 2 % kRegions + block / 2;
+}
+
+/// How to take eight slots of some bits each, which end where the quarter ends, each to the bottom of a word. For each
+/// part of the samples, 16 bytes have its slots.
+struct SlotWindow {
+    static constexpr unsigned kMostBits = sizeof(Lane) == 1 ? 25 : 48;
+    static constexpr int kBytes = 16;
+
+    static const SlotWindow& ofBits(unsigned bits) {
+        static constexpr auto kByBits = [] {
+            std::array<SlotWindow, kMostBits + 1> windows{};
+            for (unsigned width = 0; width <= kMostBits; ++width) {
+                for (unsigned slot = 0; slot < kRegionSamples; ++slot) {
+                    Part& part = windows[width].parts[slot / kWordsOfBlock];
+                    const unsigned word = slot % kWordsOfBlock;
+                    const int bit = static_cast<int>((kRegionSamples - slot) * width);  // before the end
+                    if (word == 0) {
+                        // The very first slot is empty where it would start before its quarter, by a byte.
+                        part.before = std::max<int>(kBytes, slot == 0 ? width & ~1u : (bit + 7) / 8);
+                    }
+                    const int start = 8 * part.before - bit;
+                    part.starts[word] = FieldSplit::startOf(word, start & 7);
+                    for (int byte = 0; byte < static_cast<int>(sizeof(Word)); ++byte) {
+                        const int source = (start >> 3) + byte;
+                        part.bytes[word * sizeof(Word) + byte] = source < 0 || source >= kBytes ? 0x80 : source;
+                    }
+                }
+            }
+            return windows;
+        }();
+        return kByBits[bits];
+    }
+
+    struct Part {
+        uint8_t bytes[kBytes];
+        Word starts[kWordsOfBlock];
+        int before;  ///< How long before the end the window starts
+    } parts[kRegionVectors];
+};
+
+/// Where the samples of quarters lie: seven slots behind an empty one, or the eight of a fallback.
+struct WindowedSlots {
+    HWY_INLINE WindowedSlots() {}  // NOLINT
+    /// The slots end so many bytes behind the start of each quarter.
+    HWY_INLINE WindowedSlots(V bits, V ends, size_t /*pitch*/) : bits(bits), ends(ends) {}
+
+    /// Those that one word of each block serves. `at` gives the start of the quarter of each block.
+    template <bool kIsShort, unsigned kWord, class At>
+    HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
+        const SlotWindow* windows[kBlocks];
+        const uint8_t* end[kBlocks];
+        for (unsigned block = 0; block < kBlocks; ++block) {
+            const unsigned quarter = block * kWordsOfBlock + kWord;
+            windows[block] = &SlotWindow::ofBits(wordOf(bits, quarter));
+            end[block] = at(block) + wordOf(ends, quarter);
+        }
+        V bytes;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            const auto part = [&](unsigned block) -> const SlotWindow::Part& { return windows[block]->parts[i]; };
+            if (i == 0 || !kIsShort) {
+                bytes = loadBlocks(
+                    [&](unsigned block) { return end[block] - (kIsShort ? SlotWindow::kBytes : part(block).before); });
+            }
+            const V order = loadBlocks([&](unsigned block) { return part(block).bytes; });
+            const V starts =
+                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(part(block).starts); });
+            fields[i] = split(lookUp(bytes, order), starts);
+        }
+    }
+
+    V bits, ends;
+};
+
+/// The same if two vectors, one from each end, hold all quarters of a subblock.
+struct JoinedSlots {
+    HWY_INLINE JoinedSlots() {}  // NOLINT
+    HWY_INLINE JoinedSlots(V bits, V ends, size_t pitch) : toBack(kRegions * pitch - kVectorBytes) {
+        // The bytes of the second vector have numbers that go on from the first, and wrap.
+        static constexpr auto kPitches = make<uint32_t>([](unsigned i) {
+            const unsigned quarter = quarterOf(0, i / 4);
+            return quarter < kRegions / 2 ? quarter : quarter - kRegions;
+        });
+        const V starts = add<uint32_t>(multiply<uint32_t>(kPitches, set<uint32_t>(pitch)), sub<uint32_t>(ends, bits));
+        static constexpr auto kLowest = make<uint8_t>([](unsigned i) { return i % 16 / 4 * 4; });
+        const V pairBits = multiply<uint32_t>(bits, set<uint32_t>(0x06040200));
+        const V pairBytes = bitAnd(shiftRight<uint16_t, 3>(pairBits), set<uint8_t>(31));
+        pairsAt = add<uint8_t>(lookUp(starts, kLowest), pairBytes);
+        const V restBits = bitAnd(pairBits, set<uint8_t>(7));
+        const V toSecond = bitAnd(lookUp(bits, kLowest), set<uint16_t>(0xFF00));
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            static constexpr auto kPairs = make<uint8_t>([](unsigned k) { return k % 16 / 4 * 4 + k % 4 / 2; });
+            startsAt[i] = add<uint8_t>(lookUp(restBits, add<uint8_t>(kPairs, set<uint8_t>(2 * i))), toSecond);
+        }
+    }
+
+    template <bool kIsShort, unsigned kWord, class At>
+    HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
+        const V front = loadu(at(0)), back = loadu(at(0) + toBack);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            static constexpr auto kByte = make<uint8_t>([](unsigned k) { return k % 8; });
+            static constexpr auto kPair = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 8; });
+            static constexpr auto kSlot = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 4; });
+            const V firstByte = lookUp(pairsAt, add<uint8_t>(kPair, set<uint8_t>(2 * i)));
+            fields[i] =
+                split(takeFromBoth<uint8_t>(front, back, add<uint8_t>(firstByte, kByte)), lookUp(startsAt[i], kSlot));
+        }
+    }
+
+    V pairsAt;                   ///< The first byte of each two slots
+    V startsAt[kRegionVectors];  ///< The first bit of each slot behind that
+    size_t toBack;               ///< From the first vector to the second
+};
+
+using QuarterSlots = std::conditional_t<kSides == 1, WindowedSlots, JoinedSlots>;
+
+/// The first eight bytes of each quarter, or sixteen if that is too little.
+template <bool kIsLong>
+struct HeadWords {
+    HWY_INLINE HeadWords() {}
+    /// `at` gives the place of each, by block and word.
+    template <class At>
+    HWY_INLINE explicit HeadWords(At at)
+        : first(loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })) {
+        if constexpr (sizeof(Lane) == 1) {
+            second = loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word + 2); });
+        } else if constexpr (kIsLong) {
+            second = loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word) + 8; });
+        }
+    }
+
+    HWY_INLINE V front() const { return sizeof(Lane) == 1 ? evenWords(first, second) : first; }
+    HWY_INLINE HeadWords behind(V bits) const {
+        HeadWords rest;
+        if constexpr (sizeof(Lane) == 1) {
+            rest.first = shiftRightBy<uint64_t>(first, interleaveLower<uint32_t>(bits, zeros()));
+            rest.second = shiftRightBy<uint64_t>(second, interleaveUpper<uint32_t>(bits, zeros()));
+        } else {
+            rest.first = shiftRightBy<Word>(first, bits);
+            if constexpr (kIsLong) {
+                rest.first = bitOr(rest.first, shiftLeftBy<Word>(second, sub<Word>(set<Word>(64), bits)));
+                rest.second = shiftRightBy<Word>(second, bits);
+            }
+        }
+        return rest;
+    }
+
+    V first, second;
+};
+
+/// What decides the layout of each quarter.
+template <bool kHasLongHead>
+struct QuarterModes {
+    HWY_INLINE QuarterModes() {}
+
+    HeadWords<kHasLongHead> head;
+    V mode, subCode, subCodeBits;
+    V layout;  ///< Its number
+};
+
+/// What the codes of each quarter stand for.
+struct QuarterCodes {
+    HWY_INLINE QuarterCodes() {}
+
+    QuarterSlots slots;
+    FieldSplit split;
+    V anchor;  ///< Beyond the quarter for a component without codes
+    V atAnchor;
+    V hasBase;      ///< All ones, or zero
+    V firstMiddle;  ///< The value of code 0, unless that is exactly 0
+    V topCode;      ///< The one that stands for the highest value. All ones if there is none
+    V codeOfZero;   ///< The one that stands for signed zero. The same
+    V oddBit;       ///< Takes one from the value
+};
+
+template <CodecClass kClass>
+class QuarterReader {
+public:
+    static constexpr size_t kLeastBytes = kInfoOf<kClass>.rawBytes / 8;  ///< Of a quarter
+    static constexpr bool kIsShort = kLeastBytes < SlotWindow::kBytes;   ///< So is any, at every footprint
+    static constexpr bool kHasLongHead = kClass == CodecClass::RGBA16;
+    using Head = HeadWords<kHasLongHead>;
+    using Modes = QuarterModes<kHasLongHead>;
+
+    explicit QuarterReader(const SubblockFormat& format)
+        : quarterBits_(8 * format.lossy->quarterBytes), layouts_(*format.lossy) {
+        using enum eZQVTextureFormatComponentType;
+        isFloat_ = format.componentType == Float;
+        isSigned_ = format.componentType == Snorm || format.componentType == Sint;
+        signedZero_ = isSigned_ ? V(Components::kSignedZero) : zeros();
+        droppedBits_ = set<uint32_t>(loadUnaligned<uint32_t>(format.lossy->lossyFallBackInfo.data()));
+        if constexpr (sizeof(Lane) == 2) {
+            static constexpr auto kWiden = make<uint8_t>([](unsigned i) { return i % 2 ? 0x80 : i % 8 / 2; });
+            droppedBits_ = lookUp(droppedBits_, kWiden);
+        }
+    }
+
+    /// `at` gives the place of each quarter, by block and word.
+    template <class At>
+    HWY_INLINE void readModes(At at, Modes& modes) const {
+        modes.head = Head(at);
+        const V front = modes.head.front(), modeCode = split<Components::kModeCodeBits>(front);
+        if constexpr (kFamily.hasSubCode()) {
+            static constexpr auto kBias = Components::ofFamily(kFamily.modeCodeBias);
+            static constexpr auto kSubCodeBits = Components::ofFamily(kModeSubCodeBits);
+            static constexpr auto kSubModes =
+                make<uint8_t>([](unsigned i) { return getDquadModeData(kFamily, {0, i % 4}).mode; });
+            const V isShort = equal<Lane>(modeCode, zeros());
+            modes.subCodeBits = bitAnd(isShort, kSubCodeBits);
+            modes.subCode = Split(modes.subCodeBits)(shiftRight<Word, Components::kModeCodesEnd>(front));
+            modes.mode = bitOr(bitAndNot(isShort, add<Lane>(modeCode, kBias)), lookUp(kSubModes, modes.subCode));
+        } else {
+            modes.mode = modeCode;
+        }
+        modes.layout = joinDigits<Components::kModes>(modes.mode);
+    }
+
+    /// `fallbacks` has a byte for each word of a block, with the bits of its quarters. The next quarter is `pitch`
+    /// bytes further. Returns a bit for each whose layout is invalid.
+    HWY_INLINE unsigned readHeads(const Modes& modes, uint32_t fallbacks, size_t pitch, QuarterCodes& codes) const {
+        const QuarterLayouts layout = layouts_.find(modes.mode, modes.layout);
+        static constexpr auto kOrder =
+            make<uint8_t>([](unsigned i) { return i % sizeof(Word) == 0 ? i % 16 / sizeof(Word) : 0x80; });
+        static constexpr auto kBits = make<Word>([](unsigned i) { return 1u << quarterOf(0, i / kWordsOfBlock); });
+        V isFallback = equal<Word>(bitAnd(lookUp(set<uint32_t>(fallbacks), kOrder), kBits), kBits);
+        unsigned invalid = 0;
+        if constexpr (Components::kHasPair) {
+            // A valid one stores all of the pair.
+            const V isValid = equal<Word>(shiftRight<Word, 3 * kLaneBits>(layout.baseShift), zeros());
+            invalid = ~wordBitsOf(bitOr(isFallback, isValid)) & lowOnes(kQuarters);
+            isFallback = bitOr(isFallback, bitXor(isValid, set<Word>(-1)));
+        }
+        const V hasNoCodes = equal<Lane>(layout.codeBits, zeros());
+        const V baseBits = sub<Lane>(Components::kBits, layout.baseShift);
+        const V anchorBits = bitAndNot(hasNoCodes, set<Lane>(kAnchorIndexBits));
+        V toBases = set<Word>(Components::kModeCodesEnd);
+        if constexpr (kFamily.hasSubCode()) {
+            toBases = add<Word>(toBases, sumComponents(modes.subCodeBits));
+        }
+        const V toAnchors = sumComponents(baseBits);
+        const Head bases = modes.head.behind(toBases), anchors = bases.behind(toAnchors);
+        V base = FieldSplit(baseBits, layout.baseShift)(bases.front());
+        if constexpr (kFamily.hasAllOnesConstant) {
+            base = bitOr(base, bitAnd(equal<Lane>(modes.subCode, set<Lane>(1)), Components::kHighest));
+        }
+        codes.anchor = bitOr(Split(anchorBits)(anchors.front()), bitAnd(hasNoCodes, set<Lane>(kRegionSamples)));
+        const V headBits = add<Word>(add<Word>(toBases, toAnchors), sumComponents(anchorBits));
+        V ends = set<Word>(quarterBits_ / 8), slotBits = multiplyHigh(sub<Word>(set<Word>(quarterBits_), headBits),
+                                                                      set<Word>((1u << 16) / kDQuadSlots + 1));
+        codes.split = FieldSplit(layout.codeBits, layout.stepShift);
+
+        // A code stands for the middle of its step, but 0, the maximum and signed zero come back exactly.
+        const V ones = set<Lane>(-1), hasNoBase = equal<Lane>(base, zeros());
+        const V halfStep = bitAndNot(hasNoCodes, halfOf(layout.stepShift));
+        const V isExact = bitOr(hasNoBase, equal<Lane>(base, signedZero_));
+        const V headroom = bitXor(base, Components::kHighest);
+        const V reachesMaximum = equal<Lane>(subtractSaturated<Lane>(headroom, lowLaneBits(layout.rangeBits)), zeros());
+        codes.atAnchor = add<Lane>(base, bitAndNot(isExact, min<Lane>(halfStep, halfOf(layout.baseShift))));
+        codes.hasBase = bitXor(hasNoBase, ones);
+        codes.firstMiddle = addSaturated<Lane>(base, halfStep);
+        codes.topCode = bitOr(codes.split.mask, bitXor(bitAndNot(hasNoCodes, reachesMaximum), ones));
+        codes.oddBit = zeros();
+        if (isSigned_) {
+            const V exceedsZero = bitXor(equal<Lane>(subtractSaturated<Lane>(base, signedZero_), zeros()), ones);
+            codes.codeOfZero =
+                bitOr(bitAndNot(lowLaneBits(layout.stepShift), sub<Lane>(signedZero_, base)), exceedsZero);
+            codes.topCode = bitOr(codes.topCode, equal<Lane>(codes.topCode, codes.codeOfZero));
+        }
+        constexpr uint32_t kAnyQuarter = (kBlocks == 1 ? 1 : kBlocks == 2 ? 5 : 15) * 0x01010101;
+        if (((fallbacks & kAnyQuarter) | invalid) != 0) {
+            useFallbacks(isFallback, codes, slotBits, ends);
+        }
+        codes.slots = QuarterSlots(slotBits, ends, pitch);
+        return invalid;
+    }
+
+    /// The samples of the quarters that one word of each block serves. `at` gives where each starts.
+    template <unsigned kWord, class At>
+    HWY_INLINE void decode(const QuarterCodes& codes, At at, V (&samples)[kRegionVectors]) const {
+        const auto all = [](V words) HWY_ATTR { return repeatWord<kWord>(words); };
+        FieldSplit split;
+        split.change(codes.split, [&](V& values, V words) HWY_ATTR { values = all(words); });
+        V fields[kRegionVectors + 1];
+        codes.slots.template take<kIsShort, kWord>(at, split, fields);
+        fields[kRegionVectors] = zeros();
+
+        const V anchor = all(codes.anchor), atAnchor = all(codes.atAnchor), hasBase = all(codes.hasBase);
+        const V firstMiddle = all(codes.firstMiddle), topCode = all(codes.topCode), oddBit = all(codes.oddBit);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            static constexpr auto kIndices = make<Lane>([](unsigned k) { return k / kMaxComponents % kWordsOfBlock; });
+            const V index = add<Lane>(kIndices, set<Lane>(i * kWordsOfBlock));
+            // The anchor has no slot, so the samples before it have the next one each.
+            const V code = selectWhere(whereGreater(anchor, index), nextSample(fields[i], fields[i + 1]), fields[i]);
+            V value = addSaturated<Lane>(code, min<Lane>(bitOr(code, hasBase), firstMiddle));
+            value = sub<Lane>(value, min<Lane>(bitAnd(code, oddBit), set<Lane>(1)));
+            if (isSigned_) {
+                value = selectWhere(whereEqual(code, all(codes.codeOfZero)), signedZero_, value);
+            }
+            value = selectWhere(whereEqual(code, topCode), Components::kHighest, value);
+            if constexpr (Components::kFamilyBits < kLaneBits) {
+                value = min<Lane>(value, Components::kHighest);
+            }
+            value = selectWhere(whereEqual(anchor, index), atAnchor, value);
+            if constexpr (Components::kFamilyBits == 16) {
+                if (isFloat_) {
+                    const V isFallback = equal<Lane>(anchor, set<Lane>(-1));
+                    value = select(isFallback, value, moveOffSpecialFloats(value));
+                }
+            }
+            samples[i] = bitXor(value, signedZero_);
+        }
+    }
+
+private:
+    using Components = QuarterComponents<kClass>;
+    static constexpr const DQuadFamily& kFamily = Components::kFamily;
+
+    /// Half of 2 to the power of each lane.
+    static HWY_INLINE V halfOf(V exponents) {
+        const V ones = lowLaneBits(exponents);
+        return bitXor(ones, shiftRight<Lane, 1>(ones));
+    }
+
+    /// Quantising must not make an infinity or a NaN of a finite number, nor cross from the positive to the negative
+    /// half.
+    static HWY_INLINE V moveOffSpecialFloats(V value) {
+        constexpr unsigned kSign = 0x8000, kInfinity = 0x7C00, kQuietNan = 0x7E00;
+        const V sign = bitAnd(value, set<Lane>(kSign)), magnitude = bitXor(value, sign);
+        const V isQuietNan = greater<SignedLane>(magnitude, set<Lane>(kQuietNan - 1));
+        const V finite = bitOr(sign, min<Lane>(magnitude, set<Lane>(kInfinity - 1)));
+        return select(isQuietNan, max<Lane>(value, set<Lane>(kSign)), finite);
+    }
+
+    /// A fallback is like a quarter without base and anchors, but that it rounds odd fields down.
+    HWY_INLINE void useFallbacks(V isFallback, QuarterCodes& codes, V& slotBits, V& ends) const {
+        const auto choose = [&](V& values, V ofFallback) HWY_ATTR { values = select(isFallback, ofFallback, values); };
+        const V keptBits = sub<Lane>(Components::kBits, droppedBits_), ones = set<Lane>(-1);
+        const V halfStep = isFloat_ ? zeros() : halfOf(droppedBits_);
+        const FieldSplit split(keptBits, droppedBits_);
+        const V sampleBits = sumComponents(keptBits);  // and so many bytes have all eight
+        choose(slotBits, sampleBits);
+        choose(ends, sampleBits);
+        codes.split.change(split, choose);
+        choose(codes.anchor, ones);
+        choose(codes.hasBase, zeros());
+        choose(codes.firstMiddle, halfStep);
+        choose(codes.topCode, isFloat_ ? ones : bitOr(split.mask, equal<Lane>(keptBits, zeros())));
+        choose(codes.codeOfZero, signedZero_);
+        choose(codes.oddBit, add<Lane>(halfStep, halfStep));
+    }
+
+    unsigned quarterBits_;
+    LayoutFinder<kClass> layouts_;
+    bool isFloat_, isSigned_;
+    V droppedBits_;
+    V signedZero_;  ///< The sign bit is flipped, so that the order is that of the numbers
+};
+
+/// The lossy ones of a group, a bit for each. Nothing is read behind a subblock. Returns those with an invalid quarter,
+/// which the other coder decodes and reports.
+template <CodecClass kClass, class Group>
+HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned subblocks, const Group& group,
+                                      const Rows<kClass>& rows) {
+    const QuarterReader<kClass> reader(format);
+    const size_t quarterBytes = format.lossy->quarterBytes;
+    // Short quarters are copied, so that whole words can be read around them.
+    constexpr size_t kLeastBytes = QuarterReader<kClass>::kLeastBytes, kCopyBytes = SlotWindow::kBytes;
+    constexpr bool kCopies = QuarterReader<kClass>::kIsShort;
+    const size_t pitch = kCopies ? kCopyBytes : quarterBytes;
+    uint8_t copies[kCopies ? kGroupSubblocks * kRegions + 1 : 1][kCopyBytes];
+    const uint8_t* data[kGroupSubblocks];
+    unsigned numbers[kGroupSubblocks], count = 0;
+    uint8_t fallbacks[kGroupSubblocks * kSets];  // The bit of each set's first quarter is the lowest.
+    const auto add = [&](unsigned i) {
+        data[count] = group.dataOf(i);
+        if constexpr (kCopies) {
+            for (unsigned quarter = 0; quarter < kRegions; ++quarter) {
+                const uint8_t* const from = data[count] + quarter * quarterBytes;
+                uint8_t* const to = copies[1 + count * kRegions + quarter];
+                std::memcpy(to, from, kLeastBytes);
+                std::memcpy(to + quarterBytes - kLeastBytes, from + quarterBytes - kLeastBytes, kLeastBytes);
+            }
+            data[count] = copies[1 + count * kRegions];
+        }
+        for (unsigned set = 0; set < kSets; ++set) {
+            fallbacks[count * kSets + set] = group.headers[i] >> set;
+        }
+        numbers[count++] = i;
+    };
+    for (unsigned i : SetBits(subblocks)) {
+        add(i);
+    }
+    const unsigned sets = count * kSets;
+    while (count * kSets % kWordsOfBlock != 0) {
+        add(numbers[0]);  // so that there is something to read
+    }
+    const auto dataOf = [&](unsigned set, unsigned quarter) { return data[set / kSets] + quarter * pitch; };
+
+    // Each step waits long for the one before, so all subblocks take it together.
+    constexpr unsigned kMostVectors = kGroupSubblocks * kSets / kWordsOfBlock;
+    typename QuarterReader<kClass>::Modes modes[kMostVectors];
+    QuarterCodes codes[kMostVectors];
+    for (unsigned i = 0; i < sets; i += kWordsOfBlock) {
+        const auto at = [&](unsigned block, unsigned word) { return dataOf(i + word, quarterOf(i + word, block)); };
+        reader.readModes(at, modes[i / kWordsOfBlock]);
+    }
+    unsigned invalid = 0;
+    for (unsigned i = 0; i < sets; i += kWordsOfBlock) {
+        uint32_t bits = 0;
+        std::memcpy(&bits, fallbacks + i, kWordsOfBlock);
+        for (unsigned bit :
+             SetBits(reader.readHeads(modes[i / kWordsOfBlock], bits, pitch, codes[i / kWordsOfBlock]))) {
+            invalid |= 1u << numbers[(i + bit % kWordsOfBlock) / kSets];
+        }
+    }
+    const auto decode = [&]<unsigned kWord>(unsigned set) HWY_ATTR {
+        if (set < sets) {
+            V samples[kRegionVectors];
+            const auto at = [&](unsigned block) { return dataOf(set, quarterOf(set, block)); };
+            reader.template decode<kWord>(codes[set / kWordsOfBlock], at, samples);
+            rows.write(samples, [&](unsigned block) { return Region{numbers[set / kSets], quarterOf(set, block)}; });
+        }
+    };
+    for (unsigned i = 0; i < sets; i += kWordsOfBlock) {
+        [&]<unsigned... kWord>(std::integer_sequence<unsigned, kWord...>) HWY_ATTR {
+            (decode.template operator()<kWord>(i + kWord), ...);
+        }(std::make_integer_sequence<unsigned, kWordsOfBlock>());
+    }
+    return invalid;
+}
+
+}  // namespace abreast
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif

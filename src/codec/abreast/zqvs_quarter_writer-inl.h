@@ -1,0 +1,494 @@
+// Writes the lossy form. A vector has one sample of each of several quarters side by side. Compiled once for each
+// target.
+#if defined(ZQVS_QUARTER_WRITER_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_QUARTER_WRITER_INL_H
+#undef ZQVS_QUARTER_WRITER_INL_H
+#else
+#define ZQVS_QUARTER_WRITER_INL_H
+#endif
+
+#include "codec/abreast/zqvs_quarter_layouts-inl.h"
+#include "codec/format/zqvs_subblock_header.h"
+
+#include <numeric>
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace {
+namespace abreast {
+
+/// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has zeros above it.
+/// None is wider than its lane, so it can only move down.
+template <unsigned kComponents>
+struct FieldPacking {
+    HWY_INLINE FieldPacking(V starts, V widths) : bits(sumComponents(widths)) {
+        if constexpr (kShiftsPairs) {
+            const V lowerLane = set<Pair>(lowOnes(kLaneBits));
+            // What lies below the second field ends up in the place of the first.
+            const V first = bitAnd(widths, lowerLane);
+            const V firstTwo = bitAnd(sumHalves(widths), set<Word>(lowOnes(kWordBits / 2)));
+            moves[0] = bitAnd(starts, lowerLane);
+            moves[1] = add<Pair>(shiftRight<Pair, kLaneBits>(starts), sub<Pair>(set<Pair>(kLaneBits), first));
+            moves[2] = sub<Word>(set<Word>(kWordBits / 2), firstTwo);
+            masks[0] = bitAnd(lowLaneBits(widths), lowerLane);
+            masks[1] = bitXor(shiftLeftBy<Word>(set<Word>(-1), firstTwo), set<Word>(-1));
+        } else {
+            V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
+            ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
+            static constexpr auto kLanes = make<Lane>([](unsigned i) { return i % kMaxComponents * kLaneBits; });
+            const V down = add<Lane>(add<Lane>(starts, kLanes), sub<Lane>(widths, ends));
+            const V lane = set<Word>(lowOnes(kLaneBits));
+            moves[0] = bitAnd(down, lane);
+            moves[1] = bitAnd(shiftRight<Word, kLaneBits>(down), lane);
+            moves[2] = bitAnd(shiftRight<Word, 2 * kLaneBits>(down), lane);
+            moves[3] = shiftRight<Word, 3 * kLaneBits>(down);
+            masks[0] = lowLaneBits(starts);
+        }
+    }
+
+    HWY_INLINE V operator()(V fields) const {
+        if constexpr (kShiftsPairs) {
+            V joined = shiftRightBy<Pair>(fields, moves[0]);
+            if constexpr (kComponents > 1) {
+                joined = selectBits(masks[0], joined, shiftRightBy<Pair>(fields, moves[1]));
+            }
+            if constexpr (kComponents > 2) {
+                joined = selectBits(masks[1], joined, shiftRightBy<Word>(joined, moves[2]));
+            }
+            return joined;
+        }
+        V joined = zeros();
+        fields = bitAndNot(masks[0], fields);
+        ZQV_UNROLL
+        for (unsigned c = 0; c < kComponents; ++c) {
+            const V lane = set<Word>(static_cast<Word>(Word{lowOnes(kLaneBits)} << c * kLaneBits));
+            joined = bitOr(joined, shiftRightBy<Word>(bitAnd(fields, lane), moves[c]));
+        }
+        return joined;
+    }
+
+    V masks[kMaxComponents], moves[kMaxComponents];
+    V bits;  ///< Of a sample
+};
+
+/// The quarters of a subblock go side by side, or below each other if that puts them in the order of their bytes.
+template <bool kIsTransposed>
+constexpr unsigned placeOfQuarter(unsigned quarter) {
+    return kIsTransposed ? quarter % kRegions * kRegions + quarter / kRegions : quarter;
+}
+
+/// The bytes of each quarter, in words of their own.
+template <unsigned kWords, bool kIsTransposed>
+struct QuarterWords {
+    HWY_INLINE explicit QuarterWords(V first) {
+        words[0] = first;
+        for (unsigned i = 1; i < kWords; ++i) {
+            words[i] = zeros();
+        }
+    }
+
+    /// `at` lies between the first two bounds, and no bit comes to lie at the third or beyond.
+    template <int kFirst, int kLast, int kEnd>
+    HWY_INLINE void put(V bits, V at) {
+        ZQV_UNROLL
+        for (int i = 0; i < static_cast<int>(kWords); ++i) {
+            const int start = i * kWordBits;
+            if (kLast >= start && kFirst < start + kWordBits) {
+                words[i] = bitOr(words[i], shiftLeftByAny<Word>(bits, sub<Word>(at, set<Word>(start))));
+            }
+            if (kFirst < start && kEnd > start) {
+                words[i] = bitOr(words[i], shiftRightByAny<Word>(bits, sub<Word>(set<Word>(start), at)));
+            }
+        }
+    }
+
+    /// `placeOf` gives where the first `kBytes` of each quarter go. Those of a subblock follow each other.
+    template <size_t kBytes, class Place>
+    HWY_INLINE void store(Place placeOf) const {
+        constexpr size_t kBlockBytes = 16, kInBlocks = kBytes / kBlockBytes * kBlockBytes;
+        if constexpr (kBytes < kBlockBytes && kBytes == kWords * sizeof(Word) && std::has_single_bit(kWords)) {
+            constexpr unsigned kTogether = std::min(kQuarters, kRegions);
+            alignas(kVectorBytes) Word joined[kQuarters * kWords];
+            if constexpr (kWords == 2) {
+                hn::StoreInterleaved2(as<Word>(words[0]), as<Word>(words[1]), Tag<Word>(), joined);
+            } else {
+                hn::Store(as<Word>(words[0]), Tag<Word>(), joined);
+            }
+            for (unsigned i = 0; i < kQuarters; i += kTogether) {
+                std::memcpy(placeOf(i), joined + i * kWords, kTogether * kBytes);
+            }
+            return;
+        }
+        ZQV_UNROLL
+        for (size_t at = 0; at < kInBlocks; at += kBlockBytes) {
+            V blocks[kWordsOfBlock];
+            std::copy_n(words + at / sizeof(Word), kWordsOfBlock, blocks);
+            transposeWords(blocks);
+            constexpr bool kFillVectors = kIsTransposed && kBytes == kBlockBytes;  // those of a subblock
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kQuarters; i += kFillVectors ? kRegions : 1) {
+                if constexpr (kFillVectors) {
+                    storeu(placeOf(i), blocks[i / kRegions]);
+                } else {
+                    storeHalf(placeOf(placeOfQuarter<kIsTransposed>(i)) + at,
+                              blockOf(blocks[i % kWordsOfBlock], i / kWordsOfBlock));
+                }
+            }
+        }
+        for (unsigned i = 0; i < kQuarters && kInBlocks < kBytes; ++i) {
+            uint8_t* const data = placeOf(placeOfQuarter<kIsTransposed>(i));
+            ZQV_UNROLL
+            for (size_t at = kInBlocks; at < kBytes; at += sizeof(Word)) {
+                const Word word = wordOf(words[at / sizeof(Word)], i);
+                std::memcpy(data + at, &word, std::min(sizeof(Word), kBytes - at));
+            }
+        }
+    }
+
+    V words[kWords];
+};
+
+/// Lossy subblocks that are still to be written. As their size is known, that can wait until there are several.
+struct LossySubblocks {
+    static constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
+
+    HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
+        // All behind it, too, in case that it lacks partners.
+        const uint64_t word = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
+        words = (words & lowBits(8 * count)) | word * 0x0101010101010101 << 8 * count;
+        places[count] = data;
+        headers[count++] = header;
+    }
+
+    unsigned count = 0;
+    uint64_t words = 0;  ///< A byte for each: the number of its first word of 32 bits in a vector
+    uint8_t* places[kAbreast + kTogether - 1];
+    uint8_t* headers[kAbreast];
+};
+
+/// Each phase takes all the quarters that go side by side. Vectors are by quarter and component, unless they say what
+/// they have for each quarter.
+template <CodecClass kClass, bool kIsSigned>
+class QuarterWriter {
+public:
+    QuarterWriter(const SubblockFormat& format, const LayoutFinder<kClass>& layouts)
+        : format_(*format.lossy),
+          layouts_(layouts),
+          mergesLowest_(format.componentType == eZQVTextureFormatComponentType::Snorm),
+          isFloat_(format.componentType == eZQVTextureFormatComponentType::Float) {
+        const V dropped = set<uint32_t>(loadUnaligned<uint32_t>(format_.lossyFallBackInfo.data()));
+        dropped_ = sizeof(Lane) == 1 ? dropped : interleaveLower<uint8_t>(dropped, zeros());
+    }
+
+    /// Writes the whole footprints of the subblocks that go together. Returns a bit for each quarter that took the
+    /// fallback.
+    HWY_INLINE unsigned write(const V* samples, uint64_t subblocks, uint8_t* const* places) {
+        unsigned fallbacks = 0;
+        for (unsigned first = 0; first < kTogether * kRegions; first += kQuarters) {
+            read(samples + first * kRegionSamples, subblocks);
+            measure();
+            prepareHeads();
+            if (const unsigned found = quantise()) [[unlikely]] {
+                for (unsigned i = 0; i < kQuarters; ++i) {
+                    fallbacks |= (found >> i & 1) << (first + placeOfQuarter<kIsTransposed>(i));
+                }
+            }
+            const auto placeOf = [&](unsigned i) {
+                return places[i / kRegions] + (first + i) % kRegions * format_.quarterBytes;
+            };
+            if (format_.quarterBytes == kShortBytes) [[likely]] {
+                join<kShortBytes>(placeOf);
+            } else if (format_.quarterBytes == kMiddleBytes) {
+                join<kMiddleBytes>(placeOf);
+            } else {
+                join<kLongBytes>(placeOf);
+            }
+        }
+        return fallbacks;
+    }
+
+    static constexpr unsigned kTogether = LossySubblocks::kTogether;
+
+private:
+    using Components = QuarterComponents<kClass>;
+    static constexpr unsigned kComponents = Components::kCount, kFamilyBits = Components::kFamilyBits;
+    static constexpr const DQuadFamily& kFamily = Components::kFamily;
+    static constexpr auto kHighest = Components::kHighest, kSignedZero = Components::kSignedZero;
+
+    static constexpr int kModeBits = Components::kModeCodesEnd,
+                         kMostSubBits =
+                             kFamily.hasSubCode() ? (kComponents - Components::isPair(3)) * kModeSubCodeBits : 0,
+                         kMostBaseBits =
+                             std::accumulate(kInfoOf<kClass>.compBits.begin(), kInfoOf<kClass>.compBits.end(), 0),
+                         kMostAnchorBits = kComponents * kAnchorIndexBits,
+                         kMostHeadBits = kModeBits + kMostSubBits + kMostBaseBits + kMostAnchorBits;
+    /// Whether a vector has room for all of a subblock at half of its size.
+    static constexpr bool kIsTransposed = kSides == 2 && kInfoOf<kClass>.rawBytes / 2 == kVectorBytes;
+    /// Of a quarter at each footprint.
+    static constexpr int kShortBytes = kInfoOf<kClass>.rawBytes / 8, kMiddleBytes = kShortBytes * 5 / 4,
+                         kLongBytes = Components::kHasPair ? kShortBytes * 7 / 4 : kShortBytes * 3 / 2;
+
+    HWY_INLINE void read(const V* samples, uint64_t subblocks) {
+        constexpr unsigned kParts = sizeof(Word) / sizeof(uint32_t);
+        static constexpr auto quarterIn = [](unsigned i) { return placeOfQuarter<kIsTransposed>(i / kParts); };
+        static constexpr auto kSubblocks =
+            make<uint8_t>([](unsigned i) { return i % 4 == 0 ? quarterIn(i / 4) / kRegions : 0x80; });
+        static constexpr auto kBehind = make<uint32_t>([](unsigned i) {
+            const unsigned region = quarterIn(i) % kRegions;
+            return kSides == 2 ? placeOf(0, region / 2) + region % 2 * kQuarters : i % kParts;
+        });
+        const V indices = add<uint32_t>(lookUp(set<uint64_t>(static_cast<int64_t>(subblocks)), kSubblocks), kBehind);
+        ZQV_UNROLL
+        for (unsigned k = 0; k < kRegionSamples; ++k) {
+            const auto of = [&](unsigned region)
+                                HWY_ATTR { return takeWords(samples[region * kRegionSamples + k], indices); };
+            V value;
+            if constexpr (kSides == 2) {
+                value = takeFromBoth(samples[k], samples[kRegionSamples + k], indices);
+            } else if constexpr (kQuarters >= kRegions) {
+                value = joinHalves(oddEven<Word>(of(1), of(0)), oddEven<Word>(of(3), of(2)));
+            } else {
+                value = oddEven<Word>(of(1), of(0));
+            }
+            if constexpr (kFamilyBits < kLaneBits) {
+                static constexpr auto kToBottom =
+                    makePerComponent([](unsigned c) { return 1u << kInfoOf<kClass>.compBits[c]; });
+                value = multiplyHigh(value, kToBottom);
+            }
+            if constexpr (kIsSigned) {
+                value = bitXor(value, kSignedZero);
+                if (mergesLowest_) {
+                    value = bitAndNot(equal<Lane>(value, set<Lane>(1)), value);
+                }
+            }
+            samples_[k] = value;
+        }
+    }
+
+    HWY_INLINE void measure() {
+        minimum_ = samples_[0];
+        V maximum = samples_[0], anchor = set<Lane>(kRegionSamples - 1);
+        ZQV_UNROLL
+        for (unsigned k = 1; k < kRegionSamples; ++k) {
+            minimum_ = min<Lane>(minimum_, samples_[k]);
+            maximum = max<Lane>(maximum, samples_[k]);
+        }
+        ZQV_UNROLL
+        for (int k = kRegionSamples - 2; k >= 0; --k) {
+            anchor = selectWhere(whereEqual(samples_[k], minimum_), set<Lane>(k), anchor);
+        }
+        anchor_ = anchor;
+
+        // As `chooseDquadMode` does it. Where there is bit sharing, it may yet take a bit from the base.
+        const auto unstoredBits = [&](unsigned mode, bool isAroundZero) HWY_ATTR {
+            const int baseBits = dquadParams(Components::kFamilyId, mode).baseBits + format_.extraBits[0] -
+                                 (isAroundZero && kComponents > 1);
+            return set<Lane>(lowOnes(std::max<int>(kFamilyBits - baseBits, 0)));
+        };
+        const V range = sub<Lane>(maximum, minimum_), mode = findModes(maximum, range);
+        const V isShort = greater<SignedLane>(mode, set<Lane>(kFamily.firstShortBaseMode - 1));
+        V isTested = isShort, unstored = unstoredBits(kFamily.firstShortBaseMode, false), tolerance = set<Lane>(2);
+        if constexpr (kIsSigned) {
+            constexpr unsigned kLastFixedBaseMode = 4;
+            const V isAroundZero = bitAnd(equal<Lane>(bitAnd(bitAndNot(minimum_, maximum), kSignedZero), kSignedZero),
+                                          greater<SignedLane>(mode, set<Lane>(kLastFixedBaseMode)));
+            unstored = select(isAroundZero,
+                              select(isShort, unstoredBits(kFamily.firstShortBaseMode, true),
+                                     unstoredBits(kFamily.firstShortBaseMode - 1, true)),
+                              unstored);
+            tolerance = bitAndNot(isAroundZero, tolerance);
+            isTested = bitOr(isTested, isAroundZero);
+        }
+        const V lost = subtractSaturated<Lane>(bitAnd(minimum_, unstored), tolerance);
+        const V change = bitXor(min<Lane>(addSaturated<Lane>(range, lost), kHighest), range);
+        const V staysNarrow = equal<Lane>(max<Lane>(change, range), range);
+        mode_ = sub<Lane>(mode, bitAndNot(staysNarrow, isTested));
+        layout_ = layouts_.find(mode_, joinDigits<Components::kModes>(mode_));
+        base_ = bitAndNot(lowLaneBits(layout_.baseShift), minimum_);
+    }
+
+    /// The lowest mode whose range holds the values.
+    HWY_INLINE V findModes(V maximum, V range) const {
+        const V length = bitLength(range), one = set<Lane>(1), isFlat = equal<Lane>(range, zeros());
+        if constexpr (kFamilyBits == 16) {
+            const V isTopPair = bitAnd(equal<Lane>(range, one), equal<Lane>(maximum, kHighest));
+            return sub<Lane>(subtractSaturated<Lane>(length, one), isTopPair);
+        }
+        const V isConstant = bitAnd(isFlat, bitOr(equal<Lane>(minimum_, zeros()), equal<Lane>(minimum_, kHighest)));
+        if constexpr (kFamilyBits == 8) {
+            return bitAndNot(isConstant, add<Lane>(length, one));
+        } else {
+            static constexpr auto kLeast = Components::ofFamily(2, 1), kOfFlat = Components::ofFamily(1, 0);
+            const V ofRange = max<Lane>(subtractSaturated<Lane>(length, one), kLeast);
+            return bitAndNot(isConstant, select(isFlat, kOfFlat, ofRange));
+        }
+    }
+
+    HWY_INLINE void prepareHeads() {
+        static constexpr auto kBias = Components::ofFamily(kFamily.modeCodeBias);
+        front_ = joinDigits<1 << kFamily.modeCodeBits>(subtractSaturated<Lane>(mode_, kBias));
+        basesAt_ = set<Word>(kModeBits);
+        if constexpr (kFamily.hasSubCode()) {
+            static constexpr auto kWidths = Components::ofFamily(kModeSubCodeBits);
+            const V widths = bitAnd(greater<SignedLane>(set<Lane>(kFamily.modeCodeBias + 1), mode_), kWidths);
+            const V isOtherConstant = bitAndNot(equal<Lane>(bitOr(mode_, minimum_), zeros()), set<Lane>(1));
+            const V subCodes = joinComponents(bitAnd(add<Lane>(mode_, isOtherConstant), lowLaneBits(widths)), widths);
+            front_ = bitOr(front_, shiftLeft<Word, kModeBits>(subCodes));
+            basesAt_ = add<Word>(basesAt_, sumComponents(widths));
+        }
+        const FieldPacking<kComponents> packing(layout_.baseShift, sub<Lane>(Components::kBits, layout_.baseShift));
+        bases_ = packing(base_);
+        anchorsAt_ = add<Word>(basesAt_, packing.bits);
+        const V isFlat = equal<Lane>(layout_.codeBits, zeros());
+        const V anchorWidths = bitAndNot(isFlat, set<Lane>(kAnchorIndexBits));
+        anchors_ = joinComponents(bitAndNot(isFlat, anchor_), anchorWidths);
+        const V end = set<Word>(8 * format_.quarterBytes);
+        const V left = sub<Word>(end, add<Word>(anchorsAt_, sumComponents(anchorWidths)));
+        slotBits_ = shiftRight<uint32_t, 16>(multiply<uint32_t>(left, set<Word>(65536 / kDQuadSlots + 1)));
+        slotsAt_ = sub<Word>(end, sub<Word>(shiftLeft<Word, 3>(slotBits_), slotBits_));
+    }
+
+    /// A value on the edge between two codes takes the even one, unless the lower of the two would decode to exactly 0,
+    /// or the value is signed zero itself.
+    HWY_INLINE unsigned quantise() {
+        V stepShift = layout_.stepShift, widths = layout_.codeBits, base = base_, anchor = anchor_;
+        V top = lowLaneBits(max<Lane>(layout_.rangeBits, widths));
+        const V one = set<Lane>(1), below = lowLaneBits(stepShift), step = add<Lane>(below, one);
+        const V lowest = bitAnd(equal<Lane>(base, zeros()), step);
+        V oddBit = bitAndNot(equal<Lane>(below, zeros()), step);
+        const V excess = excessOfFallbacks(), isFallback = bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
+        const bool hasFallbacks = !isAllZero(excess);
+        if (hasFallbacks) [[unlikely]] {
+            // With these, a value is its own code.
+            stepShift = select(isFallback, dropped_, stepShift);
+            widths = select(isFallback, sub<Lane>(Components::kBits, dropped_), widths);
+            top = select(isFallback, kHighest, top);
+            base = bitAndNot(isFallback, base);
+            oddBit = bitAndNot(isFallback, oddBit);
+            anchor = bitOr(isFallback, anchor);
+        }
+        const FieldPacking<kComponents> packing(stepShift, widths);
+        if (hasFallbacks) [[unlikely]] {
+            slotBits_ = select(isFallback, packing.bits, slotBits_);
+            slotsAt_ = select(isFallback, packing.bits, slotsAt_);
+            front_ = bitAndNot(isFallback, front_);
+            basesAt_ = bitAndNot(isFallback, basesAt_);
+            bases_ = bitAndNot(isFallback, bases_);
+            anchorsAt_ = bitAndNot(isFallback, anchorsAt_);
+            anchors_ = bitAndNot(isFallback, anchors_);
+        }
+        V previous;
+        fields_[0] = zeros();
+        ZQV_UNROLL
+        for (unsigned k = 0; k < kRegionSamples; ++k) {
+            const V value = samples_[k], above = sub<Lane>(value, base);
+            V less = min<Lane>(bitAnd(above, oddBit), one);
+            if constexpr (kIsSigned) {
+                less = bitAndNot(equal<Lane>(bitAndNot(step, bitXor(value, kSignedZero)), zeros()), less);
+            }
+            const V rounded = max<Lane>(sub<Lane>(above, less), min<Lane>(above, lowest));
+            const V code = min<Lane>(onesIfEqual(value, kHighest, rounded), top);
+            if (k != 0) {
+                fields_[k] = packing(selectWhere(whereGreater(anchor, set<Lane>(k - 1)), previous, code));
+            } else if (hasFallbacks) [[unlikely]] {
+                fields_[0] = packing(bitAnd(isFallback, code));
+            }
+            previous = code;
+        }
+        return hasFallbacks ? wordBitsOf(isFallback) : 0;
+    }
+
+    /// Not zero for too coarse quarters, and those with floating-point numbers that do not survive quantising: negative
+    /// zero, infinities, NaNs, and any of fewer than 16 bits.
+    HWY_INLINE V excessOfFallbacks() const {
+        V excess = subtractSaturated<Lane>(layout_.stepShift, dropped_);
+        if (isFloat_) [[unlikely]] {
+            if constexpr (kFamilyBits == 16) {
+                const V sign = set<Lane>(0x8000), infinity = set<Lane>(0x7C00);
+                ZQV_UNROLL
+                for (const V& value : samples_) {
+                    const V isEndless = equal<Lane>(bitAnd(value, infinity), infinity);
+                    excess = bitOr(excess, bitOr(isEndless, equal<Lane>(value, sign)));
+                }
+            } else {
+                excess = set<Lane>(1);
+            }
+        }
+        return excess;
+    }
+
+    /// Joins what the quarters store. Each has `kBytes`.
+    template <int kBytes, class Place>
+    HWY_INLINE void join(Place placeOf) const {
+        constexpr int kEnd = 8 * kBytes, kLeastSlot = (kEnd - kMostHeadBits) / kDQuadSlots;
+        constexpr int kFewest = kComponents == 1 ? kShortBytes : kBytes;  // the bits of a fallback's slots
+        QuarterWords<(kBytes - 1) / sizeof(Word) + 1, kIsTransposed> words(front_);
+        words.template put<kModeBits, kModeBits + kMostSubBits, kModeBits + kMostSubBits + kMostBaseBits>(bases_,
+                                                                                                          basesAt_);
+        words.template put<kModeBits, kMostHeadBits - kMostAnchorBits, kMostHeadBits>(anchors_, anchorsAt_);
+        // As many slots at a time as a word has room for. Where only a pair varies, they are so long that the empty one
+        // starts before the quarter.
+        constexpr int kJoined = 2 * kBytes <= kWordBits ? 2 : 1;
+        constexpr int kFirstSlot = Components::kHasPair && kBytes == kLongBytes ? -1 : 0;
+        V at = sub<Word>(slotsAt_, slotBits_);
+        const V step = kJoined == 2 ? add<Word>(slotBits_, slotBits_) : slotBits_;
+        const auto put = [&]<int kSlot>() HWY_ATTR {
+            const V fields =
+                kJoined == 1 ? fields_[kSlot] : bitOr(fields_[kSlot], shiftLeftBy<Word>(fields_[kSlot + 1], slotBits_));
+            words.template put<kSlot == 0 ? kFirstSlot : kSlot * kFewest, kEnd - (8 - kSlot) * kLeastSlot,
+                               kEnd - (8 - kSlot - kJoined) * kLeastSlot>(fields, at);
+            at = add<Word>(at, step);
+        };
+        [&]<int... kIndex>(std::integer_sequence<int, kIndex...>) HWY_ATTR {
+            (put.template operator()<kIndex * kJoined>(), ...);
+        }(std::make_integer_sequence<int, 8 / kJoined>());
+        words.template store<kBytes>(placeOf);
+    }
+
+    const LossyFormat& format_;
+    const LayoutFinder<kClass>& layouts_;
+    bool mergesLowest_, isFloat_;
+    V dropped_;
+
+    V samples_[kRegionSamples];  ///< In the order of the numbers
+    V minimum_, anchor_, mode_, base_;
+    QuarterLayouts layout_;
+    V fields_[kRegionSamples];  ///< A sample's as one. The first is the empty slot, if there is no fallback
+    // A number for each quarter.
+    V slotBits_, slotsAt_;  ///< But for the empty one
+    V front_;               ///< Mode codes and sub-codes
+    V basesAt_, bases_, anchorsAt_, anchors_;
+};
+
+template <CodecClass kClass, bool kIsSigned>
+HWY_NOINLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
+    constexpr unsigned kTogether = LossySubblocks::kTogether;
+    std::fill_n(lossy.places + lossy.count, kTogether - 1, lossy.places[lossy.count - 1]);
+    // Apart from the writer, whose values a compiler need not keep in memory then.
+    const LayoutFinder<kClass> layouts(*format.lossy);
+    QuarterWriter<kClass, kIsSigned> writer(format, layouts);
+    for (unsigned i = 0; i < lossy.count; i += kTogether) {
+        if (const unsigned fallbacks = writer.write(samples, lossy.words >> 8 * i, lossy.places + i)) [[unlikely]] {
+            for (unsigned k = 0; k < kTogether && i + k < lossy.count; ++k) {
+                *lossy.headers[i + k] |= fallbacks >> k * kRegions & lowOnes(kRegions);
+            }
+        }
+    }
+}
+
+template <CodecClass kClass>
+HWY_INLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
+    using enum eZQVTextureFormatComponentType;
+    if (format.componentType == Snorm || format.componentType == Sint) {
+        writeLossy<kClass, true>(format, samples, lossy);
+    } else {
+        writeLossy<kClass, false>(format, samples, lossy);
+    }
+}
+
+}  // namespace abreast
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif

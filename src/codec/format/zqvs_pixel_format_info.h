@@ -1,0 +1,151 @@
+// The table of the codec's pixel classes: everything in which one class's stored form differs from another's.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <span>
+
+#include "codec/format/zqvs_compressor_config.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+inline constexpr unsigned kMaxComponents = 4;
+inline constexpr unsigned kSubblockSamples = 32;
+inline constexpr unsigned kRegions = 4;
+inline constexpr unsigned kRegionSamples = 8;
+
+inline constexpr uint8_t kZeroHeader = 0;
+/// At a lossy footprint, headers from here up are lossy; their low bits mark the quarters in fallback mode.
+inline constexpr uint8_t kLossyHeader = 0xF0;
+
+template <class T>
+using PerComponent = std::array<T, kMaxComponents>;
+
+constexpr unsigned sumOf(const PerComponent<uint8_t>& values) {
+    return values[0] + values[1] + values[2] + values[3];
+}
+
+constexpr uint32_t lowOnes(unsigned count) {
+    return static_cast<uint32_t>(lowBits(count));
+}
+
+/// The bits of a component's mode field in a lossless stream.
+inline constexpr unsigned kModeFieldBits = 5;
+
+struct PixelFormatInfo {
+    PerComponent<uint8_t> compBits{};  ///< 0 for a component that the class lacks
+    bool heldInWords = false;          ///< In the caller's rows, each component is the top of a 16-bit word
+
+    // The head of a lossless stream: modes, width codes, padding, bases.
+    PerComponent<uint8_t> modeBits{kModeFieldBits, kModeFieldBits, kModeFieldBits, kModeFieldBits};
+    uint8_t headerModeBits = 0;  ///< The low bits of component 0's mode that travel in the top of the header instead
+    PerComponent<uint8_t> widthCodeBits{};
+    uint8_t paddingBits = 0;
+
+    // What the encoder tries. The decoder takes every predictor in every class.
+    uint8_t referenceComponent = 1;
+    PerComponent<bool> triesDecorrelated{};
+    bool triesNeighbor = true;
+    bool triesPlane = false;
+
+    bool movesReference = false;  ///< A stream that flags the reference as decorrelated means the next component
+    uint8_t sizeUnit = 1;         ///< Bytes that a header counts in
+
+    // Derived from the above.
+    uint8_t componentCount = 0;
+    uint8_t laneBytes = 0;    ///< The narrowest integer that holds every component
+    uint8_t sampleBytes = 0;  ///< In the caller's rows
+    uint8_t headBits = 0;
+    size_t constantBytes = 0;
+    uint8_t constantCode = 0;
+    size_t rawBytes = 0;
+    uint8_t rawCode = 0;
+
+    /// Classes held in words also have a raw form that keeps the words whole. Only the GPU writes it.
+    constexpr size_t verbatimBytes() const { return kSubblockSamples * sampleBytes; }
+    constexpr uint8_t verbatimCode() const { return sizeCode(verbatimBytes()); }
+
+    constexpr uint8_t sizeCode(size_t bytes) const { return static_cast<uint8_t>((bytes >> floorLog2(sizeUnit)) - 1); }
+    constexpr size_t losslessBytes(uint8_t header) const { return ((header & 0xFF >> headerModeBits) + 1) * sizeUnit; }
+    constexpr size_t bytesForBits(size_t bits) const { return alignUp((bits + 7) / 8, sizeUnit); }
+};
+
+constexpr PixelFormatInfo withDerivedFields(PixelFormatInfo info) {
+    // A one-byte constant would have the zero header. It takes the code of a flat stream too short to be one.
+    constexpr uint8_t kOneByteConstantCode = 0x60;
+
+    unsigned sampleBits = 0;
+    info.headBits = info.paddingBits - info.headerModeBits;
+    for (unsigned c = 0; c < kMaxComponents; ++c) {
+        if (info.compBits[c] == 0) {
+            info.modeBits[c] = 0;
+            continue;
+        }
+        ++info.componentCount;
+        sampleBits += info.compBits[c];
+        info.headBits += info.modeBits[c] + info.widthCodeBits[c] + info.compBits[c];
+    }
+    const unsigned widest = std::ranges::max(info.compBits);
+    info.laneBytes = widest <= 8 ? 1 : widest <= 16 ? 2 : 4;
+    info.sampleBytes = info.heldInWords ? 2 * info.componentCount : sampleBits / 8;
+    info.constantBytes = (sampleBits + 7) / 8;
+    info.constantCode = info.constantBytes == 1 ? kOneByteConstantCode : info.sizeCode(info.constantBytes);
+    info.rawBytes = kSubblockSamples * sampleBits / 8;
+    info.rawCode = info.sizeCode(info.rawBytes);
+    return info;
+}
+
+// clang-format off
+inline constexpr auto kPixelFormatInfos = [] {
+    std::array<PixelFormatInfo, kPixelClassCount> table{{
+        /* R8       */ {.compBits = {8}, .modeBits = {4}, .headerModeBits = 3, .widthCodeBits = {3},
+                        .triesPlane = true},
+        /* R10      */ {.compBits = {10}, .heldInWords = true, .modeBits = {4}, .headerModeBits = 2,
+                        .widthCodeBits = {4}},
+        /* R12      */ {.compBits = {12}, .heldInWords = true, .modeBits = {4}, .headerModeBits = 2,
+                        .widthCodeBits = {4}},
+        /* R16      */ {.compBits = {16}, .modeBits = {4}, .headerModeBits = 2, .widthCodeBits = {4},
+                        .triesPlane = true},
+        /* RG8      */ {.compBits = {8, 8}, .headerModeBits = 2, .widthCodeBits = {3, 3}, .triesDecorrelated = {1}},
+        /* RG10     */ {.compBits = {10, 10}, .heldInWords = true, .widthCodeBits = {4, 4}, .triesDecorrelated = {1}},
+        /* RG12     */ {.compBits = {12, 12}, .heldInWords = true, .widthCodeBits = {4, 4}, .triesDecorrelated = {1}},
+        /* RGB565   */ {.compBits = {5, 6, 5}, .widthCodeBits = {3, 3, 3}, .triesDecorrelated = {1, 0, 1}},
+        /* RGBA4    */ {.compBits = {4, 4, 4, 4}, .widthCodeBits = {3, 3, 3, 3}, .referenceComponent = 2,
+                        .triesDecorrelated = {1, 1, 0, 1}},
+        /* RGB5A1   */ {.compBits = {5, 5, 5, 1}, .widthCodeBits = {3, 3, 3, 1}, .paddingBits = 2,
+                        .triesDecorrelated = {1, 0, 1}},
+        /* A1RGB5   */ {.compBits = {1, 5, 5, 5}, .widthCodeBits = {3, 3, 3, 3}, .referenceComponent = 2,
+                        .triesDecorrelated = {0, 1, 0, 1}},
+        /* RG16     */ {.compBits = {16, 16}, .widthCodeBits = {4, 4}, .triesDecorrelated = {1}},
+        /* RG11B10  */ {.compBits = {11, 11, 10}, .widthCodeBits = {4, 4, 4}, .paddingBits = 5,
+                        .triesDecorrelated = {1, 0, 1}},
+        /* RGB10A2  */ {.compBits = {10, 10, 10, 2}, .modeBits = {5, 5, 5, 4}, .widthCodeBits = {4, 4, 4, 1},
+                        .triesDecorrelated = {1, 0, 1}},
+        /* RGB9E5   */ {.compBits = {9, 9, 9, 5}, .widthCodeBits = {4, 4, 4, 3}, .paddingBits = 1,
+                        .triesDecorrelated = {1, 0, 1}},
+        /* RGBA8    */ {.compBits = {8, 8, 8, 8}, .widthCodeBits = {3, 3, 3, 3}, .triesDecorrelated = {1, 0, 1, 1},
+                        .movesReference = true},
+        /* R32      */ {.compBits = {32}, .widthCodeBits = {5}, .triesPlane = true},
+        /* RG32     */ {.compBits = {32, 32}, .widthCodeBits = {5, 5}, .triesDecorrelated = {1}},
+        /* RGBA16   */ {.compBits = {16, 16, 16, 16}, .widthCodeBits = {4, 4, 4, 4}, .triesDecorrelated = {1, 0, 1, 1}},
+        /* RGBA10XR */ {.compBits = {10, 10, 10, 10}, .heldInWords = true, .widthCodeBits = {4, 4, 4, 4},
+                        .triesDecorrelated = {1, 0, 1, 1}},
+        /* RGBA32   */ {.compBits = {32, 32, 32, 32}, .widthCodeBits = {5, 5, 5, 5}, .triesDecorrelated = {1, 0, 1, 1},
+                        .triesNeighbor = false, .sizeUnit = 2},
+    }};
+    std::ranges::transform(table, table.begin(), withDerivedFields);
+    return table;
+}();
+// clang-format on
+
+static_assert(std::ranges::equal(kPixelFormatInfos, std::array{12, 16, 18, 22, 30, 38, 42, 40,  48, 48, 48,
+                                                               50, 64, 64, 68, 64, 42, 84, 100, 76, 168},
+                                 {}, &PixelFormatInfo::headBits));
+
+constexpr const PixelFormatInfo& pixelFormatInfo(CodecClass pixelClass) {
+    return kPixelFormatInfos[toUnderlying(pixelClass)];
+}
+
+}  // namespace ZQV::VantorCompressionGen2

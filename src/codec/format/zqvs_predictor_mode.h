@@ -1,0 +1,26 @@
+// How a component of a lossless subblock is predicted.
+#pragma once
+
+#include "codec/format/zqvs_subblock.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+/// A component's mode field: one type, and flags.
+struct Mode {
+    enum Type : uint8_t {
+        Base,      // predicts every sample as the first
+        Neighbor,  // as its neighbour in the tree
+        Plane,     // as the first sample plus two slopes
+        Flat,      // `Base` without residuals
+    };
+    static constexpr uint8_t kTypeMask = 3;
+    static constexpr uint8_t kHasReductions = 4;
+    static constexpr uint8_t kHasOffset = 8;
+    static constexpr uint8_t kDecorrelated = 16;  // predicts the difference from the reference component
+};
+
+/// The anchor, whose value is stored whole as `base`, has no residual. It is the first sample, or the tree's root.
+inline constexpr Position kFirstSample{0, 0};
+inline constexpr Position kNeighborRoot{3, 1};
+
+}  // namespace ZQV::VantorCompressionGen2

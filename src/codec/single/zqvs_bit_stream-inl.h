@@ -1,0 +1,158 @@
+// The bit streams of the stored format, lowest bit first. Fields come and go a vector at a time: a mask marks the bits
+// of each lane that the stream holds. Both classes touch up to `kStreamSlackBytes` behind their last bit.
+#if defined(ZQVS_BIT_STREAM_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_BIT_STREAM_INL_H
+#undef ZQVS_BIT_STREAM_INL_H
+#else
+#define ZQVS_BIT_STREAM_INL_H
+#endif
+
+#include <cstring>
+
+#include "codec/format/zqvs_word_writer.h"
+#include "codec/single/zqvs_sample_vectors-inl.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+
+#if HWY_TARGET == HWY_AVX2 && HWY_ARCH_X86_64 && !defined(HWY_DISABLE_BMI2_FMA)
+
+HWY_INLINE uint64_t packBits(uint64_t word, uint64_t mask) {
+    return _pext_u64(word, mask);
+}
+
+HWY_INLINE uint64_t spreadBits(uint64_t bits, uint64_t mask) {
+    return _pdep_u64(bits, mask);
+}
+
+#else
+
+/// Calls `move` with each run of ones in `mask`, and with how far it lies above its place once the gaps are closed.
+template <class Move>
+void forEachRun(uint64_t mask, Move move) {
+    for (int packed = 0; mask != 0;) {
+        const int start = std::countr_zero(mask);
+        const uint64_t run = mask & ~(mask + (uint64_t{1} << start));
+        move(run, start - packed);
+        packed += std::countr_one(run >> start);
+        mask ^= run;
+    }
+}
+
+inline uint64_t packBits(uint64_t word, uint64_t mask) {
+    uint64_t bits = 0;
+    forEachRun(mask, [&](uint64_t run, int gap) { bits |= (word & run) >> gap; });
+    return bits;
+}
+
+inline uint64_t spreadBits(uint64_t bits, uint64_t mask) {
+    uint64_t word = 0;
+    forEachRun(mask, [&](uint64_t run, int gap) { word |= bits << gap & run; });
+    return word;
+}
+
+#endif
+
+template <class T>
+ZQV_VECTOR_INLINE uint64_t lowWord(Vector<T> vector) {
+    return hn::GetLane(as<uint64_t>(vector));
+}
+
+template <class T>
+ZQV_VECTOR_INLINE uint64_t highWord(Vector<T> vector) {
+    return hn::ExtractLane(as<uint64_t>(vector), 1);
+}
+
+/// The bits of a vector's low word that belong to its first sample.
+template <class T>
+inline constexpr uint64_t kFirstSampleBits = sizeof(T) == 1 ? UINT32_MAX : UINT64_MAX;
+
+class BitWriter : public WordWriter {
+public:
+    using WordWriter::WordWriter;
+
+    template <class T>
+    ZQV_VECTOR_INLINE void putVector(Vector<T> fields, Vector<T> mask) {
+        putMasked(lowWord(fields), lowWord(mask));
+        putMasked(highWord(fields), highWord(mask));
+    }
+
+    // One field for each component.
+    template <class T>
+    ZQV_VECTOR_INLINE void putSample(Vector<T> fields, Vector<T> mask) {
+        if constexpr (kSamplesPerVector<T> == 1) {
+            putVector(fields, mask);
+        } else {
+            putMasked(lowWord(fields), lowWord(mask) & kFirstSampleBits<T>);
+        }
+    }
+
+private:
+    ZQV_VECTOR_INLINE void putMasked(uint64_t word, uint64_t mask) {
+        put(packBits(word, mask), static_cast<unsigned>(hwy::PopCount(mask)));
+    }
+};
+
+class BitReader {
+public:
+    explicit BitReader(const uint8_t* bytes) : bytes_(bytes) {}
+
+    size_t position() const { return position_; }
+    void skip(size_t count) { position_ += count; }
+
+    ZQV_VECTOR_INLINE uint64_t take(unsigned count) { return takeMasked(lowOnes(count)); }
+
+    template <class T>
+    ZQV_VECTOR_INLINE Vector<T> takeVector(Vector<T> mask) {
+        const Vector<uint64_t> low = hn::Set(kTag<uint64_t>, takeMasked(lowWord(mask)));
+        return as<T>(hn::InsertLane(low, 1, takeMasked(highWord(mask))));
+    }
+
+    // One field for each component, as a value per component.
+    template <class T>
+    ZQV_VECTOR_INLINE Vector<T> takeSample(Vector<T> mask) {
+        if constexpr (kSamplesPerVector<T> == 1) {
+            return takeVector(mask);
+        } else {
+            return repeatSample(as<T>(hn::Set(kTag<uint64_t>, takeMasked(lowWord(mask) & kFirstSampleBits<T>))), 0);
+        }
+    }
+
+private:
+    ZQV_VECTOR_INLINE uint64_t takeMasked(uint64_t mask) {
+        const auto low = loadUnaligned<uint64_t>(bytes_ + position_ / 8);
+        const auto high = loadUnaligned<uint64_t>(bytes_ + position_ / 8 + 1);
+        const unsigned shift = position_ % 8;
+        position_ += hwy::PopCount(mask);
+        return spreadBits(low >> shift | high << (8 - shift), mask);
+    }
+
+    const uint8_t* bytes_;
+    size_t position_ = 0;
+};
+
+/// Stored bytes that a `BitReader` may read `bytes` of. Where that would leave `data`, they are a copy, with zeros
+/// behind.
+class ReadableBytes {
+public:
+    ReadableBytes(std::span<const uint8_t> data, size_t bytes) : bytes_(data.data()) {
+        if (data.size() >= bytes + kStreamSlackBytes) {
+            return;
+        }
+        std::memset(copy_, 0, bytes + kStreamSlackBytes);
+        std::memcpy(copy_, data.data(), data.size());
+        bytes_ = copy_;
+    }
+    ReadableBytes(const ReadableBytes&) = delete;
+
+    const uint8_t* data() const { return bytes_; }
+
+private:
+    const uint8_t* bytes_;
+    uint8_t copy_[kMaxSubblockBytes + kStreamSlackBytes];
+};
+
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif

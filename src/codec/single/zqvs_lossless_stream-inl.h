@@ -1,0 +1,192 @@
+// The stream of a lossless subblock. Its head is the modes, the width codes, any padding and the bases; then come the
+// reductions, the offsets and the slopes of the components that have them, and last the residuals, slot by slot. Each
+// group lists the components in order.
+#if defined(ZQVS_LOSSLESS_STREAM_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_LOSSLESS_STREAM_INL_H
+#undef ZQVS_LOSSLESS_STREAM_INL_H
+#else
+#define ZQVS_LOSSLESS_STREAM_INL_H
+#endif
+
+#include "codec/single/zqvs_predictor-inl.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+
+/// A component's four reductions, region 0 lowest, fit its lane.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> reductionsMask(const Predictor<T>& predictor) {
+    return hn::IfThenElseZero(predictor.has(Mode::kHasReductions), splat<T>(lowOnes(kRegions * kReductionBits<T>)));
+}
+
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> offsetWidth(const Predictor<T>& predictor) {
+    return hn::IfThenElseZero(predictor.has(Mode::kHasOffset), predictor.residualWidth);
+}
+
+/// Clears the anchor's slot in the first vector of a subblock.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> withoutAnchor(Vector<T> first) {
+    return hn::IfThenZeroElse(hn::FirstN(kTag<T>, kMaxComponents), first);
+}
+
+/// Writes `bytes` bytes, which the search has counted, and returns the header.
+template <class T>
+ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const Predictor<T>& predictor, size_t bytes,
+                                              uint8_t* stream) {
+    BitWriter writer(stream);
+    writer.putSample(predictor.mode, load(format.modeMask));
+    writer.putSample(subtractCounts(predictor.residualWidth, splat<T>(1)), load(format.widthCodeMask));
+    writer.put(0, format.info.paddingBits);
+    writer.putSample(predictor.base, load(format.valueMask));
+
+    Vector<T> reductions = predictor.reduction.back();
+    for (unsigned region = kRegions - 1; region-- > 0;) {
+        reductions = hn::ShiftLeft<kReductionBits<T>>(reductions) | predictor.reduction[region];
+    }
+    writer.putSample(reductions, reductionsMask(predictor));
+    writer.putSample(predictor.offset, format.fieldMask(offsetWidth(predictor)));
+    if (format.info.triesPlane) {  // such a class has one component
+        const Vector<T> mask = hn::IfThenElseZero(predictor.isType(Mode::Plane), load(format.slopeMask));
+        writer.putSample(predictor.gradientX, mask);
+        writer.putSample(predictor.gradientY, mask);
+    }
+
+    ZQV_UNROLL
+    for (unsigned region = 0; region < kRegions; ++region) {
+        const Vector<T> mask = format.fieldMask(predictor.regionWidth(region));
+        const Vector<T> offset = predictor.regionOffset(region);
+#pragma GCC unroll 2
+        for (unsigned i = region * kVectorsPerRegion<T>; i < (region + 1) * kVectorsPerRegion<T>; ++i) {
+            writer.putVector(predictor.residuals[i] + offset, i == 0 ? withoutAnchor(mask) : mask);
+        }
+    }
+    writer.finish();
+    const unsigned modeInHeader = hn::GetLane(predictor.mode) << (8 - format.info.headerModeBits);
+    return static_cast<uint8_t>(modeInHeader | format.info.sizeCode(bytes));
+}
+
+/// Everything before the residuals fits this, whatever a stream claims.
+inline constexpr size_t kMaxBytesBeforeResiduals = 64;
+
+template <class T>
+class LosslessStreamReader {
+public:
+    LosslessStreamReader(const LaneFormat<T>& format, const uint8_t* stream) : format_(format), reader_(stream) {}
+
+    // The head and the side fields give the exact length, so a stream is checked once, before any residual is read.
+    ZQV_VECTOR_INLINE bool read(uint8_t header, Subblock<T>& samples) {
+        readHead(header);
+        if (!readReductions()) {
+            return false;
+        }
+        predictor_.offset = takeFields<false>(offsetWidth(predictor_));
+        readSlopes();
+        const size_t bits = reader_.position() + sumOfComponents(predictor_.residualBitCount());
+        if (format_.info.bytesForBits(bits) != format_.info.losslessBytes(header)) {
+            return false;
+        }
+        readResiduals();
+        const unsigned reference = settleReference();
+        decompress(format_, predictor_, reference, samples);
+        return true;
+    }
+
+private:
+    ZQV_VECTOR_INLINE void readHead(uint8_t header) {
+        const Vector<T> fromHeader = splat<T>(header >> (8 - format_.info.headerModeBits));
+        predictor_.mode = reader_.takeSample(load(format_.modeMask)) | (fromHeader & load(format_.headerModeMask));
+        const Vector<T> width = reader_.takeSample(load(format_.widthCodeMask)) + splat<T>(1);
+        const LaneMask<T> isFlat = hn::Or(predictor_.isType(Mode::Flat), isZero(load(format_.compBits)));
+        predictor_.residualWidth = hn::IfThenZeroElse(isFlat, width);
+        hasOverlongFields_ = any(hn::Not(isZero(subtractCounts(predictor_.residualWidth, load(format_.compBits)))));
+        reader_.skip(format_.info.paddingBits);
+        predictor_.base = reader_.takeSample(load(format_.valueMask));
+    }
+
+    // False if a region would be narrower than nothing.
+    ZQV_VECTOR_INLINE bool readReductions() {
+        Vector<T> reductions = reader_.takeSample(reductionsMask(predictor_));
+        Vector<T> excess = hn::Zero(kTag<T>);
+        ZQV_UNROLL
+        for (Vector<T>& reduction : predictor_.reduction) {
+            reduction = reductions & splat<T>(lowOnes(kReductionBits<T>));
+            reductions = hn::ShiftRight<kReductionBits<T>>(reductions);
+            excess |= subtractCounts(reduction, predictor_.residualWidth);
+        }
+        return !any(hn::Not(isZero(excess)));
+    }
+
+    ZQV_VECTOR_INLINE void readSlopes() {
+        predictor_.gradientX = predictor_.gradientY = hn::Zero(kTag<T>);
+        const LaneMask<T> isPlane = predictor_.isType(Mode::Plane);
+        if (!any(isPlane)) {
+            return;
+        }
+        for (unsigned c = 0; c < format_.info.componentCount; ++c) {
+            const Vector<T> mask = hn::IfThenElseZero(hn::And(isPlane, isComponent<T>(c)), load(format_.slopeMask));
+            predictor_.gradientX |= signExtend(reader_.takeSample(mask), topBitOf(mask));
+            predictor_.gradientY |= signExtend(reader_.takeSample(mask), topBitOf(mask));
+        }
+    }
+
+    ZQV_VECTOR_INLINE void readResiduals() {
+        ZQV_UNROLL
+        for (unsigned region = 0; region < kRegions; ++region) {
+            const Vector<T> width = predictor_.regionWidth(region);
+            const Vector<T> offset = predictor_.regionOffset(region);
+#pragma GCC unroll 2
+            for (unsigned i = region * kVectorsPerRegion<T>; i < (region + 1) * kVectorsPerRegion<T>; ++i) {
+                predictor_.residuals[i] = takeFields<true>(i == 0 ? withoutAnchor(width) : width) - offset;
+            }
+        }
+        predictor_.residuals[0] = withoutAnchor(predictor_.residuals[0]);
+    }
+
+    // Signed fields of `width` bits, for a whole vector or for one sample.
+    template <bool kWholeVector>
+    ZQV_VECTOR_INLINE Vector<T> takeFields(Vector<T> width) {
+        const Vector<T> mask = format_.fieldMask(width);
+        if (HWY_LIKELY(!hasOverlongFields_)) {
+            return signExtend(kWholeVector ? reader_.takeVector(mask) : reader_.takeSample(mask), topBitOf(mask));
+        }
+        BitReader reader = reader_;
+        const Vector<T> fields = takeOverlong(format_, reader, width, kWholeVector ? kSamplesPerVector<T> : 1);
+        reader_ = reader;
+        return signExtend(kWholeVector ? fields : repeatSample(fields, 0), topBitOf(mask));
+    }
+
+    // No encoder here writes a field wider than its component. Only the low bits of one count.
+    static HWY_NOINLINE Vector<T> takeOverlong(const LaneFormat<T>& format, BitReader& reader, Vector<T> width,
+                                               unsigned samples) {
+        const LaneArray<T> widths = lanesOf(width);
+        LaneArray<T> fields{};
+        for (unsigned lane = 0; lane < samples * kMaxComponents; ++lane) {
+            fields[lane] = static_cast<T>(reader.take(widths[lane]) << format.unusedBits[lane]);
+        }
+        return load(fields);
+    }
+
+    // Where the class allows it, a flagged reference hands its role to the next component, and takes that one's flag.
+    ZQV_VECTOR_INLINE unsigned settleReference() {
+        const unsigned reference = format_.info.referenceComponent;
+        const Vector<T> flags = predictor_.mode & splat<T>(Mode::kDecorrelated);
+        if (!format_.info.movesReference || lanesOf(flags)[reference] == 0) {
+            return reference;
+        }
+        const Vector<T> taken = shuffleBytes(flags, componentShuffle<T>(reference + 1));
+        const Vector<T> moved = hn::IfThenElse(isComponent<T>(reference), taken, flags);
+        predictor_.mode ^= flags ^ hn::IfThenZeroElse(isComponent<T>(reference + 1), moved);
+        return reference + 1;
+    }
+
+    const LaneFormat<T>& format_;
+    BitReader reader_;
+    Predictor<T> predictor_;
+    bool hasOverlongFields_ = false;
+};
+
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif

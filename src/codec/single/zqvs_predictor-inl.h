@@ -1,0 +1,388 @@
+// The prediction stage of the lossless coder: the trials and the choice among them, and the way back to samples. One
+// `Predictor` describes all components of a subblock, each in its own lanes.
+#if defined(ZQVS_PREDICTOR_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_PREDICTOR_INL_H
+#undef ZQVS_PREDICTOR_INL_H
+#else
+#define ZQVS_PREDICTOR_INL_H
+#endif
+
+#include "codec/format/zqvs_predictor_mode.h"
+#include "codec/single/zqvs_lane_format-inl.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+
+template <class Source>
+constexpr SampleOrder makeSampleOrder(Source sourceOf) {
+    SampleOrder order{};
+    for (unsigned k = 0; k < kSubblockSamples; ++k) {
+        order[k] = static_cast<uint8_t>(sourceOf(k));
+    }
+    return order;
+}
+
+/// Residuals lie in slots, and the anchor's is always slot 0: under `Neighbor` the root and the first sample trade.
+inline constexpr SampleOrder kNeighborSlots = makeSampleOrder([](unsigned k) {
+    const unsigned root = kNeighborRoot.storedIndex();
+    return k == 0 ? root : k == root ? 0 : k;
+});
+inline constexpr SampleOrder kNeighborOfSlot =
+    makeSampleOrder([](unsigned slot) { return positionOfSample(kNeighborSlots[slot]).getNeighbor().storedIndex(); });
+
+/// Without the root, which adds nothing to a sum of residuals.
+constexpr SampleOrder makeAncestors(unsigned generations) {
+    return makeSampleOrder([=](unsigned k) {
+        Position position = positionOfSample(k);
+        for (unsigned i = 0; i < generations; ++i) {
+            position = position.getNeighbor();
+        }
+        return position.storedIndex() == kNeighborRoot.storedIndex() ? kNoSample : position.storedIndex();
+    });
+}
+inline constexpr SampleOrder kParents = makeAncestors(1);
+inline constexpr SampleOrder kGrandparents = makeAncestors(2);
+
+/// The width of one region's reduction field.
+template <class T>
+inline constexpr unsigned kReductionBits = sizeof(T) == 4 ? 4 : 2;
+
+/// Every member but `residuals` is per component.
+template <class T>
+struct Predictor {
+    ZQV_VECTOR_INLINE LaneMask<T> isType(Mode::Type type) const {
+        return (mode & splat<T>(Mode::kTypeMask)) == splat<T>(type);
+    }
+    ZQV_VECTOR_INLINE LaneMask<T> has(uint8_t flag) const { return hn::TestBit(mode, splat<T>(flag)); }
+
+    ZQV_VECTOR_INLINE Vector<T> regionWidth(unsigned region) const { return residualWidth - reduction[region]; }
+
+    // A reduced region fits without the offset, and is stored without it.
+    ZQV_VECTOR_INLINE Vector<T> regionOffset(unsigned region) const {
+        return hn::IfThenElseZero(isZero(reduction[region]), offset);
+    }
+
+    ZQV_VECTOR_INLINE Vector<T> residualBitCount() const {
+        const Vector<T> widths = regionWidth(0) + regionWidth(1) + regionWidth(2) + regionWidth(3);
+        return hn::ShiftLeft<3>(widths) - regionWidth(0);
+    }
+
+    Vector<T> mode;
+    Vector<T> residualWidth;
+    std::array<Vector<T>, kRegions> reduction;
+    Vector<T> base;
+    Vector<T> offset;
+    Vector<T> gradientX;
+    Vector<T> gradientY;
+    Subblock<T> residuals;  // by slot, without the offset
+};
+
+/// `gradientX` * x + `gradientY` * y, built up from the bits of the stored index.
+template <class T>
+ZQV_VECTOR_INLINE Subblock<T> slopes(Vector<T> gradientX, Vector<T> gradientY) {
+    static constexpr auto kSampleOfLane = makeLanes<T>([](unsigned lane) { return lane / kMaxComponents; });
+    const Vector<T> steps[] = {gradientX, gradientY, hn::ShiftLeft<1>(gradientX), hn::ShiftLeft<1>(gradientY),
+                               hn::ShiftLeft<2>(gradientX)};
+    Subblock<T> plane;
+    plane[0] = hn::Zero(kTag<T>);
+    const Vector<T>* step = steps;
+    for (unsigned bit = 1; bit < kSamplesPerVector<T>; bit *= 2) {
+        plane[0] += hn::IfThenElseZero(hn::TestBit(load(kSampleOfLane), splat<T>(bit)), *step++);
+    }
+    for (unsigned done = 1; done < plane.size(); done *= 2, ++step) {
+        for (unsigned i = 0; i < done; ++i) {
+            plane[done + i] = plane[i] + *step;
+        }
+    }
+    return plane;
+}
+
+/// Each sample's reference component, cut to the width of the components in `mask`.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> referenceOf(Vector<T> samples, unsigned referenceComponent, Vector<T> mask) {
+    return shuffleBytes(samples, componentShuffle<T>(referenceComponent)) & mask;
+}
+
+template <class T>
+struct CoveredLanes {
+    /// All ones in the lanes of the covered samples.
+    std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;
+    /// A sample's lanes for each region. A region without covered samples is not reduced.
+    std::array<LaneArray<T>, kRegions / kSamplesPerVector<T>> maxReductions;
+};
+
+template <class T>
+constexpr void markCoveredLanes(Coverage coverage, CoveredLanes<T>& covered) {
+    for (unsigned i = 0; i < covered.maxReductions.size(); ++i) {
+        covered.maxReductions[i] = makeLanes<T>([&](unsigned lane) {
+            const unsigned region = i * kSamplesPerVector<T> + lane / kMaxComponents;
+            return regionCoverage(coverage, region) != 0 ? lowOnes(kReductionBits<T>) : 0;
+        });
+    }
+    for (LaneArray<T>& lanes : covered.samples) {
+        lanes = makeLanes<T>([&](unsigned lane) { return -(coverage >> lane / kMaxComponents & 1); });
+        coverage >>= kSamplesPerVector<T>;
+    }
+}
+
+template <class T>
+inline constexpr CoveredLanes<T> kAllLanesCovered = [] {
+    CoveredLanes<T> covered{};
+    markCoveredLanes<T>(kFullCoverage, covered);
+    return covered;
+}();
+
+/// Runs the trials of a class on one subblock, and keeps for each component the first of the cheapest.
+template <class T>
+class PredictorSearch {
+public:
+    ZQV_VECTOR_INLINE PredictorSearch(const LaneFormat<T>& format, const Subblock<T>& samples, Coverage coverage,
+                                      const CoveredLanes<T>& covered)
+        : format_(format), covered_(covered) {
+        const PixelFormatInfo& info = format.info;
+        // A valid extent reaches the tree's root only if it holds the root's whole region.
+        const bool reachesRoot = regionCoverage(coverage, 0) == regionCoverage(kFullCoverage, 0);
+
+        predictFromFirst(samples, best_);
+        best_.gradientX = best_.gradientY = hn::Zero(kTag<T>);
+        cost_ = measure(Mode::Base, best_);
+        if (info.triesNeighbor && reachesRoot) {
+            tryNeighbor(samples);
+        }
+        if (info.triesPlane && reachesRoot) {
+            tryPlane(samples);
+        }
+        if (info.componentCount > 1) {
+            tryDecorrelated(samples);
+        }
+    }
+
+    const Predictor<T>& best() const { return best_; }
+
+    // The bits of the stream behind its head.
+    ZQV_VECTOR_INLINE unsigned bitCount() const { return sumOfComponents(cost_); }
+
+    // Only a flat component costs nothing, and only a decorrelated one can be flat and yet vary.
+    ZQV_VECTOR_INLINE bool isConstant() const { return !any(best_.mode != splat<T>(Mode::Flat)); }
+
+private:
+    static ZQV_VECTOR_INLINE void predictFromFirst(const Subblock<T>& samples, Predictor<T>& trial) {
+        trial.base = sampleAt(samples, kFirstSample);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < samples.size(); ++i) {
+            trial.residuals[i] = samples[i] - trial.base;
+        }
+    }
+
+    ZQV_VECTOR_INLINE void tryNeighbor(const Subblock<T>& samples) {
+        Predictor<T> trial;
+        trial.base = sampleAt(samples, kNeighborRoot);
+        const Subblock<T> values = reorder<kNeighborSlots>(samples);
+        const Subblock<T> predictions = reorder<kNeighborOfSlot>(samples);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < samples.size(); ++i) {
+            trial.residuals[i] = values[i] - predictions[i];
+        }
+        keepCheaper(trial, measure(Mode::Neighbor, trial));
+    }
+
+    ZQV_VECTOR_INLINE void tryPlane(const Subblock<T>& samples) {
+        Predictor<T> trial;
+        predictFromFirst(samples, trial);
+        // A slope that does not fit its field wraps.
+        const Vector<T> mask = load(format_.slopeMask);
+        best_.gradientX = signExtend(sampleAt(trial.residuals, {1, 0}) & mask, topBitOf(mask));
+        best_.gradientY = signExtend(sampleAt(trial.residuals, {0, 1}) & mask, topBitOf(mask));
+        const Subblock<T> plane = slopes(best_.gradientX, best_.gradientY);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < samples.size(); ++i) {
+            trial.residuals[i] -= plane[i];
+        }
+        // A sum too large for an 8-bit lane stops at the lane's maximum, which is more than `Base` ever costs.
+        const Vector<T> slopeBits = load(format_.compBits);
+        keepCheaper(trial, hn::Min(measure(Mode::Plane, trial), hn::Not(slopeBits)) + slopeBits);
+    }
+
+    // A component that is not to be decorrelated repeats its first trial here, which cannot win.
+    ZQV_VECTOR_INLINE void tryDecorrelated(const Subblock<T>& samples) {
+        const Vector<T> mask = load(format_.valueMask) & load(format_.triesDecorrelated);
+        Subblock<T> differences;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < samples.size(); ++i) {
+            differences[i] = samples[i] - referenceOf(samples[i], format_.info.referenceComponent, mask);
+        }
+        Predictor<T> trial;
+        predictFromFirst(differences, trial);
+        const Vector<T> cost = measure(Mode::Base, trial);
+        trial.mode |= splat<T>(Mode::kDecorrelated);
+        keepCheaper(trial, cost);
+    }
+
+    // The bit length of the result is the fewest bits that hold `value` in two's complement.
+    static ZQV_VECTOR_INLINE Vector<T> signChanges(Vector<T> value) { return value ^ (value + value); }
+
+    // The fields are as wide as the residuals' range. Where that is narrower than their values, an offset centres them.
+    ZQV_VECTOR_INLINE void chooseWidthAndOffset(Predictor<T>& trial) const {
+        const Vector<T> lowest = foldSamples<Fold::Min, kVectorsPerSubblock<T>>(trial.residuals.data());
+        const Vector<T> highest = foldSamples<Fold::Max, kVectorsPerSubblock<T>>(trial.residuals.data());
+        const Vector<T> rangeLength = bitLength(highest - lowest);
+        const Vector<T> rangeMask = lowLaneBits(rangeLength);
+        const LaneMask<T> fits = isZero(hn::AndNot(rangeMask, signChanges(lowest) | signChanges(highest)));
+        trial.residualWidth = subtractCounts(rangeLength, load(format_.unusedBits));
+        trial.offset = hn::IfThenZeroElse(fits, hn::Not(hn::ShiftRight<1>(rangeMask)) - lowest);
+    }
+
+    // For as many regions from `first` on as a vector has samples, each in the lanes of one.
+    ZQV_VECTOR_INLINE Vector<T> reductionsFrom(const Predictor<T>& trial, unsigned first) const {
+        std::array<Vector<T>, kSamplesPerVector<T>> changes;
+        ZQV_UNROLL
+        for (unsigned region = 0; region < changes.size(); ++region) {
+            const Vector<T>* residuals = &trial.residuals[(first + region) * kVectorsPerRegion<T>];
+            changes[region] = signChanges(residuals[0]);
+            ZQV_UNROLL
+            for (unsigned i = 1; i < kVectorsPerRegion<T>; ++i) {
+                changes[region] |= signChanges(residuals[i]);
+            }
+        }
+        const Vector<T> widths = format_.fieldWidth(foldEachToSample<T>(changes));
+        return hn::Min(subtractCounts(trial.residualWidth, widths),
+                       load(covered_.maxReductions[first / kSamplesPerVector<T>]));
+    }
+
+    // Completes a trial from its residuals. Returns the bits that it takes behind the head, less any slopes.
+    ZQV_VECTOR_INLINE Vector<T> measure(Mode::Type type, Predictor<T>& trial) const {
+        // The anchor's residual is zero anyway, so more zeros change no extreme and no width.
+        ZQV_UNROLL
+        for (unsigned i = 0; i < covered_.samples.size(); ++i) {
+            trial.residuals[i] &= load(covered_.samples[i]);
+        }
+        chooseWidthAndOffset(trial);
+        if (type == Mode::Plane) {  // `Flat` would lose the slopes
+            trial.residualWidth = hn::Max(trial.residualWidth, splat<T>(1));
+        }
+        ZQV_UNROLL
+        for (unsigned first = 0; first < kRegions; first += kSamplesPerVector<T>) {
+            const Vector<T> reductions = reductionsFrom(trial, first);
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kSamplesPerVector<T>; ++i) {
+                trial.reduction[first + i] = repeatSample(reductions, i);
+            }
+        }
+
+        const auto& reduction = trial.reduction;
+        const LaneMask<T> unreduced = isZero(reduction[0] | reduction[1] | reduction[2] | reduction[3]);
+        const LaneMask<T> centred = isZero(trial.offset);
+        trial.mode = splat<T>(type) | hn::IfThenElseZero(isZero(trial.residualWidth), splat<T>(Mode::Flat)) |
+                     hn::IfThenZeroElse(unreduced, splat<T>(Mode::kHasReductions)) |
+                     hn::IfThenZeroElse(centred, splat<T>(Mode::kHasOffset));
+        return trial.residualBitCount() + hn::IfThenZeroElse(unreduced, splat<T>(kRegions * kReductionBits<T>)) +
+               hn::IfThenZeroElse(centred, trial.residualWidth);
+    }
+
+    ZQV_VECTOR_INLINE void keepCheaper(const Predictor<T>& trial, Vector<T> cost) {
+        const Vector<T> lower = hn::Min(cost, cost_);
+        const LaneMask<T> stays = lower == cost_;
+        cost_ = lower;
+        best_.mode = hn::IfThenElse(stays, best_.mode, trial.mode);
+        best_.residualWidth = hn::IfThenElse(stays, best_.residualWidth, trial.residualWidth);
+        best_.base = hn::IfThenElse(stays, best_.base, trial.base);
+        best_.offset = hn::IfThenElse(stays, best_.offset, trial.offset);
+        ZQV_UNROLL
+        for (unsigned region = 0; region < kRegions; ++region) {
+            best_.reduction[region] = hn::IfThenElse(stays, best_.reduction[region], trial.reduction[region]);
+        }
+        ZQV_UNROLL
+        for (unsigned i = 0; i < trial.residuals.size(); ++i) {
+            best_.residuals[i] = hn::IfThenElse(stays, best_.residuals[i], trial.residuals[i]);
+        }
+    }
+
+    const LaneFormat<T>& format_;
+    const CoveredLanes<T>& covered_;
+    Predictor<T> best_;
+    Vector<T> cost_;
+};
+
+/// Turns residuals into each sample's difference from the base, for the components in `isNeighbor`. Two rounds, with
+/// parents and with grandparents, sum the four levels of the tree.
+template <class T>
+ZQV_VECTOR_INLINE void sumAlongTree(LaneMask<T> isNeighbor, Subblock<T>& residuals) {
+    Subblock<T> sums = reorder<kNeighborSlots>(residuals);
+    const Subblock<T> parents = reorder<kParents>(sums);
+    ZQV_UNROLL
+    for (unsigned i = 0; i < sums.size(); ++i) {
+        sums[i] += parents[i];
+    }
+    const Subblock<T> grandparents = reorder<kGrandparents>(sums);
+    ZQV_UNROLL
+    for (unsigned i = 0; i < sums.size(); ++i) {
+        residuals[i] = hn::IfThenElse(isNeighbor, sums[i] + grandparents[i], residuals[i]);
+    }
+}
+
+/// Adds the reference to the components in `mask`, sample by sample, for the forms that no encoder here writes. Under
+/// `Neighbor` a sample inherits what was added to its neighbour, and a reference that is itself flagged adds itself
+/// first.
+template <class T>
+HWY_NOINLINE Subblock<T> restoreOneByOne(Subblock<T> samples, unsigned reference, Vector<T> mask,
+                                         Vector<T> inheritMask) {
+    // Every sample comes after its neighbour.
+    static constexpr uint8_t kColumns[] = {3, 4, 5, 6, 7, 2, 1, 0};
+    static constexpr uint8_t kRows[] = {1, 2, 3, 0};
+    const LaneArray<T> masks = lanesOf(mask);
+    const LaneArray<T> inherits = lanesOf(inheritMask);
+    PerComponent<T> values[kSubblockSamples];
+    PerComponent<T> added[kSubblockSamples] = {};
+    std::memcpy(values, samples.data(), sizeof values);
+    for (const uint8_t x : kColumns) {
+        for (const uint8_t y : kRows) {
+            const Position position{x, y};
+            const unsigned k = position.storedIndex();
+            for (unsigned i = 0; i < kMaxComponents; ++i) {
+                const unsigned c = (reference + i) % kMaxComponents;
+                const T predicted = values[k][c];
+                values[k][c] += added[position.getNeighbor().storedIndex()][c] & inherits[c];
+                values[k][c] += values[k][reference] & masks[c];
+                added[k][c] = values[k][c] - predicted;
+            }
+        }
+    }
+    std::memcpy(static_cast<void*>(samples.data()), values, sizeof values);
+    return samples;
+}
+
+/// Rebuilds the samples from a predictor.
+template <class T>
+ZQV_VECTOR_INLINE void decompress(const LaneFormat<T>& format, const Predictor<T>& predictor, unsigned reference,
+                                  Subblock<T>& samples) {
+    const LaneMask<T> isNeighbor = predictor.isType(Mode::Neighbor);
+    const LaneMask<T> isDecorrelated = predictor.has(Mode::kDecorrelated);
+    Subblock<T> values = predictor.residuals;
+    sumAlongTree(isNeighbor, values);
+    if (any(predictor.isType(Mode::Plane))) {
+        const Subblock<T> plane = slopes(predictor.gradientX, predictor.gradientY);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < values.size(); ++i) {
+            values[i] += plane[i];
+        }
+    }
+    ZQV_UNROLL
+    for (Vector<T>& vector : values) {
+        vector += predictor.base;
+    }
+
+    const Vector<T> mask = hn::IfThenElseZero(isDecorrelated, load(format.valueMask));
+    if (any(hn::And(isDecorrelated, hn::Or(isNeighbor, isComponent<T>(reference))))) {
+        samples = restoreOneByOne(values, reference, mask, hn::VecFromMask(kTag<T>, isNeighbor));
+        return;
+    }
+    ZQV_UNROLL
+    for (unsigned i = 0; i < values.size(); ++i) {
+        samples[i] = values[i] + referenceOf(values[i], reference, mask);
+    }
+}
+
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif

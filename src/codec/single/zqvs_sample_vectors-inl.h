@@ -1,0 +1,308 @@
+// The codec's vector vocabulary. A sample is four lanes, its components side by side, so a vector holds four, two or
+// one samples, and every step works on all components at once. A value "per component" is one sample, repeated
+// throughout a vector. Compiled once for each target.
+#if defined(ZQVS_SAMPLE_VECTORS_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef ZQVS_SAMPLE_VECTORS_INL_H
+#undef ZQVS_SAMPLE_VECTORS_INL_H
+#else
+#define ZQVS_SAMPLE_VECTORS_INL_H
+#endif
+
+#include <bit>
+
+#include <hwy/highway.h>
+
+#include "codec/format/zqvs_subblock.h"
+
+// Unrolled, a subblock stays in registers. Emulated vectors have none to stay in, and would only compile slowly.
+#undef ZQV_UNROLL
+#undef ZQV_VECTOR_INLINE
+#if HWY_TARGET == HWY_EMU128
+#define ZQV_UNROLL
+#define ZQV_VECTOR_INLINE inline
+#else
+#define ZQV_UNROLL _Pragma("GCC unroll 32")
+#define ZQV_VECTOR_INLINE HWY_INLINE
+#endif
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+
+namespace hn = hwy::HWY_NAMESPACE;
+
+inline constexpr size_t kVectorBytes = 16;
+
+template <class T>
+using Vector = hn::Vec128<T>;
+template <class T>
+using LaneMask = hn::Mask128<T>;
+template <class T>
+inline constexpr hn::Full128<T> kTag{};
+
+template <class T>
+inline constexpr unsigned kLaneBits = 8 * sizeof(T);
+template <class T>
+inline constexpr unsigned kSamplesPerVector = kVectorBytes / sizeof(PerComponent<T>);
+template <class T>
+inline constexpr unsigned kVectorsPerRegion = kRegionSamples / kSamplesPerVector<T>;
+template <class T>
+inline constexpr unsigned kVectorsPerSubblock = kRegions * kVectorsPerRegion<T>;
+
+template <class T>
+using Subblock = std::array<Vector<T>, kVectorsPerSubblock<T>>;
+
+/// A vector's lanes in memory.
+template <class T>
+struct alignas(kVectorBytes) LaneArray : std::array<T, kVectorBytes / sizeof(T)> {};
+
+template <class T, class LaneValue>
+constexpr LaneArray<T> makeLanes(LaneValue valueOfLane) {
+    LaneArray<T> lanes{};
+    for (unsigned lane = 0; lane < lanes.size(); ++lane) {
+        lanes[lane] = static_cast<T>(valueOfLane(lane));
+    }
+    return lanes;
+}
+
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> load(const LaneArray<T>& lanes) {
+    return hn::Load(kTag<T>, lanes.data());
+}
+
+template <class T>
+ZQV_VECTOR_INLINE LaneArray<T> lanesOf(Vector<T> vector) {
+    LaneArray<T> lanes;
+    hn::Store(vector, kTag<T>, lanes.data());
+    return lanes;
+}
+
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> splat(unsigned value) {
+    return hn::Set(kTag<T>, static_cast<T>(value));
+}
+
+template <class To, class From>
+ZQV_VECTOR_INLINE Vector<To> as(Vector<From> vector) {
+    return hn::BitCast(kTag<To>, vector);
+}
+
+template <class T>
+ZQV_VECTOR_INLINE LaneMask<T> isZero(Vector<T> vector) {
+    return vector == hn::Zero(kTag<T>);
+}
+
+template <class T>
+ZQV_VECTOR_INLINE bool any(LaneMask<T> mask) {
+    return !hn::AllFalse(kTag<T>, mask);
+}
+
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> shuffleBytes(Vector<T> vector, Vector<uint8_t> indices) {
+    return as<T>(hn::TableLookupBytes(as<uint8_t>(vector), indices));
+}
+
+/// The lanes of one component.
+template <class T>
+ZQV_VECTOR_INLINE LaneMask<T> isComponent(unsigned component) {
+    static constexpr auto kComponents = makeLanes<T>([](unsigned lane) { return lane % kMaxComponents; });
+    return load(kComponents) == splat<T>(component);
+}
+
+/// One of a vector's samples, per component.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> repeatSample(Vector<T> vector, unsigned sample) {
+    static constexpr size_t kBytes = sizeof(PerComponent<T>);
+    static constexpr auto kFirstSample = makeLanes<uint8_t>([](unsigned byte) { return byte % kBytes; });
+    if constexpr (kSamplesPerVector<T> == 1) {
+        return vector;
+    } else {
+        return shuffleBytes(vector, load(kFirstSample) + splat<uint8_t>(sample * kBytes));
+    }
+}
+
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> sampleAt(const Subblock<T>& samples, Position position) {
+    const unsigned index = position.storedIndex();
+    return repeatSample(samples[index / kSamplesPerVector<T>], index % kSamplesPerVector<T>);
+}
+
+/// The byte shuffle that repeats one component throughout each sample.
+template <class T>
+ZQV_VECTOR_INLINE Vector<uint8_t> componentShuffle(unsigned component) {
+    static constexpr auto kFirstComponent =
+        makeLanes<uint8_t>([](unsigned byte) { return byte - byte % sizeof(PerComponent<T>) + byte % sizeof(T); });
+    return load(kFirstComponent) + splat<uint8_t>(component * sizeof(T));
+}
+
+enum class Fold { Min, Max };
+
+template <Fold kFold, class T>
+ZQV_VECTOR_INLINE Vector<T> combine(Vector<T> a, Vector<T> b) {
+    using Signed = hwy::MakeSigned<T>;
+    if constexpr (kFold == Fold::Min) {
+        return as<T>(hn::Min(as<Signed>(a), as<Signed>(b)));
+    } else {
+        return as<T>(hn::Max(as<Signed>(a), as<Signed>(b)));
+    }
+}
+
+/// By halves, so that the steps do not wait for each other.
+template <Fold kFold, unsigned kCount, class T>
+ZQV_VECTOR_INLINE Vector<T> foldVectors(const Vector<T>* vectors) {
+    if constexpr (kCount == 1) {
+        return vectors[0];
+    } else {
+        return combine<kFold>(foldVectors<kFold, kCount / 2>(vectors),
+                              foldVectors<kFold, kCount / 2>(vectors + kCount / 2));
+    }
+}
+
+/// Folds the samples of `kCount` vectors into one value per component. Minimum and maximum are signed.
+template <Fold kFold, unsigned kCount, class T>
+ZQV_VECTOR_INLINE Vector<T> foldSamples(const Vector<T>* vectors) {
+    Vector<T> folded = foldVectors<kFold, kCount>(vectors);
+    if constexpr (kSamplesPerVector<T> >= 2) {
+        folded = combine<kFold>(folded, as<T>(hn::Shuffle1032(as<uint32_t>(folded))));
+    }
+    if constexpr (kSamplesPerVector<T> == 4) {
+        folded = combine<kFold>(folded, as<T>(hn::Shuffle2301(as<uint32_t>(folded))));
+    }
+    return folded;
+}
+
+/// Joins the bits of each vector's two halves, and takes units from the two results in turn.
+template <class Unit, class T>
+ZQV_VECTOR_INLINE Vector<Unit> foldPair(Vector<T> a, Vector<T> b) {
+    return hn::InterleaveLower(kTag<Unit>, as<Unit>(a), as<Unit>(b)) |
+           hn::InterleaveUpper(kTag<Unit>, as<Unit>(a), as<Unit>(b));
+}
+
+/// The bits that are set anywhere in each of as many vectors as a vector has samples, as one sample each.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> foldEachToSample(const std::array<Vector<T>, kSamplesPerVector<T>>& vectors) {
+    if constexpr (kSamplesPerVector<T> == 4) {
+        return as<T>(
+            foldPair<uint64_t>(foldPair<uint32_t>(vectors[0], vectors[1]), foldPair<uint32_t>(vectors[2], vectors[3])));
+    } else if constexpr (kSamplesPerVector<T> == 2) {
+        return as<T>(foldPair<uint64_t>(vectors[0], vectors[1]));
+    } else {
+        return vectors[0];
+    }
+}
+
+template <class T>
+ZQV_VECTOR_INLINE unsigned sumOfComponents(Vector<T> perComponent) {
+    const LaneArray<T> lanes = lanesOf(perComponent);
+    return lanes[0] + lanes[1] + lanes[2] + lanes[3];
+}
+
+/// Bit counts are small, so only the lowest byte of their lanes is ever set.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> subtractCounts(Vector<T> count, Vector<T> less) {
+    return as<T>(hn::SaturatedSub(as<uint8_t>(count), as<uint8_t>(less)));
+}
+
+template <class T>
+inline constexpr auto kFirstBitOfByte = makeLanes<uint8_t>([](unsigned byte) { return byte % sizeof(T) * 8; });
+
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> bitLength(Vector<T> value) {
+    static constexpr auto kLowNibble = makeLanes<uint8_t>([](unsigned n) { return std::bit_width(n); });
+    static constexpr auto kHighNibble = makeLanes<uint8_t>([](unsigned n) { return std::bit_width(n << 4); });
+    const Vector<uint8_t> bytes = as<uint8_t>(value);
+    Vector<uint8_t> length = hn::Max(shuffleBytes(load(kLowNibble), bytes & splat<uint8_t>(0xF)),
+                                     shuffleBytes(load(kHighNibble), hn::ShiftRight<4>(bytes)));
+    if constexpr (sizeof(T) == 1) {
+        return length;
+    } else {
+        length = hn::IfThenZeroElse(isZero(bytes), length + load(kFirstBitOfByte<T>));
+        if constexpr (sizeof(T) == 4) {
+            length = hn::Max(length, as<uint8_t>(hn::ShiftRight<16>(as<T>(length))));
+        }
+        return as<T>(hn::Max(length, as<uint8_t>(hn::ShiftRight<8>(as<T>(length))))) & splat<T>(0xFF);
+    }
+}
+
+/// A mask of the `count` lowest bits of each lane. A count beyond the lane gives all of it.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> lowLaneBits(Vector<T> count) {
+    static constexpr auto kMasks = makeLanes<uint8_t>([](unsigned n) { return (1u << n) - 1; });
+    static constexpr auto kLowestByte = makeLanes<uint8_t>([](unsigned byte) { return byte - byte % sizeof(T); });
+    Vector<uint8_t> inByte = as<uint8_t>(count);
+    if constexpr (sizeof(T) > 1) {
+        inByte = hn::SaturatedSub(shuffleBytes(inByte, load(kLowestByte)), load(kFirstBitOfByte<T>));
+    }
+    return as<T>(shuffleBytes(load(kMasks), hn::Min(inByte, splat<uint8_t>(8))));
+}
+
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> topBitOf(Vector<T> fieldMask) {
+    return hn::AndNot(hn::ShiftRight<1>(fieldMask), fieldMask);
+}
+
+/// `field` has no bits above `signBit`.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> signExtend(Vector<T> field, Vector<T> signBit) {
+    return (field ^ signBit) - signBit;
+}
+
+/// For each sample of a subblock, the sample that it is taken from, or `kNoSample` for zero.
+using SampleOrder = std::array<uint8_t, kSubblockSamples>;
+inline constexpr uint8_t kNoSample = 0xFF;
+
+/// A reordering as byte shuffles: one step for each vector that another takes samples from.
+template <class T>
+struct SampleShuffles {
+    struct Step {
+        unsigned to = 0;
+        unsigned from = 0;
+        LaneArray<uint8_t> indices{};
+    };
+
+    constexpr explicit SampleShuffles(const SampleOrder& order) {
+        constexpr size_t kBytes = sizeof(PerComponent<T>);
+        constexpr uint8_t kZeroByte = 0x80;
+        for (unsigned to = 0; to < kVectorsPerSubblock<T>; ++to) {
+            for (unsigned from = 0; from < kVectorsPerSubblock<T>; ++from) {
+                bool needed = false;
+                const auto indices = makeLanes<uint8_t>([&](unsigned byte) {
+                    const unsigned source = order[to * kSamplesPerVector<T> + byte / kBytes];
+                    const bool isHere = source / kSamplesPerVector<T> == from;
+                    needed |= isHere;
+                    return isHere ? source % kSamplesPerVector<T> * kBytes + byte % kBytes : kZeroByte;
+                });
+                if (needed) {
+                    steps[count++] = {to, from, indices};
+                }
+            }
+        }
+    }
+
+    std::array<Step, kSubblockSamples> steps{};
+    unsigned count = 0;
+};
+
+template <const SampleOrder& kOrder, class T>
+ZQV_VECTOR_INLINE Subblock<T> reorder(const Subblock<T>& samples) {
+    static constexpr SampleShuffles<T> kShuffles(kOrder);
+    Subblock<T> result;
+    ZQV_UNROLL
+    for (Vector<T>& vector : result) {
+        vector = hn::Zero(kTag<T>);
+    }
+    ZQV_UNROLL
+    for (unsigned i = 0; i < kShuffles.count; ++i) {
+        const auto& step = kShuffles.steps[i];
+        if constexpr (kSamplesPerVector<T> == 1) {
+            result[step.to] = samples[step.from];
+        } else {
+            result[step.to] |= as<T>(hn::TableLookupBytesOr0(as<uint8_t>(samples[step.from]), load(step.indices)));
+        }
+    }
+    return result;
+}
+
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#endif

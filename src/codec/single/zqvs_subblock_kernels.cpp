@@ -1,0 +1,219 @@
+#include "codec/single/zqvs_subblock_kernels.h"
+
+#include "codec/single/zqvs_quarter_kernels.h"
+#include "codec/single/zqvs_vector_targets.h"
+
+// clang-format off
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "codec/single/zqvs_subblock_kernels.cpp"
+#include <hwy/foreach_target.h>
+#include "codec/single/zqvs_lossless_stream-inl.h"
+// clang-format on
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace {
+
+/// The quarter coder takes every class alike: each component at the bottom of a 32-bit lane.
+template <class T>
+class QuarterConverter {
+public:
+    explicit QuarterConverter(const LaneFormat<T>& format)
+        : shift_(hn::Min(widen(format.unusedBits.data()), splat<uint32_t>(kLaneBits<T> - 1))) {}
+
+    void read(const Subblock<T>& samples, unsigned quarter, QuarterSamples& values) const {
+        const T* lanes = reinterpret_cast<const T*>(&samples[quarter * kVectorsPerRegion<T>]);
+        for (unsigned i = 0; i < kRegionSamples; ++i) {
+            hn::StoreU(widen(lanes + i * kMaxComponents) >> shift_, kTag<uint32_t>, values[i].data());
+        }
+    }
+
+    void write(const QuarterSamples& values, unsigned quarter, Subblock<T>& samples) const {
+        T* lanes = reinterpret_cast<T*>(&samples[quarter * kVectorsPerRegion<T>]);
+        for (unsigned i = 0; i < kRegionSamples; ++i) {
+            narrow(hn::LoadU(kTag<uint32_t>, values[i].data()) << shift_, lanes + i * kMaxComponents);
+        }
+    }
+
+private:
+    static constexpr hn::FixedTag<T, kMaxComponents> kSampleTag{};
+
+    static Vector<uint32_t> widen(const T* sample) {
+        if constexpr (sizeof(T) == sizeof(uint32_t)) {
+            return hn::LoadU(kSampleTag, sample);
+        } else {
+            return hn::PromoteTo(kTag<uint32_t>, hn::LoadU(kSampleTag, sample));
+        }
+    }
+
+    static void narrow(Vector<uint32_t> values, T* sample) {
+        if constexpr (sizeof(T) == sizeof(uint32_t)) {
+            hn::StoreU(values, kSampleTag, sample);
+        } else {
+            hn::StoreU(hn::TruncateTo(kSampleTag, values), kSampleTag, sample);
+        }
+    }
+
+    Vector<uint32_t> shift_;
+};
+
+template <class T>
+HWY_NOINLINE StoredSubblock compressLossySubblock(const SubblockFormat& format, const Subblock<T>& samples,
+                                                  Coverage coverage, uint8_t* data) {
+    const QuarterConverter<T> converter(LaneFormat<T>::of(format.pixelClass));
+    SubblockQuarters quarters;
+    for (unsigned quarter = 0; quarter < kRegions; ++quarter) {
+        converter.read(samples, quarter, quarters[quarter]);
+    }
+    const uint8_t fallbacks =
+        compressLossyCompressedSubblockDQuad(*format.lossy, format.componentType, quarters, coverage, data);
+    return {static_cast<uint8_t>(kLossyHeader | fallbacks), format.lossy->subblockBytes()};
+}
+
+template <class T>
+HWY_NOINLINE void decompressLossyCompressedSubblock(const SubblockFormat& format, uint8_t header,
+                                                    std::span<const uint8_t> data, Subblock<T>& samples) {
+    const QuarterConverter<T> converter(LaneFormat<T>::of(format.pixelClass));
+    for (unsigned quarter = 0; quarter < kRegions; ++quarter) {
+        const auto decode =
+            header >> quarter & 1 ? decompressLossyCompressedSubblockFallback : decompressLossyCompressedSubblockDQuad;
+        QuarterSamples values;
+        decode(*format.lossy, format.componentType, data.subspan(quarter * format.lossy->quarterBytes), values);
+        converter.write(values, quarter, samples);
+    }
+}
+
+/// The raw and the constant form keep the bits of the components and no others.
+template <class T>
+StoredSubblock writeUncompressedSubblock(CodecClass pixelClass, const SubblockSamples& stored, uint8_t* data) {
+    const LaneFormat<T>& lanes = LaneFormat<T>::of(pixelClass);
+    SubblockSamples packed;
+    if (lanes.info.heldInWords) {
+        Subblock<T> samples;
+        unpack(lanes, stored, samples);
+        packSamples(samples, lanes.valueMask, packed);
+    }
+    std::memcpy(data, lanes.info.heldInWords ? packed.bytes : stored.bytes, lanes.info.rawBytes);
+    return {lanes.info.rawCode, lanes.info.rawBytes};
+}
+
+template <class T>
+StoredSubblock writeConstantSubblock(const LaneFormat<T>& lanes, Vector<T> sample, uint8_t* data) {
+    uint8_t packed[sizeof(PerComponent<T>) + kStreamSlackBytes];
+    BitWriter writer(packed);
+    writer.putSample(sample, load(lanes.valueMask));
+    writer.finish();
+    std::memcpy(data, packed, lanes.info.constantBytes);
+    return {lanes.info.constantCode, lanes.info.constantBytes};
+}
+
+/// The trials give the size of the lossless form, so the form is chosen before a bit is written.
+template <class T>
+StoredSubblock compressSubblock(const SubblockFormat& format, const SubblockSamples& stored, Coverage coverage,
+                                uint8_t* data) {
+    const LaneFormat<T>& lanes = LaneFormat<T>::of(format.pixelClass);
+    CoveredLanes<T> partlyCovered;
+    if (coverage != kFullCoverage) {
+        markCoveredLanes<T>(coverage, partlyCovered);
+    }
+    Subblock<T> samples;
+    unpack(lanes, stored, samples);
+    const PredictorSearch<T> search(lanes, samples, coverage,
+                                    coverage == kFullCoverage ? kAllLanesCovered<T> : partlyCovered);
+    if (search.isConstant()) {
+        return writeConstantSubblock(lanes, search.best().base, data);
+    }
+
+    const size_t bytes = lanes.info.bytesForBits(lanes.info.headBits + search.bitCount());
+    const size_t budget = budgetOf(format, lanes.info);
+    if (format.lossy && bytes > budget) {
+        return compressLossySubblock(format, samples, coverage, data);
+    }
+    if (bytes >= lanes.info.rawBytes) {
+        return writeUncompressedSubblock<T>(format.pixelClass, stored, data);
+    }
+
+    Subblock<T> stream[2];  // the second only takes the writer's slack
+    ZQV_UNROLL
+    for (Vector<T>& vector : stream[0]) {
+        vector = hn::Zero(kTag<T>);
+    }
+    const uint8_t header = writeLosslessStream(lanes, search.best(), bytes, reinterpret_cast<uint8_t*>(stream));
+    std::memcpy(data, stream, budget);
+    return {header, bytes};
+}
+
+template <class T>
+void fill(Vector<T> sample, Subblock<T>& samples) {
+    for (Vector<T>& vector : samples) {
+        vector = sample;
+    }
+}
+
+/// Component 1 is zero and every other is at its maximum.
+template <class T>
+void writeErrorColorToSubblock(const LaneFormat<T>& lanes, Subblock<T>& samples) {
+    fill(hn::IfThenZeroElse(isComponent<T>(1), load(lanes.valueMask)), samples);
+}
+
+template <class T>
+ZQV_VECTOR_INLINE bool decompressLosslessCompressedSubblock(const LaneFormat<T>& lanes, uint8_t header,
+                                                            std::span<const uint8_t> data, Subblock<T>& samples) {
+    const ReadableBytes stream(data, std::max(lanes.info.losslessBytes(header), kMaxBytesBeforeResiduals));
+    LosslessStreamReader<T> reader(lanes, stream.data());
+    return reader.read(header, samples);
+}
+
+template <class T>
+size_t decompressSubblock(const SubblockFormat& format, uint8_t header, std::span<const uint8_t> data,
+                          SubblockSamples& stored) {
+    const LaneFormat<T>& lanes = LaneFormat<T>::of(format.pixelClass);
+    const auto [form, bytes] = interpret(format, lanes.info, header);
+    Subblock<T> samples;
+    bool isValid = bytes <= data.size();
+    if (isValid) {
+        switch (form) {
+            case SubblockForm::Zero: std::memset(stored.bytes, 0, lanes.info.verbatimBytes()); return bytes;
+            case SubblockForm::Verbatim: std::memcpy(stored.bytes, data.data(), bytes); return bytes;
+            case SubblockForm::Packed:
+                spreadSamples(ReadableBytes(data, bytes).data(), lanes.valueMask, samples);
+                break;
+            case SubblockForm::Constant:
+                fill(BitReader(ReadableBytes(data, bytes).data()).takeSample(load(lanes.valueMask)), samples);
+                break;
+            case SubblockForm::Lossy: decompressLossyCompressedSubblock(format, header, data, samples); break;
+            case SubblockForm::Lossless:
+                isValid = bytes <= budgetOf(format, lanes.info) &&
+                          decompressLosslessCompressedSubblock(lanes, header, data, samples);
+                break;
+        }
+    }
+    if (!isValid) {
+        writeErrorColorToSubblock(lanes, samples);
+    }
+    pack(lanes, samples, stored);
+    return isValid ? bytes : 0;
+}
+
+template <class T>
+constexpr SubblockKernels kCoder{compressSubblock<T>, writeUncompressedSubblock<T>, decompressSubblock<T>};
+
+const SubblockKernels* coderForLanes(size_t laneBytes) {
+    return laneBytes == 1 ? &kCoder<uint8_t> : laneBytes == 2 ? &kCoder<uint16_t> : &kCoder<uint32_t>;
+}
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace ZQV::VantorCompressionGen2 {
+
+HWY_EXPORT(coderForLanes);
+
+const SubblockKernels& SubblockKernels::find(CodecClass pixelClass) {
+    return *HWY_DYNAMIC_DISPATCH(coderForLanes)(pixelFormatInfo(pixelClass).laneBytes);
+}
+
+}  // namespace ZQV::VantorCompressionGen2
+#endif
