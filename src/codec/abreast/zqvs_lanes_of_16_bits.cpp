@@ -1,29 +1,24 @@
-// The coder that has several subblocks side by side, with lanes of 16 bits.
+// The abreast coder for classes whose components have up to 16 bits.
 #include "codec/abreast/zqvs_abreast_coder.h"
 
+#define ZQV_LANE_BITS 16
 #define HWY_WANT_AVX3_DL
 #include "codec/single/zqvs_vector_targets.h"
-
-namespace ZQV::VantorCompressionGen2 {
-namespace {
-using Lane = uint16_t;
-}  // namespace
-}  // namespace ZQV::VantorCompressionGen2
 
 // clang-format off
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "codec/abreast/zqvs_lanes_of_16_bits.cpp"
 #include <hwy/foreach_target.h>
-#include "codec/abreast/zqvs_encoder-inl.h"
+#include "codec/abreast/zqvs_abreast_coder-inl.h"
 // clang-format on
 
 #if HWY_ONCE
 namespace ZQV::VantorCompressionGen2 {
 
-HWY_EXPORT(coderFor);
+HWY_EXPORT(coderOf);
 
 const AbreastCoder* findAbreastCoderOf16Bits(CodecClass pixelClass) {
-    return HWY_DYNAMIC_DISPATCH(coderFor)(pixelClass);
+    return HWY_DYNAMIC_DISPATCH(coderOf)(pixelClass);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

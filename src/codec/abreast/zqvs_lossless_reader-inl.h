@@ -1,136 +1,12 @@
-// Decodes macroblocks with vectors of any width. Compiled once for each target.
-#if defined(ZQVS_LOSSLESS_READER_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_LOSSLESS_READER_INL_H
-#undef ZQVS_LOSSLESS_READER_INL_H
-#else
-#define ZQVS_LOSSLESS_READER_INL_H
-#endif
-
-#include "codec/abreast/zqvs_quarter_reader-inl.h"
-#include "codec/abreast/zqvs_samples-inl.h"
+// Reads lossless streams, and rebuilds their samples.
 
 HWY_BEFORE_NAMESPACE();
-namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
-namespace abreast {
 
 /// Whatever a stream claims, it is read no further than the first behind its start. A sound one is read no further than
 /// the second behind its end.
 inline constexpr size_t kMostBehindStart = 64 + 128 * sizeof(Lane), kMostBehindEnd = 32;
-
-/// The packed samples of a region of each subblock, in words of 32 bits.
-class ShortSamples {
-public:
-    /// Of a sample, so that any 32 bits from a whole byte on hold it, or 64 hold two.
-    static constexpr unsigned kMostBits = kSides == 2 ? 28 : 25;
-
-    HWY_INLINE ShortSamples() {}  // NOLINT: a compiler forgets the processor for one of its own
-    /// `position` counts the bits from the start of the slot.
-    HWY_INLINE ShortSamples(V position, V sampleBits) {
-        const V start = shiftRight<uint32_t, 3>(position), row = bitAnd(position, set<uint32_t>(7));
-        first_ = start;
-        if (kSides == 1) {
-            last_ = add<uint32_t>(start, shiftRight<uint32_t, 1>(sampleBits));
-        }
-        extraction_ = add<uint32_t>(shiftLeft<uint32_t, 11>(row), shiftLeft<uint32_t, 6>(sampleBits));
-    }
-
-    HWY_INLINE void take(const uint8_t* slot, V* samples) const {
-        const auto* const extractions = reinterpret_cast<const uint8_t*>(kExtractions.data());
-        if constexpr (kSides == 2) {
-            ZQV_UNROLL
-            for (unsigned i = 0; i < kAbreast; ++i) {
-                const auto how = [&](unsigned side) { return extractions + extraction_.of[placeOf(i, side)]; };
-                const V stream = loadHalves([&](unsigned side) { return slot + first_.of[placeOf(i, side)]; });
-                static constexpr auto kSideAt = make<uint8_t>([](unsigned i) { return i & 32; });
-                const V bytes = bitOr(loadHalves(how), kSideAt);
-                const V ways = loadHalves([&](unsigned side) { return how(side) + offsetof(Extraction, ways); });
-                samples[i] = takePacked(stream, bytes, ways);
-            }
-            transpose(samples);
-            return;
-        }
-        ZQV_UNROLL
-        for (unsigned k = 0; k < kRegionSamples; k += kAbreast) {
-            ZQV_UNROLL
-            for (unsigned i = 0; i < kAbreast; ++i) {
-                const auto* how = extractions + extraction_.of[i] + 4 * k;
-                const V stream =
-                    loadBlocks([&](unsigned block) { return slot + (k / 4 + block == 0 ? first_ : last_).of[i]; });
-                samples[k + i] = takePacked(stream, loadu(how), loadu(how + offsetof(Extraction, ways)));
-            }
-            transpose(samples + k);
-        }
-    }
-
-private:
-    /// For samples of some width, the first of which starts at some bit of a byte. The last four start half as many
-    /// bytes behind the first.
-    struct Extraction {
-        uint8_t bytes[4 * kRegionSamples];  ///< Within a block, or none
-        uint32_t ways[kRegionSamples];      ///< Of each word
-    };
-    alignas(64) static constexpr auto kExtractions = [] {
-        std::array<Extraction, 8 * 32 + 1> result{};
-        for (unsigned start = 0; start < 8; ++start) {
-            for (unsigned width = 0; width <= kMostBits; ++width) {
-                Extraction& to = result[start * 32 + width];
-                for (unsigned i = 0; i < kRegionSamples; ++i) {
-                    if (kSides == 2) {
-                        const unsigned bit = start + i / 2 * 2 * width;
-                        for (unsigned byte = 0; byte < 4; ++byte) {
-                            to.bytes[4 * i + byte] = bit / 8 + i % 2 * 4 + byte;
-                            to.ways[i] |= (bit % 8 + i % 2 * width + 8 * byte) % 64 << 8 * byte;
-                        }
-                        continue;
-                    }
-                    const unsigned bit = start + i * width - i / 4 * (width / 2 * 8);
-                    to.ways[i] = kShiftsLanes ? bit % 8 : 128u >> bit % 8;
-                    for (unsigned byte = 0; byte < 4; ++byte) {
-                        to.bytes[4 * i + byte] = bit / 8 + byte < 16 ? bit / 8 + byte : 0x80;
-                    }
-                }
-            }
-        }
-        return result;
-    }();
-
-    Numbers first_, last_;  ///< Where its samples start in the slot, and the last four of them
-    Numbers extraction_;    ///< In bytes from the start of `kExtractions`
-};
-
-/// The same in words of 64 bits.
-class LongSamples {
-public:
-    static constexpr unsigned kMostBits = 57;
-
-    HWY_INLINE LongSamples() {}  // NOLINT
-    HWY_INLINE LongSamples(V position, V sampleBits) : position_(position), sampleBits_(sampleBits) {}
-
-    HWY_INLINE void take(const uint8_t* slot, V* samples) const {
-        V position = position_;
-        ZQV_UNROLL
-        for (unsigned k = 0; k < kRegionSamples; ++k) {
-            alignas(kVectorBytes) uint64_t starts[kAbreast];
-            hn::Store(as<uint64_t>(shiftRight<uint64_t, 3>(position)), Tag<uint64_t>(), starts);
-            // As `loadWords`, but no load waits for another.
-            const V words = joinBlocks([&](unsigned block) HWY_ATTR {
-                const auto load = [&](unsigned half)
-                                      HWY_ATTR { return hn::LoadU(kWord, slot + starts[2 * block + half]); };
-                return hn::Combine(hn::FixedTag<uint8_t, 16>(), load(1), load(0));
-            });
-            samples[k] = shiftRightBy<uint64_t>(words, bitAnd(position, set<uint64_t>(7)));
-            position = add<uint64_t>(position, sampleBits_);
-        }
-    }
-
-private:
-    static constexpr hn::FixedTag<uint8_t, 8> kWord{};
-
-    V position_, sampleBits_;
-};
-
-using PackedSamples = std::conditional_t<sizeof(Lane) == 1, ShortSamples, LongSamples>;
 
 /// What the streams of subblocks hold before their residuals.
 struct Fields {
@@ -158,13 +34,12 @@ public:
     static constexpr unsigned kWords = 4;
 
     HWY_INLINE Front(const uint8_t* slot, const int16_t* starts) {
-        constexpr unsigned kPerBlock = 16 / sizeof(Word);
         ZQV_UNROLL
-        for (unsigned i = 0; i < kWords; i += kPerBlock) {
+        for (unsigned i = 0; i < kWords; i += kWordsOfBlock) {
             ZQV_UNROLL
-            for (unsigned k = 0; k < kPerBlock; ++k) {
+            for (unsigned k = 0; k < kWordsOfBlock; ++k) {
                 words_[i + k] = loadForSides(
-                    [&](unsigned block) { return slot + starts[k + kPerBlock * block] + i * sizeof(Word); });
+                    [&](unsigned block) { return slot + starts[k + kWordsOfBlock * block] + i * sizeof(Word); });
             }
             transposeWords(words_ + i);
         }
@@ -272,7 +147,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     }
     wrong = foldSides(wrong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     const V bytes = shiftRight<Word, 3>(add<Word>(sub<Word>(rightSide(position), start), set<Word>(7)));
-    return bitsOf(as<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes)))) == as<Word>(zeros()));
+    return bitsBySubblock(as<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes)))) == as<Word>(zeros()));
 }
 
 /// The samples of a region, so that every one comes after its parent on its side.
@@ -302,7 +177,8 @@ inline constexpr auto kParentInRegion = [] {
 }();
 
 template <CodecClass kClass>
-HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, const Rows<kClass>& rows, unsigned first) {
+HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, const TargetRows<kClass>& rows,
+                                 unsigned first) {
     const V isNeighbor = fields.isNeighbor, neighborBase = bitAnd(isNeighbor, fields.base);
     const Plane<kClass> plane(fields.slopes);
     const Which ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
@@ -364,73 +240,6 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
     }
 }
 
-template <CodecClass kClass>
-size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
-                         std::span<const uint8_t> slot) {
-    const SubblockOrder order(macroblock);
-    size_t used = 0;
-    for (unsigned first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
-        StoredGroup<kClass> group(macroblock.format, order, headers + first, slot, used);
-        const Rows<kClass> to(macroblock, order, first, rows, stride);
-        // Form by form, so that the processor seldom guesses wrong.
-        unsigned lossless = group.with(SubblockForm::Lossless);
-        if (lossless != 0) {
-            const uint8_t* data = slot.data();
-            uint8_t copy[kMaxMacroblockBytes + kMostBehindStart];
-            const unsigned last = std::bit_width(lossless) - 1;
-            const size_t end = group.offsets[last] + group.sizes[last];
-            if (std::max(end + kMostBehindEnd, kMostBehindStart) > slot.size()) [[unlikely]] {
-                std::memcpy(copy, data, end);
-                data = copy;
-            }
-            for (unsigned i = 0; i < kGroupSubblocks; i += kAbreast) {
-                const auto read = [&](Fields& fields) HWY_ATTR {
-                    return readFields<kClass>(data, group.lossless.starts + i, group.lossless.sizes + i,
-                                              group.lossless.headers + i, fields);
-                };
-                Fields fields;
-                if (const unsigned damaged = group.lossless.numbers >> i & lowOnes(kAbreast) & ~read(fields))
-                    [[unlikely]] {
-                    // There is no telling where they would read.
-                    for (unsigned k : SetBits(damaged)) {
-                        group.lossless.starts[i + k] = 0;
-                        lossless &= ~(1u << order[i + k]);
-                    }
-                    read(fields);
-                }
-                rebuildSamples(fields, data, to, i);
-            }
-        }
-        const unsigned raw = group.with(SubblockForm::Verbatim), constant = group.with(SubblockForm::Constant),
-                       zero = group.with(SubblockForm::Zero);
-        unsigned lossy = group.with(SubblockForm::Lossy);
-        for (unsigned i : SetBits(raw)) {
-            to.scatter(i, group.dataOf(i));
-        }
-        for (unsigned i : SetBits(constant | zero)) {
-            using Sample = hwy::UnsignedFromSize<kInfoOf<kClass>.sampleBytes>;
-            Sample samples[kSubblockSamples];
-            std::ranges::fill(samples, constant >> i & 1 ? loadUnaligned<Sample>(group.dataOf(i)) : 0);
-            to.scatter(i, reinterpret_cast<const uint8_t*>(samples));
-        }
-        if (lossy != 0) {
-            lossy &= ~decompressLossy(macroblock.format, lossy, group, to);
-        }
-        for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~(lossless | raw | constant | zero | lossy))) {
-            const size_t start = group.offsets[i], taken = to.walk(i, group.headers[i], slot.subspan(start));
-            if (taken != static_cast<size_t>(group.sizes[i])) {
-                return SingleCoder(macroblock, stride)
-                    .decompressFrom(first + i + 1, headers, slot, start + taken, rows);
-            }
-        }
-        used = group.end;
-    }
-    return used;
-}
-
-}  // namespace abreast
 }  // namespace
-}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
 HWY_AFTER_NAMESPACE();
-
-#endif

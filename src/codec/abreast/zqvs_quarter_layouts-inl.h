@@ -1,28 +1,20 @@
-// What the reader and the writer of the lossy form both know of its quarters. Compiled once for each target.
-#if defined(ZQVS_QUARTER_LAYOUTS_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_QUARTER_LAYOUTS_INL_H
-#undef ZQVS_QUARTER_LAYOUTS_INL_H
-#else
-#define ZQVS_QUARTER_LAYOUTS_INL_H
-#endif
+// What the reader and the writer of the lossy form both know of its quarters.
 
-#include "codec/abreast/zqvs_vectors-inl.h"
 #include "codec/format/zqvs_dquad_layout.h"
 
 HWY_BEFORE_NAMESPACE();
-namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
-namespace abreast {
 
-inline constexpr unsigned kQuarters = kAbreast * kSides;  ///< That go side by side
+inline constexpr unsigned kQuarters = kVectorBytes / sizeof(Word);  ///< That go side by side
 
 /// The lanes of each sample as the digits of a number, the first one lowest.
 template <unsigned kBase>
 HWY_INLINE V joinDigits(V digits) {
     if constexpr (sizeof(Lane) == 1) {
-        return joinWords(joinBytes(digits, set<uint16_t>(kBase << 8 | 1)), set<uint32_t>(kBase * kBase << 16 | 1));
+        return join16(join8(digits, set<uint16_t>(kBase << 8 | 1)), set<uint32_t>(kBase * kBase << 16 | 1));
     } else {
-        const V pairs = joinWords(digits, set<uint32_t>(kBase << 16 | 1));
+        const V pairs = join16(digits, set<uint32_t>(kBase << 16 | 1));
         const V upper = multiply<uint32_t>(pairs, set<uint64_t>(uint64_t{kBase * kBase} << 32));
         return add<uint64_t>(bitAnd(pairs, set<uint64_t>(UINT32_MAX)), shiftRight<uint64_t, 32>(upper));
     }
@@ -75,7 +67,7 @@ public:
         static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
         QuarterLayouts layouts;
         const auto load = [&](unsigned from) HWY_ATTR {
-            return loadWords([&](unsigned block, unsigned i) HWY_ATTR {
+            return load64([&](unsigned block, unsigned i) HWY_ATTR {
                 const auto index = static_cast<uint32_t>(wordOf(indices, kWordsOfBlock * block + from + i));
                 return reinterpret_cast<const uint8_t*>(Components::kModes == 10 ? first_ + index : layouts_.at(index));
             });
@@ -83,8 +75,8 @@ public:
         const V first = load(0);
         if constexpr (sizeof(Lane) == 1) {
             const V second = load(2);
-            layouts.baseShift = evenWords(first, second);
-            layouts.codeBits = oddWords(first, second);
+            layouts.baseShift = even32(first, second);
+            layouts.codeBits = odd32(first, second);
         } else {
             layouts.baseShift = lookUp(first, kWidenFrom<0>);
             layouts.codeBits = lookUp(first, kWidenFrom<4>);
@@ -115,9 +107,6 @@ private:
     const DQuadLayout* first_;
 };
 
-}  // namespace abreast
 }  // namespace
-}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
 HWY_AFTER_NAMESPACE();
-
-#endif

@@ -1,144 +1,8 @@
 // Reads the lossy form. A word of a vector serves a whole quarter while its head is read, and each of its samples then.
-// Compiled once for each target.
-#if defined(ZQVS_QUARTER_READER_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_QUARTER_READER_INL_H
-#undef ZQVS_QUARTER_READER_INL_H
-#else
-#define ZQVS_QUARTER_READER_INL_H
-#endif
-
-#include "codec/abreast/zqvs_quarter_layouts-inl.h"
-#include "codec/abreast/zqvs_rows-inl.h"
 
 HWY_BEFORE_NAMESPACE();
-namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
-namespace abreast {
-
-/// A subblock's quarters are decoded in sets that have one for each block of a vector. One vector has the heads of
-/// `kWordsOfBlock` sets.
-inline constexpr unsigned kSets = kRegions / kBlocks;
-
-/// Those that lie beside each other in a row have blocks that do.
-constexpr unsigned quarterOf(unsigned set, unsigned block) {
-    return set % kSets + block * 2 % kRegions + block / 2;
-}
-
-/// How to take eight slots of some bits each, which end where the quarter ends, each to the bottom of a word. For each
-/// part of the samples, 16 bytes have its slots.
-struct SlotWindow {
-    static constexpr unsigned kMostBits = sizeof(Lane) == 1 ? 25 : 48;
-    static constexpr int kBytes = 16;
-
-    static const SlotWindow& ofBits(unsigned bits) {
-        static constexpr auto kByBits = [] {
-            std::array<SlotWindow, kMostBits + 1> windows{};
-            for (unsigned width = 0; width <= kMostBits; ++width) {
-                for (unsigned slot = 0; slot < kRegionSamples; ++slot) {
-                    Part& part = windows[width].parts[slot / kWordsOfBlock];
-                    const unsigned word = slot % kWordsOfBlock;
-                    const int bit = static_cast<int>((kRegionSamples - slot) * width);  // before the end
-                    if (word == 0) {
-                        // The very first slot is empty where it would start before its quarter, by a byte.
-                        part.before = std::max<int>(kBytes, slot == 0 ? width & ~1u : (bit + 7) / 8);
-                    }
-                    const int start = 8 * part.before - bit;
-                    part.starts[word] = FieldSplit::startOf(word, start & 7);
-                    for (int byte = 0; byte < static_cast<int>(sizeof(Word)); ++byte) {
-                        const int source = (start >> 3) + byte;
-                        part.bytes[word * sizeof(Word) + byte] = source < 0 || source >= kBytes ? 0x80 : source;
-                    }
-                }
-            }
-            return windows;
-        }();
-        return kByBits[bits];
-    }
-
-    struct Part {
-        uint8_t bytes[kBytes];
-        Word starts[kWordsOfBlock];
-        int before;  ///< How long before the end the window starts
-    } parts[kRegionVectors];
-};
-
-/// Where the samples of quarters lie: seven slots behind an empty one, or the eight of a fallback.
-struct WindowedSlots {
-    HWY_INLINE WindowedSlots() {}  // NOLINT
-    /// The slots end so many bytes behind the start of each quarter.
-    HWY_INLINE WindowedSlots(V bits, V ends, size_t /*pitch*/) : bits(bits), ends(ends) {}
-
-    /// Those that one word of each block serves. `at` gives the start of the quarter of each block.
-    template <bool kIsShort, unsigned kWord, class At>
-    HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
-        const SlotWindow* windows[kBlocks];
-        const uint8_t* end[kBlocks];
-        for (unsigned block = 0; block < kBlocks; ++block) {
-            const unsigned quarter = block * kWordsOfBlock + kWord;
-            windows[block] = &SlotWindow::ofBits(wordOf(bits, quarter));
-            end[block] = at(block) + wordOf(ends, quarter);
-        }
-        V bytes;
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kRegionVectors; ++i) {
-            const auto part = [&](unsigned block) -> const SlotWindow::Part& { return windows[block]->parts[i]; };
-            if (i == 0 || !kIsShort) {
-                bytes = loadBlocks(
-                    [&](unsigned block) { return end[block] - (kIsShort ? SlotWindow::kBytes : part(block).before); });
-            }
-            const V order = loadBlocks([&](unsigned block) { return part(block).bytes; });
-            const V starts =
-                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(part(block).starts); });
-            fields[i] = split(lookUp(bytes, order), starts);
-        }
-    }
-
-    V bits, ends;
-};
-
-/// The same if two vectors, one from each end, hold all quarters of a subblock.
-struct JoinedSlots {
-    HWY_INLINE JoinedSlots() {}  // NOLINT
-    HWY_INLINE JoinedSlots(V bits, V ends, size_t pitch) : toBack(kRegions * pitch - kVectorBytes) {
-        // The bytes of the second vector have numbers that go on from the first, and wrap.
-        static constexpr auto kPitches = make<uint32_t>([](unsigned i) {
-            const unsigned quarter = quarterOf(0, i / 4);
-            return quarter < kRegions / 2 ? quarter : quarter - kRegions;
-        });
-        const V starts = add<uint32_t>(multiply<uint32_t>(kPitches, set<uint32_t>(pitch)), sub<uint32_t>(ends, bits));
-        static constexpr auto kLowest = make<uint8_t>([](unsigned i) { return i % 16 / 4 * 4; });
-        const V pairBits = multiply<uint32_t>(bits, set<uint32_t>(0x06040200));
-        const V pairBytes = bitAnd(shiftRight<uint16_t, 3>(pairBits), set<uint8_t>(31));
-        pairsAt = add<uint8_t>(lookUp(starts, kLowest), pairBytes);
-        const V restBits = bitAnd(pairBits, set<uint8_t>(7));
-        const V toSecond = bitAnd(lookUp(bits, kLowest), set<uint16_t>(0xFF00));
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kRegionVectors; ++i) {
-            static constexpr auto kPairs = make<uint8_t>([](unsigned k) { return k % 16 / 4 * 4 + k % 4 / 2; });
-            startsAt[i] = add<uint8_t>(lookUp(restBits, add<uint8_t>(kPairs, set<uint8_t>(2 * i))), toSecond);
-        }
-    }
-
-    template <bool kIsShort, unsigned kWord, class At>
-    HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
-        const V front = loadu(at(0)), back = loadu(at(0) + toBack);
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kRegionVectors; ++i) {
-            static constexpr auto kByte = make<uint8_t>([](unsigned k) { return k % 8; });
-            static constexpr auto kPair = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 8; });
-            static constexpr auto kSlot = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 4; });
-            const V firstByte = lookUp(pairsAt, add<uint8_t>(kPair, set<uint8_t>(2 * i)));
-            fields[i] =
-                split(takeFromBoth<uint8_t>(front, back, add<uint8_t>(firstByte, kByte)), lookUp(startsAt[i], kSlot));
-        }
-    }
-
-    V pairsAt;                   ///< The first byte of each two slots
-    V startsAt[kRegionVectors];  ///< The first bit of each slot behind that
-    size_t toBack;               ///< From the first vector to the second
-};
-
-using QuarterSlots = std::conditional_t<kSides == 1, WindowedSlots, JoinedSlots>;
 
 /// The first eight bytes of each quarter, or sixteen if that is too little.
 template <bool kIsLong>
@@ -147,15 +11,15 @@ struct HeadWords {
     /// `at` gives the place of each, by block and word.
     template <class At>
     HWY_INLINE explicit HeadWords(At at)
-        : first(loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })) {
+        : first(load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })) {
         if constexpr (sizeof(Lane) == 1) {
-            second = loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word + 2); });
+            second = load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word + 2); });
         } else if constexpr (kIsLong) {
-            second = loadWords([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word) + 8; });
+            second = load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word) + 8; });
         }
     }
 
-    HWY_INLINE V front() const { return sizeof(Lane) == 1 ? evenWords(first, second) : first; }
+    HWY_INLINE V front() const { return sizeof(Lane) == 1 ? even32(first, second) : first; }
     HWY_INLINE HeadWords behind(V bits) const {
         HeadWords rest;
         if constexpr (sizeof(Lane) == 1) {
@@ -203,7 +67,7 @@ template <CodecClass kClass>
 class QuarterReader {
 public:
     static constexpr size_t kLeastBytes = kInfoOf<kClass>.rawBytes / 8;  ///< Of a quarter
-    static constexpr bool kIsShort = kLeastBytes < SlotWindow::kBytes;   ///< So is any, at every footprint
+    static constexpr bool kIsShort = kLeastBytes < kReadBytes;           ///< So is any, at every footprint
     static constexpr bool kHasLongHead = kClass == CodecClass::RGBA16;
     using Head = HeadWords<kHasLongHead>;
     using Modes = QuarterModes<kHasLongHead>;
@@ -253,7 +117,7 @@ public:
         if constexpr (Components::kHasPair) {
             // A valid one stores all of the pair.
             const V isValid = equal<Word>(shiftRight<Word, 3 * kLaneBits>(layout.baseShift), zeros());
-            invalid = ~wordBitsOf(bitOr(isFallback, isValid)) & lowOnes(kQuarters);
+            invalid = ~bitsByWord(bitOr(isFallback, isValid)) & lowOnes(kQuarters);
             isFallback = bitOr(isFallback, bitXor(isValid, set<Word>(-1)));
         }
         const V hasNoCodes = equal<Lane>(layout.codeBits, zeros());
@@ -387,11 +251,11 @@ private:
 /// which the other coder decodes and reports.
 template <CodecClass kClass, class Group>
 HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned subblocks, const Group& group,
-                                      const Rows<kClass>& rows) {
+                                      const TargetRows<kClass>& rows) {
     const QuarterReader<kClass> reader(format);
     const size_t quarterBytes = format.lossy->quarterBytes;
     // Short quarters are copied, so that whole words can be read around them.
-    constexpr size_t kLeastBytes = QuarterReader<kClass>::kLeastBytes, kCopyBytes = SlotWindow::kBytes;
+    constexpr size_t kLeastBytes = QuarterReader<kClass>::kLeastBytes, kCopyBytes = kReadBytes;
     constexpr bool kCopies = QuarterReader<kClass>::kIsShort;
     const size_t pitch = kCopies ? kCopyBytes : quarterBytes;
     uint8_t copies[kCopies ? kGroupSubblocks * kRegions + 1 : 1][kCopyBytes];
@@ -456,9 +320,6 @@ HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned sub
     return invalid;
 }
 
-}  // namespace abreast
 }  // namespace
-}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
 HWY_AFTER_NAMESPACE();
-
-#endif

@@ -1,34 +1,24 @@
-// Writes the lossy form. A vector has one sample of each of several quarters side by side. Compiled once for each
-// target.
-#if defined(ZQVS_QUARTER_WRITER_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_QUARTER_WRITER_INL_H
-#undef ZQVS_QUARTER_WRITER_INL_H
-#else
-#define ZQVS_QUARTER_WRITER_INL_H
-#endif
-
-#include "codec/abreast/zqvs_quarter_layouts-inl.h"
-#include "codec/format/zqvs_subblock_header.h"
+// Writes the lossy form. A vector has one sample of each of several quarters side by side.
 
 #include <numeric>
 
 HWY_BEFORE_NAMESPACE();
-namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
-namespace abreast {
 
 /// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has zeros above it.
 /// None is wider than its lane, so it can only move down.
 template <unsigned kComponents>
 struct FieldPacking {
     HWY_INLINE FieldPacking(V starts, V widths) : bits(sumComponents(widths)) {
-        if constexpr (kShiftsPairs) {
-            const V lowerLane = set<Pair>(lowOnes(kLaneBits));
+        if constexpr (kShiftsHalfWords) {
+            const V lowerLane = set<HalfWord>(lowOnes(kLaneBits));
             // What lies below the second field ends up in the place of the first.
             const V first = bitAnd(widths, lowerLane);
             const V firstTwo = bitAnd(sumHalves(widths), set<Word>(lowOnes(kWordBits / 2)));
             moves[0] = bitAnd(starts, lowerLane);
-            moves[1] = add<Pair>(shiftRight<Pair, kLaneBits>(starts), sub<Pair>(set<Pair>(kLaneBits), first));
+            moves[1] =
+                add<HalfWord>(shiftRight<HalfWord, kLaneBits>(starts), sub<HalfWord>(set<HalfWord>(kLaneBits), first));
             moves[2] = sub<Word>(set<Word>(kWordBits / 2), firstTwo);
             masks[0] = bitAnd(lowLaneBits(widths), lowerLane);
             masks[1] = bitXor(shiftLeftBy<Word>(set<Word>(-1), firstTwo), set<Word>(-1));
@@ -47,10 +37,10 @@ struct FieldPacking {
     }
 
     HWY_INLINE V operator()(V fields) const {
-        if constexpr (kShiftsPairs) {
-            V joined = shiftRightBy<Pair>(fields, moves[0]);
+        if constexpr (kShiftsHalfWords) {
+            V joined = shiftRightBy<HalfWord>(fields, moves[0]);
             if constexpr (kComponents > 1) {
-                joined = selectBits(masks[0], joined, shiftRightBy<Pair>(fields, moves[1]));
+                joined = selectBits(masks[0], joined, shiftRightBy<HalfWord>(fields, moves[1]));
             }
             if constexpr (kComponents > 2) {
                 joined = selectBits(masks[1], joined, shiftRightBy<Word>(joined, moves[2]));
@@ -130,8 +120,8 @@ struct QuarterWords {
                 if constexpr (kFillVectors) {
                     storeu(placeOf(i), blocks[i / kRegions]);
                 } else {
-                    storeHalf(placeOf(placeOfQuarter<kIsTransposed>(i)) + at,
-                              blockOf(blocks[i % kWordsOfBlock], i / kWordsOfBlock));
+                    storeBlock(placeOf(placeOfQuarter<kIsTransposed>(i)) + at,
+                               blockOf(blocks[i % kWordsOfBlock], i / kWordsOfBlock));
                 }
             }
         }
@@ -233,23 +223,12 @@ private:
         static constexpr auto quarterIn = [](unsigned i) { return placeOfQuarter<kIsTransposed>(i / kParts); };
         static constexpr auto kSubblocks =
             make<uint8_t>([](unsigned i) { return i % 4 == 0 ? quarterIn(i / 4) / kRegions : 0x80; });
-        static constexpr auto kBehind = make<uint32_t>([](unsigned i) {
-            const unsigned region = quarterIn(i) % kRegions;
-            return kSides == 2 ? placeOf(0, region / 2) + region % 2 * kQuarters : i % kParts;
-        });
-        const V indices = add<uint32_t>(lookUp(set<uint64_t>(static_cast<int64_t>(subblocks)), kSubblocks), kBehind);
+        static constexpr auto kStarts =
+            make<uint32_t>([](unsigned i) { return startOfQuarter(quarterIn(i) % kRegions) + i % kParts; });
+        const V indices = add<uint32_t>(lookUp(set<uint64_t>(static_cast<int64_t>(subblocks)), kSubblocks), kStarts);
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
-            const auto of = [&](unsigned region)
-                                HWY_ATTR { return takeWords(samples[region * kRegionSamples + k], indices); };
-            V value;
-            if constexpr (kSides == 2) {
-                value = takeFromBoth(samples[k], samples[kRegionSamples + k], indices);
-            } else if constexpr (kQuarters >= kRegions) {
-                value = joinHalves(oddEven<Word>(of(1), of(0)), oddEven<Word>(of(3), of(2)));
-            } else {
-                value = oddEven<Word>(of(1), of(0));
-            }
+            V value = takeQuarters(samples + k, indices);
             if constexpr (kFamilyBits < kLaneBits) {
                 static constexpr auto kToBottom =
                     makePerComponent([](unsigned c) { return 1u << kInfoOf<kClass>.compBits[c]; });
@@ -395,7 +374,7 @@ private:
             }
             previous = code;
         }
-        return hasFallbacks ? wordBitsOf(isFallback) : 0;
+        return hasFallbacks ? bitsByWord(isFallback) : 0;
     }
 
     /// Not zero for too coarse quarters, and those with floating-point numbers that do not survive quantising: negative
@@ -486,9 +465,6 @@ HWY_INLINE void writeLossy(const SubblockFormat& format, const V* samples, Lossy
     }
 }
 
-}  // namespace abreast
 }  // namespace
-}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
 HWY_AFTER_NAMESPACE();
-
-#endif

@@ -1,0 +1,142 @@
+// What processors with AVX-512 VBMI do in a way of their own.
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
+namespace {
+
+/// The outcome of a comparison is in a register of its own, and takes long to come back.
+template <uint8_t kMask, uint8_t kBits>
+HWY_INLINE V hasBits(V v) {
+    if constexpr (sizeof(Lane) == 1) {
+        static constexpr auto kHasThem = make<uint8_t>([](unsigned i) { return (i & kMask) == kBits ? 0xFF : 0; });
+        return lookUp(kHasThem, v);
+    } else {
+        return any::hasBits<kMask, kBits>(v);
+    }
+}
+HWY_INLINE V onesIfEqual(V a, V b, V otherwise) {
+    return selectWhere(whereEqual(a, b), set<Lane>(-1), otherwise);
+}
+HWY_INLINE V selectBits(V mask, V yes, V no) {
+    return select(mask, yes, no);
+}
+HWY_INLINE V addWhere(Which which, V a, V b) {
+    return selectWhere(which, add(a, b), a);
+}
+
+HWY_INLINE V bitLength(V v) {
+    if constexpr (sizeof(Lane) == 1) {
+        static constexpr auto kLower = make<uint8_t>([](unsigned i) { return std::bit_width(i); });
+        const __m512i lengths = _mm512_permutex2var_epi8(V(kLower).raw, v.raw, _mm512_set1_epi8(7));
+        return V{_mm512_mask_mov_epi8(lengths, _mm512_movepi8_mask(v.raw), _mm512_set1_epi8(8))};
+    } else {
+        return any::bitLength(v);
+    }
+}
+
+/// The lower halves of each two blocks, first those of `a`, and the upper ones.
+HWY_INLINE V evenBlocks(V a, V b) {
+    return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0x88)};
+}
+HWY_INLINE V oddBlocks(V a, V b) {
+    return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0xDD)};
+}
+/// Any bytes, or numbers of 32 bits, of two vectors.
+template <class T = uint32_t>
+HWY_INLINE V takeFromBoth(V a, V b, V indices) {
+    return V{sizeof(T) == 1 ? _mm512_permutex2var_epi8(a.raw, indices.raw, b.raw)
+                            : _mm512_permutex2var_epi32(a.raw, indices.raw, b.raw)};
+}
+/// Those bytes that `mask` has, behind each other, and zeros.
+HWY_INLINE V closeGaps(V bytes, uint64_t mask) {
+    return V{_mm512_maskz_compress_epi8(mask, bytes.raw)};
+}
+/// The first bytes of `next` in place of those that `mask` has.
+HWY_INLINE V fillGaps(V bytes, uint64_t mask, V next) {
+    return V{_mm512_mask_expand_epi8(bytes.raw, mask, next.raw)};
+}
+/// Moved up by less than 64 bits, behind the end of `before`.
+HWY_INLINE V shiftUp(V bytes, V before, V bits) {
+    return V{_mm512_shldv_epi64(bytes.raw, _mm512_alignr_epi64(bytes.raw, before.raw, 7), bits.raw)};
+}
+HWY_INLINE V loadShifted(const uint8_t* data, int up, int /*rest*/) {
+    return V{_mm512_shldv_epi64(loadu(data).raw, loadu(data - 8).raw, _mm512_set1_epi64(up))};
+}
+
+/// For each byte, eight bits of its 64, from one on. Its number wraps.
+HWY_INLINE V bitsAt(V words, V starts) {
+    return V{_mm512_multishift_epi64_epi8(starts.raw, words.raw)};
+}
+/// The bits where the bytes of fields start, if the first field does at bit 0, and so much further down.
+HWY_INLINE V startsOf(V widths, V down = zeros()) {
+    if constexpr (sizeof(Lane) == 1) {
+        V sums = set<uint32_t>(0x01010100);
+        asm("" : "+v"(sums.raw));  // or else a compiler shifts and adds instead
+        return sub(multiply<uint32_t>(widths, sums), down);
+    } else {
+        V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
+        ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
+        const V starts = sub(shiftLeft<Word, kLaneBits>(ends), down);
+        static constexpr auto kBoth = make<uint8_t>([](unsigned i) { return i % 16 & ~1u; });
+        return add<uint8_t>(lookUp(starts, kBoth), set<uint16_t>(8 << 8));
+    }
+}
+/// Where each word starts, as each of its bytes.
+inline constexpr auto kWordStarts = make<uint8_t>([](unsigned i) { return i / sizeof(Word) * kWordBits % 64; });
+
+/// Takes each sample apart into components, which lie behind each other from its lowest bit up.
+struct Split {
+    HWY_INLINE Split() {}  // NOLINT
+    HWY_INLINE explicit Split(V widths)
+        : mask(lowLaneBits(widths)), starts(add<uint8_t>(startsOf(widths), kWordStarts)) {}
+
+    HWY_INLINE V operator()(V samples) const { return bitAnd(bitsAt(samples, starts), mask); }
+
+    V mask, starts;
+};
+template <PerComponent<uint8_t> kWidths>
+HWY_INLINE V split(V samples) {
+    static constexpr auto kStarts = make<uint8_t>([](unsigned i) {
+        unsigned start = i / sizeof(Word) * kWordBits + i % sizeof(Lane) * 8;
+        for (unsigned c = 0; c < i / sizeof(Lane) % kMaxComponents; ++c) {
+            start += kWidths[c];
+        }
+        return start % 64;
+    });
+    static constexpr auto kMask = makePerComponent([](unsigned c) { return lowOnes(kWidths[c]); });
+    return bitAnd(bitsAt(samples, kStarts), kMask);
+}
+
+struct FieldSplit {
+    HWY_INLINE FieldSplit() {}  // NOLINT
+    HWY_INLINE FieldSplit(V widths, V shifts)
+        : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))),
+          bytesAt(startsOf(widths, shifts)) {}
+
+    /// To say that the fields of a word, the so manieth of its vector, start at some bit.
+    static constexpr Word startOf(unsigned word, unsigned bit) {
+        return static_cast<Word>((bit + word * kWordBits % 64) * 0x0101010101010101);
+    }
+    HWY_INLINE V operator()(V words, V starts) const {
+        return bitAnd(bitsAt(words, add<uint8_t>(bytesAt, starts)), mask);
+    }
+    HWY_INLINE V operator()(V words) const { return (*this)(words, kWordStarts); }
+
+    template <class Change>
+    HWY_INLINE void change(const FieldSplit& other, Change change) {
+        change(mask, other.mask);
+        change(bytesAt, other.bytesAt);
+    }
+
+    V mask;
+    V bytesAt;  ///< The bits that each byte starts from. They wrap
+};
+
+/// From anywhere in the vector.
+HWY_INLINE V takePacked(V packed, V bytes, V ways) {
+    return bitsAt(V{_mm512_permutexvar_epi8(bytes.raw, packed.raw)}, ways);
+}
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
+HWY_AFTER_NAMESPACE();

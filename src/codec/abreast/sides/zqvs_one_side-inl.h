@@ -1,0 +1,460 @@
+// Between memory and vectors that have one sample of each subblock.
+
+#include "codec/format/zqvs_macroblock.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
+namespace {
+
+inline constexpr unsigned kSides = 1;
+inline constexpr unsigned kAbreast = kVectorBytes / sizeof(Word);  ///< Subblocks
+/// Of a subblock's samples in a vector, in words.
+constexpr unsigned placeOf(unsigned subblock) {
+    return subblock;
+}
+
+/// What one side has, on both.
+HWY_INLINE V leftSide(V v) {
+    return v;
+}
+HWY_INLINE V rightSide(V v) {
+    return v;
+}
+HWY_INLINE V joinSides(V left, V /*right*/) {
+    return left;
+}
+template <class Fold>
+HWY_INLINE V foldSides(V v, Fold /*fold*/) {
+    return v;
+}
+/// One value for each region.
+template <class Fold>
+HWY_INLINE V foldRegions(const V* regions, Fold fold) {
+    return fold(fold(regions[0], regions[1]), fold(regions[2], regions[3]));
+}
+/// Of two bits each, behind each other.
+HWY_INLINE V joinReductions(const V* reductions) {
+    const auto two = [&](unsigned r)
+                         HWY_ATTR { return bitOr(reductions[r], shiftLeft<uint16_t, 2>(reductions[r + 1])); };
+    return bitOr(two(0), shiftLeft<uint16_t, 4>(two(2)));
+}
+
+/// A bit for each subblock.
+template <class Mask>
+HWY_INLINE unsigned bitsBySubblock(Mask mask) {
+    return bitsByWord(mask);
+}
+/// A number for each subblock.
+using SubblockNumbers = Numbers;
+template <class T>
+HWY_INLINE V loadNumbers(const T* numbers) {
+    const auto words =
+        hn::PromoteTo(hn::FixedTag<int32_t, kAbreast>(), hn::LoadU(hn::FixedTag<T, kAbreast>(), numbers));
+    if constexpr (sizeof(Lane) == 1) {
+        return bytesOf(words);
+    } else {
+        return bytesOf(hn::PromoteTo(Tag<int64_t>(), words));
+    }
+}
+
+/// How the subblocks of a macroblock are numbered in vectors.
+class SubblockOrder {
+public:
+    HWY_INLINE explicit SubblockOrder(const Macroblock& /*macroblock*/) {}
+
+    /// The way back to stored subblocks.
+    HWY_INLINE unsigned operator[](unsigned number) const { return number; }
+    /// Takes values by subblock, and returns them by number.
+    template <class Values>
+    HWY_INLINE Values arrange(Values values) const {
+        return values;
+    }
+};
+
+/// Where the subblocks of a macroblock lie. Those that the valid part cuts are the other coder's. Here they read as the
+/// macroblock's first one, which must be whole.
+class SourceRows {
+public:
+    HWY_INLINE SourceRows(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
+                          Extent valid)
+        : stride_(stride) {
+        const Macroblock::Grid grid = macroblock.grid(stride);
+        const auto isWhole = [&](Position position) {
+            return macroblock.validPartOf(position, valid) == macroblock.subblock;
+        };
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            rows_[i] = pixels + grid.offsetOf(macroblock.positions[first + i]);
+        }
+        if (!isWhole(macroblock.positions.back())) [[unlikely]] {  // the bottom right corner
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                const bool isOther = !isWhole(macroblock.positions[first + i]);
+                rows_[i] = isOther ? pixels : rows_[i];
+                isCut |= isOther << i;
+            }
+        }
+    }
+
+    /// `samples` get the stored order.
+    template <CodecClass kClass>
+    HWY_INLINE void read(unsigned samplesPerPixel, V* samples) const {
+        static constexpr auto kPairs = [] {
+            std::array<std::array<std::array<uint8_t, kRun / 2>, kSubblockSamples / kRun>, 3> pairs{};
+            for (unsigned i = 0; i < kSubblockSamples; i += 2) {
+                for (const unsigned count : {1, 2, 4}) {
+                    pairs[count / 2][i / kRun][i % kRun / 2] = storedIndexOf(i / kRun, i % kRun, count);
+                }
+            }
+            return pairs;
+        }();
+        constexpr size_t kBytes = kInfoOf<kClass>.sampleBytes;
+        for (unsigned run = 0; run < kSubblockSamples / kRun; ++run) {
+            const size_t start = samplesPerPixel == 4 ? run / 2 * stride_ + run % 2 * kRun * kBytes : run * stride_;
+            const auto& pairs = kPairs[samplesPerPixel / 2][run];
+            ZQV_UNROLL
+            for (unsigned x = 0; x < kRun; x += kWordsOfBlock) {
+                V a[kWordsOfBlock];
+                ZQV_UNROLL
+                for (unsigned i = 0; i < kWordsOfBlock; ++i) {
+                    a[i] = loadSamples<kClass>(
+                        [&](unsigned block) { return rows_[i + kWordsOfBlock * block] + start + x * kBytes; });
+                }
+                transposeWords(a);
+                ZQV_UNROLL
+                for (unsigned i = 0; i < kWordsOfBlock; ++i) {
+                    samples[pairs[(x + i) / 2] + i % 2] = a[i];
+                }
+            }
+        }
+    }
+
+    /// In the vectors.
+    static HWY_INLINE unsigned numberOf(unsigned i) { return i; }
+    HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* /*pixels*/, const Macroblock::Grid& /*grid*/) const {
+        return rows_[i];
+    }
+
+    unsigned isCut = 0;
+
+private:
+    /// As many samples as a row has, or half a row with four samples a pixel.
+    static constexpr unsigned kRun = 8;
+
+    /// Stored order takes turns between two rows after two pixels.
+    static constexpr unsigned storedIndexOf(unsigned run, unsigned x, unsigned samplesPerPixel) {
+        const unsigned column = samplesPerPixel == 4 ? run % 2 : x / (2 * samplesPerPixel);
+        const unsigned row = samplesPerPixel == 4 ? run / 2 : run;
+        const Position first{static_cast<uint8_t>(2 * column), static_cast<uint8_t>(row)};
+        return first.storedIndex() * samplesPerPixel + x % (2 * samplesPerPixel);
+    }
+
+    const uint8_t* rows_[kAbreast];
+    size_t stride_;
+};
+
+/// What comes before the residuals of each subblock. `frontOf` joins it, for those whose numbers a given step takes out
+/// of two vectors.
+template <class FrontOf>
+HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
+    inHalves([&](unsigned first, auto take) ZQV_STEP {
+        const Pieces front = frontOf(take);
+        const V pairs[] = {interleaveLower<uint64_t>(front.low, front.high),
+                           interleaveUpper<uint64_t>(front.low, front.high)};
+        for (unsigned k = 0; k < 2; ++k) {
+            ZQV_UNROLL
+            for (unsigned block = 0; block < kBlocks; ++block) {
+                storeBlock(fronts[first + k + 4 * block], blockOf(pairs[k], block));
+            }
+        }
+    });
+}
+
+/// Where the residuals of each subblock go.
+struct ResidualPlaces {
+    HWY_INLINE void setRegions(const V* sampleBits) {
+        V end = zeros();
+        ZQV_UNROLL
+        for (unsigned r = 0; r < kRegions; ++r) {
+            end = add<Word>(end, sampleBits[r]);
+            endOf[r] = end;
+        }
+    }
+    /// In bits.
+    HWY_INLINE void setStart(V start) {
+        const V inByte = bitAnd(start, set<Word>(7));
+        startBytes = shiftRight<Word, 3>(start);
+        startBits = inByte;
+        restBits = sub<Word>(set<Word>(8), inByte);
+    }
+
+    SubblockNumbers startBytes, startBits, restBits;  ///< In the stream, and what is left of that byte
+    Numbers endOf[kRegions];                          ///< In bytes from there
+};
+
+/// The residuals of each subblock, region by region, from a whole byte on.
+struct PackedResiduals {
+    static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
+
+    /// Eight samples of n bits are n bytes, so a region ends with a whole one.
+    template <bool /*kIsAny*/>
+    HWY_INLINE void finish(const V (* /*blocks*/)[kAbreast], const V* /*sampleBits*/, const ResidualPlaces& places) {
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            for (unsigned at = 0; at < kStart; at += kVectorBytes) {
+                storeu(bytes[i] + at, zeros());
+            }
+            bytes[i][kStart + places.endOf[kRegions - 1].of[i]] = 0;  // the last byte may have bits left
+        }
+    }
+
+    /// `room` is for this stream and all that follow.
+    template <CodecClass kClass>
+    HWY_INLINE void writeStream(const ResidualPlaces& places, const uint8_t* front, unsigned i, size_t size,
+                                bool /*isAny*/, size_t room, uint8_t* data) const {
+        constexpr size_t kMost = kInfoOf<kClass>.rawBytes, kSure = std::min(kMost, 64 * sizeof(Lane));
+        const int up = static_cast<int>(places.startBits.of[i]), down = static_cast<int>(places.restBits.of[i]);
+        const uint8_t* const residuals = bytes[i] + kStart - places.startBytes.of[i];
+        const auto residualsFrom = [&](size_t offset) HWY_ATTR { return loadShifted(residuals + offset, up, down); };
+        uint8_t copy[kMost];
+        uint8_t* const stream = room < kSure ? copy : data;
+        ZQV_UNROLL
+        for (size_t offset = 0; offset < kSure; offset += kVectorBytes) {
+            const V residuals = residualsFrom(offset);
+            storeu(stream + offset,
+                   offset < kFrontBytes ? bitOr(residuals, loadFront<kFrontBytes>(front + offset)) : residuals);
+        }
+        if (kSure < kMost && size > kSure) [[unlikely]] {
+            uint8_t rest[std::max(kMost - kSure, kVectorBytes)];
+            ZQV_UNROLL
+            for (size_t offset = 0; offset < sizeof rest; offset += kVectorBytes) {
+                storeu(rest + offset, residualsFrom(kSure + offset));
+            }
+            std::memcpy(stream + kSure, rest, size - kSure);
+        }
+        if (stream == copy) [[unlikely]] {
+            std::memcpy(data, copy, size);
+        }
+    }
+    /// So many bytes behind a stream are zero.
+    static constexpr size_t kClearBytes = 0;
+
+    alignas(std::max<size_t>(kVectorBytes, 32)) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
+};
+
+/// Where a region's residuals go, or the second half of them.
+class RegionPlaces {
+public:
+    HWY_INLINE RegionPlaces(PackedResiduals& packed, const ResidualPlaces& places, unsigned region, V* /*blocks*/,
+                            bool isSecondHalf = false)
+        : packed_(packed),
+          start_(region == 0 ? kNone : places.endOf[region - 1]),
+          end_(places.endOf[region]),
+          isSecondHalf_(isSecondHalf) {}
+
+    /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
+    HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
+        ZQV_UNROLL
+        for (unsigned block = 0; block < kBlocks; ++block, subblock += kWordsOfBlock) {
+            const size_t start = start_.of[subblock], half = isSecondHalf_ ? (end_.of[subblock] - start) / 2 : 0;
+            storeBlock(packed_.bytes[subblock] + PackedResiduals::kStart + start + half + offset,
+                       blockOf(blocks, block));
+        }
+    }
+
+private:
+    static constexpr Numbers kNone{};
+
+    PackedResiduals& packed_;
+    const Numbers &start_, &end_;
+    const bool isSecondHalf_;
+};
+
+/// The packed samples of a region of each subblock, if lanes have 8 bits.
+class SamplesOf8Bits {
+public:
+    /// Of a sample, so that any 32 bits from a whole byte on hold it.
+    static constexpr unsigned kMostBits = 25;
+
+    HWY_INLINE SamplesOf8Bits() {}  // NOLINT: a compiler forgets the processor for one of its own
+    /// `position` counts the bits from the start of the slot.
+    HWY_INLINE SamplesOf8Bits(V position, V sampleBits) {
+        const V start = shiftRight<uint32_t, 3>(position), row = bitAnd(position, set<uint32_t>(7));
+        first_ = start;
+        last_ = add<uint32_t>(start, shiftRight<uint32_t, 1>(sampleBits));
+        extraction_ = add<uint32_t>(shiftLeft<uint32_t, 11>(row), shiftLeft<uint32_t, 6>(sampleBits));
+    }
+
+    HWY_INLINE void take(const uint8_t* slot, V* samples) const {
+        const auto* const extractions = reinterpret_cast<const uint8_t*>(kExtractions.data());
+        ZQV_UNROLL
+        for (unsigned k = 0; k < kRegionSamples; k += kAbreast) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                const auto* how = extractions + extraction_.of[i] + 4 * k;
+                const V stream =
+                    loadBlocks([&](unsigned block) { return slot + (k / 4 + block == 0 ? first_ : last_).of[i]; });
+                samples[k + i] = takePacked(stream, loadu(how), loadu(how + offsetof(Extraction, ways)));
+            }
+            transpose(samples + k);
+        }
+    }
+
+private:
+    /// For samples of some width, the first of which starts at some bit of a byte. The last four start half as many
+    /// bytes behind the first.
+    struct Extraction {
+        uint8_t bytes[4 * kRegionSamples];  ///< Within a block, or none
+        uint32_t ways[kRegionSamples];      ///< Of each word
+    };
+    alignas(64) static constexpr auto kExtractions = [] {
+        std::array<Extraction, 8 * 32 + 1> result{};
+        for (unsigned start = 0; start < 8; ++start) {
+            for (unsigned width = 0; width <= kMostBits; ++width) {
+                Extraction& to = result[start * 32 + width];
+                for (unsigned i = 0; i < kRegionSamples; ++i) {
+                    const unsigned bit = start + i * width - i / 4 * (width / 2 * 8);
+                    to.ways[i] = wayDown(bit % 8);
+                    for (unsigned byte = 0; byte < 4; ++byte) {
+                        to.bytes[4 * i + byte] = bit / 8 + byte < 16 ? bit / 8 + byte : 0x80;
+                    }
+                }
+            }
+        }
+        return result;
+    }();
+
+    Numbers first_, last_;  ///< Where its samples start in the slot, and the last four of them
+    Numbers extraction_;    ///< In bytes from the start of `kExtractions`
+};
+
+/// The same if they have 16.
+class SamplesOf16Bits {
+public:
+    static constexpr unsigned kMostBits = 57;
+
+    HWY_INLINE SamplesOf16Bits() {}  // NOLINT
+    HWY_INLINE SamplesOf16Bits(V position, V sampleBits) : position_(position), sampleBits_(sampleBits) {}
+
+    HWY_INLINE void take(const uint8_t* slot, V* samples) const {
+        V position = position_;
+        ZQV_UNROLL
+        for (unsigned k = 0; k < kRegionSamples; ++k) {
+            alignas(kVectorBytes) uint64_t starts[kAbreast];
+            hn::Store(as<uint64_t>(shiftRight<uint64_t, 3>(position)), Tag<uint64_t>(), starts);
+            // As `load64`, but no load waits for another.
+            const V words = joinBlocks([&](unsigned block) HWY_ATTR {
+                const auto load = [&](unsigned half)
+                                      HWY_ATTR { return hn::LoadU(kWord, slot + starts[2 * block + half]); };
+                return hn::Combine(hn::FixedTag<uint8_t, 16>(), load(1), load(0));
+            });
+            samples[k] = shiftRightBy<uint64_t>(words, bitAnd(position, set<uint64_t>(7)));
+            position = add<uint64_t>(position, sampleBits_);
+        }
+    }
+
+private:
+    static constexpr hn::FixedTag<uint8_t, 8> kWord{};
+
+    V position_, sampleBits_;
+};
+
+using PackedSamples = std::conditional_t<sizeof(Lane) == 1, SamplesOf8Bits, SamplesOf16Bits>;
+/// For each four subblocks a block, on both sides.
+template <class At>
+HWY_INLINE V loadForSides(At at) {
+    return loadBlocks(at);
+}
+
+/// How to take eight slots of some bits each, which end where the quarter ends, each to the bottom of a word. For each
+/// part of the samples, 16 bytes have its slots.
+struct SlotWindow {
+    static constexpr unsigned kMostBits = sizeof(Lane) == 1 ? 25 : 48;
+
+    static const SlotWindow& ofBits(unsigned bits) {
+        static constexpr auto kByBits = [] {
+            std::array<SlotWindow, kMostBits + 1> windows{};
+            for (unsigned width = 0; width <= kMostBits; ++width) {
+                for (unsigned slot = 0; slot < kRegionSamples; ++slot) {
+                    Part& part = windows[width].parts[slot / kWordsOfBlock];
+                    const unsigned word = slot % kWordsOfBlock;
+                    const int bit = static_cast<int>((kRegionSamples - slot) * width);  // before the end
+                    if (word == 0) {
+                        // The very first slot is empty where it would start before its quarter, by a byte.
+                        part.before = std::max(kReadBytes, slot == 0 ? static_cast<int>(width & ~1u) : (bit + 7) / 8);
+                    }
+                    const int start = 8 * part.before - bit;
+                    part.starts[word] = FieldSplit::startOf(word, start & 7);
+                    for (int byte = 0; byte < static_cast<int>(sizeof(Word)); ++byte) {
+                        const int source = (start >> 3) + byte;
+                        part.bytes[word * sizeof(Word) + byte] = source < 0 || source >= kReadBytes ? 0x80 : source;
+                    }
+                }
+            }
+            return windows;
+        }();
+        return kByBits[bits];
+    }
+
+    struct Part {
+        uint8_t bytes[kReadBytes];
+        Word starts[kWordsOfBlock];
+        int before;  ///< How long before the end the window starts
+    } parts[kRegionVectors];
+};
+
+/// Where the samples of lossy quarters lie: seven slots behind an empty one, or the eight of a fallback.
+struct QuarterSlots {
+    HWY_INLINE QuarterSlots() {}  // NOLINT
+    /// The slots end so many bytes behind the start of each quarter.
+    HWY_INLINE QuarterSlots(V bits, V ends, size_t /*pitch*/) : bits(bits), ends(ends) {}
+
+    /// Those that one word of each block serves. `at` gives the start of the quarter of each block.
+    template <bool kIsShort, unsigned kWord, class At>
+    HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
+        const SlotWindow* windows[kBlocks];
+        const uint8_t* end[kBlocks];
+        for (unsigned block = 0; block < kBlocks; ++block) {
+            const unsigned quarter = block * kWordsOfBlock + kWord;
+            windows[block] = &SlotWindow::ofBits(wordOf(bits, quarter));
+            end[block] = at(block) + wordOf(ends, quarter);
+        }
+        V bytes;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            const auto part = [&](unsigned block) -> const SlotWindow::Part& { return windows[block]->parts[i]; };
+            if (i == 0 || !kIsShort) {
+                bytes = loadBlocks(
+                    [&](unsigned block) { return end[block] - (kIsShort ? kReadBytes : part(block).before); });
+            }
+            const V order = loadBlocks([&](unsigned block) { return part(block).bytes; });
+            const V starts =
+                loadBlocks([&](unsigned block) { return reinterpret_cast<const uint8_t*>(part(block).starts); });
+            fields[i] = split(lookUp(bytes, order), starts);
+        }
+    }
+
+    V bits, ends;
+};
+
+/// Of several subblocks, the samples of some quarters that are to go side by side. `indices` are those of numbers of 32
+/// bits, from `startOfQuarter` on.
+HWY_INLINE V takeQuarters(const V* samples, V indices) {
+    const auto of = [&](unsigned quarter) HWY_ATTR { return take32(samples[quarter * kRegionSamples], indices); };
+    if constexpr (kAbreast >= kRegions) {
+        return joinHalves(oddEven<Word>(of(1), of(0)), oddEven<Word>(of(3), of(2)));
+    } else {
+        return oddEven<Word>(of(1), of(0));
+    }
+}
+constexpr unsigned startOfQuarter(unsigned /*quarter*/) {
+    return 0;
+}
+
+/// Whether it could write the region of `TargetRows::write` in longer pieces.
+template <size_t kSampleBytes, class Rows>
+HWY_INLINE bool writeJoined(const Rows& /*rows*/, unsigned /*region*/, V* /*samples*/, V* /*before*/) {
+    return false;
+}
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
+HWY_AFTER_NAMESPACE();

@@ -1,0 +1,497 @@
+// Between memory and vectors that have two samples of each subblock: one side of the vector is its left half, the other
+// its right one. So what belongs to a whole subblock is the same on both.
+
+#include "codec/format/zqvs_macroblock.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
+namespace {
+
+inline constexpr unsigned kSides = 2;
+inline constexpr unsigned kAbreast = 8;  ///< Subblocks
+/// Of a subblock's samples in a vector, in words. The sides lie in neighbouring blocks.
+constexpr unsigned placeOf(unsigned subblock, unsigned side = 0) {
+    return subblock / 4 * 8 + side * 4 + subblock % 4;
+}
+
+/// What one side has, on both.
+HWY_INLINE V leftSide(V v) {
+    return V{_mm512_shuffle_i64x2(v.raw, v.raw, 0xA0)};
+}
+HWY_INLINE V rightSide(V v) {
+    return V{_mm512_shuffle_i64x2(v.raw, v.raw, 0xF5)};
+}
+HWY_INLINE V joinSides(V left, V right) {
+    return V{_mm512_mask_mov_epi64(left.raw, 0xCC, right.raw)};
+}
+template <class Fold>
+HWY_INLINE V foldSides(V v, Fold fold) {
+    return fold(v, V{_mm512_shuffle_i64x2(v.raw, v.raw, 0xB1)});
+}
+/// One value for each region.
+template <class Fold>
+HWY_INLINE V foldRegions(const V* regions, Fold fold) {
+    return foldSides(fold(regions[0], regions[1]), fold);
+}
+/// Of two bits each, behind each other.
+HWY_INLINE V joinReductions(const V* reductions) {
+    const V two = bitOr(reductions[0], shiftLeft<uint16_t, 2>(reductions[1]));
+    return bitOr(leftSide(two), shiftLeft<uint16_t, 4>(rightSide(two)));
+}
+
+/// A bit for each subblock.
+template <class Mask>
+HWY_INLINE unsigned bitsBySubblock(Mask mask) {
+    const unsigned bits = bitsByWord(mask);
+    return (bits & 0xF) | (bits >> 4 & 0xF0);
+}
+/// A number for each subblock.
+struct alignas(32) SubblockNumbers {
+    HWY_INLINE void operator=(V v) { hn::Store(hn::LowerHalf(as<Word>(evenBlocks(v, v))), hn::Half<Tag<Word>>(), of); }
+
+    Word of[kAbreast];
+};
+HWY_INLINE V loadNumbers(const int16_t* numbers) {
+    static constexpr auto kBytes =
+        make<uint8_t>([](unsigned i) { return i % 4 < 2 ? i / 32 * 8 + i % 16 / 4 * 2 + i % 2 : 0x80; });
+    return lookUp(hn::LoadDup128(Tag<uint8_t>(), reinterpret_cast<const uint8_t*>(numbers)), kBytes);
+}
+/// For each four subblocks a block, on both sides.
+template <class At>
+HWY_INLINE V loadForSides(At at) {
+    const auto load = [&](unsigned i) HWY_ATTR { return hn::LoadDup128(Tag<uint8_t>(), at(i)).raw; };
+    return V{_mm512_mask_mov_epi64(load(0), 0xF0, load(1))};
+}
+/// Both halves of the vector.
+template <class At>
+HWY_INLINE V loadHalves(At at) {
+    const hn::FixedTag<uint8_t, kVectorBytes / 2> half;
+    return hn::Combine(Tag<uint8_t>(), hn::LoadU(half, at(1)), hn::LoadU(half, at(0)));
+}
+template <class At>
+HWY_INLINE void storeHalves(V v, At at) {
+    const hn::FixedTag<uint8_t, kVectorBytes / 2> half;
+    hn::StoreU(hn::LowerHalf(v), half, at(0));
+    hn::StoreU(hn::UpperHalf(half, v), half, at(1));
+}
+/// The lower two blocks of `a`, or the upper ones, each with the one of `b` behind it.
+HWY_INLINE V zipBlocks(V a, V b, bool isUpper) {
+    static constexpr auto kLower = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
+    return takeFromBoth(a, b, add<uint32_t>(kLower, set<uint32_t>(isUpper * 8)));
+}
+/// The same with the left side of both, or the right one.
+HWY_INLINE V zipSides(V a, V b, bool isRight) {
+    static constexpr auto kLeft = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 8; });
+    return takeFromBoth(a, b, add<uint32_t>(kLeft, set<uint32_t>(isRight * 4)));
+}
+
+/// How the subblocks of a macroblock are numbered in vectors, each of which has whole rows of it: the subblocks on its
+/// left come first, and their neighbours on the right have the same places in the other half.
+class SubblockOrder {
+public:
+    HWY_INLINE explicit SubblockOrder(const Macroblock& macroblock)
+        : subblocks_(kSubblocks[macroblock.positions[1].x == 0].data()) {}
+
+    /// The way back to stored subblocks.
+    HWY_INLINE unsigned operator[](unsigned number) const { return subblocks_[2 * number] / 2; }
+    /// Takes values by subblock, and returns them by number.
+    template <class Values>
+    HWY_INLINE Values arrange(Values values) const {
+        const hn::FixedTag<int16_t, kAbreast> lanes;
+        const auto indices = hn::BitCast(lanes, hn::Load(hn::FixedTag<uint8_t, 16>(), subblocks_));
+        return hn::TableLookupBytes(values, indices);
+    }
+
+    /// Of subblocks that are stored row by row, and column by column.
+    static constexpr uint8_t kNumbers[][kAbreast] = {{0, 4, 1, 5, 2, 6, 3, 7}, {0, 1, 4, 5, 2, 3, 6, 7}};
+
+private:
+    alignas(16) static constexpr auto kSubblocks = [] {
+        std::array<std::array<uint8_t, 2 * kAbreast>, 2> bytes{};
+        for (unsigned i = 0; i < 4 * kAbreast; ++i) {
+            const unsigned order = i / 2 / kAbreast, subblock = i / 2 % kAbreast;
+            bytes[order][2 * kNumbers[order][subblock] + i % 2] = 2 * subblock + i % 2;
+        }
+        return bytes;
+    }();
+
+    const uint8_t* subblocks_;  ///< For a look-up of values of 16 bits
+};
+
+/// Where the subblocks of a macroblock lie. Whole rows are read, so of a cut macroblock there is a copy.
+class SourceRows {
+public:
+    HWY_INLINE SourceRows(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
+                          Extent valid)
+        : stride_(stride) {
+        positions_ = &macroblock.positions[first];
+        const bool isColumnFirst = positions_[1].x == 0;
+        order_ = SubblockOrder::kNumbers[isColumnFirst];
+        const Extent last = macroblock.validPartOf(macroblock.positions.back(), valid);
+        if (last != macroblock.subblock) [[unlikely]] {
+            for (unsigned i = 0; i < kAbreast; ++i) {
+                isCut |= (macroblock.validPartOf(positions_[i], valid) != macroblock.subblock) << order_[i];
+            }
+            stride_ = (macroblock.positions.back().x + 1) * macroblock.grid(0).columnBytes;
+            for (unsigned y = 0; y < valid.height; ++y) {
+                std::memcpy(copy_ + y * stride_, pixels + y * stride, valid.width * macroblock.pixelBytes);
+            }
+            pixels = copy_;
+        }
+        const Macroblock::Grid grid = macroblock.grid(stride_);
+        const size_t start = grid.offsetOf(positions_[0]);
+        rows_ = pixels + start;
+        toSecond_ = grid.offsetOf(positions_[isColumnFirst ? 1 : 2]) - start;
+        toThird_ = grid.offsetOf(positions_[4]) - start;
+    }
+
+    /// `samples` get the stored order. Every other subblock lies right of the one before, and its samples in the right
+    /// half of the vectors.
+    template <CodecClass kClass>
+    HWY_INLINE void read(unsigned samplesPerPixel, V* samples) const {
+        constexpr size_t kBytes = kInfoOf<kClass>.sampleBytes;
+        const auto load = [&](unsigned pair, unsigned y, size_t x = 0) ZQV_STEP {
+            return loadLanes<kBytes>(rows_ + (pair & 1 ? toSecond_ : 0) + (pair & 2 ? toThird_ : 0) + y * stride_ +
+                                     x * kBytes);
+        };
+        const auto put = [&](unsigned first, unsigned next, auto samplesOf) ZQV_STEP {
+            V a = samplesOf(0), b = samplesOf(1), c = samplesOf(2), d = samplesOf(3);
+            transposeBlocks(a, b, c, d);
+            samples[first] = a;
+            samples[first + 1] = b;
+            samples[next] = c;
+            samples[next + 1] = d;
+        };
+        if (samplesPerPixel == 1) {
+            ZQV_UNROLL
+            for (unsigned y = 0; y < 4; ++y) {
+                const unsigned first = y / 2 * 8 + y % 2 * 2;
+                put(first, first + 4, [&](unsigned i) ZQV_STEP { return load(i, y); });
+            }
+        } else if (samplesPerPixel == 2) {
+            for (unsigned y = 0; y < 2; ++y) {
+                put(4 * y, 4 * y + 2,
+                    [&](unsigned i) ZQV_STEP { return joinSides(load(i, y), leftSide(load(i, y + 2))); });
+                put(4 * y + 8, 4 * y + 10,
+                    [&](unsigned i) ZQV_STEP { return joinSides(rightSide(load(i, y)), load(i, y + 2)); });
+            }
+        } else {
+            for (unsigned y = 0; y < 2; ++y) {
+                put(8 * y, 8 * y + 2, [&](unsigned i) ZQV_STEP { return evenBlocks(load(i, y), load(i, y, 16)); });
+                put(8 * y + 4, 8 * y + 6, [&](unsigned i) ZQV_STEP { return oddBlocks(load(i, y), load(i, y, 16)); });
+            }
+        }
+    }
+
+    /// In the vectors.
+    HWY_INLINE unsigned numberOf(unsigned i) const { return order_[i]; }
+    HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* pixels, const Macroblock::Grid& grid) const {
+        return pixels + grid.offsetOf(positions_[i]);
+    }
+
+    unsigned isCut = 0;
+
+private:
+    const Position* positions_;
+    const uint8_t* order_;
+    const uint8_t* rows_;
+    size_t stride_, toSecond_, toThird_;     ///< To the other pairs
+    uint8_t copy_[kMaxMacroblockBytes / 4];  // for components of 8 bits
+};
+
+/// What comes before the residuals of each subblock. `frontOf` joins it, for those whose numbers a given step takes out
+/// of two vectors.
+template <class FrontOf>
+HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
+    static constexpr auto kBySubblock =
+        make<uint32_t>([](unsigned i) { return placeOf(i / 4 + i / 2 % 2 * 4) + i % 2 * 16; });
+    const Pieces front = frontOf([](V a, V b) HWY_ATTR { return takeFromBoth(a, b, kBySubblock); });
+    storeu(fronts[0], interleaveLower<uint64_t>(front.low, front.high));
+    storeu(fronts[4], interleaveUpper<uint64_t>(front.low, front.high));
+}
+
+/// Where the residuals of each subblock go.
+struct ResidualPlaces {
+    HWY_INLINE void setRegions(const V* /*sampleBits*/) {}
+    /// In bits.
+    HWY_INLINE void setStart(V start) {
+        startBytes = shiftRight<Word, 3>(start);
+        startBits = bitAnd(start, set<Word>(7));
+    }
+
+    SubblockNumbers startBytes, startBits;  ///< In the stream
+};
+
+/// The residuals of each subblock, region by region, from a whole byte on. What lies behind them is zero.
+struct PackedResiduals {
+    /// Puts the used bytes of all regions of a subblock behind each other. `regions` are the first and the second of
+    /// each side, with two vectors for each two subblocks. `bits` are those of a sample.
+    template <bool kIsAny>
+    HWY_INLINE void finish(const V (*regions)[kAbreast], const V* bits, const ResidualPlaces& /*places*/) {
+        // Eight samples of n bits are n bytes.
+        const V one = set<uint32_t>(1), next = set<uint32_t>(kIsAny ? 1 : 1 << 16);
+        const V used = sub<uint32_t>(shiftLeftBy<uint32_t>(one, bits[0]), one);
+        const V usedNext = sub<uint32_t>(shiftLeftBy<uint32_t>(next, bits[1]), next);
+        alignas(kVectorBytes) uint64_t masks[2][8];
+        const auto setMasks = [&](unsigned i, V words)
+                                  ZQV_STEP { storeu(reinterpret_cast<uint8_t*>(masks[i]), words); };
+        if constexpr (kIsAny) {
+            static constexpr auto kLeft = make<uint32_t>([](unsigned i) { return placeOf(i / 2) + i % 2 * 16; });
+            static constexpr auto kRight = make<uint32_t>([](unsigned i) { return placeOf(i / 2, 1) + i % 2 * 16; });
+            setMasks(0, takeFromBoth(used, usedNext, kLeft));
+            setMasks(1, takeFromBoth(used, usedNext, kRight));
+        } else {
+            static constexpr auto kBySubblock = make<uint32_t>([](unsigned i) { return placeOf(i / 2, i % 2); });
+            setMasks(0, take32(bitOr(used, usedNext), kBySubblock));
+        }
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            const V *const first = &regions[0][i % 4 * 2], *const second = &regions[1][i % 4 * 2];
+            if constexpr (kIsAny) {
+                const auto join = [&](unsigned side) ZQV_STEP {
+                    const V blocks = loadBlocks([&](unsigned block) {
+                        return reinterpret_cast<const uint8_t*>(&(block < 2 ? first : second)[block % 2]) +
+                               16 * (i / 4 * 2 + side);
+                    });
+                    return closeGaps(blocks, masks[side][i]);
+                };
+                const V left = join(0), right = join(1);
+                const unsigned count = std::popcount(masks[0][i]);
+                storeu(bytes[i], fillGaps(left, count < 64 ? ~uint64_t{0} << count : 0, right));
+                storeu(bytes[i] + kVectorBytes, closeGaps(right, ~(count < 64 ? ~uint64_t{0} >> count : 0)));
+            } else {
+                storeu(bytes[i], closeGaps(zipBlocks(*first, *second, i / 4 != 0), masks[0][i]));
+            }
+        }
+    }
+
+    /// `room` is for this stream and all that follow.
+    template <CodecClass kClass>
+    HWY_INLINE void writeStream(const ResidualPlaces& places, const uint8_t* front, unsigned i, size_t size, bool isAny,
+                                size_t room, uint8_t* data) const {
+        constexpr size_t kMostFront = 16, kSure = kMostFront + kVectorBytes;
+        static constexpr auto kRests = [] {
+            std::array<uint8_t, 2 * kMostFront> rests{};
+            for (unsigned i = 0; i < rests.size(); ++i) {
+                rests[i] = i < kMostFront ? i : 0x80;
+            }
+            return rests;
+        }();
+        const unsigned start = places.startBytes.of[i];
+        const V first = loadu(bytes[i]), up = set<int32_t>(places.startBits.of[i]);
+        const hn::FixedTag<uint8_t, kMostFront> block;
+        const Block whole = hn::Load(block, front);
+        const Block restOfFront = hn::TableLookupBytesOr0(whole, hn::LoadU(block, &kRests[start]));
+        uint8_t copy[kSure + kVectorBytes];
+        const bool isLong = size > start + kVectorBytes;
+        uint8_t* const stream = room < (isLong ? sizeof copy : kSure) ? copy : data;
+        storeBlock(stream, whole);
+        storeu(stream + start, bitOr(shiftUp(first, zeros(), up), zeroExtend(restOfFront)));
+        if (isLong || stream == copy) [[unlikely]] {
+            const V second = isAny ? loadu(bytes[i] + kVectorBytes) : zeros();
+            storeu(stream + start + kVectorBytes, shiftUp(second, first, up));
+            if (stream == copy) {
+                std::memcpy(data, copy, std::clamp<size_t>(room, size, 2 * kVectorBytes));
+            }
+        }
+    }
+    /// So many bytes behind a stream are zero.
+    static constexpr size_t kClearBytes = kVectorBytes;
+
+    alignas(kVectorBytes) uint8_t bytes[kAbreast][kSubblockSamples * sizeof(Word)];
+};
+
+/// Where a region's residuals wait until those of all regions can be joined.
+class RegionPlaces {
+public:
+    HWY_INLINE RegionPlaces(PackedResiduals& /*packed*/, const ResidualPlaces& /*places*/, unsigned /*region*/,
+                            V* blocks, bool /*isSecondHalf*/ = false)
+        : blocks_(blocks) {}
+
+    /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
+    HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
+        blocks_[2 * subblock + offset / 16] = blocks;
+    }
+
+private:
+    V* const blocks_;
+};
+
+/// The packed samples of a region of each subblock.
+class PackedSamples {
+public:
+    /// Of a sample, so that any 64 bits from a whole byte on hold two.
+    static constexpr unsigned kMostBits = 28;
+
+    HWY_INLINE PackedSamples() {}  // NOLINT: a compiler forgets the processor for one of its own
+    /// `position` counts the bits from the start of the slot.
+    HWY_INLINE PackedSamples(V position, V sampleBits) {
+        const V start = shiftRight<uint32_t, 3>(position), row = bitAnd(position, set<uint32_t>(7));
+        first_ = start;
+        extraction_ = add<uint32_t>(shiftLeft<uint32_t, 11>(row), shiftLeft<uint32_t, 6>(sampleBits));
+    }
+
+    HWY_INLINE void take(const uint8_t* slot, V* samples) const {
+        const auto* const extractions = reinterpret_cast<const uint8_t*>(kExtractions.data());
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            const auto how = [&](unsigned side) { return extractions + extraction_.of[placeOf(i, side)]; };
+            const V stream = loadHalves([&](unsigned side) { return slot + first_.of[placeOf(i, side)]; });
+            static constexpr auto kSideAt = make<uint8_t>([](unsigned i) { return i & 32; });
+            const V bytes = bitOr(loadHalves(how), kSideAt);
+            const V ways = loadHalves([&](unsigned side) { return how(side) + offsetof(Extraction, ways); });
+            samples[i] = takePacked(stream, bytes, ways);
+        }
+        transpose(samples);
+    }
+
+private:
+    /// For samples of some width, the first of which starts at some bit of a byte.
+    struct Extraction {
+        uint8_t bytes[4 * kRegionSamples];  ///< For each two samples, the eight that hold them
+        uint8_t ways[4 * kRegionSamples];   ///< From there to each byte of each, in bits
+    };
+    alignas(64) static constexpr auto kExtractions = [] {
+        std::array<Extraction, 8 * 32 + 1> result{};
+        for (unsigned start = 0; start < 8; ++start) {
+            for (unsigned width = 0; width <= kMostBits; ++width) {
+                Extraction& to = result[start * 32 + width];
+                for (unsigned i = 0; i < 4 * kRegionSamples; ++i) {
+                    const unsigned sample = i / 4, bit = start + sample / 2 * 2 * width;
+                    to.bytes[i] = bit / 8 + i % 8;
+                    to.ways[i] = (bit % 8 + sample % 2 * width + i % 4 * 8) % 64;
+                }
+            }
+        }
+        return result;
+    }();
+
+    Numbers first_;       ///< Where its samples start in the slot
+    Numbers extraction_;  ///< In bytes from the start of `kExtractions`
+};
+
+/// Where the samples of lossy quarters lie: seven slots behind an empty one, or the eight of a fallback. Two vectors,
+/// one from each end, hold all quarters of a subblock.
+struct QuarterSlots {
+    HWY_INLINE QuarterSlots() {}  // NOLINT
+    HWY_INLINE QuarterSlots(V bits, V ends, size_t pitch) : toBack(kRegions * pitch - kVectorBytes) {
+        // The bytes of the second vector have numbers that go on from the first, and wrap.
+        static constexpr auto kPitches = make<uint32_t>([](unsigned i) {
+            const unsigned quarter = quarterOf(0, i / 4);
+            return quarter < kRegions / 2 ? quarter : quarter - kRegions;
+        });
+        const V starts = add<uint32_t>(multiply<uint32_t>(kPitches, set<uint32_t>(pitch)), sub<uint32_t>(ends, bits));
+        static constexpr auto kLowest = make<uint8_t>([](unsigned i) { return i % 16 / 4 * 4; });
+        const V pairBits = multiply<uint32_t>(bits, set<uint32_t>(0x06040200));
+        const V pairBytes = bitAnd(shiftRight<uint16_t, 3>(pairBits), set<uint8_t>(31));
+        pairsAt = add<uint8_t>(lookUp(starts, kLowest), pairBytes);
+        const V restBits = bitAnd(pairBits, set<uint8_t>(7));
+        const V toSecond = bitAnd(lookUp(bits, kLowest), set<uint16_t>(0xFF00));
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            static constexpr auto kPairs = make<uint8_t>([](unsigned k) { return k % 16 / 4 * 4 + k % 4 / 2; });
+            startsAt[i] = add<uint8_t>(lookUp(restBits, add<uint8_t>(kPairs, set<uint8_t>(2 * i))), toSecond);
+        }
+    }
+
+    template <bool /*kIsShort*/, unsigned kWord, class At>
+    HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
+        const V front = loadu(at(0)), back = loadu(at(0) + toBack);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegionVectors; ++i) {
+            static constexpr auto kByte = make<uint8_t>([](unsigned k) { return k % 8; });
+            static constexpr auto kPair = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 8; });
+            static constexpr auto kSlot = make<uint8_t>([](unsigned k) { return 4 * kWord + k % 16 / 4; });
+            const V firstByte = lookUp(pairsAt, add<uint8_t>(kPair, set<uint8_t>(2 * i)));
+            fields[i] =
+                split(takeFromBoth<uint8_t>(front, back, add<uint8_t>(firstByte, kByte)), lookUp(startsAt[i], kSlot));
+        }
+    }
+
+    V pairsAt;                   ///< The first byte of each two slots
+    V startsAt[kRegionVectors];  ///< The first bit of each slot behind that
+    size_t toBack;               ///< From the first vector to the second
+};
+
+/// Of several subblocks, the samples of some quarters that are to go side by side. `indices` are those of numbers of 32
+/// bits, from `startOfQuarter` on.
+HWY_INLINE V takeQuarters(const V* samples, V indices) {
+    return takeFromBoth(samples[0], samples[kRegionSamples], indices);
+}
+constexpr unsigned startOfQuarter(unsigned quarter) {
+    return placeOf(0, quarter / 2) + quarter % 2 * kVectorBytes / sizeof(Word);
+}
+
+/// The two rows of a region, each of which has one word or two of several samples. Both sides of a subblock and of its
+/// neighbour are in one row.
+template <size_t kSampleBytes, class Rows>
+HWY_INLINE void writeRows(const Rows& rows, unsigned region, const V* words) {
+    constexpr unsigned kWords = kSampleBytes, kPlaces = 4 / kWords;  // of a row, and in a vector
+    ZQV_UNROLL
+    for (unsigned i = 0; i < 2 * kWords; ++i) {
+        static constexpr auto kIndices = make<uint32_t>(
+            [](unsigned i) { return i % kWords * 16 + i / kWords / 2 % 2 * 8 + i / kWords % 2 * 4 + i / kWords / 4; });
+        const V* const row = words + i / kWords * kWords;
+        const V places =
+            takeFromBoth(row[0], row[kWords - 1], add<uint32_t>(kIndices, set<uint32_t>(i % kWords * kPlaces)));
+        const auto to = [&](unsigned place) {
+            return rows.at(i % kWords * kPlaces + place, region) + i / kWords * rows.toLower;
+        };
+        if constexpr (kPlaces == 2) {
+            storeHalves(places, to);
+        } else {
+            ZQV_UNROLL
+            for (unsigned place = 0; place < kPlaces; ++place) {
+                storeBlock(to(place), blockOf(places, place));
+            }
+        }
+    }
+}
+
+/// Pieces of 16 bytes, joined to longer ones. The first four vectors have the upper row of a region, the others the
+/// lower one.
+template <class Rows>
+HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V* before) {
+    const size_t toLower = rows.toLower, toRight = rows.toRight();
+    ZQV_UNROLL
+    for (unsigned i = 0; i < kWordsOfBlock; ++i) {
+        const V upper = pieces[i], lower = pieces[i + kWordsOfBlock];
+        uint8_t* const to = rows.at(i, region);
+        if (rows.samplesPerPixel == 1) {  // both sides of both subblocks are in one row
+            storeu(to, upper);
+            storeu(to + toLower, lower);
+        } else if (rows.samplesPerPixel == 4) {  // so is the lower row of a region, behind the upper one
+            storeu(to, zipBlocks(upper, lower, false));
+            storeu(to + kVectorBytes, zipBlocks(upper, lower, true));
+        } else if (region == 0) {  // the next region is
+            before[i] = upper;
+            before[i + kWordsOfBlock] = lower;
+        } else {
+            const auto write = [&](V left, V right, uint8_t* to) HWY_ATTR {
+                storeu(to - 16, zipSides(left, right, false));
+                storeu(to - 16 + toRight, zipSides(left, right, true));
+            };
+            write(before[i], upper, to);
+            write(before[i + kWordsOfBlock], lower, to + toLower);
+        }
+    }
+}
+
+/// Whether it could write the region of `TargetRows::write` in longer pieces.
+template <size_t kSampleBytes, class Rows>
+HWY_INLINE bool writeJoined(const Rows& rows, unsigned region, V* words, V* before) {
+    if constexpr (kSampleBytes == 4) {
+        transposeWords(words);
+        transposeWords(words + kWordsOfBlock);
+        writeWide(rows, region, words, before);
+        return true;
+    } else if (!rows.hasRuns()) {
+        writeRows<kSampleBytes>(rows, region, words);
+        return true;
+    }
+    return false;
+}
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
+HWY_AFTER_NAMESPACE();

@@ -1,0 +1,91 @@
+// How samples come apart into fields by shifts. A processor that takes bits from anywhere has steps of its own.
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast::any {
+namespace {
+
+/// To shift both lanes of a pair by one count, and each pair by another. Only words of 32 bits or more can, so those of
+/// 16 are multiplied.
+HWY_INLINE V scaleFor(V counts) {
+    if constexpr (sizeof(HalfWord) == 4) {
+        return counts;
+    }
+    static constexpr auto kPowers = make<uint8_t>([](unsigned i) { return i % 16 < 8 ? 1u << i % 16 : 0; });
+    const V both = bitOr(counts, shiftLeft<uint16_t, 8>(counts));
+    return lookUp(kPowers, bitXor(both, set<uint16_t>(0x800)));
+}
+HWY_INLINE V scale(V pairs, V by) {
+    if constexpr (sizeof(HalfWord) == 4) {
+        return shiftLeftBy<HalfWord>(pairs, by);
+    }
+    return multiply<HalfWord>(pairs, by);
+}
+
+/// Takes each sample apart into components, which lie behind each other from its lowest bit up.
+struct Split {
+    HWY_INLINE Split() {}  // NOLINT
+    HWY_INLINE explicit Split(V widths) : mask(lowLaneBits(widths)) {
+        const V lowerHalf = set<Word>(lowOnes(kWordBits / 2)), lowerLane = set<HalfWord>(lowOnes(kLaneBits));
+        thirdUp = sub<Word>(set<Word>(kWordBits / 2), bitAnd(sumHalves(widths), lowerHalf));
+        if constexpr (sizeof(Lane) == 1) {
+            static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << 8 >> i % 16) - 1; });
+            secondScale = add<HalfWord>(bitAnd(lookUp(kFactors, widths), lowerLane), set<HalfWord>(1));
+        } else {
+            secondScale = sub<HalfWord>(set<HalfWord>(kLaneBits), bitAnd(widths, lowerLane));
+        }
+    }
+
+    HWY_INLINE V operator()(V samples) const {
+        const V pairs = oddEven<HalfWord>(shiftLeftBy<Word>(samples, thirdUp), samples);
+        return bitAnd(oddEven<Lane>(scale(pairs, secondScale), pairs), mask);
+    }
+
+    V thirdUp, secondScale, mask;
+};
+/// The same for widths that are known.
+template <PerComponent<uint8_t> kWidths>
+HWY_INLINE V split(V samples) {
+    static constexpr auto kScale = make<HalfWord>([](unsigned i) {
+        const unsigned up = kLaneBits - kWidths[i % 2 * 2];
+        return sizeof(HalfWord) == 4 ? up : 1u << up;
+    });
+    static constexpr auto kMask = makePerComponent([](unsigned c) { return lowOnes(kWidths[c]); });
+    const V pairs = oddEven<HalfWord>(shiftLeft<Word, kWordBits / 2 - kWidths[0] - kWidths[1]>(samples), samples);
+    return bitAnd(oddEven<Lane>(scale(pairs, kScale), pairs), kMask);
+}
+
+/// As `Split`, but takes the fields from some bit of each word on, and leaves each so much above the bottom of its
+/// lane.
+struct FieldSplit {
+    HWY_INLINE FieldSplit() {}  // NOLINT
+    HWY_INLINE FieldSplit(V widths, V shifts)
+        : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))), thirdUp(Split(widths).thirdUp) {
+        const V lowerLane = set<HalfWord>(lowOnes(kLaneBits)), second = shiftRight<HalfWord, kLaneBits>(shifts);
+        firstScale = scaleFor(bitAnd(shifts, lowerLane));
+        secondScale =
+            scaleFor(add<HalfWord>(second, sub<HalfWord>(set<HalfWord>(kLaneBits), bitAnd(widths, lowerLane))));
+    }
+
+    static constexpr Word startOf(unsigned /*word*/, unsigned bit) { return bit; }
+    HWY_INLINE V operator()(V words, V starts) const { return (*this)(shiftRightBy<Word>(words, starts)); }
+    HWY_INLINE V operator()(V words) const {
+        const V pairs = oddEven<HalfWord>(shiftLeftBy<Word>(words, thirdUp), words);
+        return bitAnd(oddEven<Lane>(scale(pairs, secondScale), scale(pairs, firstScale)), mask);
+    }
+
+    template <class Change>
+    HWY_INLINE void change(const FieldSplit& other, Change change) {
+        change(mask, other.mask);
+        change(thirdUp, other.thirdUp);
+        change(firstScale, other.firstScale);
+        change(secondScale, other.secondScale);
+    }
+
+    V mask;
+    V thirdUp;
+    V firstScale, secondScale;
+};
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast::any
+HWY_AFTER_NAMESPACE();

@@ -1,0 +1,257 @@
+// Vectors of any width, and what they do lane by lane. A component fills a lane, and a sample a word of four lanes.
+
+#ifndef ZQV_UNROLL
+#define ZQV_UNROLL _Pragma("GCC unroll 32")
+#endif
+
+#undef ZQV_STEP  // behind the parameters of a lambda
+#define ZQV_STEP HWY_ATTR __attribute__((always_inline))
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
+namespace {
+
+namespace hn = hwy::HWY_NAMESPACE;
+
+using Lane = hwy::UnsignedFromSize<ZQV_LANE_BITS / 8>;
+using SignedLane = hwy::SignedFromSize<sizeof(Lane)>;
+using Word = hwy::UnsignedFromSize<kMaxComponents * sizeof(Lane)>;
+using HalfWord = hwy::UnsignedFromSize<sizeof(Word) / 2>;
+inline constexpr int kLaneBits = 8 * sizeof(Lane), kWordBits = 8 * sizeof(Word);
+
+inline constexpr size_t kVectorBytes = hn::MaxLanes(hn::ScalableTag<uint8_t>());
+template <class T>
+using Tag = hn::FixedTag<T, kVectorBytes / sizeof(T)>;
+using V = hn::Vec<Tag<uint8_t>>;
+
+/// The parts of 128 bits that a vector consists of. Hardly anything moves between them.
+using Block = hn::Vec<hn::FixedTag<uint8_t, 16>>;
+inline constexpr unsigned kBlocks = kVectorBytes / 16;
+inline constexpr unsigned kWordsOfBlock = 16 / sizeof(Word);
+
+template <class T>
+HWY_INLINE auto as(V v) {
+    return hn::BitCast(Tag<T>(), v);
+}
+template <class Vector>
+HWY_INLINE V bytesOf(Vector v) {
+    return hn::BitCast(Tag<uint8_t>(), v);
+}
+
+template <class T>
+struct alignas(kVectorBytes) Lanes {
+    HWY_INLINE operator V() const { return bytesOf(hn::Load(Tag<T>(), lanes)); }
+
+    T lanes[kVectorBytes / sizeof(T)];
+};
+template <class T, class Value>
+constexpr Lanes<T> make(Value valueOf) {
+    Lanes<T> result{};
+    for (unsigned i = 0; i < std::size(result.lanes); ++i) {
+        result.lanes[i] = static_cast<T>(valueOf(i));
+    }
+    return result;
+}
+/// Each value in all samples.
+template <class Value>
+constexpr Lanes<Lane> makePerComponent(Value valueOf) {
+    return make<Lane>([=](unsigned i) { return valueOf(i % kMaxComponents); });
+}
+
+HWY_INLINE V loadu(const uint8_t* data) {
+    return hn::LoadU(Tag<uint8_t>(), data);
+}
+HWY_INLINE void storeu(uint8_t* data, V v) {
+    hn::StoreU(v, Tag<uint8_t>(), data);
+}
+HWY_INLINE void storeBlock(uint8_t* data, Block v) {
+    hn::StoreU(v, hn::FixedTag<uint8_t, 16>(), data);
+}
+template <class T>
+HWY_INLINE V set(int64_t value) {
+    return bytesOf(hn::Set(Tag<T>(), static_cast<T>(value)));
+}
+HWY_INLINE V zeros() {
+    return hn::Zero(Tag<uint8_t>());
+}
+HWY_INLINE V bitAnd(V a, V b) {
+    return hn::And(a, b);
+}
+HWY_INLINE V bitOr(V a, V b) {
+    return hn::Or(a, b);
+}
+HWY_INLINE V bitXor(V a, V b) {
+    return hn::Xor(a, b);
+}
+HWY_INLINE V bitAndNot(V a, V b) {
+    return hn::AndNot(a, b);
+}
+template <class T = Lane>
+HWY_INLINE V add(V a, V b) {
+    return bytesOf(as<T>(a) + as<T>(b));
+}
+template <class T = Lane>
+HWY_INLINE V sub(V a, V b) {
+    return bytesOf(as<T>(a) - as<T>(b));
+}
+template <class T = uint8_t>
+HWY_INLINE V subtractSaturated(V a, V b) {
+    return bytesOf(hn::SaturatedSub(as<T>(a), as<T>(b)));
+}
+template <class T = uint8_t>
+HWY_INLINE V addSaturated(V a, V b) {
+    return bytesOf(hn::SaturatedAdd(as<T>(a), as<T>(b)));
+}
+template <class T>
+HWY_INLINE V multiply(V a, V b) {
+    return bytesOf(as<T>(a) * as<T>(b));
+}
+/// The upper halves of the products.
+HWY_INLINE V multiplyHigh(V a, V b) {
+    return bytesOf(hn::MulHigh(as<uint16_t>(a), as<uint16_t>(b)));
+}
+HWY_INLINE V multiplyEven(V a, V b) {
+    return bytesOf(hn::MulEven(as<uint32_t>(a), as<uint32_t>(b)));
+}
+template <class T = SignedLane>
+HWY_INLINE V max(V a, V b) {
+    return bytesOf(hn::Max(as<T>(a), as<T>(b)));
+}
+template <class T = SignedLane>
+HWY_INLINE V min(V a, V b) {
+    return bytesOf(hn::Min(as<T>(a), as<T>(b)));
+}
+template <class T>
+HWY_INLINE V equal(V a, V b) {
+    return bytesOf(hn::VecFromMask(Tag<T>(), as<T>(a) == as<T>(b)));
+}
+template <class T>
+HWY_INLINE V greater(V a, V b) {
+    return bytesOf(hn::VecFromMask(Tag<T>(), as<T>(a) > as<T>(b)));
+}
+template <class T, int kCount>
+HWY_INLINE V shiftLeft(V a) {
+    return bytesOf(hn::ShiftLeft<kCount>(as<T>(a)));
+}
+template <class T, int kCount>
+HWY_INLINE V shiftRight(V a) {
+    return bytesOf(hn::ShiftRight<kCount>(as<T>(a)));
+}
+/// A shift by all of a lane or more leaves nothing.
+template <class T>
+HWY_INLINE V shiftLeftBy(V a, V counts) {
+    return bytesOf(as<T>(a) << as<T>(counts));
+}
+template <class T>
+HWY_INLINE V shiftRightBy(V a, V counts) {
+    return bytesOf(as<T>(a) >> as<T>(counts));
+}
+template <class T>
+HWY_INLINE V interleaveLower(V a, V b) {
+    return bytesOf(hn::InterleaveLower(Tag<T>(), as<T>(a), as<T>(b)));
+}
+template <class T>
+HWY_INLINE V interleaveUpper(V a, V b) {
+    return bytesOf(hn::InterleaveUpper(Tag<T>(), as<T>(a), as<T>(b)));
+}
+/// The odd lanes of one and the even ones of the other.
+template <class T>
+HWY_INLINE V oddEven(V odd, V even) {
+    return bytesOf(hn::OddEven(as<T>(odd), as<T>(even)));
+}
+/// Indices are below 16, or else have their highest bit set for a zero.
+HWY_INLINE V lookUp(V table, V indices) {
+    return hn::TableLookupBytesOr0(table, indices);
+}
+HWY_INLINE V select(V mask, V yes, V no) {
+    return hn::IfVecThenElse(mask, yes, no);
+}
+
+/// Some lanes, as the processor likes to have them named.
+using Which = hn::Mask<Tag<Lane>>;
+HWY_INLINE Which where(V mask) {
+    return hn::MaskFromVec(as<Lane>(mask));
+}
+HWY_INLINE Which whereEqual(V a, V b) {
+    return as<Lane>(a) == as<Lane>(b);
+}
+HWY_INLINE Which whereGreater(V a, V b) {
+    return hn::RebindMask(Tag<Lane>(), as<SignedLane>(a) > as<SignedLane>(b));
+}
+HWY_INLINE V selectWhere(Which which, V yes, V no) {
+    return bytesOf(hn::IfThenElse(which, as<Lane>(yes), as<Lane>(no)));
+}
+/// Those lanes, or the others, and zeros.
+HWY_INLINE V keepWhere(Which which, V v) {
+    return bytesOf(hn::IfThenElseZero(which, as<Lane>(v)));
+}
+HWY_INLINE V dropWhere(Which which, V v) {
+    return bytesOf(hn::IfThenZeroElse(which, as<Lane>(v)));
+}
+
+/// As many ones as each lane says.
+HWY_INLINE V lowLaneBits(V counts) {
+    static constexpr auto kOnes = make<uint8_t>([](unsigned i) { return lowOnes(i % 16); });
+    if constexpr (sizeof(Lane) == 2) {
+        const V upper = subtractSaturated(shiftLeft<uint16_t, 8>(counts), set<uint16_t>(8 << 8));
+        counts = bitOr(min<uint8_t>(counts, set<uint8_t>(8)), upper);
+    }
+    return lookUp(kOnes, counts);
+}
+/// Of masks without gaps.
+HWY_INLINE V topBitOf(V mask) {
+    return bytesOf(hn::AverageRound(as<Lane>(mask), hn::Zero(Tag<Lane>())));
+}
+
+HWY_INLINE bool isAllZero(V v) {
+    return hn::AllTrue(Tag<Word>(), as<Word>(v) == hn::Zero(Tag<Word>()));
+}
+/// A bit for each word.
+using WordFlags = hn::Mask<Tag<Word>>;
+HWY_INLINE unsigned bitsByWord(WordFlags flags) {
+    uint8_t bits[8] = {};
+    hn::StoreMaskBits(Tag<Word>(), flags, bits);
+    return loadUnaligned<uint16_t>(bits);
+}
+HWY_INLINE unsigned bitsByWord(V mask) {
+    return bitsByWord(hn::MaskFromVec(as<Word>(mask)));
+}
+HWY_INLINE Word wordOf(const V& v, unsigned i) {
+    return loadUnaligned<Word>(reinterpret_cast<const uint8_t*>(&v) + i * sizeof(Word));
+}
+/// The words in memory.
+struct alignas(kVectorBytes) Numbers {
+    HWY_INLINE void operator=(V v) { hn::Store(as<Word>(v), Tag<Word>(), of); }
+
+    Word of[kVectorBytes / sizeof(Word)];
+};
+
+/// The parts of 128 bits.
+template <class Vector>
+HWY_INLINE Block blockOf(Vector v, [[maybe_unused]] unsigned block) {
+    if constexpr (sizeof(v) == 16) {
+        return v;
+    } else {
+        constexpr unsigned kUpper = sizeof(v) / 32;
+        return blockOf(block < kUpper ? hn::LowerHalf(v) : hn::UpperHalf(hn::FixedTag<uint8_t, sizeof(v) / 2>(), v),
+                       block % kUpper);
+    }
+}
+template <size_t kBytes = kVectorBytes, class Load>
+HWY_INLINE auto joinBlocks(Load load, unsigned first = 0) {
+    if constexpr (kBytes == 16) {
+        return load(first);
+    } else {
+        return hn::Combine(hn::FixedTag<uint8_t, kBytes>(), joinBlocks<kBytes / 2>(load, first + kBytes / 32),
+                           joinBlocks<kBytes / 2>(load, first));
+    }
+}
+/// Each from where `at` says.
+template <class At>
+HWY_INLINE V loadBlocks(At at) {
+    return joinBlocks([&](unsigned block) HWY_ATTR { return hn::LoadU(hn::FixedTag<uint8_t, 16>(), at(block)); });
+}
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
+HWY_AFTER_NAMESPACE();

@@ -1,0 +1,81 @@
+// The abreast coder from the ground up: each of these files knows those before it. Compiled once for each target and
+// each width of lanes, with `Lane`s of `ZQV_LANE_BITS`.
+#include <hwy/highway.h>
+
+#include "codec/abreast/zqvs_abreast_coder.h"
+
+// clang-format off
+#if HWY_TARGET != HWY_EMU128
+#include "codec/abreast/steps/zqvs_vectors-inl.h"
+
+#include "codec/abreast/processors/zqvs_any-inl.h"
+#if HWY_ARCH_X86
+#include "codec/abreast/processors/zqvs_x86-inl.h"
+#endif
+#if HWY_TARGET == HWY_AVX3_DL
+#include "codec/abreast/processors/zqvs_avx512-inl.h"
+#elif HWY_TARGET == HWY_SSE4
+#include "codec/abreast/processors/zqvs_sse4-inl.h"
+#elif HWY_ARCH_ARM_A64
+#include "codec/abreast/processors/zqvs_arm-inl.h"
+#endif
+
+#include "codec/abreast/steps/zqvs_blocks-inl.h"
+#include "codec/abreast/steps/zqvs_fields-inl.h"
+#include "codec/abreast/steps/zqvs_splits-inl.h"
+#include "codec/abreast/steps/zqvs_regions-inl.h"
+#include "codec/abreast/zqvs_samples-inl.h"
+
+// Vectors of 512 bits have room for two samples of each subblock, if lanes have 8 bits: one of its left half and one of
+// its right half, which is 16 further in stored order.
+#if HWY_TARGET == HWY_AVX3_DL && ZQV_LANE_BITS == 8
+#include "codec/abreast/sides/zqvs_two_sides-inl.h"
+#else
+#include "codec/abreast/sides/zqvs_one_side-inl.h"
+#endif
+
+#include "codec/abreast/zqvs_prediction-inl.h"
+#include "codec/abreast/zqvs_lossless_choice-inl.h"
+#include "codec/abreast/zqvs_lossless_writer-inl.h"
+#include "codec/abreast/zqvs_quarter_layouts-inl.h"
+#include "codec/abreast/zqvs_quarter_writer-inl.h"
+#include "codec/abreast/zqvs_encoder-inl.h"
+
+#include "codec/abreast/zqvs_target_rows-inl.h"
+#include "codec/abreast/zqvs_stored_group-inl.h"
+#include "codec/abreast/zqvs_lossless_reader-inl.h"
+#include "codec/abreast/zqvs_quarter_reader-inl.h"
+#include "codec/abreast/zqvs_decoder-inl.h"
+#endif
+// clang-format on
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+namespace {
+
+#if HWY_TARGET == HWY_EMU128
+const AbreastCoder* coderOf(CodecClass) {
+    return nullptr;
+}
+#else
+template <CodecClass... kClasses>
+const AbreastCoder* coderAmong(CodecClass pixelClass) {
+    static constexpr AbreastCoder kCoders[] = {
+        {abreast::compressAbreast<kClasses>, abreast::decompressAbreast<kClasses>}...};
+    const AbreastCoder* coder = kCoders;
+    return ((pixelClass == kClasses || (++coder, false)) || ...) ? coder : nullptr;
+}
+
+const AbreastCoder* coderOf(CodecClass pixelClass) {
+    using enum CodecClass;
+#if ZQV_LANE_BITS == 8
+    return coderAmong<R8, RG8, RGBA8>(pixelClass);
+#else
+    return coderAmong<R16, RG16, RGBA16, RGB10A2>(pixelClass);
+#endif
+}
+#endif
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();

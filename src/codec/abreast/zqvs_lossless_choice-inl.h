@@ -1,0 +1,232 @@
+// Tries the predictors of the lossless form and finds the cheapest, and with it all that a stream holds before its
+// residuals.
+
+#include "codec/format/zqvs_word_writer.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
+namespace {
+
+/// What the choice finds. Vectors are by subblock and component.
+struct Streams {
+    HWY_INLINE Streams() {}  // NOLINT: a compiler forgets the processor for one of its own
+
+    V references;  ///< For `lookUp`: where the reference is subtracted, its lane, and else zero
+    V base;        ///< Zero where the neighbour is subtracted
+    V offset;
+    V widths[kSideRegions];
+    Which isNeighbor;
+    Which notPlane;  ///< For classes that have it
+    Which isUnreduced[kSideRegions];
+
+    alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
+    SubblockNumbers headers, bytes;
+    ResidualPlaces places;
+
+    // A bit for each subblock.
+    unsigned isConstant, isTooLong;
+    unsigned hasLongSamples;  ///< Too long for `pack<kClass, false>`
+};
+
+/// The bits of all residuals of components of some widths.
+HWY_INLINE V timesResiduals(V widths) {
+    if constexpr (sizeof(Lane) == 1) {
+        static constexpr auto kProducts = make<uint8_t>([](unsigned i) { return (kSubblockSamples - 1) * (i % 16); });
+        return lookUp(kProducts, widths);
+    } else {
+        return sub(shiftLeft<uint16_t, 5>(widths), widths);
+    }
+}
+
+/// One way to predict, for every component.
+template <CodecClass kClass>
+struct Trial {
+    HWY_INLINE Trial() {}  // NOLINT
+
+    HWY_INLINE void fold(unsigned region, bool isFirst, V residual) {
+        highest[region] = isFirst ? residual : max(highest[region], residual);
+        lowest[region] = isFirst ? residual : min(lowest[region], residual);
+    }
+
+    /// Finds the cheapest width for all regions, and what each saves of it.
+    HWY_INLINE void measure(bool isPlane = false) {
+        const V top = foldRegions(highest, [](V a, V b) HWY_ATTR { return max(a, b); });
+        const V bottom = foldRegions(lowest, [](V a, V b) HWY_ATTR { return min(a, b); });
+        const V length = bitLength(sub(top, bottom));
+        width = fieldWidth<kClass>(length);
+        if (isPlane) {  // `Flat` would lose the slopes
+            static constexpr auto kLeastWidth = makePerComponent([](unsigned c) { return c == 0; });
+            width = max(width, kLeastWidth);
+        }
+        V widest = zeros(), saved = widest;
+        ZQV_UNROLL
+        for (unsigned r = 0; r < kSideRegions; ++r) {
+            const V changes =
+                bitOr(bitXor(highest[r], add(highest[r], highest[r])), bitXor(lowest[r], add(lowest[r], lowest[r])));
+            const V needed = fieldWidth<kClass>(bitLength(changes));
+            widest = max(widest, needed);
+            reduction[r] = min(subtractSaturated(width, needed), set<Lane>(3));
+            saved = add(saved, reduction[r]);
+        }
+        widest = foldSides(widest, [](V a, V b) HWY_ATTR { return max(a, b); });
+        saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
+        const Which hasOffset = whereGreater(widest, width);
+        // Centres the range: less its bottom, and less half of what the width holds.
+        if constexpr (sizeof(Lane) == 1) {
+            static constexpr auto kCentres = make<uint8_t>([](unsigned i) { return ~(lowOnes(i % 16) >> 1); });
+            offset = sub(lookUp(kCentres, length), bottom);
+        } else {
+            offset = bitXor(add(shiftRight<Lane, 1>(lowLaneBits(length)), bottom), set<Lane>(-1));
+        }
+        offset = keepWhere(hasOffset, offset);
+        static constexpr auto kSaved = make<uint8_t>([](unsigned i) { return i % 16 ? 8 * (i % 16) - 8 : 0; });
+        cost = add(sub(timesResiduals(width), lookUp(kSaved, saved)),
+                   add(leftSide(reduction[0]), keepWhere(hasOffset, width)));
+        if (isPlane) {
+            cost = addSaturated<Lane>(cost, kSlopeBits<kClass>);
+        }
+    }
+
+    V highest[kSideRegions], lowest[kSideRegions];
+    V cost, width, offset, reduction[kSideRegions];
+};
+
+/// Takes the first of the cheapest trials for each component. A stream of more than `mostBits` is too long.
+template <CodecClass kClass>
+HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) {
+    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    constexpr bool kHasPlane = kInfo.triesPlane;
+    constexpr uint8_t kThirdMode = kHasPlane ? uint8_t{Mode::Plane} : Mode::kDecorrelated;
+    const V first = leftSide(samples[0]), root = leftSide(samples[kRoot]);
+    const Plane<kClass> plane(samples);
+    Trial<kClass> a, b, c;
+    ZQV_UNROLL
+    for (unsigned r = 0; r < kSideRegions; ++r) {
+        ZQV_UNROLL
+        for (unsigned k = 0; k < kRegionSamples; ++k) {
+            const V sample = samples[r * kRegionSamples + k], fromFirst = sub(sample, first);
+            a.fold(r, k == 0, fromFirst);
+            b.fold(r, k == 0, sub(sample, parentsOf(samples, r * kRegionSamples + k)));
+            c.fold(
+                r, k == 0,
+                sub(fromFirst, kHasPlane ? plane.at(r * kRegionSamples + k) : lookUp(fromFirst, kReferences<kClass>)));
+        }
+    }
+    a.measure();
+    b.measure();
+    c.measure(kHasPlane);
+
+    const V lower = min<Lane>(a.cost, b.cost), cost = min<Lane>(lower, c.cost);
+    const Which keepsFirst = whereEqual(lower, a.cost), notThird = whereEqual(cost, lower);
+    const auto pick = [&](V x, V y, V z) HWY_ATTR { return selectWhere(notThird, selectWhere(keepsFirst, x, y), z); };
+    const V width = pick(a.width, b.width, c.width), offset = pick(a.offset, b.offset, c.offset);
+    V reduction[kSideRegions];
+    ZQV_UNROLL
+    for (unsigned r = 0; r < kSideRegions; ++r) {
+        reduction[r] = pick(a.reduction[r], b.reduction[r], c.reduction[r]);
+    }
+    const Which isNeighbor = hn::AndNot(keepsFirst, notThird);
+    const V zero = zeros();
+
+    const V allReductions = joinReductions(reduction);
+    const Which unreduced = whereEqual(allReductions, zero), centred = whereEqual(offset, zero);
+    V mode = keepWhere(isNeighbor, set<Lane>(Mode::Neighbor));
+    mode = bitOr(mode, dropWhere(notThird, set<Lane>(kThirdMode)));
+    mode = bitOr(mode, keepWhere(whereEqual(width, zero), set<Lane>(Mode::Flat)));
+    mode = bitOr(mode, dropWhere(unreduced, set<Lane>(Mode::kHasReductions)));
+    mode = bitOr(mode, dropWhere(centred, set<Lane>(Mode::kHasOffset)));
+
+    const V references = bitOr(kReferences<kClass>, keepWhere(notThird, set<int8_t>(-128)));
+    const V base = sub(first, lookUp(first, references));
+    streams.isNeighbor = isNeighbor;
+    streams.references = references;
+    streams.base = dropWhere(isNeighbor, base);
+    streams.offset = offset;
+    streams.notPlane = notThird;
+    V hasLong = zero, sampleBits[kSideRegions];
+    ZQV_UNROLL
+    for (unsigned r = 0; r < kSideRegions; ++r) {
+        const V w = sub(width, reduction[r]);
+        sampleBits[r] = sumComponents(w);
+        streams.widths[r] = w;
+        streams.isUnreduced[r] = whereEqual(reduction[r], zero);
+        if constexpr (sizeof(Lane) == 1) {
+            hasLong = bitOr(hasLong, bitOr(greater<int32_t>(sampleBits[r], set<int32_t>(16)),
+                                           greater<int8_t>(w, set<int16_t>(8 << 8 | 6))));
+        }
+    }
+    streams.places.setRegions(sampleBits);
+    hasLong = foldSides(hasLong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
+    streams.hasLongSamples = ~bitsBySubblock(equal<Word>(hasLong, zero)) & lowOnes(kAbreast);
+
+    // Behind the head, which has a fixed size, come what reductions, offsets and slopes there are.
+    constexpr unsigned kModeBits = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
+    constexpr unsigned kBasesAt = kModeBits + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
+    const V modes = joinFields<kInfo.modeBits>(mode);
+    const V widthCodes = joinFields<kInfo.widthCodeBits>(subtractSaturated(width, set<Lane>(1)));
+    const V modesAndWidths =
+        bitOr(shiftRight<Word, kInfo.headerModeBits>(modes), shiftLeft<Word, kModeBits>(widthCodes));
+    V bases = selectWhere(isNeighbor, root, base);
+    if constexpr (!kFillsLanes<kClass>) {
+        bases = joinFields<kInfo.compBits>(atBottom<kClass>(bases));
+    }
+    const V reductionWidths = dropWhere(unreduced, set<Lane>(8)), offsetWidths = dropWhere(centred, width);
+    const V reductions = joinComponents(allReductions, reductionWidths);
+    const V offsets = joinComponents(bitAnd(atBottom<kClass>(offset), lowLaneBits(width)), offsetWidths);
+    const V reductionBits = sumComponents(reductionWidths);
+    V sideBits = add<Word>(reductionBits, sumComponents(offsetWidths));
+    V slopes = zero, slopesAt = sideBits;
+    if constexpr (kHasPlane) {
+        slopes = dropWhere(notThird, plane.fields);
+        sideBits = add<Word>(sideBits, dropWhere(notThird, kSlopeBits<kClass>));
+    }
+    if constexpr (sizeof(Lane) == 1) {
+        storeFronts(streams.fronts, [&](auto take) HWY_ATTR {
+            const auto widen = [&](V numbers) HWY_ATTR { return take(numbers, zero); };
+            V side = bitOr(widen(reductions), shiftLeftBy<uint64_t>(widen(offsets), widen(reductionBits)));
+            if constexpr (kHasPlane) {
+                side = bitOr(side, shiftLeftBy<uint64_t>(widen(slopes), widen(slopesAt)));
+            }
+            V head;
+            if constexpr (kBasesAt == 32) {
+                head = take(modesAndWidths, bases);
+            } else {
+                head = bitOr(widen(modesAndWidths), shiftLeft<uint64_t, kBasesAt>(widen(bases)));
+            }
+            if constexpr (kInfo.headBits < 64) {  // then all of it fits 64
+                head = bitOr(head, shiftLeft<uint64_t, kInfo.headBits>(side));
+                side = zero;
+            }
+            return Pieces{head, side};
+        });
+    } else {
+        const V parts[][2] = {{modesAndWidths, set<Word>(kBasesAt)},
+                              {bases, set<Word>(sumOf(kInfo.compBits))},
+                              {reductions, reductionBits},
+                              {offsets, sub<Word>(slopesAt, reductionBits)},
+                              {slopes, sub<Word>(sideBits, slopesAt)}};
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            std::memset(streams.fronts[i], 0, sizeof streams.fronts[i]);
+            WordWriter writer(streams.fronts[i]);
+            for (const auto& [fields, bits] : parts) {
+                writer.put(wordOf(fields, i), static_cast<unsigned>(wordOf(bits, i)));
+            }
+            writer.finish();
+        }
+    }
+
+    const V front = add<Word>(sideBits, set<Word>(kInfo.headBits));
+    const V bits = add<Word>(sumComponents(cost), set<Word>(kInfo.headBits));
+    const V bytes = shiftRight<Word, 3>(add<Word>(bits, set<Word>(7)));
+    streams.bytes = bytes;
+    streams.headers =
+        bitOr(sub<Word>(bytes, set<Word>(1)),
+              shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
+    streams.places.setStart(sub<Word>(front, leftSide(sampleBits[0])));  // the anchor's residual would come first
+    streams.isConstant = bitsBySubblock(equal<Word>(mode, set<Lane>(Mode::Flat)));
+    streams.isTooLong = bitsBySubblock(greater<std::make_signed_t<Word>>(bits, set<Word>(mostBits)));
+}
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
+HWY_AFTER_NAMESPACE();

@@ -1,0 +1,202 @@
+// Where the samples of eight subblocks go in the caller's rows.
+
+#include "codec/single/zqvs_single_coder.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
+namespace {
+
+inline constexpr unsigned kGroupSubblocks = 8;
+
+struct Region {
+    unsigned subblock, region;
+};
+
+/// Where the samples of the subblocks from `first` on go.
+template <CodecClass kClass>
+class TargetRows {
+public:
+    HWY_INLINE TargetRows(const Macroblock& macroblock, const SubblockOrder& order, unsigned first, uint8_t* rows,
+                          size_t stride)
+        : samplesPerPixel(macroblock.samples),
+          toLower(samplesPerPixel == 4 ? 4 * kSampleBytes : stride),
+          macroblock_(macroblock),
+          order_(order),
+          first_(first),
+          rows_(rows),
+          stride_(stride) {
+        const size_t column = (samplesPerPixel == 4 ? 8 : 4) * kSampleBytes;
+        const size_t row = (samplesPerPixel == 4 ? 1 : 2) * stride;
+        regions_[0] = rows;
+        regions_[1] = rows + (samplesPerPixel == 2 ? column : row);
+        regions_[2] = rows + (samplesPerPixel == 2 ? row : column);
+        regions_[3] = rows + column + row;
+        // In every order a group starts in the first column, and each bit of a subblock's number adds some columns or
+        // some rows.
+        const Macroblock::Grid grid = macroblock.grid(stride);
+        const auto offsetOf = [&](unsigned i) {
+            const Position position = macroblock.positions[i];
+            return (position.x | position.y) * (position.x != 0 ? grid.columnBytes : grid.rowBytes);
+        };
+        subblocks_[0] = offsetOf(first);
+        ZQV_UNROLL
+        for (unsigned bit = 1; bit < kGroupSubblocks; bit *= 2) {
+            const size_t added = offsetOf(bit);
+            ZQV_UNROLL
+            for (unsigned i = 0; i < bit; ++i) {
+                subblocks_[bit + i] = subblocks_[i] + added;
+            }
+        }
+    }
+
+    /// Each block of the vectors has samples of a region, that of `regionOf(block)`. The vectors follow each other in
+    /// stored order, and the components lie at the bottom of their lanes.
+    template <class RegionOf>
+    HWY_INLINE void write(const V (&samples)[kRegionVectors], RegionOf regionOf) const {
+        if constexpr (kSampleBytes == 8) {
+            writePieces(samples[0], samples[hasRuns() ? 2 : 1], regionOf);
+            writePieces(samples[hasRuns() ? 1 : 2], samples[3], regionOf, 16);
+        } else if constexpr (kSampleBytes == 4) {
+            const V first = narrow(samples, 0), last = narrow(samples, kRegionVectors / 2);
+            if (hasRuns()) {
+                writePieces(first, last, regionOf);
+            } else {
+                writePieces(interleaveLower<uint64_t>(first, last), interleaveUpper<uint64_t>(first, last), regionOf);
+            }
+        } else {
+            // By two pixels in turn from two rows, unless a row has runs.
+            static constexpr auto kUpper = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8; });
+            static constexpr auto kLower = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8 + 4; });
+            static constexpr auto kHalf = make<uint8_t>([](unsigned i) { return i % 8 + 8; });
+            const V pairs = narrowTo16(narrow(samples, 0), narrow(samples, kRegionVectors / 2));
+            V upper = hasRuns() ? pairs : lookUp(pairs, kUpper), lower = lookUp(pairs, hasRuns() ? kHalf : kLower);
+            if constexpr (kSampleBytes == 1) {
+                static constexpr auto kEvenBytes = make<uint8_t>([](unsigned i) { return i % 8 * 2; });
+                upper = lookUp(upper, kEvenBytes);
+                lower = lookUp(lower, kEvenBytes);
+            }
+            writePieces<4 * kSampleBytes>(upper, lower, regionOf);
+        }
+    }
+
+    /// Whether four samples that follow each other do so in a row, too. Else two do, and the next two lie below them.
+    bool hasRuns() const { return samplesPerPixel != 1; }
+    /// Up to 16 bytes of the upper and of the lower row of each region.
+    template <size_t kBytes = 16, class RegionOf>
+    HWY_INLINE void writePieces(V upper, V lower, RegionOf regionOf, size_t offset = 0) const {
+        ZQV_UNROLL
+        for (unsigned block = 0; block < kBlocks; ++block) {
+            const Region to = regionOf(block);
+            uint8_t* const data = regions_[to.region] + subblocks_[to.subblock] + offset;
+            const Block upperHalf = blockOf(upper, block), lowerHalf = blockOf(lower, block);
+            std::memcpy(data, &upperHalf, kBytes);
+            std::memcpy(data + toLower, &lowerHalf, kBytes);
+        }
+    }
+
+    /// A region of as many subblocks from `first` on as go side by side, each sample of which has a vector. `before`
+    /// may keep them until the next region comes.
+    HWY_INLINE void write(unsigned first, unsigned region, V* samples, V* before) const {
+        if (!hasRuns()) {
+            std::swap(samples[2], samples[4]);
+            std::swap(samples[3], samples[5]);
+        }
+        // As many samples to a word as it has room for. Those that a class lacks are zero.
+        constexpr unsigned kPerWord = sizeof(Word) / kSampleBytes, kWords = kRegionSamples / kPerWord;
+        if constexpr (kClass == CodecClass::RGB10A2) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kRegionSamples; ++i) {
+                const V pairs = join16(samples[i], set<uint32_t>(1 << 10 << 16 | 1));
+                samples[i] = bitOr(pairs, shiftRight<uint64_t, 12>(oddEven<uint32_t>(pairs, zeros())));
+            }
+        }
+        ZQV_UNROLL
+        for (unsigned i = 0; kPerWord > 1 && i < kRegionSamples; i += 2) {
+            constexpr int kSampleBits = 8 * kSampleBytes;
+            using Two = hwy::UnsignedFromSize<std::min(2 * kSampleBytes, sizeof(Word))>;
+            samples[i / 2] =
+                oddEven<hwy::UnsignedFromSize<kSampleBytes>>(shiftLeft<Two, kSampleBits>(samples[i + 1]), samples[i]);
+        }
+        ZQV_UNROLL
+        for (unsigned i = 0; kPerWord > 2 && i < kRegionSamples / 2; i += 2) {
+            samples[i / 2] = oddEven<HalfWord>(shiftLeft<Word, kWordBits / 2>(samples[i + 1]), samples[i]);
+        }
+        if (writeJoined<kSampleBytes>(*this, region, samples, before)) {
+            return;
+        }
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kWords; i += kWordsOfBlock) {
+            transposeWords(samples + i);
+        }
+        constexpr size_t kPieceBytes = 4 * kSampleBytes;
+        uint8_t* const sides[] = {regions_[region], regions_[(region + kRegions / kSides) % kRegions]};
+        const size_t toLower = this->toLower;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kAbreast; ++i) {
+            const size_t subblock = subblocks_[order_[first + i]];
+            ZQV_UNROLL
+            for (unsigned side = 0; side < kSides; ++side) {
+                uint8_t *const upper = sides[side] + subblock, *const lower = upper + toLower;
+                ZQV_UNROLL
+                for (size_t k = 0; k < 2 * kPieceBytes; k += 16) {
+                    const Block bytes =
+                        blockOf(samples[k / 16 * kWordsOfBlock + i % kWordsOfBlock], i / kWordsOfBlock * kSides + side);
+                    if constexpr (kPieceBytes >= 16) {
+                        storeBlock((k < kPieceBytes ? upper : lower) + k % kPieceBytes, bytes);
+                    } else {
+                        std::memcpy(upper, &bytes, kPieceBytes);
+                        std::memcpy(lower, reinterpret_cast<const uint8_t*>(&bytes) + kPieceBytes, kPieceBytes);
+                    }
+                }
+            }
+        }
+    }
+
+    /// The first sample of a region of the `number`th subblock in the vectors.
+    HWY_INLINE uint8_t* at(unsigned number, unsigned region) const {
+        return regions_[region] + subblocks_[order_[number]];
+    }
+    HWY_INLINE size_t toRight() const { return regions_[2] - regions_[0]; }
+
+    /// All samples as they lie in the rows, in stored order.
+    void scatter(unsigned subblock, const uint8_t* stored) const {
+        SubblockShape(kInfoOf<kClass>.sampleBytes, samplesPerPixel)
+            .scatter(stored, rows_ + subblocks_[subblock], stride_);
+    }
+
+    /// For whatever is rare. `data` is the rest of the slot. Returns the bytes that the subblock took.
+    HWY_NOINLINE size_t walk(unsigned subblock, uint8_t header, std::span<const uint8_t> data) const {
+        return SingleCoder(macroblock_, stride_).decompress(first_ + subblock, header, data, rows_);
+    }
+
+    const unsigned samplesPerPixel;
+    const size_t toLower;  ///< Row of a region
+
+private:
+    static constexpr size_t kSampleBytes = kInfoOf<kClass>.sampleBytes;
+
+    /// Four samples in words of 32 bits, as far as a sample fits them.
+    static HWY_INLINE V narrow(const V (&samples)[kRegionVectors], unsigned first) {
+        if constexpr (sizeof(Lane) == 1) {
+            return samples[first];
+        } else if constexpr (kClass == CodecClass::RGB10A2) {
+            const V weights = set<uint32_t>(1 << 10 << 16 | 1);
+            const V a = join16(samples[first], weights), b = join16(samples[first + 1], weights);
+            return bitOr(even32(a, b), shiftLeft<uint32_t, 20>(odd32(a, b)));
+        } else {
+            return even32(samples[first], samples[first + 1]);
+        }
+    }
+
+    const Macroblock& macroblock_;
+    const SubblockOrder order_;
+    unsigned first_;
+    uint8_t* rows_;
+    size_t stride_;
+    size_t subblocks_[kGroupSubblocks];  ///< From the first pixel of the macroblock to theirs
+    uint8_t* regions_[kRegions];         ///< Of a subblock that starts there
+};
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
+HWY_AFTER_NAMESPACE();
