@@ -40,13 +40,16 @@ function(nyxel_precompiled_header target)
 endfunction()
 nyxel_precompiled_header(nyxel_pch ${NYXEL_STANDARD_HEADERS})
 
-# Replaces the files in the named list by one translation unit for each directory. Most of a file's compile time goes
-# into headers that its neighbours share, so this builds about three times as fast. The price: a file-local name must
-# be unique in its directory. Files that Highway includes again, or that define C symbols, stay by themselves.
+# Compiles the target's sources as one translation unit for each directory. Most of a file's compile time goes into
+# headers that its neighbours share, so this builds about three times as fast. The price: a file-local name must be
+# unique in its directory. Files that Highway includes again, or that define C symbols, stay by themselves.
 # (CMake's own unity build names its files by absolute path, which defeats a shared ccache.)
-function(nyxel_join_by_directory list_name)
-    set(sources ${${list_name}})
+#
+# Nobody builds the target <target>_sources. It has compile_commands.json name each source, for editors and clang-tidy.
+function(nyxel_join_by_directory target)
+    get_target_property(sources ${target} SOURCES)
     set(units "")
+    set(joined "")
     set(groups "")
     foreach(source IN LISTS sources)
         cmake_path(ABSOLUTE_PATH source)
@@ -55,6 +58,7 @@ function(nyxel_join_by_directory list_name)
             list(APPEND units "${source}")
             continue()
         endif()
+        list(APPEND joined "${source}")
         file(RELATIVE_PATH name "${PROJECT_SOURCE_DIR}" "${source}")
         cmake_path(GET name PARENT_PATH directory)
         string(MAKE_C_IDENTIFIER "${directory}" group)
@@ -67,7 +71,16 @@ function(nyxel_join_by_directory list_name)
         file(CONFIGURE OUTPUT "${PROJECT_BINARY_DIR}/joined/${group}.cpp" CONTENT "${${group}_text}")
         list(APPEND units "${PROJECT_BINARY_DIR}/joined/${group}.cpp")
     endforeach()
-    set(${list_name} ${units} PARENT_SCOPE)
+    set_target_properties(${target} PROPERTIES SOURCES "${units}")
+
+    add_library(${target}_sources OBJECT EXCLUDE_FROM_ALL ${joined})
+    foreach(property IN ITEMS COMPILE_DEFINITIONS COMPILE_OPTIONS INCLUDE_DIRECTORIES)
+        set_target_properties(${target}_sources PROPERTIES ${property} "$<TARGET_PROPERTY:${target},${property}>")
+    endforeach()
+    get_target_property(precompiled ${target} PRECOMPILE_HEADERS_REUSE_FROM)
+    if(precompiled)
+        target_precompile_headers(${target}_sources REUSE_FROM ${precompiled})
+    endif()
 endfunction()
 
 function(nyxel_compile_schemas target)
@@ -86,6 +99,7 @@ function(nyxel_compile_schemas target)
         add_custom_target(${target}_schemas DEPENDS ${headers})
         add_dependencies(${target} ${target}_schemas)
         add_dependencies(nyxel_headers ${target}_schemas)
+        add_dependencies(nyxel_pch ${target}_schemas)  # So clang-tidy needs no other target.
     endif()
 endfunction()
 
@@ -95,10 +109,6 @@ function(nyxel_folder name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE "${CMAKE_CURRENT_SOURCE_DIR}" *.cpp)
     if(ARG_EXCLUDE)
         list(FILTER sources EXCLUDE REGEX "${ARG_EXCLUDE}")
-    endif()
-    nyxel_join_by_directory(sources)
-    if(NOT sources)
-        set(sources "${PROJECT_BINARY_DIR}/nyxel_pch.cpp")
     endif()
 
     if(ARG_SHARED)
@@ -118,6 +128,7 @@ function(nyxel_folder name)
     else()
         target_precompile_headers(${target} REUSE_FROM nyxel_pch)
     endif()
+    nyxel_join_by_directory(${target})
     nyxel_compile_schemas(${target})
 endfunction()
 

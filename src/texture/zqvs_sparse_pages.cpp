@@ -1,6 +1,7 @@
 #include "texture/zqvs_sparse_pages.h"
 
 #include "hardware/zqvs_extent.h"
+#include "platform/system/log.h"
 #include "support/zqvs_misuse.h"
 
 #include <nyxel/heap.h>
