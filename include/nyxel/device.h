@@ -31,7 +31,9 @@ using NYQRenderPipelineReflectionHandler =
 class NYQDevice : public NYQDeviceCapabilities {
     static auto withoutReflection(auto handler) {
         return [handler = std::move(handler)](auto pipeline, auto, auto error) {
-            handler(std::move(pipeline), std::move(error));
+            if (handler) {
+                handler(std::move(pipeline), std::move(error));
+            }
         };
     }
 

@@ -37,7 +37,9 @@ void ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQ
     core().slots.get<UserCommonShaderFactory>().compileBinaryFunction(
         &function, descriptor, {.asynchronous = true}, false,
         [self = Ref(this), handler = std::move(handler)](Ref<NYQError> error) {
-            sys::WorkQueue::global().async([=] { handler(error); });
+            if (handler) {
+                sys::WorkQueue::global().async([=] { handler(error); });
+            }
         });
 }
 

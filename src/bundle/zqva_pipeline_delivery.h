@@ -22,7 +22,9 @@ template <class Handler>
 auto deliverPipelineLater(Ref<ZQVQ7TFamilyDevice> device, Handler handler) {
     return [device = std::move(device), handler = std::move(handler)](auto result) {
         device->core().pipelineStates.add(result.pipeline.get());
-        sys::WorkQueue::global().async([=] { handler(result.pipeline, result.reflection, result.error); });
+        if (handler) {
+            sys::WorkQueue::global().async([=] { handler(result.pipeline, result.reflection, result.error); });
+        }
     };
 }
 

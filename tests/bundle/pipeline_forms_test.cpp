@@ -24,6 +24,9 @@ void expectTheSameInBothWays(NYQDevice& device, auto descriptor) {
         const auto pipeline = test::newPipeline(device, descriptor, options, &reflection, &error);
         check(pipeline, reflection, error);
         test::newPipeline(device, descriptor, options, check);
+        using Pipeline = std::remove_const_t<decltype(pipeline)>;
+        test::newPipeline(device, descriptor, options, std::function<void(Pipeline, Ref<Reflection>, Ref<NYQError>)>());
+        test::newPipeline(device, descriptor, std::function<void(Pipeline, Ref<NYQError>)>());
         sys::waitUntilIdle();
         EXPECT_EQ(outcomes, 2);
     }
@@ -45,6 +48,25 @@ TEST(PipelineForms, OptionsCountInBoth) {
     NYQTileRenderPipelineDescriptor tile;
     tile.tileFunction = compute.computeFunction;
     expectTheSameInBothWays<NYQRenderPipelineReflection>(*device, tile);
+}
+
+TEST(PipelineForms, OtherRequestsNeedNoHandlerEither) {
+    const Ref<NYQDevice> device = newTestDevice();
+    const std::string source = R"({install_name: "a", functions: [{name: "kernel"}, {name: "called", type: Visible}]})";
+    device->newLibraryWithSource(source, NYQDevice::NewLibraryHandler());
+    const auto library = device->newLibraryWithSource(source, nullptr);
+    device->compileVisibleFunction(*library->newFunctionWithName("called"), {}, std::function<void(Ref<NYQError>)>());
+
+    const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
+    NYQ4ComputePipelineDescriptor kernel;
+    kernel.computeFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "kernel");
+    for (const auto& task : {compiler->newDynamicLibrary(*library, NYQ4CompletionHandler<NYQDynamicLibrary>()),
+                             compiler->newComputePipelineStateWithDescriptor(
+                                 kernel, {}, NYQ4CompletionHandler<NYQComputePipelineState>())}) {
+        task->waitUntilCompleted();
+        EXPECT_EQ(task->status(), NYQ4CompilerTaskStatus::Finished);
+    }
+    sys::waitUntilIdle();
 }
 
 }  // namespace

@@ -237,7 +237,9 @@ void TravikNyxelDevice::newLibraryWithSource(std::string source, NewLibraryHandl
         [device = Ref(this), source = std::move(source), handler = std::move(completionHandler)] {
             Ref<NYQError> error;
             Ref<NYQLibrary> library = _NYQLibrary::initWithSource(device.get(), source, &error);
-            handler(std::move(library), std::move(error));
+            if (handler) {
+                handler(std::move(library), std::move(error));
+            }
         });
 }
 

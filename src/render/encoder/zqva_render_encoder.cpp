@@ -174,7 +174,7 @@ void ZQVQ7TFamilyRenderContext::settleStoreActions(const NYQRenderPassDescriptor
 }
 
 void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !handler) {
         return;
     }
     _impl->addSplitHandler(

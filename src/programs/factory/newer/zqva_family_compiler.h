@@ -64,7 +64,7 @@ public:
         NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
         const auto task = makeRef<_NYQ4CompilerTask>(*this);
         create(descriptor, pipeline, {}, [&](Ref<NYQRenderPipelineState> specialized, Ref<NYQError> error) {
-            task->complete([&] { handler(std::move(specialized), std::move(error)); });
+            complete(*task, handler, specialized, error);
         });
         return task;
     }
@@ -87,9 +87,19 @@ private:
         const auto task = makeRef<_NYQ4CompilerTask>(*this);
         create(arguments..., {.asynchronous = true, .destinationArchive = destinationBinaryArchive(), .task = task},
                [task, handler = std::move(handler)](Ref<Object> object, Ref<NYQError> error) {
-                   sys::WorkQueue::global().async([=] { task->complete([&] { handler(object, error); }); });
+                   sys::WorkQueue::global().async([=] { complete(*task, handler, object, error); });
                });
         return task;
+    }
+
+    template <class Object>
+    static void complete(_NYQ4CompilerTask& task, const NYQ4CompletionHandler<Object>& handler,
+                         const Ref<Object>& object, const Ref<NYQError>& error) {
+        task.complete([&] {
+            if (handler) {
+                handler(object, error);
+            }
+        });
     }
 
     void create(NYQLibrary& library, PipelineRequest request, NYQ4CompletionHandler<NYQDynamicLibrary> done) const;
