@@ -382,7 +382,7 @@ public:
     virtual void setDisableEncoderCoalescing(bool disabled) = 0;
 };
 
-/// Loads the driver of the host's GPU and creates a new device.
+/// The device of the host's GPU: the same one for all who ask, as long as anybody holds it or an object of it.
 Ref<NYQDevice> NYQCreateSystemDefaultDevice(Ref<NYQError>* error = nullptr);
 
 }  // namespace nyxel

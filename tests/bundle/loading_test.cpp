@@ -1,6 +1,7 @@
 #include "platform/kernex/kernel.h"
 #include "platform/nyxel/bundle.h"
 #include "platform/system/recorder.h"
+#include "tests/support/process.h"
 
 #include <nyxel/buffer.h>
 #include <nyxel/device.h>
@@ -20,6 +21,24 @@ TEST(Loading, TheLoadedDriverGivesADeviceThatLivesAsLongAsItsObjects) {
     device.reset();
     EXPECT_EQ(buffer->device()->gpuCoreCount(), 8u);
     buffer.reset();
+    EXPECT_EQ(kernel::openConnectionCount(), 0u);
+}
+
+TEST(Loading, ThreadsThatAskGetOneDeviceAsLongAsItLives) {
+    Ref<NYQBuffer> buffer = NYQCreateSystemDefaultDevice()->newBufferWithLength(100);
+    EXPECT_EQ(NYQCreateSystemDefaultDevice().get(), buffer->device());
+    EXPECT_EQ(kernel::openConnectionCount(), 1u);
+    buffer.reset();
+    EXPECT_EQ(kernel::openConnectionCount(), 0u);
+
+    // Threads let go of it while others ask.
+    test::runOnThreads(4, [](unsigned) {
+        for (int i = 0; i < 50; ++i) {
+            const Ref<NYQDevice> device = NYQCreateSystemDefaultDevice();
+            const Ref<NYQBuffer> own = device->newBufferWithLength(100);
+            ASSERT_EQ(NYQCreateSystemDefaultDevice(), device);
+        }
+    });
     EXPECT_EQ(kernel::openConnectionCount(), 0u);
 }
 

@@ -1,4 +1,6 @@
 // Applications that fork, and hosts that give the driver no thread.
+#include "platform/kernex/kernex.h"
+#include "platform/nyxel/bundle.h"
 #include "platform/system/fault.h"
 #include "platform/system/recorder.h"
 #include "tests/support/process.h"
@@ -14,6 +16,8 @@ namespace nyxel {
 namespace {
 
 struct Application {
+    explicit Application(Ref<NYQDevice> ownDevice = NYQCreateSystemDefaultDevice()) : device(std::move(ownDevice)) {}
+
     /// What an application does first, and waits for by its own means.
     void start() {
         std::latch compiled(1);
@@ -45,7 +49,7 @@ struct Application {
         return device->newResourceGroupFromResources(members);
     }
 
-    const Ref<NYQDevice> device = NYQCreateSystemDefaultDevice(nullptr);
+    const Ref<NYQDevice> device;
     const Ref<NYQBuffer> buffer = device->newBufferWithLength(4096);
     NYQComputePipelineDescriptor descriptor;
     Ref<NYQComputePipelineState> pipeline;
@@ -139,18 +143,21 @@ TEST(Surroundings, AForkedProcessMakesADeviceWhateverItsParentsThreadsDo) {
     for (std::jthread& thread : threads) {
         thread = std::jthread([&] {
             while (!isDone) {
-                Application().start();
+                const NYQBundle* driver = NYQBundle::open(NYQBundle::systemDriverPath());
+                Application(driver->newDevice(kKernexAcceleratorPort, nullptr)).start();
             }
         });
     }
+    const Application parents;
     threads.emplace_back([&] {
-        for (const Application application; !isDone;) {
-            application.newResourceGroup();
+        while (!isDone) {
+            parents.newResourceGroup();
         }
     });
     for (int i = 0; i < 20 && !HasFailure(); ++i) {
-        test::runInForkedProcess([] {
+        test::runInForkedProcess([&] {
             Application application;
+            EXPECT_NE(application.device, parents.device);
             application.start();
             EXPECT_TRUE(application.pipeline);
             EXPECT_TRUE(application.newResourceGroup());

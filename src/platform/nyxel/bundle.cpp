@@ -24,6 +24,28 @@ Registry& registry() {
     return sys::onlyOne<Registry>();
 }
 
+/// The device that all get who ask for the system's.
+struct SystemDevice {
+    Ref<NYQDevice> current() {
+        const std::lock_guard guard(mutex);
+        return device.lock();
+    }
+    /// The device from now on, unless another thread was faster: then that thread's.
+    Ref<NYQDevice> share(const Ref<NYQDevice>& fresh) {
+        const std::lock_guard guard(mutex);
+        if (Ref<NYQDevice> faster = device.lock()) {
+            return faster;
+        }
+        device = fresh;
+        return fresh;
+    }
+
+    sys::ProcessLock<std::mutex> mutex;
+    WeakRef<NYQDevice> device;
+    /// A forked process cannot use its parent's.
+    const sys::InForkedProcess inForkedProcess{[] { sys::onlyOne<SystemDevice>().device = {}; }};
+};
+
 std::nullptr_t fail(Ref<NYQError>* error, NYQBundleError code, std::string description) {
     setError(error, kBundleErrorDomain, static_cast<int64_t>(code), std::move(description));
     return nullptr;
@@ -106,8 +128,13 @@ Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* err
 }
 
 Ref<NYQDevice> NYQCreateSystemDefaultDevice(Ref<NYQError>* error) {
+    auto& system = sys::onlyOne<SystemDevice>();
+    if (Ref<NYQDevice> device = system.current()) {
+        return device;
+    }
     const NYQBundle* bundle = NYQBundle::open(NYQBundle::systemDriverPath(), error);
-    return bundle ? bundle->newDevice(kKernexAcceleratorPort, error) : nullptr;
+    const Ref<NYQDevice> device = bundle ? bundle->newDevice(kKernexAcceleratorPort, error) : nullptr;
+    return device ? system.share(device) : nullptr;
 }
 
 }  // namespace nyxel
