@@ -316,6 +316,15 @@ const Mistake kLifeMistakes[] = {
      1},
 
     // Waits that nothing would end.
+    {"AnEventThatIsToBeginAnew",
+     [](Application& app) {
+         const auto event = app.device->newSharedEvent();
+         for (const uint64_t value : {0, 5, 4, 0}) {
+             event->setSignaledValue(value);
+         }
+         EXPECT_EQ(event->signaledValue(), 5u);
+     },
+     {"setSignaledValue(0) has no effect: the value only grows, and is 5"}},
     {"WaitBeforeTheCommit",
      [](Application& app) {
          const sys::Recorder log;

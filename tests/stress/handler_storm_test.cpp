@@ -36,7 +36,7 @@ public:
             }
             while (thread == 0 && (!isOver() || pending_ != 0)) {
                 const Ref<NYQSharedEvent> event = anyOf(events_, Dice(nextSeed_++));
-                event->setSignaledValue(event->signaledValue() + 1);
+                advance(*event);
                 std::this_thread::yield();
             }
         });
@@ -74,11 +74,18 @@ private:
         --pending_;
     }
 
+    /// One that has been replaced stays at the highest value.
+    static void advance(NYQSharedEvent& event) {
+        if (const uint64_t value = event.signaledValue(); value != UINT64_MAX) {
+            event.setSignaledValue(value + 1);
+        }
+    }
+
     void act(size_t queue) {
         Dice dice(nextSeed_++);
         const Ref<NYQSharedEvent> event = anyOf(events_, dice);
         switch (dice.below(12)) {
-            case 0: return event->setSignaledValue(event->signaledValue() + 1);
+            case 0: return advance(*event);
             case 1: {
                 // Nobody must go on waiting for an event that is gone.
                 const auto old = replace(events_, dice.below(events_.size()), device_.newSharedEvent());

@@ -1,12 +1,14 @@
 #include "platform/travik/commands/sync.h"
 
 #include "platform/system/fork.h"
+#include "platform/system/log.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/device.h"
 
 #include <algorithm>
 #include <chrono>
+#include <cinttypes>
 
 namespace nyxel {
 
@@ -73,6 +75,10 @@ uint64_t TravikNyxelEvent::signaledValue() const {
 }
 
 void TravikNyxelEvent::setSignaledValue(uint64_t value) {
+    // A signal that comes late has no effect either, but then nobody has expected any.
+    if (const uint64_t reached = signaledValue(); value == 0 && reached != 0) {
+        return sys::reportFailure("setSignaledValue(0) has no effect: the value only grows, and is %" PRIu64, reached);
+    }
     const sys::WorkSubmission submission;
     if (const Ref<TravikChannel> first = signal(value)) {
         first->resume();
