@@ -57,8 +57,10 @@ void decodeEncoderStatus(std::span<const uint8_t> debugBuffer, std::span<const P
         spreadOverJoinedEncoders(statuses, markers);
     }
     for (NYQCommandBufferEncoderInfo& info : infos) {
-        const auto entry = statuses.find(info.uniqueID);
-        info.errorState = entry == statuses.end() ? State::Completed : kStateOfStatus[entry->second];
+        if (info.errorState != State::Faulted) {
+            const auto entry = statuses.find(info.uniqueID);
+            info.errorState = entry == statuses.end() ? State::Completed : kStateOfStatus[entry->second];
+        }
     }
 }
 

@@ -23,6 +23,7 @@ struct EncoderStatusWord {
     static constexpr BitField<57, 2> kStatus{};
 };
 
+/// An encoder that is known to be faulted stays so.
 void decodeEncoderStatus(std::span<const uint8_t> debugBuffer, std::span<const ProgressMarker> markers,
                          std::span<NYQCommandBufferEncoderInfo> infos);
 

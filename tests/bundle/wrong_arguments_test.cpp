@@ -96,7 +96,7 @@ const Reports kWrongBlits{
     outside("copyFromTexture", "destination", "16384 bytes from offset 0 of 4096"),
     "copyFromTexture has no effect: bytesPerRow is 0 for rows of 8 x 4 bytes",
     "copyFromTexture has no effect: bytesPerRow is 28 for rows of 8 x 4 bytes",
-    "copyFromBuffer has no effect: bytesPerRow is 34 for rows of 8 x 4 bytes",
+    "copyFromBuffer has no effect: bytesPerRow is 34, but rows are whole pixels of 4 bytes",
     outside("copyFromTexture", "source", "up to slice 1 and level 0, but there are 1 and 1"),
     "copyIndirectCommandBuffer of 2 from index 1 has no effect: there are 2 commands",
     "copyIndirectCommandBuffer has no effect: the buffer holds compute commands",
@@ -560,6 +560,34 @@ const Mistake kArgumentMistakes[] = {
          app.commit4();
      },
      kWrongBlits, 1},
+    {"BlitsWhoseEncodersAreFaulted",
+     [](Application& app) {
+         const auto commandBuffer = app.queue->commandBufferWithDescriptor(
+             {.errorOptions = NYQCommandBufferErrorOptionEncoderExecutionStatus});
+         const auto blit = [&](auto work) {
+             const auto encoder = commandBuffer->blitCommandEncoder();
+             work(*encoder);
+             encoder->endEncoding();
+         };
+         const auto blocks = app.device->newTextureWithDescriptor(
+             {.pixelFormat = NYQPixelFormat::BC1_RGBA_UNORM, .width = 64, .height = 64, .mipmapLevelCount = 3});
+         blit([&](auto& encoder) {
+             encoder.copyFromTexture(blocks.get(), 0, 0, {}, {8, 8, 1}, app.buffer.get(), 0, 20, 0);
+             encoder.fillBuffer(app.buffer.get(), {0, 64}, 0);
+         });
+         blit([&](auto& encoder) { encoder.fillBuffer(app.buffer.get(), {0, 64}, 0); });
+         blit([&](auto& encoder) { encoder.generateMipmapsForTexture(blocks.get()); });
+         commandBuffer->commit();
+         commandBuffer->waitUntilCompleted();
+         std::vector<NYQCommandEncoderErrorState> states;
+         std::ranges::transform(commandBuffer->encoderInfos(), std::back_inserter(states),
+                                &NYQCommandBufferEncoderInfo::errorState);
+         using enum NYQCommandEncoderErrorState;
+         EXPECT_THAT(states, testing::ElementsAre(Faulted, Completed, Faulted));
+     },
+     {"copyFromTexture has no effect: bytesPerRow is 20, but rows are whole blocks of 8 bytes",
+      "generateMipmapsForTexture has no effect: the GPU makes none of pixel format BC1_RGBA_UNORM"},
+     2},
 };
 
 INSTANTIATE_TEST_SUITE_P(Arguments, Mistakes, testing::ValuesIn(kArgumentMistakes), nameOfMistake);

@@ -191,8 +191,8 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                                                        uint64_t countersBufferOffset) {
     const CheckedSize countersBytes =
         CheckedSize(region.size.width) * region.size.height * region.size.depth * sizeof(uint32_t);
-    if (countersBuffer && !checkBlitBuffer("counters buffer", countersBuffer, countersBufferOffset,
-                                           countersBytes.value().value_or(UINT64_MAX))) {
+    if (countersBuffer && !accepts(checkBlitBuffer("counters buffer", countersBuffer, countersBufferOffset,
+                                                   countersBytes.value().value_or(UINT64_MAX)))) {
         return;
     }
     // With neither, the request would be taken for a map.
@@ -249,17 +249,18 @@ void ZQVQ7TFamilyBlitContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, ui
 
 void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuffer, NYQRange range,
                                               NYQBuffer* destination, uint64_t destinationOffset) {
-    if (!isEncoding() || !checkObject(sampleBuffer, "sample buffer") || !checkObject(destination, "destination")) {
+    if (!isEncoding() ||
+        !accepts(checkObject(sampleBuffer, "sample buffer") && checkObject(destination, "destination"))) {
         return;
     }
     LegacyBlitContext& legacy = switchToLegacy();
     if (range.length == 0) {
         return;
     }
-    if (!rangeFits(range.location, range.length, sampleBuffer->sampleCount())) {
+    if (!accepts(rangeFits(range.location, range.length, sampleBuffer->sampleCount()))) {
         return ZQV_ERROR("Cannot resolve NYQCounter data: out of bounds access");
     }
-    if (!checkBlitBuffer("destination", destination, destinationOffset, range.length * kCounterSampleBytes)) {
+    if (!accepts(checkBlitBuffer("destination", destination, destinationOffset, range.length * kCounterSampleBytes))) {
         return;
     }
     const ZQVBuffer& samples = *static_cast<ZQVNYQCounterSampleBuffer*>(sampleBuffer)->buffer();

@@ -18,8 +18,8 @@ class BlitSelectors : public Base {
 public:
     void copyFromBuffer(NYQBuffer* source, uint64_t sourceOffset, NYQBuffer* destination, uint64_t destinationOffset,
                         uint64_t size) final {
-        if (!checkBlitBuffer("source", source, sourceOffset, size) ||
-            !checkBlitBuffer("destination", destination, destinationOffset, size)) {
+        if (!this->accepts(checkBlitBuffer("source", source, sourceOffset, size) &&
+                           checkBlitBuffer("destination", destination, destinationOffset, size))) {
             return;
         }
         route({BlitOperation::BufferToBuffer}, [&](BlitBackEnd& backEnd) {
@@ -30,8 +30,9 @@ public:
     void copyFromBuffer(NYQBuffer* source, uint64_t offset, uint64_t bytesPerRow, uint64_t bytesPerImage, NYQSize size,
                         NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
                         NYQBlitOptions options) final {
-        if (!checkBlitTexture("destination", destination, {slice, level, origin, size}) ||
-            !checkBlitImages("source", source, offset, bytesPerRow, bytesPerImage, *destination, size, options)) {
+        if (!this->accepts(
+                checkBlitTexture("destination", destination, {slice, level, origin, size}) &&
+                checkBlitImages("source", source, offset, bytesPerRow, bytesPerImage, *destination, size, options))) {
             return;
         }
         route({BlitOperation::BufferToTexture, destination}, [&](BlitBackEnd& backEnd) {
@@ -42,8 +43,9 @@ public:
     void copyFromTexture(NYQTexture* source, uint64_t slice, uint64_t level, NYQOrigin origin, NYQSize size,
                          NYQBuffer* destination, uint64_t offset, uint64_t bytesPerRow, uint64_t bytesPerImage,
                          NYQBlitOptions options) final {
-        if (!checkBlitTexture("source", source, {slice, level, origin, size}) ||
-            !checkBlitImages("destination", destination, offset, bytesPerRow, bytesPerImage, *source, size, options)) {
+        if (!this->accepts(checkBlitTexture("source", source, {slice, level, origin, size}) &&
+                           checkBlitImages("destination", destination, offset, bytesPerRow, bytesPerImage, *source,
+                                           size, options))) {
             return;
         }
         route({BlitOperation::TextureToBuffer, source}, [&](BlitBackEnd& backEnd) {
@@ -54,9 +56,10 @@ public:
     void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQOrigin sourceOrigin,
                          NYQSize size, NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
                          NYQBlitOptions) final {
-        if (!checkBlitTexture("destination", destination, {slice, level, origin, size}) ||
-            !checkBlitTexture("source", source, {sourceSlice, sourceLevel, sourceOrigin, size}, destination) ||
-            !checkBlitElements(*destination, *source)) {
+        if (!this->accepts(
+                checkBlitTexture("destination", destination, {slice, level, origin, size}) &&
+                checkBlitTexture("source", source, {sourceSlice, sourceLevel, sourceOrigin, size}, destination) &&
+                checkBlitElements(*destination, *source))) {
             return;
         }
         route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {
@@ -66,9 +69,10 @@ public:
     }
     void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQTexture* destination,
                          uint64_t slice, uint64_t level, uint64_t sliceCount, uint64_t levelCount) final {
-        if (!checkBlitSubresources("source", source, {sourceSlice, sliceCount}, {sourceLevel, levelCount}) ||
-            !checkBlitSubresources("destination", destination, {slice, sliceCount}, {level, levelCount}) ||
-            !checkBlitElements(*destination, *source)) {
+        if (!this->accepts(
+                checkBlitSubresources("source", source, {sourceSlice, sliceCount}, {sourceLevel, levelCount}) &&
+                checkBlitSubresources("destination", destination, {slice, sliceCount}, {level, levelCount}) &&
+                checkBlitElements(*destination, *source))) {
             return;
         }
         route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {
@@ -78,27 +82,28 @@ public:
     }
     void copyFromTensor(NYQTensor* source, const NYQTensorSlice& sourceSlice, NYQTensor* destination,
                         const NYQTensorSlice& destinationSlice) final {
-        if (!checkObject(source, "source") || !checkObject(destination, "destination")) {
+        if (!this->accepts(checkObject(source, "source") && checkObject(destination, "destination"))) {
             return;
         }
-        routeToShader(
-            [&](BlitContext& shader) { shader.copyTensor(*destination, destinationSlice, *source, sourceSlice); });
+        routeToShader([&](BlitContext& shader) {
+            this->accepts(shader.copyTensor(*destination, destinationSlice, *source, sourceSlice));
+        });
     }
 
     void fillBuffer(NYQBuffer* buffer, NYQRange range, uint8_t value) final {
-        if (checkBlitBuffer("buffer", buffer, range.location, range.length)) {
+        if (this->accepts(checkBlitBuffer("buffer", buffer, range.location, range.length))) {
             fill(BlitOperation::FillBuffer, *buffer, range, std::as_bytes(std::span(&value, 1)));
         }
     }
     void fillBufferWithPattern4(NYQBuffer* buffer, NYQRange range, uint32_t pattern) final {
-        if (checkBlitBuffer("buffer", buffer, range.location, range.length)) {
+        if (this->accepts(checkBlitBuffer("buffer", buffer, range.location, range.length))) {
             fill(BlitOperation::FillBufferWithWords, *buffer, range, std::as_bytes(std::span(&pattern, 1)));
         }
     }
     void fillTexture(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region, const void* bytes,
                      uint64_t length) final {
-        if (!checkBlitTexture("texture", texture, {slice, level, region.origin, region.size}) ||
-            !checkObject(bytes, "value")) {
+        if (!this->accepts(checkBlitTexture("texture", texture, {slice, level, region.origin, region.size}) &&
+                           checkObject(bytes, "value"))) {
             return;
         }
         route({BlitOperation::FillTexture, texture}, [&](BlitBackEnd& backEnd) {
@@ -107,9 +112,9 @@ public:
         });
     }
     void generateMipmapsForTexture(NYQTexture* texture) final {
-        if (checkBlitSubresources("texture", texture, {0, 1}, {0, 1})) {
+        if (this->accepts(checkBlitSubresources("texture", texture, {0, 1}, {0, 1}))) {
             route({BlitOperation::GenerateMipmaps, texture},
-                  [&](BlitBackEnd& backEnd) { backEnd.generateMipmapsForTexture(*texture); });
+                  [&](BlitBackEnd& backEnd) { this->accepts(backEnd.generateMipmapsForTexture(*texture)); });
         }
     }
 
@@ -129,14 +134,15 @@ public:
     }
 
     void resetCommandsInBuffer(NYQIndirectCommandBuffer* buffer, NYQRange range) final {
-        if (checkCommands(buffer, range)) {
+        if (this->accepts(checkCommands(buffer, range))) {
             blitCommands(BlitOperation::ResetCommands, *buffer, range.location, nullptr, {0, range.length});
         }
     }
     void copyIndirectCommandBuffer(NYQIndirectCommandBuffer* source, NYQRange sourceRange,
                                    NYQIndirectCommandBuffer* destination, uint64_t destinationIndex) final {
-        if (checkCommands(source, sourceRange) && checkCommands(destination, {destinationIndex, sourceRange.length}) &&
-            checkCommandType(*destination, ZQVQ7TFamilyIndirectCommandBuffer::of(*source).type())) {
+        if (this->accepts(checkCommands(source, sourceRange) &&
+                          checkCommands(destination, {destinationIndex, sourceRange.length}) &&
+                          checkCommandType(*destination, ZQVQ7TFamilyIndirectCommandBuffer::of(*source).type()))) {
             blitCommands(BlitOperation::CopyCommands, *destination, destinationIndex, source, sourceRange);
         }
     }

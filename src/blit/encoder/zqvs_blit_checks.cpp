@@ -35,7 +35,12 @@ namespace {
 }
 
 [[gnu::cold]] bool refusePitch(const BlitArgument& argument, uint64_t bytesPerRow, uint64_t elements,
-                               uint32_t elementBytes) {
+                               uint32_t elementBytes, bool areBlocks) {
+    if (bytesPerRow >= elements * elementBytes) {
+        sys::reportFailure("%s has no effect: bytesPerRow is %" PRIu64 ", but rows are whole %s of %u bytes",
+                           argument.call, bytesPerRow, areBlocks ? "blocks" : "pixels", elementBytes);
+        return false;
+    }
     sys::reportFailure("%s has no effect: bytesPerRow is %" PRIu64 " for rows of %" PRIu64 " x %u bytes", argument.call,
                        bytesPerRow, elements, elementBytes);
     return false;
@@ -120,7 +125,7 @@ bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint
     // Blocks of PVRTC lie one behind the other, and packed elements of 10 or 12 bits are no whole bytes.
     if (rows > 1 && elementBytes != 0 && !impl.format->has(TextureFormat::kPVRTC) &&
         (bytesPerRow < rowBytes || bytesPerRow % elementBytes != 0)) {
-        return refusePitch(argument, bytesPerRow, rowElements, elementBytes);
+        return refusePitch(argument, bytesPerRow, rowElements, elementBytes, impl.format->isBlockCompressed());
     }
     if (bytesPerRow == 0) {
         bytesPerRow = rowBytes;

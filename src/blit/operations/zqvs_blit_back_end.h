@@ -80,7 +80,8 @@ public:
 
     // zqvs_texture_upkeep.cpp
 
-    void generateMipmapsForTexture(const NYQTexture& texture);
+    /// False, with a report, for a format of which the GPU makes none.
+    bool generateMipmapsForTexture(const NYQTexture& texture);
     void optimizeContentsForCompressedAccess(const Subresource& subresource);
     void optimizeContentsForUncompressedAccess(const Subresource& subresource);
     void invalidateCompressedTexture(const Subresource& subresource);

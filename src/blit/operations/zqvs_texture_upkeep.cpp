@@ -12,22 +12,23 @@ bool isLosslesslyCompressed(const Subresource& subresource) {
 
 }  // namespace
 
-void BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
+bool BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
     if (texture.viewLevelCount == 1 || texture.surface || texture.format->has(TextureFormat::kAlphaPlane)) {
-        return;
+        return true;
     }
     // The GPU filters blocks, but cannot write any.
     if (!texture.format->hasMipmapClass() || texture.format->isBlockCompressed()) {
-        return sys::reportFailure("generateMipmapsForTexture has no effect: the GPU makes none of pixel format %s",
-                                  reportNameOf(object.pixelFormat()).c_str());
+        sys::reportFailure("generateMipmapsForTexture has no effect: the GPU makes none of pixel format %s",
+                           reportNameOf(object.pixelFormat()).c_str());
+        return false;
     }
-    if (drawMipmaps(object)) {
-        return;
+    if (!drawMipmaps(object)) {
+        filterLevels(object, [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
+            copyImage(to, z, from, nullptr, {BlitFilter::Linear});
+        });
     }
-    filterLevels(object, [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
-        copyImage(to, z, from, nullptr, {BlitFilter::Linear});
-    });
+    return true;
 }
 
 void BlitBackEnd::filterLevels(const NYQTexture& object,

@@ -14,7 +14,8 @@ public:
         : compute_(compute), isClassic_(encoding == CommandEncoding::Classic) {}
 
     void blitICBCommon(const CommandBlit& blit) override;
-    void copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice, const NYQTensor& source,
+    /// False, with a report, for slices that no program can copy.
+    bool copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice, const NYQTensor& source,
                     const NYQTensorSlice& sourceSlice);
 
     /// Its owner clears it at a barrier of its own, and when the pass ends.
@@ -41,7 +42,7 @@ private:
     void markHeadersUncompressed(const BlitImage& headers, uint16_t marker) override;
     void clearHeaders(const BlitImage& headers, uint32_t z) override;
 
-    void copyTensorInHalves(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
+    bool copyTensorInHalves(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                             const NYQTensor& source, const NYQTensorSlice& sourceSlice, uint64_t unitElements);
     void blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length, uint32_t patternBytes);
     void blitCDMTextureToBuffer(const RowCopy& copy);

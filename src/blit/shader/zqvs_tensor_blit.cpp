@@ -117,19 +117,21 @@ struct CuttableDimension {
 
 }  // namespace
 
-void BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
+bool BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                              const NYQTensor& source, const NYQTensorSlice& sourceSlice) {
     if (!isCountable(sourceSlice) || !isCountable(destinationSlice)) {
-        return ZQV_ERROR("Cannot copy a tensor slice of 2^64 elements or more");
+        ZQV_ERROR("Cannot copy a tensor slice of 2^64 elements or more");
+        return false;
     }
     const std::optional<TensorUnit> unit = unitOf(destination, destinationSlice, source, sourceSlice);
     if (!unit) {
-        return ZQV_ERROR("Cannot copy a tensor slice that shares a byte with other elements");
+        ZQV_ERROR("Cannot copy a tensor slice that shares a byte with other elements");
+        return false;
     }
     TensorBlitRecord record{.unitBytes = unit->bytes};
     const uint64_t units = describeSlice(record, kSourceTensor, layoutOf(source), sourceSlice, *unit);
     if (units == 0 || describeSlice(record, kDestinationTensor, layoutOf(destination), destinationSlice, *unit) == 0) {
-        return;
+        return true;
     }
     if (units > UINT32_MAX) {
         return copyTensorInHalves(destination, destinationSlice, source, sourceSlice, unit->elements);
@@ -144,10 +146,11 @@ void BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice&
     compute_.bindRecord(UberBlitSlots::kRecord, record);
     dispatchRow(narrow<uint32_t>(units));
     barrierIfConcurrent();
+    return true;
 }
 
 /// Thread counts have 32 bits. Both slices are cut behind the same element.
-void BlitContext::copyTensorInHalves(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
+bool BlitContext::copyTensorInHalves(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                                      const NYQTensor& source, const NYQTensorSlice& sourceSlice,
                                      uint64_t unitElements) {
     const CuttableDimension to(destinationSlice), from(sourceSlice);
@@ -162,12 +165,13 @@ void BlitContext::copyTensorInHalves(const NYQTensor& destination, const NYQTens
     const uint64_t step = commonMultiple(commonMultiple(to.stepElements, from.stepElements), unitElements);
     const uint64_t cut = std::max(total / 2 / step * step, step);
     if (cut >= total || cut >= to.stepElements * toExtent) {
-        return ZQV_ERROR("Cannot copy a tensor slice of %lu elements into one of so different a shape", total);
+        ZQV_ERROR("Cannot copy a tensor slice of %lu elements into one of so different a shape", total);
+        return false;
     }
     const uint64_t toCut = cut / to.stepElements, fromCut = cut / from.stepElements;
-    copyTensor(destination, to.part(destinationSlice, 0, toCut), source, from.part(sourceSlice, 0, fromCut));
-    copyTensor(destination, to.part(destinationSlice, toCut, toExtent), source,
-               from.part(sourceSlice, fromCut, fromExtent));
+    return copyTensor(destination, to.part(destinationSlice, 0, toCut), source, from.part(sourceSlice, 0, fromCut)) &&
+           copyTensor(destination, to.part(destinationSlice, toCut, toExtent), source,
+                      from.part(sourceSlice, fromCut, fromExtent));
 }
 
 }  // namespace ZQV

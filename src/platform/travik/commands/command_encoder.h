@@ -44,6 +44,12 @@ public:
         return pipeline != nullptr;
     }
 
+    /// Passes on whether a blit can be done. encoderInfos() tells of an encoder that was given one that cannot.
+    bool accepts(bool canBeDone) {
+        hasRefusedBlit_ |= !canBeDone;
+        return canBeDone;
+    }
+
     uint64_t globalTraceObjectID() const final { return globalTraceObjectID_; }
     bool skipRender() const final { return commandBuffer_ ? commandBuffer_->skipRender() : skippedRender_; }
 
@@ -54,7 +60,7 @@ public:
             return;
         }
         if constexpr (std::same_as<CommandBuffer, TravikNyxelCommandBuffer>) {
-            commandBuffer_->didEndEncoder(*this);
+            commandBuffer_->didEndEncoder(*this, hasRefusedBlit_);
         }
         leaveCommandBuffer();
     }
@@ -95,6 +101,7 @@ protected:
     /// Makes this the command buffer's current encoder, for the first time or again.
     void setCommandBuffer(CommandBuffer& commandBuffer) {
         commandBuffer_ = &commandBuffer;
+        hasRefusedBlit_ = false;
         commandBuffer.setCurrentCommandEncoder(this);
     }
 
@@ -111,6 +118,7 @@ private:
     Ref<CommandBuffer> commandBuffer_;
     uint64_t globalTraceObjectID_ = 0;
     bool skippedRender_ = false;
+    bool hasRefusedBlit_ = false;
 };
 
 template <class Interface>

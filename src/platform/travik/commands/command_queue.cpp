@@ -122,9 +122,12 @@ void TravikNyxelCommandBuffer::encodeWaitForEvent(NYQEvent* event, uint64_t valu
     encodeEvent(command, {awaited, value, true});
 }
 
-void TravikNyxelCommandBuffer::didEndEncoder(const NYQCommandEncoder& encoder) {
+void TravikNyxelCommandBuffer::didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit) {
     if (errorOptions_ & NYQCommandBufferErrorOptionEncoderExecutionStatus) {
-        encoderInfos_.push_back({.label = encoder.label(), .uniqueID = encoder.getDriverUniqueID()});
+        using enum NYQCommandEncoderErrorState;
+        encoderInfos_.push_back({.label = encoder.label(),
+                                 .uniqueID = encoder.getDriverUniqueID(),
+                                 .errorState = hasRefusedBlit ? Faulted : Unknown});
     }
 }
 

@@ -97,10 +97,10 @@ public:
 
     bool checkIsOpen() const final;
     /// Notes an encoder for encoderInfos().
-    void didEndEncoder(const NYQCommandEncoder& encoder);
+    void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
     /// Takes over the encoders that a command buffer has noted whose commands run with this one's.
     void takeEncoderInfosOf(TravikNyxelCommandBuffer& other);
-    /// Fills in each encoder's error state from the debug buffer, at completion.
+    /// Fills in each encoder's error state from the debug buffer, at completion. One that is faulted stays so.
     virtual void getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) = 0;
 
     /// The buffer in which the GPU reports each encoder's status. It starts out zeroed.
