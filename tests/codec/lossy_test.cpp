@@ -1,4 +1,5 @@
 #include "codec/format/zqvs_dquad_layout.h"
+#include "codec/format/zqvs_quarter_bounds.h"
 #include "codec/single/zqvs_quarter_kernels.h"
 #include "tests/codec/every_target.h"
 #include "tests/support/process.h"
@@ -286,6 +287,28 @@ TEST_P(LossyCodec, SignedAndFloatingPointCorners) {
     }
 }
 
+void expectWithin(const QuarterBounds::Places& places, int start, int bits) {
+    ASSERT_TRUE(bits == 0 || (places.first <= start && start <= places.last && start + bits <= places.end))
+        << start << " " << bits;
+}
+
+void expectFieldsWithinBounds(const LossyFormat& format, const DQuadLayout& layout) {
+    const QuarterBounds bounds(format);
+    const int bases = bounds.modeCodesEnd() + sumOf(layout.subCodeBits);
+    const int anchors = bases + sumOf(format.compBits) - sumOf(layout.baseShift);
+    expectWithin(bounds.bases(), bases, anchors - bases);
+    expectWithin(bounds.anchors(), anchors, sumOf(layout.anchorBits));
+    ASSERT_LE(+layout.slotBits, bounds.mostSlotBits());
+    for (const int joined : {1, 2}) {
+        for (int sample = 2 - joined; sample < int(kRegionSamples); sample += joined) {
+            const int slot = layout.slotBits, end = int(8 * format.quarterBytes);
+            const int codes = (joined - 1) * slot + int(sumOf(layout.codeBits));
+            expectWithin(bounds.samples(sample, joined), end - (int(kRegionSamples) - sample) * slot,
+                         sumOf(layout.codeBits) == 0 ? 0 : codes);
+        }
+    }
+}
+
 TEST(DQuadLayout, EveryTupleOfModesFitsItsQuarterAndSharesItAsTheYardstickDoes) {
     unsigned formats = 0;
     for (uint8_t pixelClass = 0; pixelClass < kPixelClassCount; ++pixelClass) {
@@ -300,6 +323,10 @@ TEST(DQuadLayout, EveryTupleOfModesFitsItsQuarterAndSharesItAsTheYardstickDoes) 
                 const DQuadLayout layout = DQuadLayout::of(*format, modes);
                 ASSERT_LE(std::accumulate(layout.codeBits.begin(), layout.codeBits.end(), 0), layout.slotBits);
                 ASSERT_LE(layout.slotBits, std::min<size_t>(60, 8 * format->quarterBytes / kDQuadSlots));
+                if (!layout.isInvalid) {
+                    expectFieldsWithinBounds(*format, layout);
+                    ASSERT_FALSE(HasFatalFailure()) << testing::PrintToString(modes);
+                }
 
                 yardstick::QuarterWidths widths;
                 for (unsigned c = 0; c < format->componentCount; ++c) {

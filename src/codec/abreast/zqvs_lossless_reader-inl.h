@@ -6,7 +6,7 @@ namespace {
 
 /// Whatever a stream claims, it is read no further than the first behind its start. A sound one is read no further than
 /// the second behind its end.
-inline constexpr size_t kMostBehindStart = 64 + 128 * sizeof(Lane), kMostBehindEnd = 32;
+inline constexpr size_t kMostBehindStart = kFrontBytes + kSubblockSamples * sizeof(Word), kMostBehindEnd = 32;
 
 /// What the streams of subblocks hold before their residuals.
 struct Fields {
@@ -31,7 +31,7 @@ struct Fields {
 template <CodecClass kClass>
 class Front {
 public:
-    static constexpr unsigned kWords = 4;
+    static constexpr unsigned kWords = kFrontBytes / sizeof(Word);
 
     HWY_INLINE Front(const uint8_t* slot, const int16_t* starts) {
         ZQV_UNROLL
@@ -70,7 +70,6 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     constexpr unsigned kModesEnd = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
     constexpr unsigned kBaseBits = sumOf(kInfo.compBits), kPlaneBits = kInfo.triesPlane ? kInfo.compBits[0] : 0;
-    constexpr unsigned kSideBits = 8 * kInfo.componentCount + kBaseBits + kPlaneBits;
     const Front<kClass> front(slot, starts);
     V modes = front.template at<0, kModesEnd>();
     if constexpr (kInfo.headerModeBits != 0) {
@@ -96,15 +95,15 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     if constexpr (!kFillsLanes<kClass>) {
         wrong = bitOr(wrong, subtractSaturated<Lane>(width, kCompBits));
     }
-    const V side = front.template at<kInfo.headBits, kSideBits>();
+    const V side = front.template at<kInfo.headBits, kSideBits<kClass>>();
     const V reductionWidths = bitAnd(hasBits<Mode::kHasReductions, Mode::kHasReductions>(mode), set<Lane>(8));
     V reductions = Split(reductionWidths)(side);
     const V reductionBits = sumComponents(reductionWidths);
     const V offsetWidths = bitAnd(hasBits<Mode::kHasOffset, Mode::kHasOffset>(mode), width),
             offsetSign = topBitOf(lowLaneBits(offsetWidths));
     V behind = shiftRightBy<Word>(side, reductionBits);
-    if constexpr (kSideBits > kWordBits) {
-        const V rest = front.template at<kInfo.headBits + kWordBits, kSideBits - kWordBits>();
+    if constexpr (kSideBits<kClass> > kWordBits) {
+        const V rest = front.template at<kInfo.headBits + kWordBits, kSideBits<kClass> - kWordBits>();
         behind = bitOr(behind, shiftLeftBy<Word>(rest, sub<Word>(set<Word>(kWordBits), reductionBits)));
     }
     const V offset = sub<Lane>(bitXor(Split(offsetWidths)(behind), offsetSign), offsetSign);

@@ -26,10 +26,10 @@ struct QuarterComponents {
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     static constexpr unsigned kCount = kInfo.componentCount;
     static constexpr unsigned kFamilyBits = kInfo.compBits[0];
-    static constexpr auto kFamilyId = static_cast<DQuadFmtId>(
-        std::ranges::find(kDQuadFamilies, kFamilyBits, &DQuadFamily::componentBits) - kDQuadFamilies);
+    static constexpr const auto& kFormats = kLossyFormats.of[toUnderlying(kClass)];
+    static constexpr DQuadFmtId kFamilyId = kFormats[0].family[0];
     static constexpr const DQuadFamily& kFamily = dquadFamily(kFamilyId);
-    static constexpr unsigned kModes = kFamily.maxMode < 10 ? 10 : 16;  ///< As the layouts are counted
+    static constexpr unsigned kModes = kFormats[0].layoutTable->modes;
 
     static constexpr bool isPair(unsigned c) { return kInfo.compBits[c] == 2; }  ///< Of bits, which has its own modes
     static constexpr bool kHasPair = isPair(3);

@@ -68,7 +68,7 @@ class QuarterReader {
 public:
     static constexpr size_t kLeastBytes = kInfoOf<kClass>.rawBytes / 8;  ///< Of a quarter
     static constexpr bool kIsShort = kLeastBytes < kReadBytes;           ///< So is any, at every footprint
-    static constexpr bool kHasLongHead = kClass == CodecClass::RGBA16;
+    static constexpr bool kHasLongHead = QuarterBounds(QuarterComponents<kClass>::kFormats[0]).anchors().end > 64;
     using Head = HeadWords<kHasLongHead>;
     using Modes = QuarterModes<kHasLongHead>;
 

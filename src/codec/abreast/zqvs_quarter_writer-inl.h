@@ -1,6 +1,6 @@
 // Writes the lossy form. A vector has one sample of each of several quarters side by side.
 
-#include <numeric>
+#include "codec/format/zqvs_quarter_bounds.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -77,16 +77,15 @@ struct QuarterWords {
         }
     }
 
-    /// `at` lies between the first two bounds, and no bit comes to lie at the third or beyond.
-    template <int kFirst, int kLast, int kEnd>
+    template <QuarterBounds::Places kPlaces>
     HWY_INLINE void put(V bits, V at) {
         ZQV_UNROLL
         for (int i = 0; i < static_cast<int>(kWords); ++i) {
             const int start = i * kWordBits;
-            if (kLast >= start && kFirst < start + kWordBits) {
+            if (kPlaces.last >= start && kPlaces.first < start + kWordBits) {
                 words[i] = bitOr(words[i], shiftLeftByAny<Word>(bits, sub<Word>(at, set<Word>(start))));
             }
-            if (kFirst < start && kEnd > start) {
+            if (kPlaces.first < start && kPlaces.end > start) {
                 words[i] = bitOr(words[i], shiftRightByAny<Word>(bits, sub<Word>(set<Word>(start), at)));
             }
         }
@@ -186,12 +185,12 @@ public:
             const auto placeOf = [&](unsigned i) {
                 return places[i / kRegions] + (first + i) % kRegions * format_.quarterBytes;
             };
-            if (format_.quarterBytes == kShortBytes) [[likely]] {
-                join<kShortBytes>(placeOf);
-            } else if (format_.quarterBytes == kMiddleBytes) {
-                join<kMiddleBytes>(placeOf);
+            if (format_.quarterBytes == Components::kFormats[2].quarterBytes) [[likely]] {
+                join<2>(placeOf);
+            } else if (format_.quarterBytes == Components::kFormats[1].quarterBytes) {
+                join<1>(placeOf);
             } else {
-                join<kLongBytes>(placeOf);
+                join<0>(placeOf);
             }
         }
         return fallbacks;
@@ -205,19 +204,8 @@ private:
     static constexpr const DQuadFamily& kFamily = Components::kFamily;
     static constexpr auto kHighest = Components::kHighest, kSignedZero = Components::kSignedZero;
 
-    static constexpr int kModeBits = Components::kModeCodesEnd,
-                         kMostSubBits =
-                             kFamily.hasSubCode() ? (kComponents - Components::isPair(3)) * kModeSubCodeBits : 0,
-                         kMostBaseBits =
-                             std::accumulate(kInfoOf<kClass>.compBits.begin(), kInfoOf<kClass>.compBits.end(), 0),
-                         kMostAnchorBits = kComponents * kAnchorIndexBits,
-                         kMostHeadBits = kModeBits + kMostSubBits + kMostBaseBits + kMostAnchorBits;
     /// Whether a vector has room for all of a subblock at half of its size.
     static constexpr bool kIsTransposed = kSides == 2 && kInfoOf<kClass>.rawBytes / 2 == kVectorBytes;
-    /// Of a quarter at each footprint.
-    static constexpr int kShortBytes = kInfoOf<kClass>.rawBytes / 8, kMiddleBytes = kShortBytes * 5 / 4,
-                         kLongBytes = Components::kHasPair ? kShortBytes * 7 / 4 : kShortBytes * 3 / 2;
-
     HWY_INLINE void read(const V* samples, uint64_t subblocks) {
         constexpr unsigned kParts = sizeof(Word) / sizeof(uint32_t);
         static constexpr auto quarterIn = [](unsigned i) { return placeOfQuarter<kIsTransposed>(i / kParts); };
@@ -228,12 +216,7 @@ private:
         const V indices = add<uint32_t>(lookUp(set<uint64_t>(static_cast<int64_t>(subblocks)), kSubblocks), kStarts);
         ZQV_UNROLL
         for (unsigned k = 0; k < kRegionSamples; ++k) {
-            V value = takeQuarters(samples + k, indices);
-            if constexpr (kFamilyBits < kLaneBits) {
-                static constexpr auto kToBottom =
-                    makePerComponent([](unsigned c) { return 1u << kInfoOf<kClass>.compBits[c]; });
-                value = multiplyHigh(value, kToBottom);
-            }
+            V value = atBottom<kClass>(takeQuarters(samples + k, indices));
             if constexpr (kIsSigned) {
                 value = bitXor(value, kSignedZero);
                 if (mergesLowest_) {
@@ -306,13 +289,13 @@ private:
     HWY_INLINE void prepareHeads() {
         static constexpr auto kBias = Components::ofFamily(kFamily.modeCodeBias);
         front_ = joinDigits<1 << kFamily.modeCodeBits>(subtractSaturated<Lane>(mode_, kBias));
-        basesAt_ = set<Word>(kModeBits);
+        basesAt_ = set<Word>(Components::kModeCodesEnd);
         if constexpr (kFamily.hasSubCode()) {
             static constexpr auto kWidths = Components::ofFamily(kModeSubCodeBits);
             const V widths = bitAnd(greater<SignedLane>(set<Lane>(kFamily.modeCodeBias + 1), mode_), kWidths);
             const V isOtherConstant = bitAndNot(equal<Lane>(bitOr(mode_, minimum_), zeros()), set<Lane>(1));
             const V subCodes = joinComponents(bitAnd(add<Lane>(mode_, isOtherConstant), lowLaneBits(widths)), widths);
-            front_ = bitOr(front_, shiftLeft<Word, kModeBits>(subCodes));
+            front_ = bitOr(front_, shiftLeft<Word, Components::kModeCodesEnd>(subCodes));
             basesAt_ = add<Word>(basesAt_, sumComponents(widths));
         }
         const FieldPacking<kComponents> packing(layout_.baseShift, sub<Lane>(Components::kBits, layout_.baseShift));
@@ -396,26 +379,22 @@ private:
         return excess;
     }
 
-    /// Joins what the quarters store. Each has `kBytes`.
-    template <int kBytes, class Place>
+    /// Joins what the quarters store.
+    template <size_t kFootprint, class Place>
     HWY_INLINE void join(Place placeOf) const {
-        constexpr int kEnd = 8 * kBytes, kLeastSlot = (kEnd - kMostHeadBits) / kDQuadSlots;
-        constexpr int kFewest = kComponents == 1 ? kShortBytes : kBytes;  // the bits of a fallback's slots
+        constexpr int kBytes = Components::kFormats[kFootprint].quarterBytes;
+        constexpr QuarterBounds kBounds(Components::kFormats[kFootprint]);
         QuarterWords<(kBytes - 1) / sizeof(Word) + 1, kIsTransposed> words(front_);
-        words.template put<kModeBits, kModeBits + kMostSubBits, kModeBits + kMostSubBits + kMostBaseBits>(bases_,
-                                                                                                          basesAt_);
-        words.template put<kModeBits, kMostHeadBits - kMostAnchorBits, kMostHeadBits>(anchors_, anchorsAt_);
-        // As many slots at a time as a word has room for. Where only a pair varies, they are so long that the empty one
-        // starts before the quarter.
+        words.template put<kBounds.bases()>(bases_, basesAt_);
+        words.template put<kBounds.anchors()>(anchors_, anchorsAt_);
+        // As many slots at a time as a word has room for.
         constexpr int kJoined = 2 * kBytes <= kWordBits ? 2 : 1;
-        constexpr int kFirstSlot = Components::kHasPair && kBytes == kLongBytes ? -1 : 0;
         V at = sub<Word>(slotsAt_, slotBits_);
         const V step = kJoined == 2 ? add<Word>(slotBits_, slotBits_) : slotBits_;
         const auto put = [&]<int kSlot>() HWY_ATTR {
             const V fields =
                 kJoined == 1 ? fields_[kSlot] : bitOr(fields_[kSlot], shiftLeftBy<Word>(fields_[kSlot + 1], slotBits_));
-            words.template put<kSlot == 0 ? kFirstSlot : kSlot * kFewest, kEnd - (8 - kSlot) * kLeastSlot,
-                               kEnd - (8 - kSlot - kJoined) * kLeastSlot>(fields, at);
+            words.template put<kBounds.samples(kSlot, kJoined)>(fields, at);
             at = add<Word>(at, step);
         };
         [&]<int... kIndex>(std::integer_sequence<int, kIndex...>) HWY_ATTR {

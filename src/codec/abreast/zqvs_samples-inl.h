@@ -7,8 +7,17 @@ namespace {
 template <CodecClass kClass>
 inline constexpr const PixelFormatInfo& kInfoOf = kPixelFormatInfos[toUnderlying(kClass)];
 
-/// Hold whatever a lossless stream of any class has before its residuals.
-inline constexpr size_t kFrontBytes = 16 * sizeof(Lane);
+/// Hold whatever a lossless stream has before its residuals.
+inline constexpr size_t kFrontBytes = 4 * sizeof(Word);
+/// The most that reductions, offsets and slopes take of it.
+template <CodecClass kClass>
+inline constexpr unsigned kSideBits = [] {
+    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    constexpr unsigned kBits =
+        8 * kInfo.componentCount + sumOf(kInfo.compBits) + (kInfo.triesPlane ? kInfo.compBits[0] : 0);
+    static_assert(kInfo.headBits + kBits <= 8 * kFrontBytes);
+    return kBits;
+}();
 
 /// Whether no component leaves a part of its lane unused.
 template <CodecClass kClass>

@@ -172,11 +172,11 @@ DQuadLayout::DQuadLayout(const LossyFormat& format, DQuadModes modes) {
         const DQuadFamily& family = dquadFamily(format.family[c]);
         const DQuadParams& params = dquadParams(format.family[c], modes[c]);
         FieldWidths widths;
-        if (!isInvalid && !(family.hasSubCode() && modes[c] == 0)) {
+        if (!isInvalid && family.storesBase(modes[c])) {
             widths =
                 widthsAfterSharing(params, format.compBits[c], format.extraBits[c], levels.end[c] - levels.start[c]);
         }
-        subCodeBits[c] = family.hasSubCode() && modes[c] <= family.modeCodeBias ? kModeSubCodeBits : 0;
+        subCodeBits[c] = family.subCodeBits(modes[c]);
         baseShift[c] = format.compBits[c] - widths.base;
         anchorBits[c] = widths.code != 0 ? kAnchorIndexBits : 0;
         codeBits[c] = widths.code;
@@ -193,8 +193,8 @@ DQuadLayout::DQuadLayout(const LossyFormat& format, DQuadModes modes) {
 }
 
 DQuadLayouts::DQuadLayouts(const LossyFormat& format) : format_(format) {
-    static constinit DQuadLayout layouts[kTabledLayouts];
-    static constinit std::atomic<bool> isFilled[kLayoutRows];
+    static constinit DQuadLayout layouts[kLossyFormats.behindLastTable.firstLayout];
+    static constinit std::atomic<bool> isFilled[kLossyFormats.behindLastTable.firstRow];
     layouts_ = layouts + format.layoutTable->firstLayout;
     isFilled_ = isFilled + format.layoutTable->firstRow;
 }

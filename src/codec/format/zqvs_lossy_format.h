@@ -2,7 +2,7 @@
 // a fixed number of bytes and in one of two modes: DQuad, or the fallback that only drops low bits.
 #pragma once
 
-#include "codec/format/zqvs_pixel_format_info.h"
+#include "codec/format/zqvs_dquad_modes.h"
 
 namespace ZQV::VantorCompressionGen2 {
 
@@ -24,18 +24,12 @@ struct LayoutTable {
     uint16_t firstRow = 0;
     uint32_t firstLayout = 0;
 };
-inline constexpr size_t kLayoutRows = 3 * 11 + 3 * 256;
-inline constexpr size_t kTabledLayouts =
-    3 * (2 * 10 + 2 * 10 * 10 + 3 * 10 * 10 * 10 * 10) + 3 * (2 * 16 + 2 * 16 * 16 + 16 * 16 * 16 * 16);
-
-/// The family of DQuad modes that serves a component, by its width.
-enum class DQuadFmtId : uint8_t { Bits8, Bits10, Bits12, Bits16, Bits32, Bits2 };
 
 struct LossyFormat {
     /// Null where the class has no such form, and so at the lossless footprint.
     static const LossyFormat* find(CodecClass pixelClass, ZQVTextureFootprint footprint);
 
-    size_t subblockBytes() const { return kRegions * quarterBytes; }
+    constexpr size_t subblockBytes() const { return kRegions * quarterBytes; }
 
     size_t quarterBytes = 0;
     std::optional<LayoutTable> layoutTable{};
@@ -50,5 +44,98 @@ struct LossyFormat {
     PerComponent<uint32_t> maximum{};
     PerComponent<uint32_t> modeCodeMask{};
 };
+
+inline constexpr size_t kLossyFootprints = 3;
+
+struct LossyFootprintRow {
+    uint8_t quarterBytes = 0;
+    uint8_t extraBits = 0;
+    PerComponent<uint8_t> droppedBits{};
+};
+
+struct LossyClassRow {
+    CodecClass pixelClass;
+    LossyFootprintRow footprints[kLossyFootprints];  ///< Nominally 75, 62.5 and 50 %
+};
+
+// clang-format off
+inline constexpr LossyClassRow kLossyClassRows[] = {
+    {CodecClass::R8,       {{ 6, 2, {4}},          { 5, 1, {4}},          { 4, 0, {4}}}},
+    {CodecClass::R10,      {{ 8, 3, {2}},          { 6, 1, {4}},          { 5, 0, {5}}}},
+    {CodecClass::R12,      {{ 9, 3, {3}},          { 8, 2, {4}},          { 6, 0, {6}}}},
+    {CodecClass::R16,      {{12, 4, {4}},          {10, 2, {8}},          { 8, 0, {8}}}},
+    {CodecClass::RG8,      {{12, 2, {2, 2}},       { 8, 0, {4, 4}},       { 8, 0, {4, 4}}}},
+    {CodecClass::RG10,     {{16, 3, {2, 2}},       {12, 1, {4, 4}},       {12, 0, {4, 4}}}},
+    {CodecClass::RG12,     {{20, 3, {2, 2}},       {16, 2, {4, 4}},       {12, 0, {6, 6}}}},
+    {CodecClass::RG16,     {{24, 4, {4, 4}},       {20, 2, {6, 6}},       {16, 0, {8, 8}}}},
+    {CodecClass::RGB10A2,  {{28, 3, {1, 1, 2, 0}}, {20, 1, {4, 4, 4, 0}}, {16, 0, {5, 5, 6, 0}}}},
+    {CodecClass::RGBA8,    {{24, 2, {2, 2, 2, 2}}, {20, 1, {3, 3, 3, 3}}, {16, 0, {4, 4, 4, 4}}}},
+    {CodecClass::R32,      {{},                    {},                    {16, 0, {16}}}},
+    {CodecClass::RG32,     {{},                    {},                    {32, 0, {16, 16}}}},
+    {CodecClass::RGBA16,   {{48, 4, {4, 4, 4, 4}}, {40, 2, {6, 6, 6, 6}}, {32, 0, {8, 8, 8, 8}}}},
+    {CodecClass::RGBA10XR, {{32, 3, {2, 2, 2, 2}}, {24, 1, {4, 4, 4, 4}}, {24, 0, {4, 4, 4, 4}}}},
+    {CodecClass::RGBA32,   {{},                    {},                    {64, 0, {16, 16, 16, 16}}}},
+};
+// clang-format on
+
+constexpr DQuadFmtId familyOfWidth(unsigned bits) {
+    const auto* family = std::ranges::find(kDQuadFamilies, bits, &DQuadFamily::componentBits);
+    return static_cast<DQuadFmtId>(family - kDQuadFamilies);
+}
+
+constexpr LossyFormat makeLossyFormat(const PixelFormatInfo& info, const LossyFootprintRow& row) {
+    LossyFormat format{
+        .quarterBytes = row.quarterBytes, .componentCount = info.componentCount, .compBits = info.compBits};
+    for (unsigned c = 0; c < info.componentCount; ++c) {
+        format.family[c] = familyOfWidth(info.compBits[c]);
+        format.extraBits[c] = format.family[c] == DQuadFmtId::Bits2 ? 0 : row.extraBits;
+        format.lossyFallBackInfo[c] = row.droppedBits[c];
+        format.maximum[c] = lowOnes(info.compBits[c]);
+        format.modeCodeBias[c] = dquadFamily(format.family[c]).modeCodeBias;
+        format.modeCodeMask[c] = lowOnes(dquadFamily(format.family[c]).modeCodeBits);
+    }
+    return format;
+}
+
+constexpr LayoutTable tableBehind(const LossyFormat& format) {
+    LayoutTable next = *format.layoutTable;
+    const uint32_t layouts = next.layouts(format.componentCount);
+    next.firstRow += ((layouts - 1) >> next.rowBits) + 1;
+    next.firstLayout += layouts;
+    return next;
+}
+
+struct LossyFormats {
+    /// By pixel class and footprint. Those that do not exist have no bytes.
+    std::array<std::array<LossyFormat, kLossyFootprints>, kPixelClassCount> of{};
+    LayoutTable behindLastTable{};
+};
+inline constexpr LossyFormats kLossyFormats = [] {
+    LossyFormats formats;
+    LayoutTable& next = formats.behindLastTable;
+    for (const LossyClassRow& row : kLossyClassRows) {
+        for (size_t i = 0; i < kLossyFootprints; ++i) {
+            LossyFormat& format = formats.of[toUnderlying(row.pixelClass)][i];
+            format = makeLossyFormat(pixelFormatInfo(row.pixelClass), row.footprints[i]);
+            if (format.compBits[0] <= 16) {
+                const bool isLong = format.compBits[0] > 10;
+                next.modes = isLong ? 16 : 10;
+                next.rowBits = isLong ? 8 : 14;
+                format.layoutTable = next;
+                next = tableBehind(format);
+            }
+        }
+    }
+    return formats;
+}();
+
+inline const LossyFormat* LossyFormat::find(CodecClass pixelClass, ZQVTextureFootprint footprint) {
+    const size_t column = static_cast<size_t>(footprint) - static_cast<size_t>(ZQVTextureFootprint::Percent75);
+    if (column >= kLossyFootprints) {
+        return nullptr;
+    }
+    const LossyFormat& format = kLossyFormats.of[toUnderlying(pixelClass)][column];
+    return format.quarterBytes != 0 ? &format : nullptr;
+}
 
 }  // namespace ZQV::VantorCompressionGen2

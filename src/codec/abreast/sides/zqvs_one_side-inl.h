@@ -1,6 +1,7 @@
 // Between memory and vectors that have one sample of each subblock.
 
 #include "codec/format/zqvs_macroblock.h"
+#include "codec/format/zqvs_quarter_bounds.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -367,7 +368,8 @@ HWY_INLINE V loadForSides(At at) {
 /// How to take eight slots of some bits each, which end where the quarter ends, each to the bottom of a word. For each
 /// part of the samples, 16 bytes have its slots.
 struct SlotWindow {
-    static constexpr unsigned kMostBits = sizeof(Lane) == 1 ? 25 : 48;
+    static constexpr unsigned kMostBits = mostSlotBits(kLaneBits);
+    static_assert(kWordsOfBlock * kMostBits + 7 <= 8 * kReadBytes);
 
     static const SlotWindow& ofBits(unsigned bits) {
         static constexpr auto kByBits = [] {

@@ -2,6 +2,7 @@
 // its right one. So what belongs to a whole subblock is the same on both.
 
 #include "codec/format/zqvs_macroblock.h"
+#include "codec/format/zqvs_quarter_bounds.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -382,6 +383,7 @@ struct QuarterSlots {
         });
         const V starts = add<uint32_t>(multiply<uint32_t>(kPitches, set<uint32_t>(pitch)), sub<uint32_t>(ends, bits));
         static constexpr auto kLowest = make<uint8_t>([](unsigned i) { return i % 16 / 4 * 4; });
+        static_assert(mostSlotBits(kLaneBits) * 6 < 256);
         const V pairBits = multiply<uint32_t>(bits, set<uint32_t>(0x06040200));
         const V pairBytes = bitAnd(shiftRight<uint16_t, 3>(pairBits), set<uint8_t>(31));
         pairsAt = add<uint8_t>(lookUp(starts, kLowest), pairBytes);

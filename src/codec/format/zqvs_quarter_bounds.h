@@ -1,0 +1,72 @@
+// Where the fields of a lossy quarter can lie, whatever its modes. Vector code leaves out the steps that no quarter needs.
+#pragma once
+
+#include "codec/format/zqvs_lossy_format.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+class QuarterBounds {
+public:
+    /// In bits from the start of the quarter.
+    struct Places {
+        int first, last;  ///< Where the field may start
+        int end;          ///< No bit of it comes to lie here or beyond
+    };
+
+    constexpr explicit QuarterBounds(const LossyFormat& format) : end_(static_cast<int>(8 * format.quarterBytes)) {
+        int leastHead = 0;
+        for (unsigned c = 0; c < format.componentCount; ++c) {
+            const DQuadFamily& family = dquadFamily(format.family[c]);
+            const int anchorAndBase = kAnchorIndexBits + format.compBits[c];
+            int least = anchorAndBase;
+            for (unsigned mode = 0; mode <= family.maxMode; ++mode) {
+                const DQuadParams& params = dquadParams(format.family[c], mode);
+                // A base may have given a bit to other components.
+                const int base = std::min<int>(params.baseBits + format.extraBits[c] - !params.baseWidthFixed,
+                                               format.compBits[c]);
+                least = std::min<int>(least, (family.storesBase(mode) ? base : 0) + family.subCodeBits(mode) +
+                                                 (params.residualBits != 0 ? kAnchorIndexBits : 0));
+            }
+            leastHead += family.modeCodeBits + least;
+            modeCodes_ += family.modeCodeBits;
+            subCodes_ += family.subCodeBits(0);
+            bases_ += format.compBits[c];
+            anchors_ += kAnchorIndexBits;
+            fallbackSample_ += format.compBits[c] - format.lossyFallBackInfo[c];
+        }
+        leastSlot_ = (end_ - anchors().end) / static_cast<int>(kDQuadSlots);
+        mostSlot_ = (end_ - leastHead) / static_cast<int>(kDQuadSlots);
+    }
+
+    constexpr int modeCodesEnd() const { return modeCodes_; }
+    /// Of one sample.
+    constexpr int mostSlotBits() const { return std::max(mostSlot_, fallbackSample_); }
+    constexpr Places bases() const { return {modeCodes_, modeCodes_ + subCodes_, modeCodes_ + subCodes_ + bases_}; }
+    constexpr Places anchors() const { return {modeCodes_, bases().end, bases().end + anchors_}; }
+    /// The n-th sample, and as many more as follow it: seven slots behind an empty one, or the eight of a fallback.
+    constexpr Places samples(int n, int count = 1) const {
+        constexpr int kSamples = kRegionSamples;
+        return {std::min(end_ - (kSamples - n) * mostSlot_, n * fallbackSample_),
+                std::max(end_ - (kSamples - n) * leastSlot_, n * fallbackSample_),
+                std::max(end_ - (kSamples - n - count) * leastSlot_, (n + count) * fallbackSample_)};
+    }
+
+private:
+    int end_, modeCodes_ = 0, subCodes_ = 0, bases_ = 0, anchors_ = 0;
+    int fallbackSample_ = 0, leastSlot_ = 0, mostSlot_ = 0;
+};
+
+/// Of all classes whose components fit so many bits.
+constexpr int mostSlotBits(unsigned componentBits) {
+    int most = 0;
+    for (const auto& formats : kLossyFormats.of) {
+        for (const LossyFormat& format : formats) {
+            if (format.quarterBytes != 0 && std::ranges::max(format.compBits) <= componentBits) {
+                most = std::max(most, QuarterBounds(format).mostSlotBits());
+            }
+        }
+    }
+    return most;
+}
+
+}  // namespace ZQV::VantorCompressionGen2
