@@ -19,14 +19,14 @@ target_link_libraries(nyxel_headers INTERFACE Threads::Threads)
 set_property(GLOBAL PROPERTY NYXEL_TOP_LAYER nyxel_headers)
 
 # Has the target all_verify_interface_header_sets compile each header below the given folders by itself, without the
-# precompiled one. Those of codec/abreast/ are left out: only one of Highway's targets compiles them.
+# precompiled one. Those in `-inl.h` are left out: they are parts of what is compiled for each of Highway's targets.
 function(nyxel_verify_headers target)
     if(NOT NYXEL_VERIFY_HEADERS)
         return()
     endif()
     list(TRANSFORM ARGN APPEND "/*.h" OUTPUT_VARIABLE patterns)
     file(GLOB_RECURSE headers CONFIGURE_DEPENDS ${patterns})
-    list(FILTER headers EXCLUDE REGEX "/codec/abreast/")
+    list(FILTER headers EXCLUDE REGEX "-inl\\.h$")
     target_sources(${target} INTERFACE FILE_SET HEADERS BASE_DIRS ${ARGN} FILES ${headers})
     set_target_properties(${target} PROPERTIES VERIFY_INTERFACE_HEADER_SETS ON)
 endfunction()

@@ -60,12 +60,8 @@ std::optional<Compressor> Compressor::find(const CompressorConfig& config) {
 
 Compressor::Compressor(const CompressorConfig& config)
     : config_(config), macroblock_(config), abreast_(AbreastCoder::find(config.pixelClass)) {
-    width_ = (macroblock_.positions.back().x + 1) * macroblock_.subblock.width;
-    height_ = (macroblock_.positions.back().y + 1) * macroblock_.subblock.height;
-    bytesPerPixel_ = macroblock_.pixelBytes;
-    headerBytes_ = macroblock_.positions.size();
     const LossyFormat* lossy = macroblock_.format.lossy;
-    slotBytes_ = headerBytes_ * (lossy ? lossy->subblockBytes() : pixelFormatInfo(config.pixelClass).verbatimBytes());
+    slotBytes_ = headerBytes() * (lossy ? lossy->subblockBytes() : pixelFormatInfo(config.pixelClass).verbatimBytes());
 }
 
 size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
@@ -85,7 +81,7 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
 size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
                                         std::span<const uint8_t> slot, uintptr_t slotAhead) const {
     ZQV_ASSERT(headers.size() >= headerBytes());
-    announceRowsAhead<true>(rows, stride, height_);
+    announceRowsAhead<true>(rows, stride, macroblockHeight());
     announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
     if (abreast_) {
         return abreast_->decompressMacroblock(macroblock_, rows, stride, headers.data(), slot);

@@ -14,10 +14,10 @@ public:
     static std::optional<Compressor> find(const CompressorConfig& config);
 
     const CompressorConfig& config() const { return config_; }
-    unsigned macroblockWidth() const { return width_; }
-    unsigned macroblockHeight() const { return height_; }
-    size_t bytesPerPixel() const { return bytesPerPixel_; }  // all its samples
-    size_t headerBytes() const { return headerBytes_; }
+    unsigned macroblockWidth() const { return (macroblock_.positions.back().x + 1) * macroblock_.subblock.width; }
+    unsigned macroblockHeight() const { return (macroblock_.positions.back().y + 1) * macroblock_.subblock.height; }
+    size_t bytesPerPixel() const { return macroblock_.pixelBytes; }  // all its samples
+    size_t headerBytes() const { return macroblock_.positions.size(); }
     size_t slotBytes() const { return slotBytes_; }
 
     /// Stores the `width` by `height` pixels at the macroblock's top left corner, and reads no others. Writes every
@@ -40,11 +40,7 @@ private:
     // To find these two anew would add a tenth to the time of a macroblock.
     Macroblock macroblock_;
     const AbreastCoder* abreast_;  ///< Null if the processor or the class has none
-    uint8_t width_;
-    uint8_t height_;
-    uint8_t bytesPerPixel_;
-    uint8_t headerBytes_;
-    uint16_t slotBytes_;
+    size_t slotBytes_;
 };
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -294,7 +294,7 @@ void expectWithin(const QuarterBounds::Places& places, int start, int bits) {
 
 void expectFieldsWithinBounds(const LossyFormat& format, const DQuadLayout& layout) {
     const QuarterBounds bounds(format);
-    const int bases = bounds.modeCodesEnd() + sumOf(layout.subCodeBits);
+    const int bases = bounds.bases().first + sumOf(layout.subCodeBits);
     const int anchors = bases + sumOf(format.compBits) - sumOf(layout.baseShift);
     expectWithin(bounds.bases(), bases, anchors - bases);
     expectWithin(bounds.anchors(), anchors, sumOf(layout.anchorBits));

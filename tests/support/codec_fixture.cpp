@@ -8,7 +8,7 @@ template <class Visit>
 void forEachBit(const PixelFormatInfo& info, Visit visit) {
     unsigned place = 0;
     for (unsigned c = 0; c < info.componentCount; ++c) {
-        place += info.heldInWords ? 16 - info.compBits[c] : 0;
+        place += info.heldIn16Bits ? 16 - info.compBits[c] : 0;
         for (unsigned i = 0; i < info.compBits[c]; ++i) {
             visit(c, i, place++);
         }

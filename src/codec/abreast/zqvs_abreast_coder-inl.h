@@ -23,7 +23,6 @@
 #include "codec/abreast/steps/zqvs_blocks-inl.h"
 #include "codec/abreast/steps/zqvs_fields-inl.h"
 #include "codec/abreast/steps/zqvs_splits-inl.h"
-#include "codec/abreast/steps/zqvs_regions-inl.h"
 #include "codec/abreast/zqvs_samples-inl.h"
 
 // Vectors of 512 bits have room for two samples of each subblock, if lanes have 8 bits: one of its left half and one of
@@ -42,7 +41,6 @@
 #include "codec/abreast/zqvs_encoder-inl.h"
 
 #include "codec/abreast/zqvs_target_rows-inl.h"
-#include "codec/abreast/zqvs_stored_group-inl.h"
 #include "codec/abreast/zqvs_lossless_reader-inl.h"
 #include "codec/abreast/zqvs_quarter_reader-inl.h"
 #include "codec/abreast/zqvs_decoder-inl.h"
@@ -79,3 +77,16 @@ const AbreastCoder* coderOf(CodecClass pixelClass) {
 }  // namespace
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace ZQV::VantorCompressionGen2 {
+
+HWY_EXPORT(coderOf);
+
+template <>
+const AbreastCoder* AbreastCoder::findFor<ZQV_LANE_BITS>(CodecClass pixelClass) {
+    return HWY_DYNAMIC_DISPATCH(coderOf)(pixelClass);
+}
+
+}  // namespace ZQV::VantorCompressionGen2
+#endif

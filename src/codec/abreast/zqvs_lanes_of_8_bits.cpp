@@ -1,7 +1,6 @@
 // The abreast coder for classes whose components have up to 8 bits.
-#include "codec/abreast/zqvs_abreast_coder.h"
-
 #define ZQV_LANE_BITS 8
+
 #define HWY_WANT_AVX3_DL
 #include "codec/single/zqvs_vector_targets.h"
 
@@ -11,15 +10,3 @@
 #include <hwy/foreach_target.h>
 #include "codec/abreast/zqvs_abreast_coder-inl.h"
 // clang-format on
-
-#if HWY_ONCE
-namespace ZQV::VantorCompressionGen2 {
-
-HWY_EXPORT(coderOf);
-
-const AbreastCoder* findAbreastCoderOf8Bits(CodecClass pixelClass) {
-    return HWY_DYNAMIC_DISPATCH(coderOf)(pixelClass);
-}
-
-}  // namespace ZQV::VantorCompressionGen2
-#endif

@@ -1,7 +1,7 @@
 // Tries the predictors of the lossless form and finds the cheapest, and with it all that a stream holds before its
 // residuals.
 
-#include "codec/format/zqvs_word_writer.h"
+#include "codec/format/zqvs_field_writer.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -207,7 +207,7 @@ HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) 
                               {slopes, sub<Word>(sideBits, slopesAt)}};
         for (unsigned i = 0; i < kAbreast; ++i) {
             std::memset(streams.fronts[i], 0, sizeof streams.fronts[i]);
-            WordWriter writer(streams.fronts[i]);
+            FieldWriter writer(streams.fronts[i]);
             for (const auto& [fields, bits] : parts) {
                 writer.put(wordOf(fields, i), static_cast<unsigned>(wordOf(bits, i)));
             }

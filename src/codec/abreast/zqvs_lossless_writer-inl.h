@@ -5,6 +5,88 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
+template <class Places>
+HWY_INLINE void putTwo(const Places& places, unsigned subblock, unsigned offset, Pieces pieces) {
+    places.put(subblock, offset, interleaveLower<uint64_t>(pieces.low, pieces.high));
+    places.put(subblock + 1, offset, interleaveUpper<uint64_t>(pieces.low, pieces.high));
+}
+template <class Places>
+HWY_INLINE void putFour(const Places& places, unsigned subblock, const V* parts) {
+    putTwo(places, subblock, 0, {parts[0], parts[1]});
+    putTwo(places, subblock, 16, {parts[2], parts[3]});
+}
+
+/// Numbers of `bits` in 64, each two behind each other. `bits` may be anything up to 64.
+HWY_INLINE Pieces append64(V first, V second, V bits) {
+    return {bitOr(first, shiftLeftBy<uint64_t>(second, bits)),
+            shiftRightBy<uint64_t>(second, sub<uint64_t>(set<int64_t>(64), bits))};
+}
+
+/// Four such numbers, as one of four parts.
+HWY_INLINE void joinFour(V* parts, V bits) {
+    const Pieces a = append64(parts[0], parts[1], bits), b = append64(parts[2], parts[3], bits);
+    // A shift by more than 64, or by less than nothing, leaves nothing.
+    const V all = set<int64_t>(64), twice = add<uint64_t>(bits, bits), beyond = sub<uint64_t>(twice, all);
+    const V below = sub<uint64_t>(all, twice), rest = add<uint64_t>(below, all);
+    parts[0] = bitOr(a.low, shiftLeftBy<uint64_t>(b.low, twice));
+    parts[1] = bitOr(a.high, bitOr(shiftLeftBy<uint64_t>(b.low, beyond), shiftRightBy<uint64_t>(b.low, below)));
+    parts[2] = bitOr(shiftRightBy<uint64_t>(b.low, rest), shiftLeftBy<uint64_t>(b.high, beyond));
+    parts[3] = shiftRightBy<uint64_t>(b.high, rest);
+}
+
+/// Moves the second half of a region up by half a byte, if the first one ends there, and puts that end below it. Both
+/// are four numbers of `bits`, joined.
+HWY_INLINE void alignSecondHalf(const V* first, V* second, V bits) {
+    const V isOdd = bitAnd(bits, set<uint64_t>(1)), up = shiftLeft<uint64_t, 2>(isOdd);
+    const V down = sub<uint64_t>(set<uint64_t>(64), up);
+    // ARM shifts the other way by more than 128.
+    V last = subtractSaturated<uint8_t>(shiftLeft<uint64_t, 2>(bits), set<uint64_t>(4)), end = zeros();
+    for (unsigned i = 0; i < 4; ++i) {
+        end = bitOr(end, shiftRightBy<uint64_t>(first[i], min<uint8_t>(last, set<uint64_t>(127))));
+        last = subtractSaturated<uint8_t>(last, set<uint64_t>(64));
+    }
+    for (unsigned i = 4; --i > 0;) {
+        second[i] = bitOr(shiftLeftBy<uint64_t>(second[i], up), shiftRightBy<uint64_t>(second[i - 1], down));
+    }
+    second[0] = bitOr(shiftLeftBy<uint64_t>(second[0], up), bitAnd(end, sub<uint64_t>(zeros(), isOdd)));
+}
+
+/// Numbers of `bits` in 32, each two in 64.
+template <class Take>
+HWY_INLINE V joinPair(V first, V second, V bits, Take take) {
+    const V gap = take(sub<uint32_t>(set<int32_t>(32), bits), zeros());
+    return shiftRightBy<uint64_t>(shiftLeftBy<uint32_t>(take(first, second), gap), gap);
+}
+
+/// A region whose samples have up to 16 bits, in 32.
+template <class Places>
+HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
+    const V twoBits = add<uint32_t>(bits, bits), fourBits = add<uint32_t>(twoBits, twoBits);
+    const auto joinTwo = [&](unsigned k)
+                             HWY_ATTR { return bitOr(samples[k], shiftLeftBy<uint32_t>(samples[k + 1], bits)); };
+    const V twos[] = {joinTwo(0), joinTwo(2), joinTwo(4), joinTwo(6)};
+    inHalves([&](unsigned subblock, auto take) ZQV_STEP {
+        putTwo(places, subblock, 0,
+               append64(joinPair(twos[0], twos[1], twoBits, take), joinPair(twos[2], twos[3], twoBits, take),
+                        take(fourBits, zeros())));
+    });
+}
+
+/// The same with up to 32 bits.
+template <class Places>
+HWY_INLINE void putLong(const V* samples, V bits, const Places& places) {
+    const V twoBits = add<uint32_t>(bits, bits);
+    inHalves([&](unsigned subblock, auto take) ZQV_STEP {
+        V parts[4];
+        ZQV_UNROLL
+        for (unsigned i = 0; i < 4; ++i) {
+            parts[i] = joinPair(samples[2 * i], samples[2 * i + 1], bits, take);
+        }
+        joinFour(parts, take(twoBits, zeros()));
+        putFour(places, subblock, parts);
+    });
+}
+
 /// The residuals of a region, as far as the stream holds them.
 template <CodecClass kClass>
 class RegionFields {

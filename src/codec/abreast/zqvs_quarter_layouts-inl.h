@@ -46,11 +46,11 @@ struct QuarterComponents {
     static constexpr PerComponent<uint8_t> kModeCodeBits = [] {
         PerComponent<uint8_t> bits{};
         for (unsigned c = 0; c < kCount; ++c) {
-            bits[c] = isPair(c) ? 1 : kFamily.modeCodeBits;
+            bits[c] = dquadFamily(kFormats[0].family[c]).modeCodeBits;
         }
         return bits;
     }();
-    static constexpr unsigned kModeCodesEnd = kModeCodeBits[0] + kModeCodeBits[1] + kModeCodeBits[2] + kModeCodeBits[3];
+    static constexpr unsigned kModeCodesEnd = sumOf(kModeCodeBits);
 };
 
 struct QuarterLayouts {
@@ -98,7 +98,7 @@ public:
 private:
     using Components = QuarterComponents<kClass>;
 
-    /// For `lookUp`: four bytes of each word of 64 bits, in lanes.
+    /// For `lookUp`: four bytes of each 64 bits, in lanes.
     template <unsigned kFirst>
     static constexpr auto kWidenFrom =
         make<uint8_t>([](unsigned i) { return i % 2 ? 0x80 : i / 8 % 2 * 8 + i % 8 / 2 + kFirst; });

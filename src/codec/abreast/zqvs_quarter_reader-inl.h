@@ -254,7 +254,7 @@ HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned sub
                                       const TargetRows<kClass>& rows) {
     const QuarterReader<kClass> reader(format);
     const size_t quarterBytes = format.lossy->quarterBytes;
-    // Short quarters are copied, so that whole words can be read around them.
+    // Short quarters are copied, so that whole blocks can be read around them.
     constexpr size_t kLeastBytes = QuarterReader<kClass>::kLeastBytes, kCopyBytes = kReadBytes;
     constexpr bool kCopies = QuarterReader<kClass>::kIsShort;
     const size_t pitch = kCopies ? kCopyBytes : quarterBytes;

@@ -143,14 +143,14 @@ struct LossySubblocks {
 
     HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
         // All behind it, too, in case that it lacks partners.
-        const uint64_t word = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
-        words = (words & lowBits(8 * count)) | word * 0x0101010101010101 << 8 * count;
+        const uint64_t start = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
+        starts = (starts & lowBits(8 * count)) | start * 0x0101010101010101 << 8 * count;
         places[count] = data;
         headers[count++] = header;
     }
 
     unsigned count = 0;
-    uint64_t words = 0;  ///< A byte for each: the number of its first word of 32 bits in a vector
+    uint64_t starts = 0;  ///< A byte for each: where its samples start in a vector, in numbers of 32 bits
     uint8_t* places[kAbreast + kTogether - 1];
     uint8_t* headers[kAbreast];
 };
@@ -206,6 +206,7 @@ private:
 
     /// Whether a vector has room for all of a subblock at half of its size.
     static constexpr bool kIsTransposed = kSides == 2 && kInfoOf<kClass>.rawBytes / 2 == kVectorBytes;
+
     HWY_INLINE void read(const V* samples, uint64_t subblocks) {
         constexpr unsigned kParts = sizeof(Word) / sizeof(uint32_t);
         static constexpr auto quarterIn = [](unsigned i) { return placeOfQuarter<kIsTransposed>(i / kParts); };
@@ -251,7 +252,9 @@ private:
         const V isShort = greater<SignedLane>(mode, set<Lane>(kFamily.firstShortBaseMode - 1));
         V isTested = isShort, unstored = unstoredBits(kFamily.firstShortBaseMode, false), tolerance = set<Lane>(2);
         if constexpr (kIsSigned) {
-            constexpr unsigned kLastFixedBaseMode = 4;
+            constexpr const auto& kParams = kDQuadParamTable[toUnderlying(Components::kFamilyId)];
+            constexpr auto kLastFixedBaseMode =
+                std::ranges::find(kParams, false, &DQuadParams::baseWidthFixed) - kParams - 1;
             const V isAroundZero = bitAnd(equal<Lane>(bitAnd(bitAndNot(minimum_, maximum), kSignedZero), kSignedZero),
                                           greater<SignedLane>(mode, set<Lane>(kLastFixedBaseMode)));
             unstored = select(isAroundZero,
@@ -426,7 +429,7 @@ HWY_NOINLINE void writeLossy(const SubblockFormat& format, const V* samples, Los
     const LayoutFinder<kClass> layouts(*format.lossy);
     QuarterWriter<kClass, kIsSigned> writer(format, layouts);
     for (unsigned i = 0; i < lossy.count; i += kTogether) {
-        if (const unsigned fallbacks = writer.write(samples, lossy.words >> 8 * i, lossy.places + i)) [[unlikely]] {
+        if (const unsigned fallbacks = writer.write(samples, lossy.starts >> 8 * i, lossy.places + i)) [[unlikely]] {
             for (unsigned k = 0; k < kTogether && i + k < lossy.count; ++k) {
                 *lossy.headers[i + k] |= fallbacks >> k * kRegions & lowOnes(kRegions);
             }

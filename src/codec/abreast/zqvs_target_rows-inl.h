@@ -175,7 +175,7 @@ public:
 private:
     static constexpr size_t kSampleBytes = kInfoOf<kClass>.sampleBytes;
 
-    /// Four samples in words of 32 bits, as far as a sample fits them.
+    /// Four samples in 32 bits each, as far as a sample fits them.
     static HWY_INLINE V narrow(const V (&samples)[kRegionVectors], unsigned first) {
         if constexpr (sizeof(Lane) == 1) {
             return samples[first];

@@ -1,5 +1,5 @@
-// The layout of a DQuad quarter, which follows from its modes. A quarter holds the mode codes, the sub-codes, the bases,
-// the anchor indices, padding, and seven slots of one code for each component.
+// The layout of a DQuad quarter, which follows from its modes. A quarter holds the mode codes, the sub-codes, the
+// bases, the anchor indices, padding, and seven slots of one code for each component.
 #pragma once
 
 #include <atomic>

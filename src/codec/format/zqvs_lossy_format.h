@@ -3,6 +3,7 @@
 #pragma once
 
 #include "codec/format/zqvs_dquad_modes.h"
+#include "hardware/texture/zqvs_hardware_texture_layout.h"
 
 namespace ZQV::VantorCompressionGen2 {
 
@@ -11,14 +12,6 @@ inline constexpr size_t kMaxQuarterBytes = 64;
 /// Sharing bits is slow enough to look its result up, except for components of 32 bits. Long components have so many
 /// layouts that only those of a row are found at a time. The others' are a single row.
 struct LayoutTable {
-    constexpr uint32_t layouts(unsigned components) const {
-        uint32_t count = 1;
-        for (unsigned c = 0; c < components; ++c) {
-            count *= modes;
-        }
-        return count;
-    }
-
     uint8_t modes = 0;    ///< At least as many as a component has
     uint8_t rowBits = 0;  ///< The bits of a layout's number that count within its row
     uint16_t firstRow = 0;
@@ -97,14 +90,6 @@ constexpr LossyFormat makeLossyFormat(const PixelFormatInfo& info, const LossyFo
     return format;
 }
 
-constexpr LayoutTable tableBehind(const LossyFormat& format) {
-    LayoutTable next = *format.layoutTable;
-    const uint32_t layouts = next.layouts(format.componentCount);
-    next.firstRow += ((layouts - 1) >> next.rowBits) + 1;
-    next.firstLayout += layouts;
-    return next;
-}
-
 struct LossyFormats {
     /// By pixel class and footprint. Those that do not exist have no bytes.
     std::array<std::array<LossyFormat, kLossyFootprints>, kPixelClassCount> of{};
@@ -122,7 +107,12 @@ inline constexpr LossyFormats kLossyFormats = [] {
                 next.modes = isLong ? 16 : 10;
                 next.rowBits = isLong ? 8 : 14;
                 format.layoutTable = next;
-                next = tableBehind(format);
+                uint32_t layouts = 1;
+                for (unsigned c = 0; c < format.componentCount; ++c) {
+                    layouts *= next.modes;
+                }
+                next.firstRow += ((layouts - 1) >> next.rowBits) + 1;
+                next.firstLayout += layouts;
             }
         }
     }

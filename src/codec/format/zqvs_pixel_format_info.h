@@ -6,11 +6,13 @@
 #include <optional>
 #include <span>
 
-#include "codec/format/zqvs_compressor_config.h"
+#include "hardware/texture/zqvs_texture_format.h"
+#include "support/zqvs_bits.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV::VantorCompressionGen2 {
 
+inline constexpr size_t kPixelClassCount = toUnderlying(CodecClass::None);
 inline constexpr unsigned kMaxComponents = 4;
 inline constexpr unsigned kSubblockSamples = 32;
 inline constexpr unsigned kRegions = 4;
@@ -36,7 +38,7 @@ inline constexpr unsigned kModeFieldBits = 5;
 
 struct PixelFormatInfo {
     PerComponent<uint8_t> compBits{};  ///< 0 for a component that the class lacks
-    bool heldInWords = false;          ///< In the caller's rows, each component is the top of a 16-bit word
+    bool heldIn16Bits = false;         ///< In the caller's rows, each component is the top of 16 bits
 
     // The head of a lossless stream: modes, width codes, padding, bases.
     PerComponent<uint8_t> modeBits{kModeFieldBits, kModeFieldBits, kModeFieldBits, kModeFieldBits};
@@ -63,7 +65,7 @@ struct PixelFormatInfo {
     size_t rawBytes = 0;
     uint8_t rawCode = 0;
 
-    /// Classes held in words also have a raw form that keeps the words whole. Only the GPU writes it.
+    /// Classes held in 16 bits also have a raw form that keeps all of these. Only the GPU writes it.
     constexpr size_t verbatimBytes() const { return kSubblockSamples * sampleBytes; }
     constexpr uint8_t verbatimCode() const { return sizeCode(verbatimBytes()); }
 
@@ -89,7 +91,7 @@ constexpr PixelFormatInfo withDerivedFields(PixelFormatInfo info) {
     }
     const unsigned widest = std::ranges::max(info.compBits);
     info.laneBytes = widest <= 8 ? 1 : widest <= 16 ? 2 : 4;
-    info.sampleBytes = info.heldInWords ? 2 * info.componentCount : sampleBits / 8;
+    info.sampleBytes = info.heldIn16Bits ? 2 * info.componentCount : sampleBits / 8;
     info.constantBytes = (sampleBits + 7) / 8;
     info.constantCode = info.constantBytes == 1 ? kOneByteConstantCode : info.sizeCode(info.constantBytes);
     info.rawBytes = kSubblockSamples * sampleBits / 8;
@@ -102,15 +104,15 @@ inline constexpr auto kPixelFormatInfos = [] {
     std::array<PixelFormatInfo, kPixelClassCount> table{{
         /* R8       */ {.compBits = {8}, .modeBits = {4}, .headerModeBits = 3, .widthCodeBits = {3},
                         .triesPlane = true},
-        /* R10      */ {.compBits = {10}, .heldInWords = true, .modeBits = {4}, .headerModeBits = 2,
+        /* R10      */ {.compBits = {10}, .heldIn16Bits = true, .modeBits = {4}, .headerModeBits = 2,
                         .widthCodeBits = {4}},
-        /* R12      */ {.compBits = {12}, .heldInWords = true, .modeBits = {4}, .headerModeBits = 2,
+        /* R12      */ {.compBits = {12}, .heldIn16Bits = true, .modeBits = {4}, .headerModeBits = 2,
                         .widthCodeBits = {4}},
         /* R16      */ {.compBits = {16}, .modeBits = {4}, .headerModeBits = 2, .widthCodeBits = {4},
                         .triesPlane = true},
         /* RG8      */ {.compBits = {8, 8}, .headerModeBits = 2, .widthCodeBits = {3, 3}, .triesDecorrelated = {1}},
-        /* RG10     */ {.compBits = {10, 10}, .heldInWords = true, .widthCodeBits = {4, 4}, .triesDecorrelated = {1}},
-        /* RG12     */ {.compBits = {12, 12}, .heldInWords = true, .widthCodeBits = {4, 4}, .triesDecorrelated = {1}},
+        /* RG10     */ {.compBits = {10, 10}, .heldIn16Bits = true, .widthCodeBits = {4, 4}, .triesDecorrelated = {1}},
+        /* RG12     */ {.compBits = {12, 12}, .heldIn16Bits = true, .widthCodeBits = {4, 4}, .triesDecorrelated = {1}},
         /* RGB565   */ {.compBits = {5, 6, 5}, .widthCodeBits = {3, 3, 3}, .triesDecorrelated = {1, 0, 1}},
         /* RGBA4    */ {.compBits = {4, 4, 4, 4}, .widthCodeBits = {3, 3, 3, 3}, .referenceComponent = 2,
                         .triesDecorrelated = {1, 1, 0, 1}},
@@ -130,7 +132,7 @@ inline constexpr auto kPixelFormatInfos = [] {
         /* R32      */ {.compBits = {32}, .widthCodeBits = {5}, .triesPlane = true},
         /* RG32     */ {.compBits = {32, 32}, .widthCodeBits = {5, 5}, .triesDecorrelated = {1}},
         /* RGBA16   */ {.compBits = {16, 16, 16, 16}, .widthCodeBits = {4, 4, 4, 4}, .triesDecorrelated = {1, 0, 1, 1}},
-        /* RGBA10XR */ {.compBits = {10, 10, 10, 10}, .heldInWords = true, .widthCodeBits = {4, 4, 4, 4},
+        /* RGBA10XR */ {.compBits = {10, 10, 10, 10}, .heldIn16Bits = true, .widthCodeBits = {4, 4, 4, 4},
                         .triesDecorrelated = {1, 0, 1, 1}},
         /* RGBA32   */ {.compBits = {32, 32, 32, 32}, .widthCodeBits = {5, 5, 5, 5}, .triesDecorrelated = {1, 0, 1, 1},
                         .triesNeighbor = false, .sizeUnit = 2},

@@ -1,4 +1,5 @@
-// Where the fields of a lossy quarter can lie, whatever its modes. Vector code leaves out the steps that no quarter needs.
+// Where the fields of a lossy quarter can lie, whatever its modes. Vector code leaves out the steps that no quarter
+// needs.
 #pragma once
 
 #include "codec/format/zqvs_lossy_format.h"
@@ -22,8 +23,8 @@ public:
             for (unsigned mode = 0; mode <= family.maxMode; ++mode) {
                 const DQuadParams& params = dquadParams(format.family[c], mode);
                 // A base may have given a bit to other components.
-                const int base = std::min<int>(params.baseBits + format.extraBits[c] - !params.baseWidthFixed,
-                                               format.compBits[c]);
+                const int base =
+                    std::min<int>(params.baseBits + format.extraBits[c] - !params.baseWidthFixed, format.compBits[c]);
                 least = std::min<int>(least, (family.storesBase(mode) ? base : 0) + family.subCodeBits(mode) +
                                                  (params.residualBits != 0 ? kAnchorIndexBits : 0));
             }
@@ -38,7 +39,6 @@ public:
         mostSlot_ = (end_ - leastHead) / static_cast<int>(kDQuadSlots);
     }
 
-    constexpr int modeCodesEnd() const { return modeCodes_; }
     /// Of one sample.
     constexpr int mostSlotBits() const { return std::max(mostSlot_, fallbackSample_); }
     constexpr Places bases() const { return {modeCodes_, modeCodes_ + subCodes_, modeCodes_ + subCodes_ + bases_}; }

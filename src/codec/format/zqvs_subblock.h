@@ -52,7 +52,7 @@ constexpr uint8_t regionCoverage(Coverage coverage, unsigned region) {
     return static_cast<uint8_t>(coverage >> region * kRegionSamples);
 }
 
-/// The bit streams fetch and store whole words, up to this far behind their last bit.
+/// The bit streams fetch and store 64 bits at a time, up to this far behind their last bit.
 inline constexpr size_t kStreamSlackBytes = 16;
 inline constexpr size_t kMaxSubblockBytes = kSubblockSamples * kMaxComponents * sizeof(uint32_t);
 

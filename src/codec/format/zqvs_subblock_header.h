@@ -38,9 +38,9 @@ inline HeaderMeaning interpret(const SubblockFormat& format, const PixelFormatIn
         return {SubblockForm::Lossy, format.lossy->subblockBytes()};
     }
     if (header == info.rawCode) {
-        return {info.heldInWords ? SubblockForm::Packed : SubblockForm::Verbatim, info.rawBytes};
+        return {info.heldIn16Bits ? SubblockForm::Packed : SubblockForm::Verbatim, info.rawBytes};
     }
-    if (info.heldInWords && header == info.verbatimCode()) {
+    if (info.heldIn16Bits && header == info.verbatimCode()) {
         return {SubblockForm::Verbatim, info.verbatimBytes()};
     }
     if (header == info.constantCode) {

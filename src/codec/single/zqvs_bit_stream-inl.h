@@ -1,16 +1,9 @@
 // The bit streams of the stored format, lowest bit first. Fields come and go a vector at a time: a mask marks the bits
 // of each lane that the stream holds. Both classes touch up to `kStreamSlackBytes` behind their last bit.
-#if defined(ZQVS_BIT_STREAM_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_BIT_STREAM_INL_H
-#undef ZQVS_BIT_STREAM_INL_H
-#else
-#define ZQVS_BIT_STREAM_INL_H
-#endif
 
 #include <cstring>
 
-#include "codec/format/zqvs_word_writer.h"
-#include "codec/single/zqvs_sample_vectors-inl.h"
+#include "codec/format/zqvs_field_writer.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -54,12 +47,12 @@ inline uint64_t spreadBits(uint64_t bits, uint64_t mask) {
 #endif
 
 template <class T>
-ZQV_VECTOR_INLINE uint64_t lowWord(Vector<T> vector) {
+ZQV_VECTOR_INLINE uint64_t low64(Vector<T> vector) {
     return hn::GetLane(as<uint64_t>(vector));
 }
 
 template <class T>
-ZQV_VECTOR_INLINE uint64_t highWord(Vector<T> vector) {
+ZQV_VECTOR_INLINE uint64_t high64(Vector<T> vector) {
     return hn::ExtractLane(as<uint64_t>(vector), 1);
 }
 
@@ -67,14 +60,14 @@ ZQV_VECTOR_INLINE uint64_t highWord(Vector<T> vector) {
 template <class T>
 inline constexpr uint64_t kFirstSampleBits = sizeof(T) == 1 ? UINT32_MAX : UINT64_MAX;
 
-class BitWriter : public WordWriter {
+class BitWriter : public FieldWriter {
 public:
-    using WordWriter::WordWriter;
+    using FieldWriter::FieldWriter;
 
     template <class T>
     ZQV_VECTOR_INLINE void putVector(Vector<T> fields, Vector<T> mask) {
-        putMasked(lowWord(fields), lowWord(mask));
-        putMasked(highWord(fields), highWord(mask));
+        putMasked(low64(fields), low64(mask));
+        putMasked(high64(fields), high64(mask));
     }
 
     // One field for each component.
@@ -83,7 +76,7 @@ public:
         if constexpr (kSamplesPerVector<T> == 1) {
             putVector(fields, mask);
         } else {
-            putMasked(lowWord(fields), lowWord(mask) & kFirstSampleBits<T>);
+            putMasked(low64(fields), low64(mask) & kFirstSampleBits<T>);
         }
     }
 
@@ -104,8 +97,8 @@ public:
 
     template <class T>
     ZQV_VECTOR_INLINE Vector<T> takeVector(Vector<T> mask) {
-        const Vector<uint64_t> low = hn::Set(kTag<uint64_t>, takeMasked(lowWord(mask)));
-        return as<T>(hn::InsertLane(low, 1, takeMasked(highWord(mask))));
+        const Vector<uint64_t> low = hn::Set(kTag<uint64_t>, takeMasked(low64(mask)));
+        return as<T>(hn::InsertLane(low, 1, takeMasked(high64(mask))));
     }
 
     // One field for each component, as a value per component.
@@ -114,7 +107,7 @@ public:
         if constexpr (kSamplesPerVector<T> == 1) {
             return takeVector(mask);
         } else {
-            return repeatSample(as<T>(hn::Set(kTag<uint64_t>, takeMasked(lowWord(mask) & kFirstSampleBits<T>))), 0);
+            return repeatSample(as<T>(hn::Set(kTag<uint64_t>, takeMasked(low64(mask) & kFirstSampleBits<T>))), 0);
         }
     }
 
@@ -154,5 +147,3 @@ private:
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
-
-#endif

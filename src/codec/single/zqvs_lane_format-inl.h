@@ -1,14 +1,6 @@
 // A pixel class as vector constants, and the way between its samples and lanes. Each component lies in the top bits of
 // its lane: arithmetic then wraps at the component's width for free, and a narrower component lines up with the top
 // bits of its reference.
-#if defined(ZQVS_LANE_FORMAT_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_LANE_FORMAT_INL_H
-#undef ZQVS_LANE_FORMAT_INL_H
-#else
-#define ZQVS_LANE_FORMAT_INL_H
-#endif
-
-#include "codec/single/zqvs_bit_stream-inl.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -23,7 +15,7 @@ struct LaneFormat {
             compBits[lane] = info.compBits[c];
             unusedBits[lane] = kLaneBits<T> - info.compBits[c];
             valueMask[lane] = ~lowOnes(unusedBits[lane]);
-            rowMask[lane] = info.heldInWords && c < info.componentCount ? lowOnes(kLaneBits<T>) : valueMask[lane];
+            rowMask[lane] = info.heldIn16Bits && c < info.componentCount ? lowOnes(kLaneBits<T>) : valueMask[lane];
             slopeMask[lane] = lowOnes(unusedBits[lane] + info.compBits[c] / 2) & valueMask[lane];
             headerModeMask[lane] = c == 0 ? lowOnes(info.headerModeBits) : 0;
             modeMask[lane] = lowOnes(info.modeBits[c]) & ~headerModeMask[lane];
@@ -99,7 +91,7 @@ ZQV_VECTOR_INLINE void unpack(const LaneFormat<T>& format, const SubblockSamples
     } else {
         spreadSamples(stored.bytes, format.rowMask, samples);
     }
-    if (format.info.heldInWords) {
+    if (format.info.heldIn16Bits) {
         for (Vector<T>& vector : samples) {
             vector &= load(format.valueMask);
         }
@@ -117,5 +109,3 @@ ZQV_VECTOR_INLINE void pack(const LaneFormat<T>& format, const Subblock<T>& samp
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
-
-#endif

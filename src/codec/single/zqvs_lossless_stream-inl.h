@@ -1,14 +1,6 @@
 // The stream of a lossless subblock. Its head is the modes, the width codes, any padding and the bases; then come the
 // reductions, the offsets and the slopes of the components that have them, and last the residuals, slot by slot. Each
 // group lists the components in order.
-#if defined(ZQVS_LOSSLESS_STREAM_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_LOSSLESS_STREAM_INL_H
-#undef ZQVS_LOSSLESS_STREAM_INL_H
-#else
-#define ZQVS_LOSSLESS_STREAM_INL_H
-#endif
-
-#include "codec/single/zqvs_predictor-inl.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -188,5 +180,3 @@ private:
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
-
-#endif

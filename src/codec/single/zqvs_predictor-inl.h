@@ -1,14 +1,7 @@
 // The prediction stage of the lossless coder: the trials and the choice among them, and the way back to samples. One
 // `Predictor` describes all components of a subblock, each in its own lanes.
-#if defined(ZQVS_PREDICTOR_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_PREDICTOR_INL_H
-#undef ZQVS_PREDICTOR_INL_H
-#else
-#define ZQVS_PREDICTOR_INL_H
-#endif
 
 #include "codec/format/zqvs_predictor_mode.h"
-#include "codec/single/zqvs_lane_format-inl.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -384,5 +377,3 @@ ZQV_VECTOR_INLINE void decompress(const LaneFormat<T>& format, const Predictor<T
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
-
-#endif

@@ -8,6 +8,7 @@
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "codec/single/zqvs_quarter_kernels.cpp"
 #include <hwy/foreach_target.h>
+#include "codec/single/zqvs_sample_vectors-inl.h"
 #include "codec/single/zqvs_bit_stream-inl.h"
 // clang-format on
 
@@ -190,14 +191,14 @@ private:
     // Each component leaves out its own anchor.
     static ZQV_VECTOR_INLINE void writeSlots(BitWriter& writer, const DQuadLayout& layout, const Quarter& codes,
                                              Sample anchorIndex) {
-        const uint64_t lowMask = lowWord(maskOf(layout.codeBits));
-        const uint64_t highMask = highWord(maskOf(layout.codeBits));
+        const uint64_t lowMask = low64(maskOf(layout.codeBits));
+        const uint64_t highMask = high64(maskOf(layout.codeBits));
         const size_t lowCount = hwy::PopCount(lowMask);
         const unsigned slotBits = layout.slotBits;
         ZQV_UNROLL
         for (unsigned slot = 0; slot < kDQuadSlots; ++slot) {
             const Sample fields = hn::IfThenElse(isAtMost(anchorIndex, all(slot)), codes[slot + 1], codes[slot]);
-            writer.put(packBits(lowWord(fields), lowMask) | packBits(highWord(fields), highMask) << lowCount, slotBits);
+            writer.put(packBits(low64(fields), lowMask) | packBits(high64(fields), highMask) << lowCount, slotBits);
         }
     }
 

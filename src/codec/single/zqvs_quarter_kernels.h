@@ -6,7 +6,7 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// In stored order. Each component lies in the low bits of its word; one that the class lacks is zero.
+/// In stored order. Each component lies in the low bits of its number; one that the class lacks is zero.
 using QuarterSamples = std::array<PerComponent<uint32_t>, kRegionSamples>;
 using SubblockQuarters = std::array<QuarterSamples, kRegions>;
 

@@ -1,12 +1,6 @@
 // The codec's vector vocabulary. A sample is four lanes, its components side by side, so a vector holds four, two or
 // one samples, and every step works on all components at once. A value "per component" is one sample, repeated
-// throughout a vector. Compiled once for each target.
-#if defined(ZQVS_SAMPLE_VECTORS_INL_H) == defined(HWY_TARGET_TOGGLE)
-#ifdef ZQVS_SAMPLE_VECTORS_INL_H
-#undef ZQVS_SAMPLE_VECTORS_INL_H
-#else
-#define ZQVS_SAMPLE_VECTORS_INL_H
-#endif
+// throughout a vector.
 
 #include <bit>
 
@@ -304,5 +298,3 @@ ZQV_VECTOR_INLINE Subblock<T> reorder(const Subblock<T>& samples) {
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
-
-#endif

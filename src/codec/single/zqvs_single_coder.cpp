@@ -36,7 +36,7 @@ size_t SingleCoder::storeUncompressed(const uint8_t* rows, Extent valid, uint8_t
             continue;
         }
         const uint8_t* pixels = rows + grid_.offsetOf(position);
-        if (info.heldInWords) {
+        if (info.heldIn16Bits) {
             SubblockSamples samples;
             shape_.gather(pixels, stride_, part, samples.bytes);
             coder_.writeUncompressedSubblock(macroblock_.format.pixelClass, samples, data);

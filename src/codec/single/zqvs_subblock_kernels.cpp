@@ -7,6 +7,10 @@
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "codec/single/zqvs_subblock_kernels.cpp"
 #include <hwy/foreach_target.h>
+#include "codec/single/zqvs_sample_vectors-inl.h"
+#include "codec/single/zqvs_bit_stream-inl.h"
+#include "codec/single/zqvs_lane_format-inl.h"
+#include "codec/single/zqvs_predictor-inl.h"
 #include "codec/single/zqvs_lossless_stream-inl.h"
 // clang-format on
 
@@ -88,12 +92,12 @@ template <class T>
 StoredSubblock writeUncompressedSubblock(CodecClass pixelClass, const SubblockSamples& stored, uint8_t* data) {
     const LaneFormat<T>& lanes = LaneFormat<T>::of(pixelClass);
     SubblockSamples packed;
-    if (lanes.info.heldInWords) {
+    if (lanes.info.heldIn16Bits) {
         Subblock<T> samples;
         unpack(lanes, stored, samples);
         packSamples(samples, lanes.valueMask, packed);
     }
-    std::memcpy(data, lanes.info.heldInWords ? packed.bytes : stored.bytes, lanes.info.rawBytes);
+    std::memcpy(data, lanes.info.heldIn16Bits ? packed.bytes : stored.bytes, lanes.info.rawBytes);
     return {lanes.info.rawCode, lanes.info.rawBytes};
 }
 

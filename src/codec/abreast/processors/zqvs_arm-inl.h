@@ -7,8 +7,8 @@ namespace {
 HWY_INLINE V sum8(V bytes) {
     return V{vreinterpretq_u8_u16(vpaddlq_u8(bytes.raw))};
 }
-HWY_INLINE V sum16(V words) {
-    return V{vreinterpretq_u8_u32(vpaddlq_u16(vreinterpretq_u16_u8(words.raw)))};
+HWY_INLINE V sum16(V numbers) {
+    return V{vreinterpretq_u8_u32(vpaddlq_u16(vreinterpretq_u16_u8(numbers.raw)))};
 }
 HWY_INLINE V bitLength(V v) {
     if constexpr (sizeof(Lane) == 1) {

@@ -64,8 +64,8 @@ HWY_INLINE V loadShifted(const uint8_t* data, int up, int /*rest*/) {
 }
 
 /// For each byte, eight bits of its 64, from one on. Its number wraps.
-HWY_INLINE V bitsAt(V words, V starts) {
-    return V{_mm512_multishift_epi64_epi8(starts.raw, words.raw)};
+HWY_INLINE V bitsAt(V bits, V starts) {
+    return V{_mm512_multishift_epi64_epi8(starts.raw, bits.raw)};
 }
 /// The bits where the bytes of fields start, if the first field does at bit 0, and so much further down.
 HWY_INLINE V startsOf(V widths, V down = zeros()) {

@@ -25,10 +25,9 @@ HWY_INLINE V join16(V fields, V weights) {
 HWY_INLINE V sum8(V bytes) {
     return join8(bytes, set<uint8_t>(1));
 }
-HWY_INLINE V sum16(V words) {
-    return join16(words, set<uint16_t>(1));
+HWY_INLINE V sum16(V numbers) {
+    return join16(numbers, set<uint16_t>(1));
 }
-/// The lower halves of the words of 64 bits of each block, first those of `a`, and the upper ones.
 HWY_INLINE V even32(V a, V b) {
     return bytesOf(hn::Vec<Tag<float>>{ZQV_MM(shuffle_ps)(as<float>(a).raw, as<float>(b).raw, 0x88)});
 }

@@ -49,12 +49,11 @@ HWY_INLINE unsigned bitsBySubblock(Mask mask) {
 using SubblockNumbers = Numbers;
 template <class T>
 HWY_INLINE V loadNumbers(const T* numbers) {
-    const auto words =
-        hn::PromoteTo(hn::FixedTag<int32_t, kAbreast>(), hn::LoadU(hn::FixedTag<T, kAbreast>(), numbers));
+    const auto wide = hn::PromoteTo(hn::FixedTag<int32_t, kAbreast>(), hn::LoadU(hn::FixedTag<T, kAbreast>(), numbers));
     if constexpr (sizeof(Lane) == 1) {
-        return bytesOf(words);
+        return bytesOf(wide);
     } else {
-        return bytesOf(hn::PromoteTo(Tag<int64_t>(), words));
+        return bytesOf(hn::PromoteTo(Tag<int64_t>(), wide));
     }
 }
 

@@ -51,7 +51,7 @@ HWY_INLINE V joinHalves(V lower, V upper) {
         return oddEven<uint64_t>(upper, lower);
     }
 }
-/// Any words of 32 bits.
+/// Any numbers of 32 bits.
 HWY_INLINE V take32(V v, V indices) {
     return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
 }

@@ -4,8 +4,8 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast::any {
 namespace {
 
-/// To shift both lanes of a pair by one count, and each pair by another. Only words of 32 bits or more can, so those of
-/// 16 are multiplied.
+/// To shift both lanes of a pair by one count, and each pair by another. Only numbers of 32 bits or more can, so those
+/// of 16 are multiplied.
 HWY_INLINE V scaleFor(V counts) {
     if constexpr (sizeof(HalfWord) == 4) {
         return counts;

@@ -74,53 +74,31 @@ HWY_INLINE V set(int64_t value) {
 HWY_INLINE V zeros() {
     return hn::Zero(Tag<uint8_t>());
 }
-HWY_INLINE V bitAnd(V a, V b) {
-    return hn::And(a, b);
-}
-HWY_INLINE V bitOr(V a, V b) {
-    return hn::Or(a, b);
-}
-HWY_INLINE V bitXor(V a, V b) {
-    return hn::Xor(a, b);
-}
-HWY_INLINE V bitAndNot(V a, V b) {
-    return hn::AndNot(a, b);
-}
-template <class T = Lane>
-HWY_INLINE V add(V a, V b) {
-    return bytesOf(as<T>(a) + as<T>(b));
-}
-template <class T = Lane>
-HWY_INLINE V sub(V a, V b) {
-    return bytesOf(as<T>(a) - as<T>(b));
-}
-template <class T = uint8_t>
-HWY_INLINE V subtractSaturated(V a, V b) {
-    return bytesOf(hn::SaturatedSub(as<T>(a), as<T>(b)));
-}
-template <class T = uint8_t>
-HWY_INLINE V addSaturated(V a, V b) {
-    return bytesOf(hn::SaturatedAdd(as<T>(a), as<T>(b)));
-}
-template <class T>
-HWY_INLINE V multiply(V a, V b) {
-    return bytesOf(as<T>(a) * as<T>(b));
-}
-/// The upper halves of the products.
-HWY_INLINE V multiplyHigh(V a, V b) {
-    return bytesOf(hn::MulHigh(as<uint16_t>(a), as<uint16_t>(b)));
-}
-HWY_INLINE V multiplyEven(V a, V b) {
-    return bytesOf(hn::MulEven(as<uint32_t>(a), as<uint32_t>(b)));
-}
-template <class T = SignedLane>
-HWY_INLINE V max(V a, V b) {
-    return bytesOf(hn::Max(as<T>(a), as<T>(b)));
-}
-template <class T = SignedLane>
-HWY_INLINE V min(V a, V b) {
-    return bytesOf(hn::Min(as<T>(a), as<T>(b)));
-}
+
+// Steps that take both vectors lane by lane, whose type is a parameter: their names, the lanes by default, and
+// Highway's names. `multiplyHigh` gives the upper halves of the products. A shift by all of a lane or more leaves
+// nothing.
+#undef ZQV_LANE_BY_LANE
+#define ZQV_LANE_BY_LANE(name, DefaultLane, step)     \
+    template <class T = DefaultLane>                  \
+    HWY_INLINE V name(V a, V b) {                     \
+        return bytesOf(hn::step(as<T>(a), as<T>(b))); \
+    }
+ZQV_LANE_BY_LANE(bitAnd, uint8_t, And)
+ZQV_LANE_BY_LANE(bitOr, uint8_t, Or)
+ZQV_LANE_BY_LANE(bitXor, uint8_t, Xor)
+ZQV_LANE_BY_LANE(bitAndNot, uint8_t, AndNot)
+ZQV_LANE_BY_LANE(add, Lane, Add)
+ZQV_LANE_BY_LANE(sub, Lane, Sub)
+ZQV_LANE_BY_LANE(addSaturated, uint8_t, SaturatedAdd)
+ZQV_LANE_BY_LANE(subtractSaturated, uint8_t, SaturatedSub)
+ZQV_LANE_BY_LANE(multiply, Lane, Mul)
+ZQV_LANE_BY_LANE(multiplyHigh, uint16_t, MulHigh)
+ZQV_LANE_BY_LANE(max, SignedLane, Max)
+ZQV_LANE_BY_LANE(min, SignedLane, Min)
+ZQV_LANE_BY_LANE(shiftLeftBy, Lane, Shl)
+ZQV_LANE_BY_LANE(shiftRightBy, Lane, Shr)
+
 template <class T>
 HWY_INLINE V equal(V a, V b) {
     return bytesOf(hn::VecFromMask(Tag<T>(), as<T>(a) == as<T>(b)));
@@ -136,15 +114,6 @@ HWY_INLINE V shiftLeft(V a) {
 template <class T, int kCount>
 HWY_INLINE V shiftRight(V a) {
     return bytesOf(hn::ShiftRight<kCount>(as<T>(a)));
-}
-/// A shift by all of a lane or more leaves nothing.
-template <class T>
-HWY_INLINE V shiftLeftBy(V a, V counts) {
-    return bytesOf(as<T>(a) << as<T>(counts));
-}
-template <class T>
-HWY_INLINE V shiftRightBy(V a, V counts) {
-    return bytesOf(as<T>(a) >> as<T>(counts));
 }
 template <class T>
 HWY_INLINE V interleaveLower(V a, V b) {
