@@ -26,9 +26,8 @@ void createVariants(benchmark::State& state) {
     const test::CompiledFunction kernel(ComputeProgramKey(), "{" + kBindings + "}");
     const test::CompiledFunction fragment(key, "{" + kBindings + R"(, type: Fragment, varyings: [{name: "uv"}]})");
     const auto create = [&] {
-        ComputeProgramVariant(core, kernel.reply(), ProgramBindingRemap(kernel.reply(), ProgramType::Compute));
-        FragmentProgramVariant(core, fragment.reply(), ProgramBindingRemap(fragment.reply(), ProgramType::Fragment),
-                               key);
+        ComputeProgramVariant(core, kernel.reply());
+        FragmentProgramVariant(core, fragment.reply(), key);
     };
 
     create();

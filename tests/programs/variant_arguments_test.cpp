@@ -234,8 +234,7 @@ TEST_F(VariantArguments, ConstantSamplersAreFoundWithoutAnyThatIsBound) {
 
 TEST_F(VariantArguments, SamplersWithBorderColoursTakeThreeEntries) {
     const auto& reply = compile("samplers: [1, 3], buffers: [0], linker: {gathered_samplers: 4}");
-    const ComputeProgramVariant kernel(core, reply,
-                                       ProgramBindingRemap(reply, ProgramType::Compute, {.extendedSamplers = true}));
+    const ComputeProgramVariant kernel(core, reply, {.extendedSamplers = true});
     const BoundProgram bound(kernel);
     Words gathered;
     for (const size_t entry : {0, 1, 2, 3, 4, 5, 6, 8, 9, 10}) {
@@ -369,6 +368,14 @@ TEST_F(VariantArguments, WithoutAnIndirectProgramTheVariantStillWorks) {
     }
 }
 
+/// A kernel with a remap of the test's own.
+struct RemappedKernel : ProgramVariant {
+    RemappedKernel(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap)
+        : ProgramVariant(kComputeRow, device, reply, remap, {}, {}) {
+        publish(compiledNeeds());
+    }
+};
+
 TEST_F(VariantArguments, ListsOfARemapFilledByHand) {
     const auto& reply = compile("constants: [{kind: 35}], constant_samplers: [{}], bindless_constant_samplers: true");
     ProgramBindingRemap remap(reply, ProgramType::Compute);
@@ -376,11 +383,11 @@ TEST_F(VariantArguments, ListsOfARemapFilledByHand) {
     remap.extraLoadedBuffers.set(9);
     remap.firstGatherList = {{2, 0xA}, {0x8005, 0xB}};
     remap.secondGatherList = {{4, 0xC}, {6, 0xD}, {8, 0xE}};
-    const auto kernel = std::make_shared<ComputeProgramVariant>(core, reply, remap);
+    const auto kernel = std::make_unique<RemappedKernel>(core, reply, remap);
 
     EXPECT_THAT((read<std::array<uint32_t, 5>>(kernel->esl_state.data().bindingRemapTableAddress())),
                 ElementsAre(0x20001, 0x20001, 11, 22, 33));
-    EXPECT_EQ(kernel->newCopy()->esl_state.data().bindingRemapTableAddress(),
+    EXPECT_EQ(RemappedKernel(*kernel).esl_state.data().bindingRemapTableAddress(),
               kernel->esl_state.data().bindingRemapTableAddress());
     EXPECT_EQ(kernel->view().argumentBytes(), 32u + 8 + 4 + 8);
     EXPECT_EQ(trace(BoundProgram(*kernel)).word(0), 7u);

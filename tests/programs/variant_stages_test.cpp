@@ -77,7 +77,7 @@ TEST_F(VariantStages, MeshAndObjectPrograms) {
     EXPECT_EQ(mesh->max_threads, 1024u);
     EXPECT_EQ(trace(BoundProgram(*mesh)).localMemory->localGranules, 3u);
 
-    const VertexProgramVariant standIn(core, reply, ProgramBindingRemap(reply, ProgramType::Vertex), std::move(mesh));
+    const VertexProgramVariant standIn(core, reply, std::move(mesh));
     EXPECT_EQ(standIn.tessellation.postTessellation, 2);
     EXPECT_EQ(MeshProgramVariant(reply).varyings.varying_types, "f2");
 
@@ -146,10 +146,9 @@ TEST_F(VariantStages, FragmentControlBits) {
         arch: {fragment: {sample_mask_select: true, explicit_lib: {slot_elements: [1, 6, 0x30], slot_elements_2: [0, 1]}}},
         fragment: {pass_kind: 2, pass_flag: true, lib_pass_elements: )";
     const auto& reply = compile(passing + "0x31}");
-    const ProgramBindingRemap remap(reply, ProgramType::Fragment);
     FragmentProgramKey key;
     key.ds = oneTarget();
-    const FragmentProgramVariant known(core, reply, remap, key);
+    const FragmentProgramVariant known(core, reply, key);
     EXPECT_EQ(known.isp_control_bits, 0x0000030546000000u);
     EXPECT_EQ(known.passControlMask, 0x305u);
     EXPECT_EQ(known.depth_qualifier, 1);
@@ -160,12 +159,12 @@ TEST_F(VariantStages, FragmentControlBits) {
                                          {"0x31, lib_pass_elements_2: 1}", 0x0000030762000000u},
                                          {"0x31, lib_shared_elements: 1}", 0x0000030562000000u}}) {
         const auto& mixed = compile(passing + elements);
-        const FragmentProgramVariant variant(core, mixed, ProgramBindingRemap(mixed, ProgramType::Fragment), key);
+        const FragmentProgramVariant variant(core, mixed, key);
         EXPECT_EQ(variant.isp_control_bits, bits) << elements;
     }
 
     key.cs.blendState[7].unknown = 1;
-    const FragmentProgramVariant open(core, reply, remap, key);
+    const FragmentProgramVariant open(core, reply, key);
     EXPECT_TRUE(open.derive_isp_late);
     EXPECT_EQ(open.isp_control_bits | open.logical_output_mrt_mask, 0u);
     EXPECT_EQ(open.pass.controlBits(key.ds, 0, 0x3), known.isp_control_bits);
@@ -173,15 +172,14 @@ TEST_F(VariantStages, FragmentControlBits) {
 
 TEST_F(VariantStages, LoadAndStorePrograms) {
     const auto& reply = compile("program: {" + kSizes + "}, fragment: {}, fragment_pass: {pass_components: 1}");
-    const ProgramBindingRemap remap(reply, ProgramType::Vertex);
     using enum PassControlMaskType;
     for (const bool loads : {false, true}) {
         BackgroundObjectProgramKey key;
         key.ds = oneTarget();
         key.config.loadMask = loads;
         key.config.clearMask = !loads;
-        const BackgroundObjectProgramVariant special(core, reply, remap, key);
-        const BackgroundObjectProgramVariant generic(core, reply, remap, key.uberKey());
+        const BackgroundObjectProgramVariant special(core, reply, key);
+        const BackgroundObjectProgramVariant generic(core, reply, key.uberKey());
         for (const auto& [type, ofSpecial, ofGeneric] : {std::tuple{RenderTargets, uint64_t{1}, uint64_t{0x1FFFF}},
                                                          {AboveExplicitLIB, 0x100, 0x1FF00},
                                                          {None, 0, 0}}) {
@@ -190,7 +188,7 @@ TEST_F(VariantStages, LoadAndStorePrograms) {
         }
     }
 
-    const EndOfTileProgramVariant store(core, reply, remap, EndOfTileProgramKey::enumerateUberKeys()[1]);
+    const EndOfTileProgramVariant store(core, reply, EndOfTileProgramKey::enumerateUberKeys()[1]);
     EXPECT_EQ(store.program_words.control, 0x06000050u);
     EXPECT_TRUE(store.is_uber);
 }

@@ -15,38 +15,35 @@ namespace {
 using Reply = ZQKDeserializedReply;
 using Variant = std::unique_ptr<ProgramVariant>;
 
-template <class Class, ProgramType Type>
+template <class Class>
 Variant makeStage(Device& device, const Reply& reply, const VariantOptions& options) {
-    const ProgramBindingRemap remap(reply, Type, {.layouts = options.argumentLayouts});
     if constexpr (std::is_base_of_v<GeometryOutputs, Class>) {
-        return std::make_unique<Class>(device, reply, remap, VsStateConfig(reply), options);
+        return std::make_unique<Class>(device, reply, VsStateConfig(reply), options);
     } else if constexpr (std::is_same_v<Class, FragmentProgramVariant>) {
         FragmentProgramKey key;
         key.supportIndirectCommandBuffers = options.supportIndirectCommandBuffers;
-        return std::make_unique<Class>(device, reply, remap, key, options);
+        return std::make_unique<Class>(device, reply, key, options);
     } else {
-        return std::make_unique<Class>(device, reply, remap, options);
+        return std::make_unique<Class>(device, reply, options);
     }
 }
 
 Variant makeIntersection(Device& device, const Reply& reply, const VariantOptions&) {
-    const ProgramBindingRemap remap(reply, ProgramType::Intersection, {.style = RemapStyle::Intersection});
-    return std::make_unique<IntersectionProgramVariant>(device, reply, remap);
+    return std::make_unique<IntersectionProgramVariant>(device, reply);
 }
 
 template <class Class, class... Key>
 Variant makeDriver(Device& device, const Reply& reply, const VariantOptions&) {
-    return std::make_unique<Class>(device, reply,
-                                   ProgramBindingRemap(reply, ProgramType::Vertex, {.driverProgram = true}), Key()...);
+    return std::make_unique<Class>(device, reply, Key()...);
 }
 
 const VariantKind kKinds[] = {
-    {"vertex", kVertexRow, makeStage<VertexProgramVariant, ProgramType::Vertex>},
-    {"object", kObjectRow, makeStage<ObjectProgramVariant, ProgramType::Object>},
-    {"mesh", kMeshRow, makeStage<MeshProgramVariant, ProgramType::Mesh>},
-    {"fragment", kFragmentRow, makeStage<FragmentProgramVariant, ProgramType::Fragment>},
-    {"compute", kComputeRow, makeStage<ComputeProgramVariant, ProgramType::Compute>},
-    {"tile", kTileRow, makeStage<TileProgramVariant, ProgramType::Fragment>},
+    {"vertex", kVertexRow, makeStage<VertexProgramVariant>},
+    {"object", kObjectRow, makeStage<ObjectProgramVariant>},
+    {"mesh", kMeshRow, makeStage<MeshProgramVariant>},
+    {"fragment", kFragmentRow, makeStage<FragmentProgramVariant>},
+    {"compute", kComputeRow, makeStage<ComputeProgramVariant>},
+    {"tile", kTileRow, makeStage<TileProgramVariant>},
     {"intersection", kIntersectionRow, makeIntersection},
     {"background", kBackgroundObjectRow, makeDriver<BackgroundObjectProgramVariant, BackgroundObjectProgramKey>},
     {"blit fragment", kBlitFragmentRow, makeDriver<BlitFragmentProgramVariant, BlitFragmentProgramKey>},

@@ -76,9 +76,7 @@ bool anyOf(const flatbuffers::Vector<flatbuffers::Offset<Binding>>* list, Predic
 
 ProgramBindingRemap::ProgramBindingRemap(const ZQKDeserializedReply& reply, ProgramType type,
                                          const RemapOptions& options)
-    : driverProgram(options.driverProgram),
-      extendedSamplers(options.extendedSamplers),
-      intersection(options.style == RemapStyle::Intersection) {
+    : extendedSamplers(options.extendedSamplers), intersection(options.style == RemapStyle::Intersection) {
     const ProgramInfo& program =
         options.useExtraMetadata ? orEmpty(rootOf<ProgramRoot>(reply.extraMetadata()).program()) : reply.programInfo();
     if (!options.useExtraMetadata) {

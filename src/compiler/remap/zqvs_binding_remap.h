@@ -36,7 +36,6 @@ struct DriverEIOffset {
 };
 
 struct RemapOptions {
-    bool driverProgram = false;
     /// A sampler takes three words, as it does with custom border colours.
     bool extendedSamplers = false;
     /// By the bind point of the argument buffer. An entry may be null.
@@ -97,7 +96,6 @@ struct ProgramBindingRemap {
     /// The program reads the readable descriptors of `gatheredTextures`.
     bool usesIndirectArguments = false;
 
-    bool driverProgram = false;
     bool extendedSamplers = false;
     bool intersection = false;
     bool usesGlobalBindingTable = false;

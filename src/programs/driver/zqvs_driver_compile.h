@@ -1,7 +1,6 @@
 // Compiling one of the driver's own programs. The driver cannot work without them, so a failure ends the process.
 #pragma once
 
-#include "compiler/remap/zqvs_binding_remap.h"
 #include "compiler/zqva_compiler.h"
 #include "platform/system/callable.h"
 
@@ -20,18 +19,13 @@ void compileDriverProgram(Device& device, const ProgramKey& key,
                           sys::FunctionRef<void(const ZQKDeserializedReply&)> use,
                           FailureReport report = FailureReport::MessageAndKey, BinaryArchives archives = {});
 
-inline ProgramBindingRemap driverRemap(const ZQKDeserializedReply& reply, ProgramType type = ProgramType::Vertex) {
-    return {reply, type, {.driverProgram = true}};
-}
-
 /// The variant of a driver program. Some classes also read the key.
 template <class Variant, class Key>
 std::unique_ptr<Variant> makeDriverVariant(Device& device, const ZQKDeserializedReply& reply, const Key& key) {
-    if constexpr (std::is_constructible_v<Variant, Device&, const ZQKDeserializedReply&, ProgramBindingRemap,
-                                          const Key&>) {
-        return std::make_unique<Variant>(device, reply, driverRemap(reply), key);
+    if constexpr (std::is_constructible_v<Variant, Device&, const ZQKDeserializedReply&, const Key&>) {
+        return std::make_unique<Variant>(device, reply, key);
     } else {
-        return std::make_unique<Variant>(device, reply, driverRemap(reply));
+        return std::make_unique<Variant>(device, reply);
     }
 }
 

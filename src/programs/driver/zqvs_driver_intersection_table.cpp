@@ -11,7 +11,7 @@ using namespace RaytracingConstantsCommon;
 std::shared_ptr<IntersectionProgramVariant> compileDriverIntersectionProgram(Device& device, const ProgramKey& key) {
     std::shared_ptr<IntersectionProgramVariant> variant;
     compileDriverProgram(device, key, [&](const ZQKDeserializedReply& reply) {
-        variant = IntersectionProgramVariant::forDriver(device, reply);
+        variant = std::make_shared<IntersectionProgramVariant>(device, reply);
     });
     return variant;
 }

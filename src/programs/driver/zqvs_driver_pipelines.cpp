@@ -17,8 +17,7 @@ std::unique_ptr<ComputePipeline> compileKernel(Device& device, const ProgramKey&
     const bool isBare = dynamic_cast<const BareProgramKey*>(&key) != nullptr;
     std::unique_ptr<ComputeProgramVariant> variant;
     const auto build = [&](const ZQKDeserializedReply& reply) {
-        variant = std::make_unique<ComputeProgramVariant>(
-            device, reply, driverRemap(reply, isBare ? ProgramType::Vertex : ProgramType::Compute));
+        variant = std::make_unique<ComputeProgramVariant>(device, reply);
         if (key.streamType() == Token::UberBlit) {
             variant->readImageblockProperties(reply);
         }

@@ -27,7 +27,7 @@ std::unique_ptr<VertexProgramVariant> compileRateMapPatchVertex(Device& device) 
         constexpr auto NYQCompilerErrorNoError = NYQCompilerError::NoError;
         ZQV_ASSERT(error == NYQCompilerErrorNoError);
         const VsStateConfig config(reply);
-        variant = std::make_unique<VertexProgramVariant>(device, reply, driverRemap(reply), config);
+        variant = std::make_unique<VertexProgramVariant>(device, reply, config);
     };
     device.slots.get<Compiler>().compileProgram(BareProgramKey(Token::RateMapPatchVertex), {}, handler, false);
     return variant;
@@ -36,7 +36,7 @@ std::unique_ptr<VertexProgramVariant> compileRateMapPatchVertex(Device& device) 
 std::unique_ptr<RenderPipeline> compileIndirectExecutionPipeline(Device& device, Token program) {
     std::unique_ptr<VertexProgramVariant> variant;
     compileDriverProgram(device, BareProgramKey(program), [&](const ZQKDeserializedReply& reply) {
-        variant = std::make_unique<VertexProgramVariant>(device, reply, driverRemap(reply), VsStateConfig(reply));
+        variant = std::make_unique<VertexProgramVariant>(device, reply, VsStateConfig(reply));
     });
     return std::make_unique<RenderPipeline>(device, std::move(variant));
 }

@@ -106,8 +106,7 @@ private:
 
     BuiltVariant buildVariant(const ZQKDeserializedReply& reply, VariantOptions options) const {
         options.label = descriptor_.label;
-        const ProgramBindingRemap remap(reply, ProgramType::Compute, options.remapOptions());
-        auto variant = std::make_unique<ComputeProgramVariant>(device_, reply, remap, options);
+        auto variant = std::make_unique<ComputeProgramVariant>(device_, reply, options);
         variant->readImageblockProperties(reply);
         if (variant->usesFastIntegerDivide() && !createFastIntegerDivideBufferIfNeeded(device_)) {
             return BuiltVariant::withoutMemory();

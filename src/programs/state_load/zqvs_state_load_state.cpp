@@ -145,8 +145,7 @@ ESLStateLoadEncoderGen2 ProgramVariantESLState::buildDirectProgram(const Program
     return buildProgram(facts_.directLoads.value(), LoadShaderEmitType::WithSpecLM, code, allocation);
 }
 
-bool ProgramVariantESLState::setupExecuteIndirectESL(const ZQKDeserializedReply& reply,
-                                                     const ProgramBindingRemap& remap, const VariantOptions& options,
+bool ProgramVariantESLState::setupExecuteIndirectESL(const ZQKDeserializedReply& reply, const VariantOptions& options,
                                                      uint32_t sampleCount) {
     const metadata::ProgramInfo& program = reply.programInfo();
     if (!ProgramBindingRemap::isShaderExecuteIndirectCompatible(reply, row_.type == ProgramVariantType::Compute)) {
@@ -154,11 +153,9 @@ bool ProgramVariantESLState::setupExecuteIndirectESL(const ZQKDeserializedReply&
     }
 
     const std::vector<uint32_t> offsets = driverOffsetsOf(row_, program, sampleCount);
-    const ProgramBindingRemap indirectRemap(reply, row_.remapType(),
-                                            {.driverProgram = remap.driverProgram,
-                                             .layouts = options.argumentLayouts,
-                                             .style = RemapStyle::ExecuteIndirect,
-                                             .driverOffsets = offsets});
+    const ProgramBindingRemap indirectRemap(
+        reply, row_.remapType(),
+        {.layouts = options.argumentLayouts, .style = RemapStyle::ExecuteIndirect, .driverOffsets = offsets});
     std::optional<UniformLoads> loads = UniformLoads::executeIndirect(row_, reply, indirectRemap);
     if (!loads || program.uniform_registers() > kMaxIndirectUniformRegisters) {
         return false;

@@ -23,8 +23,6 @@ struct VariantOptions {
     bool supportIndirectCommandBuffers = false;
     const USCProfileControlGen1* profileControl = nullptr;
     NYQData debugInstrumentationData{};
-
-    RemapOptions remapOptions() const { return {.extendedSamplers = extendedSamplers, .layouts = argumentLayouts}; }
 };
 
 /// What a stage adds to the common construction.
@@ -75,8 +73,8 @@ public:
     ESLStateLoadEncoderGen2 buildDirectProgram(const ProgramBlock& code, ShaderAllocation allocation) const;
 
     /// Plans the program of indirect execution. False when the reply does not allow one.
-    bool setupExecuteIndirectESL(const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                                 const VariantOptions& options, uint32_t sampleCount);
+    bool setupExecuteIndirectESL(const ZQKDeserializedReply& reply, const VariantOptions& options,
+                                 uint32_t sampleCount);
     /// Builds the planned program, if there is one.
     void placeExecuteIndirectProgram(const ProgramBlock& code, ShaderAllocation allocation);
 

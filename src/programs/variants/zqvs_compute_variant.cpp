@@ -24,8 +24,8 @@ uint32_t ThreadgroupMemory::allocatedBy(const ZQKDeserializedReply& reply) {
 }
 
 ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                             const ProgramBindingRemap& remap, const VariantOptions& options)
-    : LinkedProgramVariant(kComputeRow, device, reply, remap, options, {.localMemoryBytes = allocatedBy(reply)}),
+                                             const VariantOptions& options)
+    : LinkedProgramVariant(kComputeRow, device, reply, options, {.localMemoryBytes = allocatedBy(reply)}),
       ThreadgroupMemory(reply),
       launchTemplate(launchTemplateOf(*this, reply)) {
     const metadata::ComputeInfo& compute = orEmpty(reply.linkerRoot().compute());
@@ -45,9 +45,8 @@ void ComputeProgramVariant::readImageblockProperties(const ZQKDeserializedReply&
     allows_direct_threadgroup_size_optimization = arch.allows_threadgroup_size_optimization();
 }
 
-BlitComputeProgramVariant::BlitComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                                     const ProgramBindingRemap& remap)
-    : DriverProgramVariant(kBlitComputeRow, device, reply, remap, {.localMemoryBytes = allocatedBy(reply)}),
+BlitComputeProgramVariant::BlitComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply)
+    : DriverProgramVariant(kBlitComputeRow, device, reply, {.localMemoryBytes = allocatedBy(reply)}),
       ThreadgroupMemory(reply),
       launchTemplate(launchTemplateOf(*this, reply)),
       imageblock_bytes_per_thread(orEmpty(reply.archRoot().compute()).imageblock_bytes_per_thread()) {}

@@ -30,8 +30,7 @@ public:
     /// The threads that a core holds at once.
     static constexpr uint32_t group_memory_reservation = 3072;
 
-    ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                          const VariantOptions& options = {});
+    ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options = {});
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {
         return std::make_shared<ComputeProgramVariant>(*this);
@@ -57,7 +56,7 @@ public:
 
 class BlitComputeProgramVariant final : public DriverProgramVariant, public ThreadgroupMemory {
 public:
-    BlitComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap);
+    BlitComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply);
 
     uint32_t threadgroupBytes() const { return threadgroup_memory_words * uint32_t{sizeof(uint32_t)}; }
 

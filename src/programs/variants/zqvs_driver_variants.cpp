@@ -9,10 +9,9 @@ namespace ZQV {
 using metadata::orEmpty;
 
 DriverVertexProgramVariant::DriverVertexProgramVariant(const ProgramRow& row, Device& device,
-                                                       const ZQKDeserializedReply& reply,
-                                                       const ProgramBindingRemap& remap, Output output,
+                                                       const ZQKDeserializedReply& reply, Output output,
                                                        Varyings varyings)
-    : DriverProgramVariant(row, device, reply, remap),
+    : DriverProgramVariant(row, device, reply),
       spill_params(SpillInfoGen3(device.spillFigures).getSpillParamsForVertex(spillBytes())) {
     const VsStateConfig config(reply);
     vertex_state_words = VertexShaderWords::make(config, esl_state.invariantSizes(), output == Output::Rasterized);
@@ -22,9 +21,8 @@ DriverVertexProgramVariant::DriverVertexProgramVariant(const ProgramRow& row, De
 }
 
 BlitFragmentProgramVariant::BlitFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                                       const ProgramBindingRemap& remap,
                                                        const BlitFragmentProgramKey& key)
-    : DriverProgramVariant(kBlitFragmentRow, device, reply, remap),
+    : DriverProgramVariant(kBlitFragmentRow, device, reply),
       spill_params(SpillInfoGen3(device.spillFigures).getSpillParamsForFragment(spillBytes())) {
     std::unique_ptr<ProgramVaryingTable> table = ProgramVaryingTable::forBlit(device.heaps, reply);
     state_words = FragmentStateWords::make(esl_state.invariantSizes(), reply.programInfo().launch_flags(),
@@ -45,15 +43,13 @@ BlitFragmentProgramVariant::BlitFragmentProgramVariant(Device& device, const ZQK
 }
 
 DummyFeedbackFragmentProgramVariant::DummyFeedbackFragmentProgramVariant(Device& device,
-                                                                         const ZQKDeserializedReply& reply,
-                                                                         const ProgramBindingRemap& remap)
-    : DriverProgramVariant(kDummyFeedbackFragmentRow, device, reply, remap),
+                                                                         const ZQKDeserializedReply& reply)
+    : DriverProgramVariant(kDummyFeedbackFragmentRow, device, reply),
       state_words(FragmentStateWords::make(esl_state.invariantSizes(), reply.programInfo().launch_flags())) {}
 
 BackgroundObjectProgramVariant::BackgroundObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                                               const ProgramBindingRemap& remap,
                                                                const BackgroundObjectProgramKey& key)
-    : DriverProgramVariant(kBackgroundObjectRow, device, reply, remap),
+    : DriverProgramVariant(kBackgroundObjectRow, device, reply),
       program_words(TileProgramWords::make(esl_state.invariantSizes())),
       passControlMasks{getShaderPassInfo(key.ds, reply, 0).bits,
                        getShaderPassInfo(key.ds, reply, kExplicitLIBBits).bits, 0},
@@ -75,14 +71,14 @@ TileProgramWords BackgroundObjectProgramVariant::calculateBackgroundObjectBits(
 }
 
 EndOfTileProgramVariant::EndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                                 const ProgramBindingRemap& remap, const EndOfTileProgramKey& key)
-    : DriverProgramVariant(kEndOfTileRow, device, reply, remap),
+                                                 const EndOfTileProgramKey& key)
+    : DriverProgramVariant(kEndOfTileRow, device, reply),
       program_words(TileProgramWords::make(esl_state.invariantSizes())),
       is_uber(key.isUber()) {}
 
 SWEndOfTileProgramVariant::SWEndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                                     const ProgramBindingRemap& remap, const EndOfTileProgramKey& key)
-    : DriverProgramVariant(kSoftwareEndOfTileRow, device, reply, remap),
+                                                     const EndOfTileProgramKey& key)
+    : DriverProgramVariant(kSoftwareEndOfTileRow, device, reply),
       FragmentStageState(esl_state, device.heaps, reply),
       storeMask(key.storeMask),
       undecidedMask(key.undecidedMask) {}

@@ -18,44 +18,38 @@ protected:
     enum class Output { Discarded, Rasterized };
     enum class Varyings { None, FromReply };
 
-    DriverVertexProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
-                               const ProgramBindingRemap& remap, Output output, Varyings varyings);
+    DriverVertexProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply, Output output,
+                               Varyings varyings);
 };
 
 class BlitVertexProgramVariant final : public DriverVertexProgramVariant {
 public:
-    BlitVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap)
-        : DriverVertexProgramVariant(kBlitVertexRow, device, reply, remap, Output::Discarded, Varyings::FromReply) {}
+    BlitVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply)
+        : DriverVertexProgramVariant(kBlitVertexRow, device, reply, Output::Discarded, Varyings::FromReply) {}
 };
 
 class BlitVertexFastClearProgramVariant final : public DriverVertexProgramVariant {
 public:
-    BlitVertexFastClearProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                      const ProgramBindingRemap& remap)
-        : DriverVertexProgramVariant(kBlitFastClearVertexRow, device, reply, remap, Output::Discarded, Varyings::None) {
-    }
+    BlitVertexFastClearProgramVariant(Device& device, const ZQKDeserializedReply& reply)
+        : DriverVertexProgramVariant(kBlitFastClearVertexRow, device, reply, Output::Discarded, Varyings::None) {}
 };
 
 class PassthroughVertexProgramVariant final : public DriverVertexProgramVariant {
 public:
-    PassthroughVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap)
-        : DriverVertexProgramVariant(kPassthroughVertexRow, device, reply, remap, Output::Rasterized,
-                                     Varyings::FromReply) {}
+    PassthroughVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply)
+        : DriverVertexProgramVariant(kPassthroughVertexRow, device, reply, Output::Rasterized, Varyings::FromReply) {}
 };
 
 class ClearVisibilityVertexProgramVariant final : public DriverVertexProgramVariant {
 public:
-    ClearVisibilityVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                        const ProgramBindingRemap& remap)
-        : DriverVertexProgramVariant(kClearVisibilityRow, device, reply, remap, Output::Rasterized, Varyings::None) {}
+    ClearVisibilityVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply)
+        : DriverVertexProgramVariant(kClearVisibilityRow, device, reply, Output::Rasterized, Varyings::None) {}
 };
 
 class TileDispatchVertexProgramVariant final : public DriverVertexProgramVariant {
 public:
-    TileDispatchVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                     const ProgramBindingRemap& remap)
-        : DriverVertexProgramVariant(kTileDispatchVertexRow, device, reply, remap, Output::Rasterized, Varyings::None) {
-    }
+    TileDispatchVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply)
+        : DriverVertexProgramVariant(kTileDispatchVertexRow, device, reply, Output::Rasterized, Varyings::None) {}
 };
 
 class BlitFragmentProgramVariant final : public DriverProgramVariant {
@@ -63,8 +57,7 @@ public:
     /// A FragmentInputWord, and above it the second vertex-output word.
     static constexpr uint64_t pass_constant_word = 0x40000010000;
 
-    BlitFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                               const BlitFragmentProgramKey& key);
+    BlitFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const BlitFragmentProgramKey& key);
 
     /// With the address of the varying table.
     FragmentStateWords state_words;
@@ -78,8 +71,7 @@ public:
     static constexpr uint64_t isp_control_bits = FragmentControlBits::kPasstype(PassType::TranslucentFeedback);
     static constexpr uint32_t fragment_input_word = FragmentInputWord::kHasInputs(1);
 
-    DummyFeedbackFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                        const ProgramBindingRemap& remap);
+    DummyFeedbackFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply);
 
     FragmentStateWords state_words;
 };
@@ -87,7 +79,7 @@ public:
 /// Loads a tile at the start of a pass.
 class BackgroundObjectProgramVariant final : public DriverProgramVariant {
 public:
-    BackgroundObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+    BackgroundObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply,
                                    const BackgroundObjectProgramKey& key);
 
     /// The command's two words. An uber program takes its pass control mask from the key of the pass.
@@ -104,8 +96,7 @@ public:
 /// Stores a finished tile. It has one table: gather with `ArgumentSections::driverOnly`.
 class EndOfTileProgramVariant final : public DriverProgramVariant {
 public:
-    EndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                            const EndOfTileProgramKey& key);
+    EndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const EndOfTileProgramKey& key);
 
     TileProgramWords program_words;
     bool is_uber;
@@ -118,8 +109,7 @@ class SWEndOfTileProgramVariant final : public DriverProgramVariant, public Frag
 public:
     static constexpr uint32_t max_total_threads_per_threadgroup = 1024;
 
-    SWEndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                              const EndOfTileProgramKey& key);
+    SWEndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const EndOfTileProgramKey& key);
 
     uint16_t storeMask;
     uint16_t undecidedMask;

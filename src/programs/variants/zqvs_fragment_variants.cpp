@@ -92,9 +92,8 @@ FragmentStageState::FragmentStageState(ProgramVariantESLState& state, HeapSet& h
 }
 
 FragmentProgramVariant::FragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                               const ProgramBindingRemap& remap, const FragmentProgramKey& key,
-                                               VariantOptions options)
-    : LinkedProgramVariant(kFragmentRow, device, reply, remap, withKey(std::move(options), key),
+                                               const FragmentProgramKey& key, VariantOptions options)
+    : LinkedProgramVariant(kFragmentRow, device, reply, withKey(std::move(options), key),
                            {.sampleCount = 1u << key.ds.state.sampleCountPOT}),
       FragmentStageState(esl_state, device.heaps, reply, key.ds),
       sample_count(narrow<uint8_t>(1u << key.ds.state.sampleCountPOT)),
@@ -167,11 +166,9 @@ void FragmentProgramVariant::readPassState(const ZQKDeserializedReply& reply, co
     isp_control_bits = pass.controlBits(key.ds, logical_input_mrt_mask, logical_output_mrt_mask);
 }
 
-TileProgramVariant::TileProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                       const ProgramBindingRemap& remap, const VariantOptions& options,
+TileProgramVariant::TileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options,
                                        uint32_t requestedMaxThreads)
-    : LinkedProgramVariant(kTileRow, device, reply, remap, options),
-      FragmentStageState(esl_state, device.heaps, reply) {
+    : LinkedProgramVariant(kTileRow, device, reply, options), FragmentStageState(esl_state, device.heaps, reply) {
     const metadata::TileArchInfo* tile = reply.archRoot().tile();
     compiler_max_total_threads = tile ? tile->max_threads_per_threadgroup() : requestedMaxThreads;
     max_total_threads_per_threadgroup = largestTile(threadLimitOf(compiler_max_total_threads));

@@ -66,8 +66,8 @@ struct FragmentInputWord {
 class FragmentProgramVariant final : public LinkedProgramVariant, public FragmentStageState {
 public:
     /// The key, not the options, says whether the variant supports indirect command buffers.
-    FragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                           const FragmentProgramKey& key, VariantOptions options = {});
+    FragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const FragmentProgramKey& key,
+                           VariantOptions options = {});
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {
         return std::make_shared<FragmentProgramVariant>(*this);
@@ -119,8 +119,8 @@ private:
 class TileProgramVariant final : public LinkedProgramVariant, public FragmentStageState {
 public:
     /// `requestedMaxThreads` is the key's limit, which counts when the reply has no table for the tile stage.
-    TileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                       const VariantOptions& options = {}, uint32_t requestedMaxThreads = 0);
+    TileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options = {},
+                       uint32_t requestedMaxThreads = 0);
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {
         return std::make_shared<TileProgramVariant>(*this);

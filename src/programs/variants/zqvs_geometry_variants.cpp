@@ -60,10 +60,9 @@ VertexProgramVaryings readVertexProgramVaryings(const ZQKDeserializedReply& repl
     return {std::string(metadata::text(info.semantics())), std::string(metadata::text(info.types()))};
 }
 
-MeshProgramVariant::MeshProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                       const ProgramBindingRemap& remap, const VsStateConfig& config,
+MeshProgramVariant::MeshProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VsStateConfig& config,
                                        const VariantOptions& options)
-    : LinkedProgramVariant(kMeshRow, device, reply, remap, options, {.localMemoryBytes = meshMemoryBytes(reply)}),
+    : LinkedProgramVariant(kMeshRow, device, reply, options, {.localMemoryBytes = meshMemoryBytes(reply)}),
       ThreadgroupMemory(reply) {
     constexpr uint32_t kLines = 1;
     constexpr uint32_t kTriangles = 3;
@@ -88,26 +87,23 @@ MeshProgramVariant::MeshProgramVariant(const ZQKDeserializedReply& reply) : Link
 }
 
 VertexProgramVariant::VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                           const ProgramBindingRemap& remap, const VsStateConfig& config,
-                                           const VariantOptions& options)
-    : LinkedProgramVariant(kVertexRow, device, reply, remap, options),
+                                           const VsStateConfig& config, const VariantOptions& options)
+    : LinkedProgramVariant(kVertexRow, device, reply, options),
       vertexShaderWords(makeVertexShaderWordSets(config, esl_state.invariantSizes())) {
     setUpOutputs(*this, esl_state, reply, config, orEmpty(reply.linkerRoot().vertex()));
 }
 
 VertexProgramVariant::VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                           const ProgramBindingRemap& remap, std::unique_ptr<MeshProgramVariant> mesh)
-    : LinkedProgramVariant(kVertexRow, device, reply, remap, {}, {}, Linking::None),
-      tessellationMeshVariant(std::move(mesh)) {
+                                           std::unique_ptr<MeshProgramVariant> mesh)
+    : LinkedProgramVariant(kVertexRow, device, reply, {}, {}, Linking::None), tessellationMeshVariant(std::move(mesh)) {
     constexpr TessellationProperties kWithoutTable{.postTessellation = 2};
     const metadata::TessellationInfo* table = reply.linkerRoot().tessellation();
     tessellation = table ? tessellationOf(*table) : kWithoutTable;
 }
 
 ObjectProgramVariant::ObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                           const ProgramBindingRemap& remap, const VariantOptions& options,
-                                           bool passThrough)
-    : LinkedProgramVariant(kObjectRow, device, reply, remap, options, {.localMemoryBytes = allocatedBy(reply)},
+                                           const VariantOptions& options, bool passThrough)
+    : LinkedProgramVariant(kObjectRow, device, reply, options, {.localMemoryBytes = allocatedBy(reply)},
                            passThrough ? Linking::None : Linking::Relocate),
       ThreadgroupMemory(reply),
       stageWords(ObjectStageWords::make(esl_state.invariantSizes(),

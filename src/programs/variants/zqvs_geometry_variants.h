@@ -31,8 +31,8 @@ struct GeometryOutputs {
 
 class MeshProgramVariant final : public LinkedProgramVariant, public GeometryOutputs, public ThreadgroupMemory {
 public:
-    MeshProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                       const VsStateConfig& config, const VariantOptions& options = {});
+    MeshProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VsStateConfig& config,
+                       const VariantOptions& options = {});
     /// For analysis: it has nothing but the varyings, and cannot be bound.
     explicit MeshProgramVariant(const ZQKDeserializedReply& reply);
 
@@ -56,11 +56,10 @@ public:
 
 class VertexProgramVariant final : public LinkedProgramVariant, public GeometryOutputs {
 public:
-    VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                         const VsStateConfig& config, const VariantOptions& options = {});
+    VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VsStateConfig& config,
+                         const VariantOptions& options = {});
     /// The stand-in for a function that runs after the tessellator, and so as a mesh program.
-    VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                         std::unique_ptr<MeshProgramVariant> mesh);
+    VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, std::unique_ptr<MeshProgramVariant> mesh);
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {
         return std::make_shared<VertexProgramVariant>(*this);
@@ -77,8 +76,8 @@ public:
 class ObjectProgramVariant final : public LinkedProgramVariant, public ThreadgroupMemory {
 public:
     /// The pass-through program is never linked, and draws take their threadgroup size from it.
-    ObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                         const VariantOptions& options = {}, bool passThrough = false);
+    ObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options = {},
+                         bool passThrough = false);
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {
         return std::make_shared<ObjectProgramVariant>(*this);

@@ -5,8 +5,8 @@
 namespace ZQV {
 
 IntersectionProgramVariant::IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                                       const ProgramBindingRemap& remap, NYQData debugData)
-    : LinkedProgramVariant(kIntersectionRow, device, reply, remap,
+                                                       NYQData debugData)
+    : LinkedProgramVariant(kIntersectionRow, device, reply,
                            {.supportIndirectCommandBuffers = true, .debugInstrumentationData = std::move(debugData)}) {
     const metadata::IntersectionInfo& info = metadata::orEmpty(reply.linkerRoot().intersection());
     ray_payload_size_align = metadata::rayPayloadOf(info).record();
@@ -14,13 +14,6 @@ IntersectionProgramVariant::IntersectionProgramVariant(Device& device, const ZQK
     function_handle_flag = info.has_function_handle();
     signatureWords = {info.first_signature_word(), info.second_signature_word()};
     primitiveKind = info.primitive_kind();
-}
-
-std::shared_ptr<IntersectionProgramVariant> IntersectionProgramVariant::forDriver(Device& device,
-                                                                                  const ZQKDeserializedReply& reply) {
-    const ProgramBindingRemap remap(reply, ProgramType::Intersection,
-                                    {.driverProgram = true, .style = RemapStyle::Intersection});
-    return std::make_shared<IntersectionProgramVariant>(device, reply, remap);
 }
 
 std::string_view IntersectionProgramVariantSet::nameToLink() const {

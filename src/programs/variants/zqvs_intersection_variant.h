@@ -10,12 +10,7 @@ namespace ZQV {
 /// run it: whoever links the function first, the next may be a pipeline for them.
 class IntersectionProgramVariant final : public LinkedProgramVariant {
 public:
-    /// The remap has the intersection style.
-    IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                               NYQData debugData = {});
-
-    /// One of the driver's own intersection programs.
-    static std::shared_ptr<IntersectionProgramVariant> forDriver(Device& device, const ZQKDeserializedReply& reply);
+    IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply, NYQData debugData = {});
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {
         return std::make_shared<IntersectionProgramVariant>(*this);

@@ -12,10 +12,8 @@ BufferView viewOf(const ProgramBlock& block) {
 }  // namespace
 
 LinkedProgramVariant::LinkedProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
-                                           const ProgramBindingRemap& remap, const VariantOptions& options,
-                                           const StageSetup& stage, Linking linking)
-    : ProgramVariant(row, device, reply, remap, options, stage),
-      debugInstrumentationData(options.debugInstrumentationData) {
+                                           const VariantOptions& options, const StageSetup& stage, Linking linking)
+    : ProgramVariant(row, device, reply, options, stage), debugInstrumentationData(options.debugInstrumentationData) {
     auto image = std::make_shared<DynamicLoader::LinkInfo>();
     if (linking == Linking::Relocate) {
         image->initialize(reply, device, function_name, false);
@@ -31,7 +29,7 @@ LinkedProgramVariant::LinkedProgramVariant(const ProgramRow& row, Device& device
     if (row.type != ProgramVariantType::Intersection) {
         visible_functions.populate(reply, program_address());
         if (options.supportIndirectCommandBuffers &&
-            esl_state.setupExecuteIndirectESL(reply, remap, options, stage.sampleCount)) {
+            esl_state.setupExecuteIndirectESL(reply, options, stage.sampleCount)) {
             esl_state.placeExecuteIndirectProgram(code(), needs.allocation());
         }
     }

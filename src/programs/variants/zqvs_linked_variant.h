@@ -51,7 +51,7 @@ protected:
     enum class Linking { Relocate, None };
 
     LinkedProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
-                         const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage = {},
+                         const VariantOptions& options, const StageSetup& stage = {},
                          Linking linking = Linking::Relocate);
     explicit LinkedProgramVariant(const ProgramRow& row) : ProgramVariant(row) {}
     LinkedProgramVariant(const LinkedProgramVariant& other);

@@ -21,6 +21,15 @@ constexpr char kCompiledEventFormat[] =
 // clang-format on
 #undef ZQV_NEXT_FIELD
 
+ProgramBindingRemap remapOf(const ProgramRow& row, const ZQKDeserializedReply& reply, const VariantOptions& options) {
+    const bool intersects = row.type == ProgramVariantType::Intersection;
+    return {reply,
+            row.remapType(),
+            {.extendedSamplers = options.extendedSamplers,
+             .layouts = options.argumentLayouts,
+             .style = intersects ? RemapStyle::Intersection : RemapStyle::Direct}};
+}
+
 }  // namespace
 
 uint8_t* ProgramView::emitStateLoadWithin(const SectionSizes& sizes, void* program, GpuAddress argumentBlock,
@@ -52,6 +61,10 @@ ProgramVariant::Sections ProgramVariant::Sections::borrow() const {
     borrower.commonData = commonData.borrow();
     return borrower;
 }
+
+ProgramVariant::ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
+                               const VariantOptions& options, const StageSetup& stage)
+    : ProgramVariant(row, device, reply, remapOf(row, reply, options), options, stage) {}
 
 ProgramVariant::ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                                const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage)

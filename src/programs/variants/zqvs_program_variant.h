@@ -94,6 +94,9 @@ protected:
 
     /// Places the program and plans its state loads. Nothing can run it before `publish`.
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
+                   const VariantOptions& options, const StageSetup& stage);
+    /// With this remap in place of the one that follows from the row, the reply and the options.
+    ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
     /// A variant without a program.
     explicit ProgramVariant(const ProgramRow& row) : row_(row), esl_state(row) {}
@@ -135,8 +138,8 @@ private:
 class DriverProgramVariant : public ProgramVariant {
 protected:
     DriverProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
-                         const ProgramBindingRemap& remap, const StageSetup& stage = {})
-        : ProgramVariant(row, device, reply, remap, {}, stage) {
+                         const StageSetup& stage = {})
+        : ProgramVariant(row, device, reply, {}, stage) {
         publish(compiledNeeds());
     }
 };

@@ -58,8 +58,7 @@ private:
     }
 
     bool addVariant(const ZQKDeserializedReply& reply) {
-        const ProgramBindingRemap remap(reply, ProgramType::Intersection, {.style = RemapStyle::Intersection});
-        auto variant = std::make_shared<IntersectionProgramVariant>(device_, reply, remap, debugData_);
+        auto variant = std::make_shared<IntersectionProgramVariant>(device_, reply, debugData_);
         if (exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack)) {
             failure = kStackError;
             return false;

@@ -75,9 +75,8 @@ private:
     }
 
     BuiltVariant buildVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const {
-        auto variant = std::make_unique<TileProgramVariant>(
-            device_, reply, ProgramBindingRemap(reply, ProgramType::Fragment, options.remapOptions()), options,
-            descriptor_.maxTotalThreadsPerThreadgroup);
+        auto variant =
+            std::make_unique<TileProgramVariant>(device_, reply, options, descriptor_.maxTotalThreadsPerThreadgroup);
         const UsageWords usage = usageOf({{Usage::SimdgroupMatrix, variant->telemetry_flag}});
         return factory_.acceptVariant(kTileStage, std::move(variant), false, usage);
     }

@@ -35,8 +35,8 @@ private:
                           const char* label) const {
         return factory.resolveDriverVariant(program, key, [&](const ZQKDeserializedReply& reply) -> BuiltVariant {
             auto variant = std::make_unique<ObjectProgramVariant>(
-                factory.device, reply, ProgramBindingRemap(reply, ProgramType::Vertex, {.driverProgram = true}),
-                VariantOptions{.label = label, .supportIndirectCommandBuffers = true}, &program == passThrough_.get());
+                factory.device, reply, VariantOptions{.label = label, .supportIndirectCommandBuffers = true},
+                &program == passThrough_.get());
             if (exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack)) {
                 return {.failure = kObjectStage.stackMessage};
             }
@@ -166,8 +166,7 @@ void Info::createVertexProgramAnalysis(const Completion& done) {
     stage.purpose = StageRequest::Purpose::VertexAnalysis;
     stage.frameworkData = vertexData;
     stage.buildVariant = [this](const ZQKDeserializedReply& reply, const VariantOptions&) {
-        auto variant = std::make_unique<VertexProgramVariant>(
-            factory.device, reply, ProgramBindingRemap(reply, ProgramType::Vertex), VsStateConfig(reply));
+        auto variant = std::make_unique<VertexProgramVariant>(factory.device, reply, VsStateConfig(reply));
         variant->varyings = readVertexProgramVaryings(reply);
         return BuiltVariant{std::move(variant)};
     };
@@ -205,9 +204,7 @@ void Info::createFragmentProgramVariant(const Completion& done) {
     stage.allowsVIRNTInterfaces = !descriptor().openGLModeEnabled;
     // The request keeps its key as long as this.
     stage.buildVariant = [this, key = key.get()](const ZQKDeserializedReply& reply, const VariantOptions& options) {
-        auto variant = std::make_unique<FragmentProgramVariant>(
-            factory.device, reply, ProgramBindingRemap(reply, ProgramType::Fragment, options.remapOptions()), *key,
-            options);
+        auto variant = std::make_unique<FragmentProgramVariant>(factory.device, reply, *key, options);
         const auto [sampleMask, depth, coverage] = variant->usageWords;
         const UsageWords usage = usageOf({{Usage::SampleMaskWrite, sampleMask != 0},
                                           {Usage::ShaderDepthWrite, depth != 0},
@@ -243,9 +240,7 @@ void Info::createVertexProgramVariant(const Completion& done) {
 }
 
 BuiltVariant Info::buildVertexVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const {
-    auto variant = std::make_unique<VertexProgramVariant>(
-        factory.device, reply, ProgramBindingRemap(reply, ProgramType::Vertex, options.remapOptions()),
-        stateConfig(reply), options);
+    auto variant = std::make_unique<VertexProgramVariant>(factory.device, reply, stateConfig(reply), options);
     const char* refusal = options.supportIndirectCommandBuffers && variant->tessellation.postTessellation == 1
                               ? "Post-tessellation vertex shader cannot be used with indirect command buffers"
                               : nullptr;
@@ -259,8 +254,7 @@ BuiltVariant Info::buildPostTessellationVariant(const ZQKDeserializedReply& repl
     BuiltVariant built = buildMeshVariant(reply, options);
     if (built.variant) {
         std::unique_ptr<MeshProgramVariant> asMesh(static_cast<MeshProgramVariant*>(built.variant.release()));
-        built.variant = std::make_unique<VertexProgramVariant>(
-            factory.device, reply, ProgramBindingRemap(reply, ProgramType::Vertex), std::move(asMesh));
+        built.variant = std::make_unique<VertexProgramVariant>(factory.device, reply, std::move(asMesh));
     }
     return built;
 }
@@ -298,9 +292,7 @@ void Info::createMeshProgramVariant(const Completion& done) {
 }
 
 BuiltVariant Info::buildMeshVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const {
-    auto variant = std::make_unique<MeshProgramVariant>(
-        factory.device, reply, ProgramBindingRemap(reply, ProgramType::Mesh, options.remapOptions()),
-        stateConfig(reply), options);
+    auto variant = std::make_unique<MeshProgramVariant>(factory.device, reply, stateConfig(reply), options);
     const UsageWords usage = threadgroupStageUsage(*variant);
     return factory.acceptVariant(kMeshStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
 }
@@ -322,8 +314,7 @@ void Info::createObjectProgramVariant(const Completion& done) {
         stageRequest(kObjectStage, object, descriptor().objectStage(), completeGeometryKey(std::move(key), *this));
     stage.archiverId = std::move(mesh.compiled.archiverId);
     stage.buildVariant = [this](const ZQKDeserializedReply& reply, const VariantOptions& options) {
-        auto variant = std::make_unique<ObjectProgramVariant>(
-            factory.device, reply, ProgramBindingRemap(reply, ProgramType::Object, options.remapOptions()), options);
+        auto variant = std::make_unique<ObjectProgramVariant>(factory.device, reply, options);
         const UsageWords usage = threadgroupStageUsage(*variant);
         return factory.acceptVariant(kObjectStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
     };
