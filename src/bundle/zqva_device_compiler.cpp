@@ -3,7 +3,6 @@
 #include "compiler/zqva_compiler.h"
 #include "compiler/zqva_compiler_target.h"
 #include "programs/driver/zqvs_driver_programs.h"
-#include "programs/driver/zqvs_emulation_table.h"
 #include "programs/factory/render/zqva_tile_shader_factory.h"
 
 namespace ZQV {
@@ -18,7 +17,6 @@ bool ZQVQ7TFamilyDevice::setupCompiler(ZQKTargetArch architecture) {
     const auto& common = core().slots.emplace<UserCommonShaderFactory>(core(), installed, shouldUseVIRNTInterfaces());
     core().slots.emplace<UserTileShaderFactory>(common, shouldUseVIRNTInterfaces());
     setupDriverProgramCaches(core());
-    installEmulationPrograms(core());
     return true;
 }
 

@@ -28,7 +28,6 @@ enum class DeviceSlot : size_t {
     DivideTable,
     QtbTables,
     StateLoader,
-    EmulationPrograms,
     IntersectionEmulationTable,
     SubstreamProcessor,
     Count,

@@ -1,6 +1,7 @@
 #include "platform/system/recorder.h"
 #include "platform/travik/control.h"
 #include "platform/travik/trace.h"
+#include "programs/driver/zqvs_emulation_table.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/process.h"
@@ -317,7 +318,7 @@ TEST_F(PipelineLink, WithoutMemoryForItsRecordAFunctionGetsNoHandle) {
     NYQComputePipelineDescriptor descriptor = kernel();
     descriptor.linkedFunctions.binaryFunctions = {binary("f", fields)};
     const auto other = binary("g", fields);
-    core.slots.get<IntersectionEmulationPrograms>().variant(2, 0);
+    getOrCreateIFBEmulationIFTable(core);
     sys::FaultTrigger& pieces = travikControl().fault(TravikFailure::SubAllocation);
     sys::FaultTrigger& resources = travikControl().fault(TravikFailure::Resource);
     pieces.failAlways();

@@ -7,23 +7,6 @@
 namespace ZQV {
 namespace {
 
-class LazyEmulationPrograms final : public IntersectionEmulationPrograms {
-public:
-    explicit LazyEmulationPrograms(Device& device) : device_(device) {}
-
-    std::shared_ptr<const IntersectionProgramVariant> variant(uint8_t group, size_t index) override {
-        return table().variant(group, index);
-    }
-    void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers) override {
-        table().allowFor(group, callers);
-    }
-
-private:
-    IntersectionFunctionBuffersEmulationTableGen1& table() { return getOrCreateIFBEmulationIFTable(device_); }
-
-    Device& device_;
-};
-
 /// The first size is exact. After that a table is replaced only for a good part more, so that there are few. A pipeline
 /// that needs more than the limit is refused, and must not change what the others launch with.
 bool growTo(uint32_t& size, uint32_t needed, uint32_t limit) {
@@ -97,10 +80,6 @@ const EmulationTable* IntersectionFunctionBuffersEmulationTableGen1::newTable(
 
 IntersectionFunctionBuffersEmulationTableGen1& getOrCreateIFBEmulationIFTable(Device& device) {
     return device.slots.getOrCreate<IntersectionFunctionBuffersEmulationTableGen1>(device);
-}
-
-void installEmulationPrograms(Device& device) {
-    device.slots.install<IntersectionEmulationPrograms>(std::make_unique<LazyEmulationPrograms>(device));
 }
 
 }  // namespace ZQV

@@ -56,9 +56,7 @@ private:
     std::list<EmulationTable> tables_;
 };
 
+/// The first call compiles the programs, for which later callers wait.
 IntersectionFunctionBuffersEmulationTableGen1& getOrCreateIFBEmulationIFTable(Device& device);
-
-/// A step of the device's start-up: lets the pipeline sets reach the programs, which the first use compiles.
-void installEmulationPrograms(Device& device);
 
 }  // namespace ZQV

@@ -2,6 +2,7 @@
 
 #include "bindings/zqvs_driver_table_sizes.h"
 #include "device/zqvs_device.h"
+#include "programs/driver/zqvs_emulation_table.h"
 
 namespace ZQV {
 namespace {
@@ -111,8 +112,7 @@ IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionPipelineSet& 
 
 void IntersectionPipelineSet::addEmulationPipelines(const IntersectionProgramVariantSet& variants,
                                                     uint32_t maxCallStackDepth) {
-    emulation_ = device_.slots.find<IntersectionEmulationPrograms>();
-    ZQV_ASSERT(emulation_ != nullptr);
+    emulation_ = &getOrCreateIFBEmulationIFTable(device_);
     emulationGroup_ = variants.emulationGroup;
     hasFunctionHandle_ = true;
     for (const std::shared_ptr<DynamicLibrary>& library : variants.emulationLibraries) {

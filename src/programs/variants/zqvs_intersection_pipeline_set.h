@@ -2,11 +2,12 @@
 // and a state-load program that lies in GPU memory together with its arguments.
 #pragma once
 
-#include "device/zqvs_device_slots.h"
 #include "memory/zqva_mempool.h"
 #include "programs/variants/zqvs_intersection_variant.h"
 
 namespace ZQV {
+
+class IntersectionFunctionBuffersEmulationTableGen1;
 
 struct IntersectionPipeline {
     IntersectionPipeline(std::shared_ptr<const IntersectionProgramVariant> program,
@@ -37,17 +38,6 @@ public:
 private:
     ProgramBlock block_;
     std::vector<BufferView> programs_;
-};
-
-/// The driver's programs that emulate intersection function buffers, with a set for each group of functions.
-class IntersectionEmulationPrograms {
-public:
-    static constexpr auto kSlot = DeviceSlot::EmulationPrograms;
-
-    virtual ~IntersectionEmulationPrograms() = default;
-    virtual std::shared_ptr<const IntersectionProgramVariant> variant(uint8_t group, size_t index) = 0;
-    /// From now on, the programs of the group can call functions with the sizes of these pipelines.
-    virtual void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers) = 0;
 };
 
 class IntersectionPipelineSet {
@@ -101,7 +91,7 @@ private:
     bool hasFunctionHandle_ = false;
     BufferView tableBuffer_;
 
-    IntersectionEmulationPrograms* emulation_ = nullptr;
+    IntersectionFunctionBuffersEmulationTableGen1* emulation_ = nullptr;
     uint8_t emulationGroup_ = 0;
     std::shared_ptr<const Mempool::RangeAllocation> emulationSlot_;
     bool sharesEmulationRecord_ = false;

@@ -4,6 +4,7 @@
 #include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "hardware/shader/zqvs_shader_limits.h"
 #include "hardware/zqvs_reply_metadata.h"
+#include "programs/driver/zqvs_emulation_table.h"
 
 namespace ZQV {
 namespace {
@@ -50,7 +51,7 @@ private:
         constexpr uint8_t kAnyGroup = RaytracingConstantsCommon::kEmulationSetOfAll;
         const metadata::EmulationInfo* emulation = reply.linkerRoot().emulation();
         set_->emulationGroup = emulation ? emulation->group() : kAnyGroup;
-        return set_->emulationGroup <= kAnyGroup && device_.slots.find<IntersectionEmulationPrograms>();
+        return set_->emulationGroup <= kAnyGroup;
     }
 
     std::shared_ptr<DynamicLibrary> newIntersectionEmulationVariant(const ZQKDeserializedReply& reply) const {
@@ -157,7 +158,7 @@ std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePip
     }
     if (!variants->emulationLibraries.empty()) {
         // The first to ask has the driver's emulation programs compiled, for which nobody should wait at the lock.
-        device.slots.get<IntersectionEmulationPrograms>().variant(variants->emulationGroup, 0);
+        getOrCreateIFBEmulationIFTable(device);
     }
     const std::lock_guard guard(m_lock);
     std::shared_ptr<IntersectionPipelineSet> set;
