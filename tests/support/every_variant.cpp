@@ -59,7 +59,7 @@ const VariantKind kKinds[] = {
 };
 
 bool hasUserTable(const ProgramRow& row) {
-    return !row.isEndOfTile && row.deferralBits != 0;
+    return !row.isEndOfTile && row.linkTables.globalOffsets != ProgramRow::kNoBindPoint;
 }
 
 }  // namespace

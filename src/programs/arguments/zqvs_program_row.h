@@ -65,6 +65,12 @@ struct ProgramRow {
         uint32_t samplers = kNoBindPoint;
         uint32_t globalBindings = kNoBindPoint;
     };
+    /// The bind points of the tables that a pipeline makes for its linked code.
+    struct LinkTableSlots {
+        uint32_t globalOffsets = kNoBindPoint;
+        uint32_t constructors = kNoBindPoint;
+        uint32_t scsConfig = kNoBindPoint;
+    };
 
     ProgramVariantType type;
     SectionSizes sectionSizes;
@@ -73,8 +79,7 @@ struct ProgramRow {
     uint64_t impliedByTextures = 0;
     uint64_t impliedBySamplers = 0;
     BlockBindPoints blockBindPoints{};
-    /// A program that uses one of these buffers is finalised only after linking.
-    uint64_t deferralBits = 0;
+    LinkTableSlots linkTables{};
 
     /// The first of a texture's four entries.
     uint32_t (*textureEntry)(uint32_t slot, bool writable);

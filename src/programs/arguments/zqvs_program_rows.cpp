@@ -238,6 +238,11 @@ constexpr ProgramRow::BlockBindPoints blockBindPointsOf(bool compute) {
     return {points.indirectTextures, points.indirectWriteTextures, points.indirectSamplers, points.globalBindingTable};
 }
 
+constexpr ProgramRow::LinkTableSlots kComputeLinkTables{kComputeSlotGlobalOffsetTable, kComputeSlotConstructorTable,
+                                                        kComputeSlotScsConfigTable};
+constexpr ProgramRow::LinkTableSlots kRenderLinkTables{kRenderSlotGlobalOffsetTable, kRenderSlotConstructorTable,
+                                                       kRenderSlotScsConfigTable};
+
 constexpr ProgramRow userRow(Type type, uint32_t driverTableBytes, uint32_t (*bufferEntry)(uint32_t),
                              std::span<const DriverConstant> constants, std::optional<StageDirtyBits> dirtyBits = {}) {
     const bool isCompute = type == Type::Compute;
@@ -252,8 +257,7 @@ constexpr ProgramRow userRow(Type type, uint32_t driverTableBytes, uint32_t (*bu
                                              bit(kRenderSlotTextureWriteDescriptors) | bit(kRenderSlotSamplerHeap),
         .impliedBySamplers = isCompute ? bit(kComputeSlotSamplerHeap) : bit(kRenderSlotSamplerHeap),
         .blockBindPoints = blockBindPointsOf(isCompute),
-        .deferralBits = isCompute ? bit(kComputeSlotGlobalOffsetTable) | bit(kComputeSlotConstructorTable)
-                                  : bit(kRenderSlotGlobalOffsetTable) | bit(kRenderSlotConstructorTable),
+        .linkTables = isCompute ? kComputeLinkTables : kRenderLinkTables,
         .textureEntry = userTexture,
         .samplerEntries = userSampler,
         .bufferEntry = bufferEntry,

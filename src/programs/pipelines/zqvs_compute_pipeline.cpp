@@ -17,8 +17,7 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> va
                                  bool supportsIndirectCommandBuffers)
     : max_wg_size(variant->max_total_threads_per_threadgroup),
       supports_indirect_command_buffers(supportsIndirectCommandBuffers),
-      requires_binary_linking_bindings(variant->esl_state.bufferUnion().test(kComputeSlotGlobalOffsetTable) ||
-                                       variant->esl_state.bufferUnion().test(kComputeSlotConstructorTable)) {
+      requires_binary_linking_bindings(variant->readsGlobalOffsets() || variant->readsConstructors()) {
     setVariant(std::move(variant), callStackDepth);
 }
 
@@ -59,9 +58,7 @@ void ComputePipeline::shareStateOf(const ComputePipeline& source) {
 void ComputePipeline::finalize(Device& device) {
     completeProgram();
     computeMaximumRayPayloadSizes();
-    if (variant().esl_state.bufferUnion().test(kComputeSlotScsConfigTable)) {
-        createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
-    }
+    createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
     constructSpillParamsForIntersection(device);
     if (!supports_indirect_command_buffers) {
         return;

@@ -77,11 +77,15 @@ void LinkedStage::computeMaximumRayPayloadSizes() {
     }
 }
 
-void LinkedStage::createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth) {
+bool LinkedStage::createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth) {
+    if (!program_ || !program_->readsScsConfig()) {
+        return false;
+    }
     ScsLayoutGen1 layout = loader_runtime_state.ray_payload_size_align.scs_layout;
     layout.traversal_depth = narrow<uint16_t>(std::min<uint32_t>(layout.traversal_depth, maxTraversalDepth));
     scs_per_shader_config_table = device.heaps.dataFor(useIndirectHeaps).allocateImpl(sizeof layout);
     storeUnaligned(scs_per_shader_config_table.cpuAddress(), layout);
+    return true;
 }
 
 void LinkedStage::constructSpillParamsForIntersection(Device& device) {

@@ -73,8 +73,8 @@ public:
 
     // The steps for ray tracing, in this order, after the link.
     void computeMaximumRayPayloadSizes();
-    /// Writes the stage's layout word where its program reads it.
-    void createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth = UINT32_MAX);
+    /// Writes the stage's layout word where its program reads it. False if the program doesn't.
+    bool createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth = UINT32_MAX);
     /// Sets `intersectionSpill` if the stage has intersection functions.
     void constructSpillParamsForIntersection(Device& device);
 

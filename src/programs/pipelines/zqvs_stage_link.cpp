@@ -312,9 +312,7 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
 }
 
 std::optional<std::string> LinkedStage::refusalOfAdded(const LinkedStage& source) const {
-    const uint32_t table = program_->row().type == ProgramVariantType::Compute ? uint32_t{kComputeSlotGlobalOffsetTable}
-                                                                               : uint32_t{kRenderSlotGlobalOffsetTable};
-    if (program_->esl_state.bufferUnion().test(table)) {
+    if (program_->readsGlobalOffsets()) {
         return std::nullopt;
     }
     // Library code has the table from the stage's program, where an intersection function loads it itself.

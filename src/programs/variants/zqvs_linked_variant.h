@@ -21,6 +21,11 @@ public:
     /// What a launch of the program must allow for after a link with that outcome.
     ProgramNeeds needsAfter(const DynamicLoader::RuntimeState& state) const;
 
+    // The tables that its pipeline makes for linked code, as far as the program itself reads them.
+    bool readsGlobalOffsets() const { return readsBuffer(row_.linkTables.globalOffsets); }
+    bool readsConstructors() const { return readsBuffer(row_.linkTables.constructors); }
+    bool readsScsConfig() const { return readsBuffer(row_.linkTables.scsConfig); }
+
     /// There was no memory for a sampler that the program declares, so it must not run.
     bool lacksSamplers() const;
 
@@ -57,6 +62,7 @@ protected:
     LinkedProgramVariant(const LinkedProgramVariant& other);
 
 private:
+    bool readsBuffer(uint32_t slot) const { return esl_state.bufferUnion().test(slot); }
     ArgumentMask writtenTexturesWith(bool storesInLinkedCode) const;
 
     /// Of a copy: the program whose memory it reads.

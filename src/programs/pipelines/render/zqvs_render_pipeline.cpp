@@ -9,10 +9,6 @@
 namespace ZQV {
 namespace {
 
-bool usesDriverBuffer(const ProgramVariant* variant, uint32_t slot) {
-    return variant && variant->esl_state.bufferUnion().test(slot);
-}
-
 /// Of the threadgroups that a draw can have.
 uint32_t threadsIn(const GeometryPipelineState::Size& threadgroup) {
     uint32_t threads = 1;
@@ -245,9 +241,8 @@ void RenderPipeline::completeLinks(Device& device) {
     for (LinkedStage& linked : stages_) {
         if (linked.stageVariant()) {
             linked.completeProgram();
-            const ProgramVariant* const program = linked.stageVariant();
-            requires_binary_linking_bindings |= usesDriverBuffer(program, kRenderSlotGlobalOffsetTable) ||
-                                                usesDriverBuffer(program, kRenderSlotConstructorTable);
+            const LinkedProgramVariant& program = *linked.stageVariant();
+            requires_binary_linking_bindings |= program.readsGlobalOffsets() || program.readsConstructors();
             linked.constructSpillParamsForIntersection(device);
         }
     }
@@ -271,13 +266,10 @@ void RenderPipeline::computeMaximumRayPayloadSizes() {
 
 void RenderPipeline::createScsPerShaderConfigTables(Device& device) {
     for (const RenderStage which : kRenderStages) {
-        if (usesDriverBuffer(variant(which), kRenderSlotScsConfigTable)) {
-            scs_per_shader_config_table_mask |= static_cast<uint32_t>(bit(which));
-            const auto& region =
-                isFragmentSide(which) ? max_frg_ray_payload_size_align : max_gtp_ray_payload_size_align;
-            stages_[which].createScsPerShaderConfigTable(device, supports_indirect_command_buffers,
-                                                         region.max_traversal_depth);
-        }
+        const auto& region = isFragmentSide(which) ? max_frg_ray_payload_size_align : max_gtp_ray_payload_size_align;
+        const bool created = stages_[which].createScsPerShaderConfigTable(device, supports_indirect_command_buffers,
+                                                                          region.max_traversal_depth);
+        scs_per_shader_config_table_mask |= uint32_t{created} << toUnderlying(which);
     }
 }
 
