@@ -28,11 +28,6 @@ BlendRecord withBlendDefaults(BlendRecord blend) {
     return blend;
 }
 
-bool isBlendOpen(const BlendRecord& blend) {
-    return blend.state == NYQBlendingState::Unspecialized ||
-           (blend.state == NYQBlendingState::Enabled && blend != withBlendDefaults(blend));
-}
-
 NYQBlendFactor blendFactorOf(uint32_t code) {
     return code == 0 ? NYQBlendFactor::Unspecialized : static_cast<NYQBlendFactor>(code - 1);
 }
@@ -71,6 +66,11 @@ _ZQKBlendState SpecializableRenderPipelineState::Blend::word() const {
         word.equationA = complete.alphaOperation;
     }
     return word;
+}
+
+bool SpecializableRenderPipelineState::Blend::isOpen() const {
+    return state == NYQBlendingState::Unspecialized ||
+           (state == NYQBlendingState::Enabled && *this != withBlendDefaults(*this));
 }
 
 void SpecializableRenderPipelineState::setWriteMask(unsigned attachment, uint32_t mask) {
@@ -126,7 +126,7 @@ bool SpecializableRenderPipelineState::hasAnyUnspecialized() const {
     }
     for (unsigned i = 0; i < kMaxDrawBuffers; ++i) {
         const NYQPixelFormat format = formats[i];
-        if (format == NYQPixelFormatUnspecialized || (format != kNoAttachment && isBlendOpen(blend[i]))) {
+        if (format == NYQPixelFormatUnspecialized || (format != kNoAttachment && blend[i].isOpen())) {
             return true;
         }
     }

@@ -22,6 +22,7 @@ struct SpecializableRenderPipelineState : PipelineRenderTargets {
 
         /// For the compiler: empty unless blending is on, and with defaults for what is open.
         _ZQKBlendState word() const;
+        bool isOpen() const;
         bool operator==(const Blend&) const = default;
     };
 

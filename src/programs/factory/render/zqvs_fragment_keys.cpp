@@ -53,70 +53,48 @@ FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
             prid.limit(request, toUnderlying(switches.renderTargetVariants.mode))};
 }
 
-_ZQKDrawBufferState drawBuffersOf(const NYQDrawPipelineDescriptor& descriptor, const FragmentOverrides& overrides) {
-    SpecializableRenderPipelineState state;
-    state.specialize(descriptor);
+_ZQKDrawBufferState drawBuffersOf(const PipelineRenderTargets& targets, const FragmentOverrides& overrides) {
     FramebufferCompilerConfig config;
-    config.initialize(state, overrides.stateless, overrides.lateBound);
+    config.initialize(targets, overrides.stateless, overrides.lateBound);
     config.buildDrawBufferState();
     return config.drawBufferState;
 }
 
-_ZQKBlendState blendWordOf(const NYQRenderPipelineColorAttachmentDescriptor& attachment, bool stateless) {
-    constexpr _ZQKBlendState kUnknown{.enable = 1, .unknown = 1};
-    if (stateless || attachment.blendingState == NYQBlendingState::Unspecialized) {
-        return kUnknown;
-    }
-    if (attachment.blendingState != NYQBlendingState::Enabled) {
-        return {};
-    }
-    const _ZQKBlendState word{
-        .enable = 1,
-        .src = blendFactorCode(attachment.sourceRGBBlendFactor),
-        .dst = blendFactorCode(attachment.destinationRGBBlendFactor),
-        .srcA = blendFactorCode(attachment.sourceAlphaBlendFactor),
-        .dstA = blendFactorCode(attachment.destinationAlphaBlendFactor),
-        .equation = blendOperationCode(attachment.rgbBlendOperation),
-        .equationA = blendOperationCode(attachment.alphaBlendOperation),
+/// Red in bit 0 of the mask, alpha in bit 3.
+void addWriteMask(_ZQKColorMaskState& masks, unsigned attachment, uint32_t writeMask) {
+    const auto bitOf = [&](unsigned channel) {
+        return static_cast<uint8_t>(testBit(writeMask, channel) << attachment);
     };
-    return word.src && word.dst && word.srcA && word.dstA && word.equation && word.equationA ? word : kUnknown;
+    masks.redEnableBits |= bitOf(0);
+    masks.greenEnableBits |= bitOf(1);
+    masks.blueEnableBits |= bitOf(2);
+    masks.alphaEnableBits |= bitOf(3);
 }
 
-void addWriteMask(_ZQKColorMaskState& masks, unsigned attachment, uint8_t writeMask) {
-    using Mask = NYQColorWriteMask;
-    const auto bitIf = [&](uint8_t channel) {
-        return static_cast<uint8_t>(((writeMask & channel) != 0) << attachment);
-    };
-    if (writeMask & Mask::kUnspecialized) {
-        masks.maskUnknown |= bitIf(Mask::kUnspecialized);
-        return;
-    }
-    masks.redEnableBits |= bitIf(Mask::kRed);
-    masks.greenEnableBits |= bitIf(Mask::kGreen);
-    masks.blueEnableBits |= bitIf(Mask::kBlue);
-    masks.alphaEnableBits |= bitIf(Mask::kAlpha);
-}
-
-void fillColorAttachments(_ZQKFragmentContextStateZQP& state, const NYQDrawPipelineDescriptor& descriptor,
+void fillColorAttachments(_ZQKFragmentContextStateZQP& state, const SpecializableRenderPipelineState& targets,
                           _ZQKStatelessPSOOverride stateless) {
-    using Mapping = NYQColorAttachmentMappingState;
+    constexpr _ZQKBlendState kUnknownBlending{.enable = 1, .unknown = 1};
     const bool hidesMasks = stateless == _ZQKStatelessPSOOverride::All;
     const bool hidesBlending = hidesMasks || stateless == _ZQKStatelessPSOOverride::AllButWriteMasks;
-    for (unsigned i = 0; i < descriptor.colorAttachments.size(); ++i) {
-        if (const auto& attachment = descriptor.colorAttachments[i];
-            attachment.pixelFormat != NYQPixelFormat::Invalid) {
-            state.blendState[i] = blendWordOf(attachment, hidesBlending);
-            addWriteMask(state.colorMaskState, i,
-                         hidesMasks ? NYQColorWriteMask::kUnspecialized : attachment.writeMask);
+    for (unsigned i = 0; i < kMaxDrawBuffers; ++i) {
+        if (targets.formats[i] == NYQPixelFormat::Invalid) {
+            continue;
+        }
+        const auto& blend = targets.blend[i];
+        state.blendState[i] = hidesBlending || blend.isOpen() ? kUnknownBlending : blend.word();
+        if (hidesMasks || targets.isWriteMaskOpen(i)) {
+            state.colorMaskState.maskUnknown |= static_cast<uint8_t>(bit(i));
+        } else {
+            addWriteMask(state.colorMaskState, i, targets.writeMask(i));
         }
     }
-    const Mapping mapping = descriptor.colorAttachmentMappingState;
-    if (mapping == Mapping::Inherited || mapping > Mapping::Unspecialized) {
+    if (targets.mode == RenderTargetMode::LateBound) {
         state.remap = _ZQKLogicalToPhysicalRemap::Unknown;
     }
 }
 
-_ZQKFragmentState fixedFunctionStateOf(const NYQDrawPipelineDescriptor& descriptor) {
+_ZQKFragmentState fixedFunctionStateOf(const NYQDrawPipelineDescriptor& descriptor,
+                                       std::optional<uint32_t> logicOperation) {
     const bool invertsCoverage = descriptor.openGLModeEnabled && descriptor.sampleCoverageInvert;
     const float fullCoverage = invertsCoverage ? 0.0f : 1.0f;
     return {
@@ -124,8 +102,8 @@ _ZQKFragmentState fixedFunctionStateOf(const NYQDrawPipelineDescriptor& descript
         .alphaToOne = descriptor.isAlphaToOneEnabled,
         .sampleCoverage = descriptor.sampleMask != UINT32_MAX || descriptor.sampleCoverage != fullCoverage,
         .sampleCoverageInvert = invertsCoverage,
-        .logicOp = descriptor.isLogicOperationEnabled,
-        .logicOpState = descriptor.isLogicOperationEnabled ? logicOperationCode(descriptor.logicOperation) : 0,
+        .logicOp = logicOperation.has_value(),
+        .logicOpState = logicOperation.value_or(0),
         .alphaTest = descriptor.isAlphaTestEnabled,
         .alphaTestFunc = descriptor.isAlphaTestEnabled ? alphaTestCode(descriptor.alphaTestFunction) : 0,
         .smoothPoints = descriptor.isPointSmoothEnabled,
@@ -151,12 +129,14 @@ FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDr
     const FragmentOverrides overrides = overridesForNextRequest(factory.device.switches);
     FragmentProgramKey key(nullptr, descriptor.fragmentLinkedFunctions, libraries);
     key.supportIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers;
-    key.ds = drawBuffersOf(descriptor, overrides);
+    SpecializableRenderPipelineState targets;
+    targets.specialize(descriptor);
+    key.ds = drawBuffersOf(targets, overrides);
     fillPixelStage(key, factory, descriptor, descriptor.fragmentStage(), descriptor.driverCompilerOptions, options);
 
     _ZQKFragmentContextStateZQP& state = key.cs;
-    fillColorAttachments(state, descriptor, overrides.stateless);
-    state.fragmentState = fixedFunctionStateOf(descriptor);
+    fillColorAttachments(state, targets, overrides.stateless);
+    state.fragmentState = fixedFunctionStateOf(descriptor, targets.logicOperation);
     key.setPridAllocationStrategy(overrides.pridStrategy);
     state.pcf.depthCompareClampMask = descriptor.fragmentDepthCompareClampMask;
     state.openglMode = descriptor.openGLModeEnabled;
