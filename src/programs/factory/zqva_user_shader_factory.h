@@ -167,6 +167,17 @@ public:
     /// Adds the device's and the options' compile switches to those of a descriptor.
     _ZQKCommonContextStateZQP compileSwitches(_ZQKCommonContextStateZQP switches, NYQPipelineOptions options) const;
 
+    /// Fills in what the keys of fragment, tile and compute functions take from their descriptors in the same way.
+    void fillStageKey(auto& key, const NYQPipelineDescriptor& descriptor, const NYQStageView& stage,
+                      const NYQCompilerOptions& compilerOptions, NYQPipelineOptions options) const {
+        const bool mayLinkBinary = mayLinkBinaryFunctions(stage);
+        key.cs.mutableBuffers = mutableBufferMask(stage.buffers);
+        key.cs.common = compileSwitches(descriptorSwitches(compilerOptions, mayLinkBinary), options);
+        key.cs.textureWriteFPRoundingMode = roundingModeCode(descriptor.textureWriteRoundingMode);
+        key.cs.supportExternalVisibleFunctions = mayLinkBinary;
+        key.non_reflection_pipeline_options = options & kNonReflectionOptions;
+    }
+
     /// Finds the variant in the stage's program, or has it compiled or looked up. `done` is called once; for a
     /// synchronous request, before this returns.
     void resolveVariant(StageRequest stage, const PipelineRequest& request, VariantHandler done) const;

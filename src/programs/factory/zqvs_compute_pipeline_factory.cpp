@@ -1,6 +1,5 @@
 // From a compute pipeline's descriptor to its key, its variant and the linked pipeline.
 
-#include "compiler/remap/zqvs_binding_remap.h"
 #include "device/zqvs_device.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/factory/zqva_common_shader_factory.h"
@@ -84,19 +83,14 @@ private:
 
     std::shared_ptr<ComputeProgramKey> makeKey() const {
         const NYQCompilerOptions& compilerOptions = descriptor_.driverCompilerOptions;
-        const bool mayLinkBinary = mayLinkBinaryFunctions(descriptor_.computeStage());
         auto key = std::make_shared<ComputeProgramKey>(computeData_, descriptor_.linkedFunctions, libraries_);
         key->supportIndirectCommandBuffers = descriptor_.supportIndirectCommandBuffers;
-        key->non_reflection_pipeline_options = request_.options & kNonReflectionOptions;
+        factory_.fillStageKey(*key, descriptor_, descriptor_.computeStage(), compilerOptions, request_.options);
 
         _ZQKComputeContextStateZQP& state = key->cs;
-        state.mutableBuffers = mutableBufferMask(descriptor_.buffers);
         state.maxTotalThreadsPerThreadgroup = descriptor_.maxTotalThreadsPerThreadgroup;
-        state.common = factory_.compileSwitches(descriptorSwitches(compilerOptions, mayLinkBinary), request_.options);
         state.customBorderColor = descriptor_.needsCustomBorderColorSamplers;
         state.supportComputeSplitDispatch = device_.options.has(DeviceOption::computeSplitDispatch);
-        state.textureWriteFPRoundingMode = roundingModeCode(descriptor_.textureWriteRoundingMode) & 3;
-        state.supportExternalVisibleFunctions = mayLinkBinary;
         state.enableConservativeLMFencing = device_.options.has(DeviceOption::simdBarrier);
         state.enableRTZFloatCastWA = device_.options.has(DeviceOption::rtzFloatCastWA);
         state.debugTraceBufferEnabled = request_.has(Option::kDebugTraceBuffer);

@@ -111,17 +111,6 @@ _ZQKFragmentState fixedFunctionStateOf(const NYQDrawPipelineDescriptor& descript
     };
 }
 
-/// What fragment and tile keys take from their descriptors in the same way.
-void fillPixelStage(auto& key, const UserShaderFactory& factory, const NYQPipelineDescriptor& descriptor,
-                    const NYQStageView& stage, const NYQCompilerOptions& compilerOptions, NYQPipelineOptions options) {
-    const bool mayLinkBinary = mayLinkBinaryFunctions(stage);
-    key.cs.mutableBuffers = mutableBufferMask(stage.buffers);
-    key.cs.common = factory.compileSwitches(descriptorSwitches(compilerOptions, mayLinkBinary), options);
-    key.cs.textureWriteFPRoundingMode = roundingModeCode(descriptor.textureWriteRoundingMode);
-    key.cs.supportExternalVisibleFunctions = mayLinkBinary;
-    key.non_reflection_pipeline_options = options & kNonReflectionOptions;
-}
-
 }  // namespace
 
 FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDrawPipelineDescriptor& descriptor,
@@ -132,7 +121,7 @@ FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDr
     SpecializableRenderPipelineState targets;
     targets.specialize(descriptor);
     key.ds = drawBuffersOf(targets, overrides);
-    fillPixelStage(key, factory, descriptor, descriptor.fragmentStage(), descriptor.driverCompilerOptions, options);
+    factory.fillStageKey(key, descriptor, descriptor.fragmentStage(), descriptor.driverCompilerOptions, options);
 
     _ZQKFragmentContextStateZQP& state = key.cs;
     fillColorAttachments(state, targets, overrides.stateless);
@@ -152,7 +141,8 @@ FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDr
 TileProgramKey makeTileKey(const UserShaderFactory& factory, const NYQTileRenderPipelineDescriptor& descriptor,
                            DynamicLibraries libraries, NYQPipelineOptions options) {
     TileProgramKey key(descriptor.linkedFunctions, libraries);
-    fillPixelStage(key, factory, descriptor, descriptor.tileStage(), {}, options);
+    // Tile functions take none of the compiler options.
+    factory.fillStageKey(key, descriptor, descriptor.tileStage(), {}, options);
     key.ts = {.maxTotalThreadsPerThreadgroup = descriptor.maxTotalThreadsPerThreadgroup,
               .dispatchSizeMatchesTileSize = descriptor.threadgroupSizeMatchesTileSize};
 
