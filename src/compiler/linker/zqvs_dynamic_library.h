@@ -101,6 +101,21 @@ public:
         }
     }
 
+    /// Goes on with a copy of the library, which a link may write to.
+    const DynamicLoader::ImageSections& copyImage() {
+        *this = Use(std::make_shared<DynamicLibrary>(*library_));
+        return library_->moduleInfo().sections;
+    }
+    /// Writes an application's values into a copy, if the library lacks any. Whether it is a copy now.
+    bool applySPIRelocations(const std::vector<NYQRelocation>& relocations) {
+        const bool changes = library_->linkInfo().isChangedBy(relocations, library_->moduleInfo().sections);
+        if (changes) {
+            copyImage();
+            library_->applySPIRelocations(relocations);
+        }
+        return changes;
+    }
+
     explicit operator bool() const { return library_ != nullptr; }
     DynamicLibrary* operator->() const { return library_.get(); }
     DynamicLibrary& operator*() const { return *library_; }

@@ -68,7 +68,7 @@ const EmulationTable* IntersectionFunctionBuffersEmulationTableGen1::newTable(
     SpillInfoGen3 spill(device_.spillFigures);
     Record record{};
     for (size_t program = 0; program < record.size(); ++program) {
-        const IntersectionProgramVariant& variant = *programs[program].variant;
+        const ProgramVariant& variant = *programs[program].variant;
         spill.checkSpillParamsForIntersection(programs[program].spillBytes(), variant.invariantIprBytes);
         record[program] = IntersectionDispatchEntry::make(table.programs.program(program).gpuAddress,
                                                           variant.esl_state.invariantSizes(), {});

@@ -36,8 +36,8 @@ public:
     /// The programs of `group` call the application's functions with the sizes of these pipelines.
     void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers);
 
-    const std::shared_ptr<const IntersectionProgramVariant>& variant(uint32_t set, size_t index) const {
-        return sets_[set].programs[index].variant;
+    const std::shared_ptr<const LinkedProgramVariant>& variant(uint32_t set, size_t index) const {
+        return sets_[set].programs[index].variant.shared();
     }
 
 private:

@@ -31,7 +31,7 @@ IntersectionDispatchEntry nullFunctionEntry(Device& device) {
 }
 
 IntersectionDispatchEntry userFunctionEntry(IntersectionPipelineSet& set, size_t index) {
-    const IntersectionProgramVariant& variant = *set.pipelines()[index].variant;
+    const auto& variant = static_cast<const IntersectionProgramVariant&>(*set.pipelines()[index].variant);
     return IntersectionDispatchEntry::make(set.eslData().program(index).gpuAddress, variant.esl_state.invariantSizes(),
                                            {static_cast<uint32_t>(variant.signatureWords[1]), variant.primitiveKind});
 }

@@ -39,7 +39,7 @@ void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth) {
 }
 
 void LinkedStage::setVariant(std::shared_ptr<const LinkedProgramVariant> variant, uint32_t callStackDepth) {
-    program_ = std::move(variant);
+    program_ = LinkedProgram(std::move(variant));
     program_->fillRuntimeState(loader_runtime_state, callStackDepth);
 }
 
@@ -56,15 +56,7 @@ bool LinkedStage::exceedsStackLimit() const {
 }
 
 void LinkedStage::completeProgram() {
-    const ProgramNeeds needs = program_->needsAfter(loader_runtime_state);
-    if (!ownProgram_) {
-        if (needs == program_->view().needs) {
-            return;
-        }
-        ownProgram_ = program_->newCopy();
-    }
-    ownProgram_->complete(needs);
-    program_ = std::move(ownProgram_);
+    program_.complete(program_->needsAfter(loader_runtime_state));
 }
 
 // Ray tracing.
@@ -78,7 +70,7 @@ void LinkedStage::computeMaximumRayPayloadSizes() {
 }
 
 bool LinkedStage::createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth) {
-    if (!program_ || !program_->readsScsConfig()) {
+    if (!program_.get() || !program_->readsScsConfig()) {
         return false;
     }
     ScsLayoutGen1 layout = loader_runtime_state.ray_payload_size_align.scs_layout;
@@ -124,17 +116,12 @@ void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& 
     }
 }
 
-size_t LinkedStage::positionOf(const DynamicLoader::LinkInfo& image) const {
+const DynamicLibrary* LinkedStage::linkedFormOf(const NYQDynamicLibrary& library) const {
     for (; indexedLibraries_ < dylib_resources.size(); ++indexedLibraries_) {
         libraryPositions_.try_emplace(&dylib_resources[indexedLibraries_]->linkInfo(), indexedLibraries_);
     }
-    const auto found = libraryPositions_.find(&image);
-    return found == libraryPositions_.end() ? dylib_resources.size() : found->second;
-}
-
-const DynamicLibrary* LinkedStage::linkedFormOf(const NYQDynamicLibrary& library) const {
-    const size_t position = positionOf(DynamicLibrary::of(library)->linkInfo());
-    return position == dylib_resources.size() ? nullptr : &*dylib_resources[position];
+    const auto found = libraryPositions_.find(&DynamicLibrary::of(library)->linkInfo());
+    return found == libraryPositions_.end() ? nullptr : &*dylib_resources[found->second];
 }
 
 bool LinkedStage::addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library) {

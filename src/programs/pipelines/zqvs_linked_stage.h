@@ -42,7 +42,7 @@ public:
     void setVariant(std::shared_ptr<const LinkedProgramVariant> variant, uint32_t callStackDepth);
     /// The program as it is linked, with the sizes that a launch needs. Null for a stage that the pipeline lacks.
     const LinkedProgramVariant* stageVariant() const { return program_.get(); }
-    const std::shared_ptr<const LinkedProgramVariant>& sharedVariant() const { return program_; }
+    const std::shared_ptr<const LinkedProgramVariant>& sharedVariant() const { return program_.shared(); }
 
     /// The first link: makes the stage's intersection sets and, if it has anything to link, links it with them, with
     /// `libraries` and with its binary functions. The functions get handles.
@@ -65,9 +65,7 @@ public:
 
     /// What a thread needs of its stack, with everything that it may call.
     uint32_t stackBytes() const { return loader_runtime_state.stackBytes(); }
-    SpillBytes spillBytes() const {
-        return {stackBytes(), program_->invariantSpillBytes, loader_runtime_state.total_ipr_buffer_bytes};
-    }
+    SpillBytes spillBytes() const { return program_->spillBytesAfter(loader_runtime_state); }
     /// Of the stage's program, or of an intersection function.
     bool exceedsStackLimit() const;
 
@@ -122,10 +120,6 @@ private:
     bool mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, std::span<const Ref<NYQFunction>> functions,
                                                        std::span<const uint64_t> resourceIndices);
     void finishParts();
-    DynamicLoader::ImageSections copyProgram();
-    DynamicLoader::ImageSections copyLibrary(const DynamicLoader::LinkInfo& image);
-    /// In `dylib_resources`; its size without such a library.
-    size_t positionOf(const DynamicLoader::LinkInfo& image) const;
     /// The stage's own form of a library that has been linked to it.
     const DynamicLibrary* linkedFormOf(const NYQDynamicLibrary& library) const;
     bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
@@ -141,9 +135,7 @@ private:
     uint64_t addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original, const LinkedStage& source) const;
 
     bool isLinked_ = false;
-    std::shared_ptr<const LinkedProgramVariant> program_;
-    /// While the stage is being linked: `program_`, if that is the stage's own copy and has no view yet.
-    std::shared_ptr<LinkedProgramVariant> ownProgram_;
+    LinkedProgram program_;
     /// The call depth of the descriptor. An object or a mesh stage's own is always 1.
     uint32_t intersectionDepth_ = 1;
     /// Of the first `indexedLibraries_` members of `dylib_resources`, which only grows.

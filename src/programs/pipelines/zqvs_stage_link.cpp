@@ -34,7 +34,7 @@ public:
         entryPoints_.push_back(
             {&stage.loader_runtime_state, linkedBefore ? &linkedBefore->loader_runtime_state : nullptr});
         addModule(stage.program_->moduleInfo(), linkedBefore ? kLinkedBefore : kToLink,
-                  [&stage] { return stage.copyProgram(); });
+                  [&stage] { return stage.program_.copyImage(); });
     }
 
     /// `linkedBefore` is the set that this one is a copy of, if it has been linked.
@@ -52,14 +52,13 @@ public:
         if (stage_.linkedFormOf(object)) {
             return;
         }
-        const DynamicLibrary::Use& shared = stage_.dylib_resources.emplace_back(DynamicLibrary::of(object));
-        const LinkInfo& image = shared->linkInfo();
-        if (image.isChangedBy(relocations, shared->moduleInfo().sections)) {
-            stage_.copyLibrary(image);
-            stage_.dylib_resources.back()->applySPIRelocations(relocations);
-            return addOwnLibrary(stage_.dylib_resources.back());
+        DynamicLibrary::Use& library = stage_.dylib_resources.emplace_back(DynamicLibrary::of(object));
+        if (library.applySPIRelocations(relocations)) {
+            return addOwnLibrary(library);
         }
-        addModule(shared->moduleInfo(), kToLink, [this, &image] { return stage_.copyLibrary(image); });
+        addModule(library->moduleInfo(), kToLink, [this, position = stage_.dylib_resources.size() - 1] {
+            return stage_.dylib_resources[position].copyImage();
+        });
     }
     void addFunctions(std::span<const Ref<NYQFunction>> functions, const FunctionLibraries& libraries) {
         for (size_t i = 0; i < functions.size(); ++i) {
@@ -120,21 +119,6 @@ private:
     std::vector<Copier> copiers_;
     std::vector<DynamicLoader::EntryPointInfo> entryPoints_;
 };
-
-DynamicLoader::ImageSections LinkedStage::copyProgram() {
-    if (!ownProgram_) {
-        ownProgram_ = program_->newCopy();
-        ownProgram_->copyImage();
-        program_ = ownProgram_;
-    }
-    return program_->imageSections();
-}
-
-DynamicLoader::ImageSections LinkedStage::copyLibrary(const LinkInfo& image) {
-    DynamicLibrary::Use& library = dylib_resources[positionOf(image)];
-    library = DynamicLibrary::Use(std::make_shared<DynamicLibrary>(*library));
-    return library->moduleInfo().sections;
-}
 
 std::optional<LinkedStage::FunctionLibraries> LinkedStage::librariesOf(std::span<const Ref<NYQFunction>> functions) {
     FunctionLibraries libraries;
@@ -213,9 +197,8 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
     if (!functionLibraries) {
         return false;
     }
-    const auto relocations = stage.function ? stage.function->relocations() : std::vector<NYQRelocation>();
-    if (program_->link_info->isChangedBy(relocations, program_->imageSections())) {
-        program_->link_info->applySPIRelocations(relocations, copyProgram());
+    if (stage.function) {
+        program_.applySPIRelocations(stage.function->relocations());
     }
 
     LinkPlan plan(*this);
@@ -235,7 +218,7 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
 }
 
 bool LinkedStage::linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options) {
-    copyProgram();
+    program_.copyImage();
     LinkPlan plan(*this);
     plan.addDriverModules(options.extraModules);
     for (const DynamicLibrary::Use& library : source.dylib_resources) {

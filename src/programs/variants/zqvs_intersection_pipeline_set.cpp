@@ -27,7 +27,7 @@ ShaderAllocation allocationOf(const RuntimeState& state) {
 
 }  // namespace
 
-IntersectionPipeline::IntersectionPipeline(std::shared_ptr<const IntersectionProgramVariant> program,
+IntersectionPipeline::IntersectionPipeline(std::shared_ptr<const LinkedProgramVariant> program,
                                            std::shared_ptr<DynamicLibrary> callee, uint32_t maxCallStackDepth)
     : variant(std::move(program)), library(std::move(callee)) {
     if (!library) {
@@ -94,7 +94,7 @@ IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionProgramVarian
 IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionPipelineSet& other, uint32_t maxCallStackDepth)
     : IntersectionPipelineSet(other) {
     for (IntersectionPipeline& pipeline : pipelines_) {
-        pipeline = IntersectionPipeline(pipeline.variant, pipeline.library.shared(), maxCallStackDepth);
+        pipeline = IntersectionPipeline(pipeline.variant.shared(), pipeline.library.shared(), maxCallStackDepth);
     }
     raiseEmulationPrograms();
 }
@@ -145,34 +145,25 @@ void IntersectionPipelineSet::raiseEmulationPrograms() const {
 
 DynamicLoader::ModuleInfo IntersectionPipelineSet::moduleInfo(size_t index) const {
     const IntersectionPipeline& pipeline = pipelines_[index];
-    return pipeline.library      ? pipeline.library->moduleInfo()
-           : ownVariants_[index] ? ownVariants_[index]->moduleInfo()
-                                 : pipeline.variant->moduleInfo();
+    return pipeline.library ? pipeline.library->moduleInfo() : pipeline.variant->moduleInfo();
 }
 
 DynamicLoader::ImageSections IntersectionPipelineSet::copyImage(size_t index) {
-    if (!std::exchange(ownsImage_[index], true)) {
-        if (DynamicLibrary::Use& library = pipelines_[index].library) {
-            library = DynamicLibrary::Use(std::make_shared<DynamicLibrary>(*library));
-        } else {
-            ownVariants_[index] = pipelines_[index].variant->newCopy();
-            ownVariants_[index]->copyImage();
-        }
+    IntersectionPipeline& pipeline = pipelines_[index];
+    if (!pipeline.library) {
+        return pipeline.variant.copyImage();
     }
-    return moduleInfo(index).sections;
+    return std::exchange(ownsLibrary_[index], true) ? pipeline.library->moduleInfo().sections
+                                                    : pipeline.library.copyImage();
 }
 
 void IntersectionPipelineSet::applySPIRelocations(const std::vector<NYQRelocation>& relocations) {
-    for (size_t index = 0; index < pipelines_.size() && !relocations.empty(); ++index) {
-        const DynamicLoader::ModuleInfo module = moduleInfo(index);
-        if (!module.linkInfo->isChangedBy(relocations, module.sections)) {
-            continue;
-        }
-        const DynamicLoader::ImageSections own = copyImage(index);
-        if (const DynamicLibrary::Use& library = pipelines_[index].library) {
-            library->applySPIRelocations(relocations);
+    for (size_t index = 0; index < pipelines_.size(); ++index) {
+        IntersectionPipeline& pipeline = pipelines_[index];
+        if (pipeline.library) {
+            ownsLibrary_[index] |= pipeline.library.applySPIRelocations(relocations);
         } else {
-            module.linkInfo->applySPIRelocations(relocations, own);
+            pipeline.variant.applySPIRelocations(relocations);
         }
     }
 }
@@ -180,12 +171,9 @@ void IntersectionPipelineSet::applySPIRelocations(const std::vector<NYQRelocatio
 void IntersectionPipelineSet::finishLink() {
     bool movedLibraries = false;
     for (size_t index = 0; index < pipelines_.size(); ++index) {
-        IntersectionPipeline& pipeline = pipelines_[index];
-        if (std::shared_ptr<LinkedProgramVariant> own = std::move(ownVariants_[index])) {
-            own->complete(pipeline.variant->view().needs);
-            pipeline.variant = std::static_pointer_cast<const IntersectionProgramVariant>(std::move(own));
-        }
-        movedLibraries |= std::exchange(ownsImage_[index], false) && pipeline.library;
+        LinkedProgram& variant = pipelines_[index].variant;
+        variant.complete(variant->needsAlone());
+        movedLibraries |= std::exchange(ownsLibrary_[index], false);
     }
     if (movedLibraries) {
         sharesEmulationRecord_ ? takeEmulationRecord(0) : writeEmulationRecord();

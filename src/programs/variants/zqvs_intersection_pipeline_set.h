@@ -10,14 +10,12 @@ namespace ZQV {
 class IntersectionFunctionBuffersEmulationTableGen1;
 
 struct IntersectionPipeline {
-    IntersectionPipeline(std::shared_ptr<const IntersectionProgramVariant> program,
-                         std::shared_ptr<DynamicLibrary> callee, uint32_t maxCallStackDepth);
+    IntersectionPipeline(std::shared_ptr<const LinkedProgramVariant> program, std::shared_ptr<DynamicLibrary> callee,
+                         uint32_t maxCallStackDepth);
 
-    SpillBytes spillBytes() const {
-        return {runtimeState.stackBytes(), variant->invariantSpillBytes, runtimeState.total_ipr_buffer_bytes};
-    }
+    SpillBytes spillBytes() const { return variant->spillBytesAfter(runtimeState); }
 
-    std::shared_ptr<const IntersectionProgramVariant> variant;
+    LinkedProgram variant;
     /// The application's function, when `variant` is one of the driver's emulation programs.
     DynamicLibrary::Use library;
     DynamicLoader::RuntimeState runtimeState;
@@ -95,9 +93,8 @@ private:
     uint8_t emulationGroup_ = 0;
     std::shared_ptr<const Mempool::RangeAllocation> emulationSlot_;
     bool sharesEmulationRecord_ = false;
-    /// Between a link's begin and its end: the pipelines whose images are copies, and those of their variants.
-    std::array<bool, IntersectionProgramVariantSet::kMaxMembers> ownsImage_{};
-    std::array<std::shared_ptr<LinkedProgramVariant>, IntersectionProgramVariantSet::kMaxMembers> ownVariants_;
+    /// Between a link's begin and its end: the pipelines whose libraries are copies.
+    std::array<bool, IntersectionProgramVariantSet::kMaxMembers> ownsLibrary_{};
 
     /// Guards the state-load data.
     mutable sys::UnfairLock lock_;

@@ -23,8 +23,7 @@ LinkedProgramVariant::LinkedProgramVariant(const ProgramRow& row, Device& device
     }
     link_info = std::move(image);
 
-    ProgramNeeds needs = compiledNeeds();
-    needs.writtenTextures = writtenTexturesWith(has_texture_stores);
+    const ProgramNeeds needs = needsAlone();
     // Intersection functions are called through their pipeline sets, never by an indirect command or a table entry.
     if (row.type != ProgramVariantType::Intersection) {
         visible_functions.populate(reply, program_address());
@@ -86,6 +85,12 @@ ProgramNeeds LinkedProgramVariant::needsAfter(const DynamicLoader::RuntimeState&
             {state.has_side_effects ? globalBuffers : 0}};
 }
 
+ProgramNeeds LinkedProgramVariant::needsAlone() const {
+    ProgramNeeds needs = compiledNeeds();
+    needs.writtenTextures = writtenTexturesWith(has_texture_stores);
+    return needs;
+}
+
 void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
                                             const DynamicLoader::FunctionRequirements& callee) const {
     const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
@@ -130,6 +135,32 @@ DynamicLoader::ImageSections LinkedProgramVariant::imageSections() const {
             viewOf(sections_.strings),
             {esl_state.data().constantsAddress(), constants.data(), constants.size()},
             viewOf(sections_.commonData)};
+}
+
+DynamicLoader::ImageSections LinkedProgram::copyImage() {
+    if (!copy_) {
+        copy_ = variant_->newCopy();
+        copy_->copyImage();
+        variant_ = copy_;
+    }
+    return variant_->imageSections();
+}
+
+void LinkedProgram::applySPIRelocations(std::span<const NYQRelocation> relocations) {
+    if (variant_->link_info->isChangedBy(relocations, variant_->imageSections())) {
+        variant_->link_info->applySPIRelocations(relocations, copyImage());
+    }
+}
+
+void LinkedProgram::complete(const ProgramNeeds& needs) {
+    if (!copy_) {
+        if (needs == variant_->view().needs) {
+            return;
+        }
+        copy_ = variant_->newCopy();
+    }
+    copy_->complete(needs);
+    variant_ = std::move(copy_);
 }
 
 }  // namespace ZQV

@@ -20,6 +20,11 @@ public:
                           const DynamicLoader::FunctionRequirements& callee = {}) const;
     /// What a launch of the program must allow for after a link with that outcome.
     ProgramNeeds needsAfter(const DynamicLoader::RuntimeState& state) const;
+    /// What it must allow for without one.
+    ProgramNeeds needsAlone() const;
+    SpillBytes spillBytesAfter(const DynamicLoader::RuntimeState& state) const {
+        return {state.stackBytes(), invariantSpillBytes, state.total_ipr_buffer_bytes};
+    }
 
     // The tables that its pipeline makes for linked code, as far as the program itself reads them.
     bool readsGlobalOffsets() const { return readsBuffer(row_.linkTables.globalOffsets); }
@@ -68,6 +73,31 @@ private:
     /// Of a copy: the program whose memory it reads.
     std::shared_ptr<const LinkedProgramVariant> source_;
     bool ownsImage_ = true;
+};
+
+/// A program as one pipeline has it: shared with others, until a link must write to it or finds that it needs more.
+class LinkedProgram {
+public:
+    LinkedProgram() = default;
+    explicit LinkedProgram(std::shared_ptr<const LinkedProgramVariant> variant) : variant_(std::move(variant)) {}
+
+    const LinkedProgramVariant* get() const { return variant_.get(); }
+    const LinkedProgramVariant& operator*() const { return *variant_; }
+    const LinkedProgramVariant* operator->() const { return variant_.get(); }
+    const std::shared_ptr<const LinkedProgramVariant>& shared() const { return variant_; }
+
+    // ---- While only the pipeline's maker knows it ----
+
+    /// The program has no view from here until it is complete.
+    DynamicLoader::ImageSections copyImage();
+    /// Writes an application's values into the image, if it lacks them.
+    void applySPIRelocations(std::span<const NYQRelocation> relocations);
+    void complete(const ProgramNeeds& needs);
+
+private:
+    std::shared_ptr<const LinkedProgramVariant> variant_;
+    /// The same, while it is a copy that is not complete.
+    std::shared_ptr<LinkedProgramVariant> copy_;
 };
 
 }  // namespace ZQV
