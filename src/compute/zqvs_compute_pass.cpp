@@ -186,19 +186,8 @@ void ComputeContext::encodeSideRecords() {
     if (FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), &waitFences_, &updateFences_)) {
         telemetryUsage.set(Usage::Fences);
     }
-    pass_.record->encoderTraceId = encoderIdentifier;
-    pass_.record->sampled = hasSamplingIdentifier;
-    pass_.record->firstCounterBatch = firstCounterBatch;
-    pass_.record->lastCounterBatch = lastCounterBatch;
-
-    constexpr uint32_t kNone = ZQVComputeCommandRec::kNoCounterSample;
-    const bool samples =
-        counterSampling.storage && (counterSampling.startIndex != kNone || counterSampling.endIndex != kNone);
-    pass_.record->counterBufferId = samples ? counterSampling.storage->resourceID() : kNone;
-    pass_.record->counterStartIndex = samples ? counterSampling.startIndex : kNone;
-    pass_.record->counterEndIndex = samples ? counterSampling.endIndex : kNone;
-    counterSampling.startIndex = kNone;
-
+    pass_.record->trace = trace;
+    pass_.record->counters = counterSampling.take();
     if (!startTimestamps.empty() || !endTimestamps.empty()) {
         encodeTimestampLists(startTimestamps, endTimestamps);
         startTimestamps.clear();

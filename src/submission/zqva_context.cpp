@@ -233,8 +233,8 @@ void ContextCommon::finalizeScsParameters(ScsPerKickParameters& record, const Ra
 
 void ContextCommon::takeSamplingIdentifier() {
     if (!device.shaderSampling.isEmptyMapping()) {
-        encoderIdentifier = device.shaderSampling.nextIdentifier();
-        hasSamplingIdentifier = true;
+        trace.encoderTraceId = device.shaderSampling.nextIdentifier();
+        trace.sampled = 1;
     }
 }
 

@@ -159,8 +159,12 @@ public:
 
     /// Whether the command buffer wants its work left out.
     bool skipRender() const;
+    void filterCounters(uint32_t firstBatch, uint32_t lastBatch) {
+        trace.firstCounterBatch = firstBatch;
+        trace.lastCounterBatch = lastBatch;
+    }
     /// The range holds for whole commands, so no other encoder may share one with this.
-    bool filtersCounters() const { return firstCounterBatch != 0 || lastCounterBatch != UINT32_MAX; }
+    bool filtersCounters() const { return trace.firstCounterBatch != 0 || trace.lastCounterBatch != UINT32_MAX; }
     /// Whether the command buffer still asks for the protection that the pools have had since this began.
     bool hasCurrentProtection() const;
     /// For a context that outlives its encoder object: takes over what it would still ask of that.
@@ -178,11 +182,12 @@ public:
     DrawTokens drawTokens;
     const uint64_t commandBufferTraceID;
     const uint64_t encoderTraceID;
-    // For profiling tools. Each command's record gets a copy.
-    uint32_t encoderIdentifier = static_cast<uint32_t>(encoderTraceID);
-    bool hasSamplingIdentifier = false;
-    uint32_t firstCounterBatch = 0;
-    uint32_t lastCounterBatch = UINT32_MAX;
+    /// For profiling tools. Each command's record gets a copy.
+    CommandTraceRec trace{.encoderTraceId = static_cast<uint32_t>(encoderTraceID),
+                          .sampled = 0,
+                          .reserved5 = {},
+                          .firstCounterBatch = 0,
+                          .lastCounterBatch = UINT32_MAX};
     /// Programs may write one through a handle in memory. Set by useResourceCommon().
     bool writesCompressedTexture = false;
     uint8_t writtenCompressionKinds = 0;

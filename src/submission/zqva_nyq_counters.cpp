@@ -164,6 +164,12 @@ bool CounterSamplingContextGen1::validateSampleIndex(const NYQCounterSampleBuffe
     return index != kNoSample;
 }
 
+CounterSampleRec CounterSamplingContextGen1::take(uint32_t& start, uint32_t end) const {
+    const uint32_t first = std::exchange(start, kNoSample);
+    return storage && (first & end) != kNoSample ? CounterSampleRec{storage->resourceID(), first, end}
+                                                 : CounterSampleRec::none();
+}
+
 void EncoderCounterSamplingContext::attach(const NYQPassSampleBufferAttachments& attachments) {
     for (const auto& [sampleBuffer, start, end] : attachments) {
         setLocation(sampleBuffer.get(), start, end);
@@ -178,12 +184,17 @@ bool EncoderCounterSamplingContext::setLocation(const NYQCounterSampleBuffer* sa
 RenderCounterSamplingContextGen1::RenderCounterSamplingContextGen1(
     const NYQRenderPassSampleBufferAttachments& attachments) {
     for (const auto& [sampleBuffer, vertexStart, vertexEnd, fragmentStart, fragmentEnd] : attachments) {
-        attachSampleBuffer(*this, sampleBuffer.get(),
-                           {{vertexStartIndex, vertexStart},
-                            {vertexEndIndex, vertexEnd},
-                            {fragmentStartIndex, fragmentStart},
-                            {fragmentEndIndex, fragmentEnd}});
+        setLocation(sampleBuffer.get(), {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
     }
+}
+
+bool RenderCounterSamplingContextGen1::setLocation(const NYQCounterSampleBuffer* sampleBuffer,
+                                                   const std::array<uint64_t, 4>& indices) {
+    return attachSampleBuffer(*this, sampleBuffer,
+                              {{vertexStartIndex, indices[0]},
+                               {vertexEndIndex, indices[1]},
+                               {fragmentStartIndex, indices[2]},
+                               {fragmentEndIndex, indices[3]}});
 }
 
 }  // namespace ZQV

@@ -2,6 +2,7 @@
 // kernel writes the timestamps; each is 8 bytes.
 #pragma once
 
+#include "hardware/commands/zqvs_kernel_command.h"
 #include "memory/zqva_buffer.h"
 
 #include <nyxel/counters.h>
@@ -50,12 +51,14 @@ private:
 };
 
 struct CounterSamplingContextGen1 {
-    static constexpr uint32_t kNoSample = 0xFFFFFFFF;
+    static constexpr uint32_t kNoSample = CounterSampleRec::kNone;
 
     /// Takes the sample buffer's storage. Reports and refuses a sample buffer that is not this driver's.
     bool setCounterSampleBuffer(const NYQCounterSampleBuffer* sampleBuffer);
     /// False for kNoSample, and for an index that is too large, which is reported and becomes kNoSample.
     static bool validateSampleIndex(const NYQCounterSampleBuffer& sampleBuffer, uint32_t& index);
+    /// For a command's record. Only the first command samples the start.
+    CounterSampleRec take(uint32_t& start, uint32_t end) const;
 
     Ref<ZQVBuffer> storage;
 };
@@ -75,6 +78,7 @@ struct EncoderCounterSamplingContext : CounterSamplingContextGen1 {
         return next.startIndex == kNoSample && endIndex == kNoSample &&
                (!storage || !next.storage || storage == next.storage);
     }
+    CounterSampleRec take() { return CounterSamplingContextGen1::take(startIndex, endIndex); }
     void continueWith(const EncoderCounterSamplingContext& next) {
         storage = next.storage ? next.storage : storage;
         endIndex = next.endIndex;
@@ -89,7 +93,11 @@ using BlitCounterSamplingContextGen1 = EncoderCounterSamplingContext;
 struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
     RenderCounterSamplingContextGen1() = default;
     explicit RenderCounterSamplingContextGen1(const NYQRenderPassSampleBufferAttachments& attachments);
+    /// The start and the end of the tiling side, then those of the fragment side. Fails as the other's does.
+    bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, const std::array<uint64_t, 4>& indices);
 
+    CounterSampleRec takeVertex() { return take(vertexStartIndex, vertexEndIndex); }
+    CounterSampleRec takeFragment() { return take(fragmentStartIndex, fragmentEndIndex); }
     void forgetStart() { vertexStartIndex = fragmentStartIndex = kNoSample; }
     /// Whether a pass that takes these samples also takes those of an encoder that goes on with it.
     bool covers(const RenderCounterSamplingContextGen1& next) const {

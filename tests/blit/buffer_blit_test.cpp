@@ -162,9 +162,9 @@ struct ShaderBlitProcess : BufferBlitTest {
         EXPECT_EQ(blits[0].command.usageOf(*single), 3);
         EXPECT_EQ(blits[0].command.usageOf(*buffer), 1);
         EXPECT_EQ(blits[2].command.usageOf(*buffer), 3);
-        EXPECT_EQ(blits[0].command.record<ZQVComputeCommandRec>().counterStartIndex, 2);
-        EXPECT_EQ(blits[2].command.record<ZQVComputeCommandRec>().counterStartIndex, UINT32_MAX);
-        EXPECT_EQ(blits[2].command.record<ZQVComputeCommandRec>().counterEndIndex, 3);
+        EXPECT_EQ(blits[0].command.record<ZQVComputeCommandRec>().counters.startIndex, 2);
+        EXPECT_EQ(blits[2].command.record<ZQVComputeCommandRec>().counters.startIndex, UINT32_MAX);
+        EXPECT_EQ(blits[2].command.record<ZQVComputeCommandRec>().counters.endIndex, 3);
 
         // No kernel writes the headers of large tiles, which are a texture of four samples.
         const auto surface = PaneoCreate({{{.width = 64,
@@ -352,13 +352,14 @@ TEST_F(BufferBlitTest, AResolveWaitsForTheEncodersOwnStartSample) {
     EXPECT_THAT(log.failures(), ElementsAre(testing::HasSubstr("not supported on this device")));
     ASSERT_EQ(blits.size(), 2);
     EXPECT_THAT(
-        each(blits, [](auto& blit) { return blit.command.template record<ZQVComputeCommandRec>().counterStartIndex; }),
+        each(blits,
+             [](auto& blit) { return blit.command.template record<ZQVComputeCommandRec>().counters.startIndex; }),
         ElementsAre(2, UINT32_MAX));
     const NYQBuffer& storage = *static_cast<ZQVNYQCounterSampleBuffer&>(*samples).buffer();
     EXPECT_EQ(Move(blits[1]).from.start, storage.gpuAddress() + 2 * 8);
     EXPECT_EQ(Move(blits[1]).to.start, base + 8192);
     EXPECT_EQ(Move(blits[1]).to.length, 48);
-    EXPECT_EQ(blits[1].command.usageOf(blits[0].command.record<ZQVComputeCommandRec>().counterBufferId), 0x117);
+    EXPECT_EQ(blits[1].command.usageOf(blits[0].command.record<ZQVComputeCommandRec>().counters.bufferId), 0x117);
 }
 
 TEST_F(BufferBlitTest, ALateSampleLocationReachesTheCommand) {
@@ -369,8 +370,8 @@ TEST_F(BufferBlitTest, ALateSampleLocationReachesTheCommand) {
                                  copyOnce(e);
                              }).at(0);
     const auto record = blit.command.record<ZQVComputeCommandRec>();
-    EXPECT_EQ(std::pair(record.counterStartIndex, record.counterEndIndex), std::pair(~0u, 3u));
-    EXPECT_EQ(blit.command.usageOf(record.counterBufferId), 0x115);
+    EXPECT_EQ(std::pair(record.counters.startIndex, record.counters.endIndex), std::pair(~0u, 3u));
+    EXPECT_EQ(blit.command.usageOf(record.counters.bufferId), 0x115);
 }
 
 /// Tensors have a back end of their own.
@@ -381,13 +382,13 @@ TEST_F(BufferBlitTest, TheFirstCommandOfAnEncoderTakesItsStartSampleAndTheLastIt
     const auto expectSamples = [&] {
         std::vector<uint32_t> starts;
         for (const test::KernelCommand& command : segments()) {
-            starts.push_back(command.record<ZQVComputeCommandRec>().counterStartIndex);
+            starts.push_back(command.record<ZQVComputeCommandRec>().counters.startIndex);
         }
         EXPECT_EQ(starts.at(0), 2u);
         EXPECT_EQ(std::ranges::count(starts, 2u), 1);
         const test::KernelCommand last = segments().back();
-        EXPECT_EQ(last.record<ZQVComputeCommandRec>().counterEndIndex, 3u);
-        EXPECT_TRUE(last.usageOf(last.record<ZQVComputeCommandRec>().counterBufferId));
+        EXPECT_EQ(last.record<ZQVComputeCommandRec>().counters.endIndex, 3u);
+        EXPECT_TRUE(last.usageOf(last.record<ZQVComputeCommandRec>().counters.bufferId));
     };
     for (const bool copiesBefore : {false, true}) {
         for (const bool copiesBehind : {false, true}) {
@@ -417,7 +418,7 @@ TEST_F(BufferBlitTest, TheFirstCommandOfAnEncoderTakesItsStartSampleAndTheLastIt
     copyOnce(*second);
     second->endEncoding();
     commandBuffer->commit();
-    EXPECT_EQ(segments().back().record<ZQVComputeCommandRec>().counterEndIndex, 3u);
+    EXPECT_EQ(segments().back().record<ZQVComputeCommandRec>().counters.endIndex, 3u);
 }
 
 TEST_F(BufferBlitTest, TheElementsOfATextureBufferMoveAsBytes) {
@@ -487,8 +488,8 @@ TEST_F(BufferBlitTest, EncodersShareACommandUntilOneUpdatesAFence) {
         const DecodedBlits blits = decodeLast();
         ASSERT_THAT(each(blits, [](auto& blit) { return blit.command.fences()[2].size(); }), ElementsAre(1, 1, 0));
         const auto shared = blits[0].command.record<ZQVComputeCommandRec>();
-        EXPECT_EQ(shared.counterEndIndex, 3u);
-        EXPECT_TRUE(blits[0].command.usageOf(shared.counterBufferId));
+        EXPECT_EQ(shared.counters.endIndex, 3u);
+        EXPECT_TRUE(blits[0].command.usageOf(shared.counters.bufferId));
 
         // Each has its own proxy, or the second command would always wait for the first.
         for (const auto [resourceID, usage] : blits[1].command.resources()) {

@@ -359,7 +359,7 @@ TEST(DeviceFactories, AnEncodersCounterFilterReachesItsOwnCommandOnly) {
     pass.colorAttachments[0].loadAction = NYQLoadAction::Clear;
     pass.colorAttachments[0].storeAction = NYQStoreAction::Store;
     const auto kernel = device->newComputePipelineStateWithDescriptor(indirectKernel(*device), nullptr);
-    const auto rangeOf = [](const auto& record) {
+    const auto rangeOf = [](const CommandTraceRec& record) {
         return std::pair(record.firstCounterBatch, record.lastCounterBatch);
     };
 
@@ -385,9 +385,9 @@ TEST(DeviceFactories, AnEncodersCounterFilterReachesItsOwnCommandOnly) {
         const auto commands = test::segmentsOf(submissions.last());
         ASSERT_EQ(commands.size(), 3u);
         const auto expected = filters ? std::pair(3u, 7u) : std::pair(0u, UINT32_MAX);
-        EXPECT_EQ(rangeOf(commands[0].record<ZQVComputeCommandRec>()), expected);
+        EXPECT_EQ(rangeOf(commands[0].record<ZQVComputeCommandRec>().trace), expected);
         EXPECT_EQ(rangeOf(commands[1].record<ZQVRenderCommandRec>().render.trace), expected);
-        EXPECT_EQ(rangeOf(commands[2].record<ZQVComputeCommandRec>()), expected);
+        EXPECT_EQ(rangeOf(commands[2].record<ZQVComputeCommandRec>().trace), expected);
     }
 }
 

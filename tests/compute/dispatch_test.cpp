@@ -70,7 +70,7 @@ TEST_F(Dispatch, SerialStreamIsLaunchBarrierAndClosingWord) {
     EXPECT_EQ(command.head().stages.work, kStageDispatch);
     EXPECT_TRUE(command.canReach(record.contextSwitchArea) && command.canReach(record.contextSwitchSlots[3]));
     EXPECT_EQ(record.fixed164, 28u);
-    EXPECT_EQ(record.counterBufferId, UINT32_MAX);
+    EXPECT_EQ(record.counters.bufferId, UINT32_MAX);
     EXPECT_EQ(record.rayTracing.traversalDepth, 8u);
     EXPECT_NE(record.spill.minimumPoolBytes, 0u);
     EXPECT_TRUE(core.telemetry.usage().has(Usage::SequentialCompute));
@@ -653,8 +653,8 @@ TEST_F(Dispatch, ALateSampleLocationNeedsOneValidIndex) {
         encoder.sampleCountersInBuffer(samples.get(), 0, false);
     })[0];
     const auto record = command.record<ZQVComputeCommandRec>();
-    EXPECT_THAT((Words{record.counterStartIndex, record.counterEndIndex}), ElementsAre(UINT32_MAX, 7));
-    EXPECT_EQ(command.usageOf(record.counterBufferId), 0x115u);
+    EXPECT_THAT((Words{record.counters.startIndex, record.counters.endIndex}), ElementsAre(UINT32_MAX, 7));
+    EXPECT_EQ(command.usageOf(record.counters.bufferId), 0x115u);
     EXPECT_THAT(reports.failures(), ElementsAre(testing::HasSubstr("not supported on this device")));
 }
 
@@ -668,7 +668,7 @@ TEST_F(Dispatch, APassCanBeSampledAtItsEndAlone) {
                             },
                             pass)[0]
                             .record<ZQVComputeCommandRec>();
-    EXPECT_THAT((Words{record.counterStartIndex, record.counterEndIndex}), ElementsAre(UINT32_MAX, 2));
+    EXPECT_THAT((Words{record.counters.startIndex, record.counters.endIndex}), ElementsAre(UINT32_MAX, 2));
 }
 
 TEST_F(Dispatch, ARestartKeepsTheEndSampleAndLinksItsCommandsThroughTheStream) {
@@ -691,10 +691,10 @@ TEST_F(Dispatch, ARestartKeepsTheEndSampleAndLinksItsCommandsThroughTheStream) {
     ASSERT_EQ(commands.size(), 2u);
     EXPECT_THAT(events, ElementsAre(0x41, 0x42, 0x40));
     const auto first = commands[0].record<ZQVComputeCommandRec>(), second = commands[1].record<ZQVComputeCommandRec>();
-    EXPECT_THAT(
-        (Words{first.counterStartIndex, first.counterEndIndex, second.counterStartIndex, second.counterEndIndex}),
-        ElementsAre(1, 2, UINT32_MAX, 2));
-    EXPECT_EQ(commands[1].usageOf(second.counterBufferId), 0x115u);
+    EXPECT_THAT((Words{first.counters.startIndex, first.counters.endIndex, second.counters.startIndex,
+                       second.counters.endIndex}),
+                ElementsAre(1, 2, UINT32_MAX, 2));
+    EXPECT_EQ(commands[1].usageOf(second.counters.bufferId), 0x115u);
 
     const auto proxy = std::ranges::find(commands[0].resources(), 3u, &TravikResourceListEntry::usage);
     ASSERT_NE(proxy, commands[0].resources().end());
@@ -802,7 +802,7 @@ TEST_F(Dispatch, ASampledEncoderFillsItsRingAndCapturesEachDispatch) {
     device->unmapShaderSampleBuffer();
 
     EXPECT_THAT((Words{ring[0][0], ring[1][0], ring[2][0]}), ElementsAre(3 << 8 | 3, 4 << 8 | 3, 2 << 8 | 3));
-    EXPECT_EQ(ring[0][1], command.record<ZQVComputeCommandRec>().encoderTraceId);
+    EXPECT_EQ(ring[0][1], command.record<ZQVComputeCommandRec>().trace.encoderTraceId);
     EXPECT_EQ(loadUnaligned<uint64_t>(&ring[0][2]),
               ZQVQ7TFamilyComputePipeline::implOf(*pipeline).variant().program_address());
 

@@ -314,7 +314,7 @@ private:
                                      }).template record<ZQVComputeCommandRec>();
         }
         work_.compute = command.record<ZQVComputeCommandRec>();
-        work_.compute.encoderTraceId = 0;
+        work_.compute.trace.encoderTraceId = 0;
         const test::ComputeStep launch = test::launchesOf(test::decodeComputeStream(command)).at(0);
         work_.launch = {launch.words[0], launch.words[1]};
         work_.kernelLoad = figuresOf(command, launch.launch.stateLoadProgram);

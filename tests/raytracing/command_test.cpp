@@ -248,8 +248,8 @@ TEST_F(BuilderCommands, ListenToWhatAnyComputePassIsTold) {
         encoder->endEncoding();
         const test::KernelCommand command = commit().at(0);
         const auto record = command.record<ZQVComputeCommandRec>();
-        return std::tuple(command.fences(), command.head().backFacingBarrier, record.counterStartIndex,
-                          record.counterEndIndex, command.usageOf(*used[0]), command.usageOf(*used[1]),
+        return std::tuple(command.fences(), command.head().backFacingBarrier, record.counters.startIndex,
+                          record.counters.endIndex, command.usageOf(*used[0]), command.usageOf(*used[1]),
                           command.canReach(placed[0]), command.canReach(placed[1]));
     };
     const auto compute = commandBuffer->computeCommandEncoderWithDescriptor({.sampleBufferAttachments = samples});

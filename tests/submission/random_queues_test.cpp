@@ -297,7 +297,7 @@ private:
                 EXPECT_EQ(at->head().skip || drawsNothing, isSkipped) << at->label() << toUnderlying(at->head().kind);
             }
             if (part.startSample && !isSkipped) {
-                EXPECT_EQ(at->record<ZQVComputeCommandRec>().counterStartIndex, *part.startSample);
+                EXPECT_EQ(at->record<ZQVComputeCommandRec>().counters.startIndex, *part.startSample);
             }
             if (part.waitsForTiles) {
                 EXPECT_TRUE(at->head().backFacingBarrier.source & kStageTile) << at->label();

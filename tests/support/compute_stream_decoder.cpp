@@ -251,7 +251,7 @@ ComputeSteps launchesOf(const ComputeSteps& steps) {
 void printComputeCommand(const WordPrinter& printer, const KernelCommand& command) {
     const auto record = command.record<ZQVComputeCommandRec>();
     printer.line("spill pool", {{"least", record.spill.minimumPoolBytes}, {"ideal", record.spill.idealPoolBytes}});
-    printCounterSamples(printer, "", {record.counterBufferId, record.counterStartIndex, record.counterEndIndex});
+    printCounterSamples(printer, "", record.counters);
     uint64_t emptyWords = 0;
     for (const ComputeStep& step : decodeComputeStream(command)) {
         if (step.kind == Kind::Barrier && step.words[0] == BarrierWord::kEmpty) {

@@ -299,8 +299,7 @@ void ZQVQ7TFamilyBlitContext::filterCounterRangeWithFirstBatch(uint32_t firstBat
         return;
     }
     switchToLegacy();
-    _impl->context.firstCounterBatch = firstBatch;
-    _impl->context.lastCounterBatch = lastBatch;
+    _impl->context.filterCounters(firstBatch, lastBatch);
 }
 
 bool ZQVQ7TFamilyBlitContext::commandBatchIdRangeMin(uint32_t* min, uint32_t* max) {

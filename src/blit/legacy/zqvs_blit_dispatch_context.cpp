@@ -103,23 +103,6 @@ bool BlitDispatchContext::willRun() {
     return !context.command().skip;
 }
 
-CommandTraceRec BlitDispatchContext::traceRec() const {
-    return {context.encoderIdentifier,
-            context.hasSamplingIdentifier,
-            {},
-            context.firstCounterBatch,
-            context.lastCounterBatch};
-}
-
-CounterSampleRec BlitDispatchContext::takeCounterSamples() {
-    const uint32_t start = std::exchange(counterSampling.startIndex, CounterSampleRec::kNone);
-    const uint32_t end = counterSampling.endIndex;
-    if (!counterSampling.storage || (start & end) == CounterSampleRec::kNone) {
-        return CounterSampleRec::none();
-    }
-    return {counterSampling.storage->resourceID(), start, end};
-}
-
 void BlitDispatchContext::bindResources(const BlitResources& destination, const BlitResources& source,
                                         const BlitUsages& usages) {
     if (source.main && source.main != destination.main) {
@@ -199,14 +182,8 @@ void BlitDispatchContext::endComputePass() {
         return;
     }
     record.controlStreamEnd = context.pools[Pool::ComputeStream].put(CDM::kTerminateWord);
-    record.encoderTraceId = context.encoderIdentifier;
-    record.sampled = context.hasSamplingIdentifier;
-    record.firstCounterBatch = context.firstCounterBatch;
-    record.lastCounterBatch = context.lastCounterBatch;
-    const CounterSampleRec samples = takeCounterSamples();
-    record.counterBufferId = samples.bufferId;
-    record.counterStartIndex = samples.startIndex;
-    record.counterEndIndex = samples.endIndex;
+    record.trace = context.trace;
+    record.counters = counterSampling.take();
     record.hasSparseWork = sparse.hasDispatched();
 }
 

@@ -58,9 +58,6 @@ public:
 
     /// Skips a command whose list has overflowed. False if the command is skipped, for whatever reason.
     bool willRun();
-    CommandTraceRec traceRec() const;
-    /// Only the first command samples the start.
-    CounterSampleRec takeCounterSamples();
 
     // Resources.
 

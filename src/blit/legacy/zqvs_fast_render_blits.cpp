@@ -47,8 +47,8 @@ public:
 
     ~FastRenderCommand() {
         if (commands_.willRun()) {
-            record_.trace = commands_.traceRec();
-            record_.common.counters = commands_.takeCounterSamples();
+            record_.trace = commands_.context.trace;
+            record_.common.counters = commands_.counterSampling.take();
         }
     }
 

@@ -106,8 +106,8 @@ void endTAHardwareCommand(BlitDispatchContext& commands, ZQVRenderCommandRec& re
     commands.context.pools[Pool::DrawStream].put(VDM::kEndWord);
     record.render.common.passFlags |= commands.drawnVertices < kFewVertices ? PassFlagsWord::kLightPass : 0;
     if (commands.willRun()) {
-        record.render.trace = commands.traceRec();
-        record.tiling.counters = commands.takeCounterSamples();
+        record.render.trace = commands.context.trace;
+        record.tiling.counters = commands.counterSampling.take();
         record.render.common.counters = CounterSampleRec::none();
         record.render.common.reserved916 = CounterSampleRec::kNone;
     }

@@ -54,7 +54,7 @@ void ZQVQ7TFamilySampledComputeContext::sample(NYQSize threadsPerThreadgroup, sy
     const UserCommandScope scope(context().capture());
     if (dispatch()) {
         ring_.write(context().device, ProgramInfoRecord::Tag::Kernel, context().pipeline()->variant(),
-                    context().encoderIdentifier, sequence_++);
+                    context().trace.encoderTraceId, sequence_++);
     }
 }
 

@@ -2,13 +2,13 @@
 // compute pass. It is zeroed when the pass begins.
 #pragma once
 
+#include "hardware/commands/zqvs_kernel_command.h"
 #include "hardware/shader/zqvs_ray_payload.h"
 #include "hardware/shader/zqvs_spill_info.h"
 
 namespace ZQV {
 
 struct ZQVComputeCommandRec {
-    static constexpr uint32_t kNoCounterSample = UINT32_MAX;
     static constexpr uint32_t kFixed164 = 28;
 
     GpuAddress controlStream;
@@ -26,11 +26,7 @@ struct ZQVComputeCommandRec {
     uint32_t indirectExecutionCount;
     uint32_t reserved180;
     GpuAddress indirectExecutionAddress;
-    uint32_t encoderTraceId;
-    uint8_t sampled;
-    uint8_t reserved197[3];
-    uint32_t firstCounterBatch;
-    uint32_t lastCounterBatch;
+    CommandTraceRec trace;
     uint8_t reserved208[128];
     ZQVUMADescRec spill;
     uint8_t reserved408[92];
@@ -48,22 +44,20 @@ struct ZQVComputeCommandRec {
     uint8_t hasTimestamps;
     uint8_t resolvesCounters;
     uint8_t reserved595;
-    uint32_t counterBufferId;
-    uint32_t counterStartIndex;
-    uint32_t counterEndIndex;
+    CounterSampleRec counters;
     uint8_t reserved608[8];
 };
 static_assert(offsetof(ZQVComputeCommandRec, contextSwitchArea) == 88);
 static_assert(offsetof(ZQVComputeCommandRec, fixed144) == 144);
 static_assert(offsetof(ZQVComputeCommandRec, fixed164) == 164);
 static_assert(offsetof(ZQVComputeCommandRec, indirectExecutionCount) == 176);
-static_assert(offsetof(ZQVComputeCommandRec, encoderTraceId) == 192);
+static_assert(offsetof(ZQVComputeCommandRec, trace) == 192);
 static_assert(offsetof(ZQVComputeCommandRec, spill) == 336);
 static_assert(offsetof(ZQVComputeCommandRec, usesSubstreams) == 500);
 static_assert(offsetof(ZQVComputeCommandRec, rayTracing) == 504);
 static_assert(offsetof(ZQVComputeCommandRec, needsFlush) == 586);
 static_assert(offsetof(ZQVComputeCommandRec, hasTimestamps) == 593);
-static_assert(offsetof(ZQVComputeCommandRec, counterBufferId) == 596);
+static_assert(offsetof(ZQVComputeCommandRec, counters) == 596);
 static_assert(sizeof(ZQVComputeCommandRec) == 616);
 
 }  // namespace ZQV

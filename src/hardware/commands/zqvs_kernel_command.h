@@ -110,6 +110,30 @@ static_assert(offsetof(SegmentHead, command.timestamps) == 156 && offsetof(Segme
 static_assert(offsetof(SegmentHead, command.backFacingBarrier) == 172 && offsetof(SegmentHead, command.stages) == 188);
 static_assert(sizeof(SegmentHead) == 200);
 
+// What the records of several encoders have in common.
+
+/// How a profiler tells which encoder a command came from.
+struct CommandTraceRec {
+    uint32_t encoderTraceId;
+    uint8_t sampled;
+    uint8_t reserved5[3];
+    uint32_t firstCounterBatch;
+    uint32_t lastCounterBatch;
+};
+static_assert(sizeof(CommandTraceRec) == 16);
+
+/// Where a pass, or a side of it, puts its two timestamps. All ones when it takes none.
+struct CounterSampleRec {
+    static constexpr uint32_t kNone = UINT32_MAX;
+
+    uint32_t bufferId;
+    uint32_t startIndex;
+    uint32_t endIndex;
+
+    static constexpr CounterSampleRec none() { return {kNone, kNone, kNone}; }
+};
+static_assert(sizeof(CounterSampleRec) == 12);
+
 struct ZQVResourceGroupWriteRange {
     static constexpr uint32_t kUnit = 128;
     static constexpr uint16_t kNoGroup = 256;

@@ -3,6 +3,7 @@
 // are zeroed when the pass begins.
 #pragma once
 
+#include "hardware/commands/zqvs_kernel_command.h"
 #include "hardware/raster/zqvs_stage_words.h"
 #include "hardware/shader/zqvs_ray_payload.h"
 #include "hardware/shader/zqvs_spill_info.h"
@@ -28,17 +29,6 @@ struct AttachmentActionsWord {
     static constexpr BitField<20, 10> kStored{};
     static constexpr BitField<30, 10> kDiscarded{};
     static constexpr BitField<40, 10> kResolved{};
-};
-
-/// Where a side of a pass puts its two timestamps. All ones when it takes none.
-struct CounterSampleRec {
-    static constexpr uint32_t kNone = UINT32_MAX;
-
-    uint32_t bufferId;
-    uint32_t startIndex;
-    uint32_t endIndex;
-
-    static constexpr CounterSampleRec none() { return {kNone, kNone, kNone}; }
 };
 
 /// Named for what sets each value: a program that accesses memory, or the transfer of depth or stencil. Of two passes
@@ -178,15 +168,6 @@ struct RenderTargetRec {
     uint32_t tileHeight;
 };
 static_assert(sizeof(RenderTargetRec) == 96);
-
-/// How a profiler tells which encoder a command came from.
-struct CommandTraceRec {
-    uint32_t encoderTraceId;
-    uint8_t sampled;
-    uint8_t reserved5[3];
-    uint32_t firstCounterBatch;
-    uint32_t lastCounterBatch;
-};
 
 struct ZQVTACommandRec {
     static constexpr uint64_t kFixed184 = 0x003A0012006B0003;

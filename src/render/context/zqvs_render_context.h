@@ -191,8 +191,7 @@ public:
         }
     }
     void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
-    /// The start and the end of the tiling side, then those of the fragment side.
-    bool setCounterSampleLocation(const NYQCounterSampleBuffer& buffer, std::array<uint32_t, 4> indices);
+    bool setCounterSampleLocation(const NYQCounterSampleBuffer* buffer, const std::array<uint64_t, 4>& indices);
 
     // For tools.
 
@@ -344,8 +343,6 @@ private:
     void setupRayTracing(HardwarePass::Side& side, const RayPayloadSizeAlignImpl& payload,
                          ZQVRayTracingStackRec& record);
     void writePassTail();
-    CommandTraceRec traceRecord() const;
-    CounterSampleRec takeCounterSamples(uint32_t& startIndex, uint32_t endIndex);
     /// With `copiesDepth`, depth that lies in the bounce buffer is copied now.
     void commitCommon(bool copiesDepth);
     void reportEnd();

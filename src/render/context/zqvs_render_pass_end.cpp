@@ -173,29 +173,17 @@ void RenderContext::writePassTail() {
     }
     tiling.barrierCount = pass_.barrierCount;
     tiling.hasUntrackedAttachments = framebuffer.untrackedAttachments;
-    tiling.counters = takeCounterSamples(counterSampling_.vertexStartIndex, counterSampling_.vertexEndIndex);
-    render.common.counters = takeCounterSamples(counterSampling_.fragmentStartIndex, counterSampling_.fragmentEndIndex);
+    tiling.counters = counterSampling_.takeVertex();
+    render.common.counters = counterSampling_.takeFragment();
     if (totals_.geometry.hasTimestamps() || totals_.fragment.hasTimestamps()) {
         encodeTimestampLists(totals_.geometry.startTimestamps, totals_.geometry.endTimestamps,
                              totals_.fragment.startTimestamps, totals_.fragment.endTimestamps);
     }
     totals_.geometry.startTimestamps.clear();  // They belong to the first command alone.
     totals_.fragment.startTimestamps.clear();
-    render.trace = traceRecord();
+    render.trace = trace;
     tiling.fixed184 = ZQVTACommandRec::kFixed184;
     tiling.fixed192 = 1;
-}
-
-CommandTraceRec RenderContext::traceRecord() const {
-    return {encoderIdentifier, hasSamplingIdentifier, {}, firstCounterBatch, lastCounterBatch};
-}
-
-/// Only the first command samples the start.
-CounterSampleRec RenderContext::takeCounterSamples(uint32_t& startIndex, uint32_t endIndex) {
-    const uint32_t start = std::exchange(startIndex, CounterSampleRec::kNone);
-    return counterSampling_.storage && (start & endIndex) != CounterSampleRec::kNone
-               ? CounterSampleRec{counterSampling_.storage->resourceID(), start, endIndex}
-               : CounterSampleRec::none();
 }
 
 void RenderContext::commitCommon(bool copiesDepth) {
@@ -235,8 +223,8 @@ void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdate
     spill.allocateUSCSpillBuffer(record.common.spill, /*limit=*/false);
 
     record.target = framebuffer.renderTargetRec();
-    record.trace = traceRecord();
-    record.common.counters = takeCounterSamples(counterSampling_.fragmentStartIndex, counterSampling_.fragmentEndIndex);
+    record.trace = trace;
+    record.common.counters = counterSampling_.takeFragment();
     if (counterSampling_.storage) {
         addResource(*counterSampling_.storage, kUsageCounterSamples);
     }

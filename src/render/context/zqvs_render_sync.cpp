@@ -58,18 +58,12 @@ void RenderContext::writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entr
     });
 }
 
-bool RenderContext::setCounterSampleLocation(const NYQCounterSampleBuffer& buffer, std::array<uint32_t, 4> indices) {
-    bool anyValid = false;
-    for (uint32_t& index : indices) {
-        anyValid |= CounterSamplingContextGen1::validateSampleIndex(buffer, index);
-    }
-    RenderCounterSamplingContextGen1& sampling = counterSampling_;
-    std::tie(sampling.vertexStartIndex, sampling.vertexEndIndex, sampling.fragmentStartIndex,
-             sampling.fragmentEndIndex) = std::tuple_cat(indices);
-    if (!anyValid || !sampling.setCounterSampleBuffer(&buffer)) {
+bool RenderContext::setCounterSampleLocation(const NYQCounterSampleBuffer* buffer,
+                                             const std::array<uint64_t, 4>& indices) {
+    if (!counterSampling_.setLocation(buffer, indices)) {
         return false;
     }
-    addResource(*sampling.storage, kUsageCounterSamples);
+    addResource(*counterSampling_.storage, kUsageCounterSamples);
     return true;
 }
 

@@ -195,10 +195,7 @@ public:
     /// This GPU has no such mode.
     void setCommandDataCorruptModeSPI(uint64_t) final {}
     void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) final {
-        this->whileEncoding([&] {
-            _impl->firstCounterBatch = firstBatch;
-            _impl->lastCounterBatch = lastBatch;
-        });
+        this->whileEncoding([&] { _impl->filterCounters(firstBatch, lastBatch); });
     }
     bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) final {
         return _impl && _impl->userDrawTokenIndex(min, max);

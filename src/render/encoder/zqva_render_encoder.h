@@ -144,8 +144,7 @@ public:
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStart, uint32_t vertexEnd,
                                                uint32_t fragmentStart, uint32_t fragmentEnd) final {
         return whileEncoding([&] {
-            return buffer &&
-                   _impl->setCounterSampleLocation(*buffer, {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
+            return _impl->setCounterSampleLocation(buffer, {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
         });
     }
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t, uint32_t) final;

@@ -81,7 +81,7 @@ void SampledRenderContext::recordPassProgram(Tag tag, const ProgramVariant& prog
 }
 
 void SampledRenderContext::writeRecord(Tag tag, const ProgramVariant& program, uint32_t invocation) {
-    ring_.write(context_.device, tag, program, context_.encoderIdentifier, invocation);
+    ring_.write(context_.device, tag, program, context_.trace.encoderTraceId, invocation);
 }
 
 }  // namespace ZQV
