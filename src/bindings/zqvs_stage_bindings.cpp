@@ -148,7 +148,7 @@ void StageBindings::bindMemory(uint32_t slot, const NYQResource* memory, GpuAddr
     setMemoryToList(slot, entry, memory, cpu);
 }
 
-[[gnu::flatten]] void StageBindings::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t slot,
+[[gnu::flatten]] void StageBindings::setBuffer(const NYQResource* buffer, uint64_t offset, uint32_t slot,
                                                uint32_t stride) {
     bindMemory(slot, buffer, buffer ? buffer->res().programAddress + offset : 0, offset, stride);
     context_.retainObject(buffer);

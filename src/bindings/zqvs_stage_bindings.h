@@ -72,7 +72,7 @@ public:
 
     // The application's bindings. Null unbinds. Without the encoder's own table, only the driver's slots can be set.
 
-    void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t slot, uint32_t stride = 0);
+    void setBuffer(const NYQResource* buffer, uint64_t offset, uint32_t slot, uint32_t stride = 0);
     void setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride = 0);
     /// Bytes in a pool of the open command, which therefore need no residency. Later offsets count from them.
     void setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t slot,

@@ -6,6 +6,7 @@
 #include "blit/zqvs_run_move.h"
 #include "hardware/blit/zqvs_blit_records.h"
 #include "submission/zqva_context.h"
+#include "submission/zqvs_buffer_position.h"
 #include "texture/zqva_family_texture.h"
 #include "texture/zqvs_plane_size.h"
 
@@ -20,18 +21,6 @@ struct BlitResources {
 
     const NYQResource* main = nullptr;
     std::span<NYQResource* const> companions;  ///< Each may be null.
-};
-
-/// A place in any resource, taken as plain memory.
-struct BufferPosition {
-    /// Null for memory that is resident anyway.
-    const NYQResource* resource = nullptr;
-    GpuAddress address = 0;
-
-    static BufferPosition in(const NYQResource& resource, uint64_t offset) {
-        return {&resource, resource.res().hardwareAddress + offset};
-    }
-    BufferPosition operator+(uint64_t bytes) const { return {resource, address + bytes}; }
 };
 
 /// In blocks.
@@ -87,7 +76,7 @@ struct Subresource {
                 texture.levelDepth(storageLevel())};
     }
     BufferPosition position(uint64_t z) const {
-        return {&object, texture.getGPUVirtualAddress(slice, storageLevel(), narrow<uint32_t>(z), plane)};
+        return {texture.getGPUVirtualAddress(slice, storageLevel(), narrow<uint32_t>(z), plane), &object};
     }
     GpuAddress headerAddress(uint64_t z) const {
         return texture.getMetadataGPUAddress(slice, storageLevel(), narrow<uint32_t>(z), plane);

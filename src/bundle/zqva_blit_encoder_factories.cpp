@@ -63,7 +63,7 @@ void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap
                                                      const NYQ4BufferRange& destination, NYQFence* waitFence,
                                                      NYQFence* updateFence) {
     if (checkCanUseHeap(heap) && checkByteCount(resolvedBytes(range), destination.length)) {
-        encodeCounterResolve(*heap, range, {nullptr, destination.bufferAddress}, waitFence, updateFence);
+        encodeCounterResolve(*heap, range, {destination.bufferAddress}, waitFence, updateFence);
     }
 }
 

@@ -109,7 +109,7 @@ void ComputeContext::setStageInRegion(const NYQRegion& region) {
 
 void ComputeContext::encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot) {
     bindings_.setBuffer(&buffer, offset, slot);
-    listIndirectArguments({.resource = &buffer});
+    listIndirectArguments(&buffer);
 }
 
 // Other state

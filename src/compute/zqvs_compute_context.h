@@ -16,6 +16,7 @@
 #include "programs/profiling/zqvs_program_address_capture.h"
 #include "submission/zqva_context.h"
 #include "submission/zqva_nyq_counters.h"
+#include "submission/zqvs_buffer_position.h"
 
 #include <nyxel/compute_pass.h>
 
@@ -36,16 +37,6 @@ struct ComputeContextConfig {
     bool captureProgramAddressTable = false;
     /// With capture only.
     bool cloneIntersectionFunctionTables = false;
-};
-
-/// Memory that the GPU reads a dispatch's sizes from.
-struct IndirectArguments {
-    GpuAddress address = 0;
-    const TravikNyxelResource* resource = nullptr;  ///< Null when somebody else keeps it resident.
-
-    static IndirectArguments in(const NYQBuffer& buffer, uint64_t offset) {
-        return {buffer.gpuAddress() + offset, &buffer};
-    }
 };
 
 class ComputeContext final : public ContextCommon, private ResidencyObserver {
@@ -143,11 +134,11 @@ public:
 
     bool dispatchThreadgroups(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup);
     bool dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup);
-    bool dispatchThreadgroupsIndirect(IndirectArguments threadgroups, const NYQSize& threadsPerThreadgroup);
-    bool dispatchThreadsIndirect(IndirectArguments threads);
+    bool dispatchThreadgroupsIndirect(BufferPosition threadgroups, const NYQSize& threadsPerThreadgroup);
+    bool dispatchThreadsIndirect(BufferPosition threads);
 
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, NYQRange range);
-    void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, IndirectArguments range);
+    void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, BufferPosition range);
 
     // ---- Any dispatch of the bound pipeline ----
     // A threadgroup that the pipeline cannot run drops it, silently.
@@ -160,7 +151,7 @@ public:
     uint32_t* executeKernelThreadsInternal(const NYQSize& threads, const NYQSize& threadsPerThreadgroup,
                                            Pool stream = Pool::ComputeStream);
     /// `sizes` holds six 32-bit words: the threads of the grid, then of a threadgroup. Later work waits for it.
-    void executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel, IndirectArguments sizes,
+    void executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel, BufferPosition sizes,
                                                           Pool stream = Pool::ComputeStream);
     /// Lets the GPU mark that it has got this far.
     void issueProgressMarkerDispatch(uint64_t traceID, uint64_t markerID);
@@ -252,7 +243,7 @@ private:
         CDM::DispatchKind kind;
         CDM::Extent threadsPerThreadgroup;
         CDM::Extent grid{};  ///< In the kind's unit.
-        IndirectArguments indirect{};
+        BufferPosition indirect{};
     };
 
     /// What a dispatch needs of a core's own memory.
@@ -380,13 +371,13 @@ private:
 
     // zqvs_indirect_dispatch.cpp
     bool canUseThreadgroupOptimizer() const;
-    void executeIndirectKernelWithThreadgroupOptimization(IndirectArguments arguments, bool isThreadsDispatch,
+    void executeIndirectKernelWithThreadgroupOptimization(BufferPosition arguments, bool isThreadsDispatch,
                                                           const NYQSize& threadsPerThreadgroup);
-    void executeKernelWithImprovedIndirectCommon(IndirectArguments sizes, Pool stream = Pool::ComputeStream);
+    void executeKernelWithImprovedIndirectCommon(BufferPosition sizes, Pool stream = Pool::ComputeStream);
     void insertIndirectTGOptKernel();
     OptimizerTables optimizerTables();
     void retireThreadgroupOptimizer();
-    void listIndirectArguments(IndirectArguments arguments);
+    void listIndirectArguments(const NYQResource* resource);
 
     // zqvs_indirect_execution.cpp
     void executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const ExecutionRange& range,

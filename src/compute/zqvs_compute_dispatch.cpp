@@ -253,7 +253,7 @@ void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Laun
     DataBuffer& records = pools.reserve(Pool::Arguments, 2 * sizeof(CDM::Extent));
     if (isIndirect(dispatch.kind)) {
         bindAddress(kComputeSlotGrid, dispatch.indirect.address, dispatch.indirect.resource);
-        listIndirectArguments(dispatch.indirect);
+        listIndirectArguments(dispatch.indirect.resource);
     } else {
         bindAddress(kComputeSlotGrid, putExtent(records, dispatch.grid), records.resource);
     }

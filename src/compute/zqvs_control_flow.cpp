@@ -128,7 +128,7 @@ bool ControlFlowContext::encodeEndDoWhile(const ControlFlowCondition& condition)
 // Words
 
 PendingJump ControlFlowContext::emitTest(eZQVCompareFunction function, const ControlFlowCondition& condition) {
-    context_.listIndirectArguments({.resource = condition.buffer});
+    context_.listIndirectArguments(condition.buffer);
     return emitPredicate(function, {PredicateOperand::Kind::Buffer, condition.buffer->gpuAddress() + condition.offset},
                          {PredicateOperand::Kind::Immediate, condition.reference});
 }

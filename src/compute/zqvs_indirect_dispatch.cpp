@@ -11,8 +11,7 @@ bool ComputeContext::canUseThreadgroupOptimizer() const {
            canResizeThreadgroup(pipeline_->variant().view());
 }
 
-bool ComputeContext::dispatchThreadgroupsIndirect(IndirectArguments threadgroups,
-                                                  const NYQSize& threadsPerThreadgroup) {
+bool ComputeContext::dispatchThreadgroupsIndirect(BufferPosition threadgroups, const NYQSize& threadsPerThreadgroup) {
     if (!beginUserDispatch(threadsPerThreadgroup)) {
         return false;
     }
@@ -24,7 +23,7 @@ bool ComputeContext::dispatchThreadgroupsIndirect(IndirectArguments threadgroups
     return endUserDispatch(performEnqueueKernel(Pool::ComputeStream, dispatch) != nullptr);
 }
 
-bool ComputeContext::dispatchThreadsIndirect(IndirectArguments threads) {
+bool ComputeContext::dispatchThreadsIndirect(BufferPosition threads) {
     if (!beginUserDispatch({1, 1, 1})) {
         return false;
     }
@@ -36,12 +35,12 @@ bool ComputeContext::dispatchThreadsIndirect(IndirectArguments threads) {
     return endUserDispatch(true);
 }
 
-void ComputeContext::executeKernelWithImprovedIndirectCommon(IndirectArguments sizes, Pool stream) {
+void ComputeContext::executeKernelWithImprovedIndirectCommon(BufferPosition sizes, Pool stream) {
     performEnqueueKernel(stream, {CDM::DispatchKind::IndirectThreads, {1, 1, 1}, {}, sizes});
 }
 
 void ComputeContext::executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel,
-                                                                      IndirectArguments sizes, Pool stream) {
+                                                                      BufferPosition sizes, Pool stream) {
     const DriverKernelScope scope(*this, kernel);
     executeKernelWithImprovedIndirectCommon(sizes, stream);
     if (isConcurrent() && stream == Pool::ComputeStream) {
@@ -49,16 +48,15 @@ void ComputeContext::executeKernelThreadsIndirectWithPipelineInternal(const Comp
     }
 }
 
-void ComputeContext::listIndirectArguments(IndirectArguments arguments) {
-    if (arguments.resource) {
-        resourceGroupUsage.setAndBindResource(*arguments.resource, kUsageRead);
-        addResource(*arguments.resource, kUsageRead);
-        trackForSeam(*arguments.resource, kUsageRead);
+void ComputeContext::listIndirectArguments(const NYQResource* resource) {
+    if (resource) {
+        resourceGroupUsage.setAndBindResource(*resource, kUsageRead);
+        addResource(*resource, kUsageRead);
+        trackForSeam(*resource, kUsageRead);
     }
 }
 
-void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(IndirectArguments arguments,
-                                                                      bool isThreadsDispatch,
+void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosition arguments, bool isThreadsDispatch,
                                                                       const NYQSize& threadsPerThreadgroup) {
     // The optimiser reads the arguments, so the command that runs it must be the one that lists them.
     PoolRecord<> output;
@@ -68,7 +66,7 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(IndirectAr
         } else if (*optimizer_.tables.count.cpu == indirectTGOptParams::kMaxEntries) {
             encodeMemoryBarrier();
         }
-        listIndirectArguments(arguments);
+        listIndirectArguments(arguments.resource);
         output = allocateDataBuffer(indirectTGOptParams::kOutputBytes, /*alternatePool=*/true);
     });
 
@@ -109,10 +107,10 @@ void ComputeContext::insertIndirectTGOptKernel() {
     const std::string_view label = capture_ ? std::exchange(capture_->label, "driver-tg-opt") : std::string_view();
 
     // The launch may restart the pass, which inserts a run of its own: that one must leave the slots to this one.
-    const IndirectArguments outerEntries{arguments_.buffers.gpu(kComputeSlotOptimizerEntries),
-                                         bindings_.resourceAt(kComputeSlotOptimizerEntries)};
-    const IndirectArguments outerCount{arguments_.buffers.gpu(kComputeSlotOptimizerCount),
-                                       bindings_.resourceAt(kComputeSlotOptimizerCount)};
+    const BufferPosition outerEntries{arguments_.buffers.gpu(kComputeSlotOptimizerEntries),
+                                      bindings_.resourceAt(kComputeSlotOptimizerEntries)};
+    const BufferPosition outerCount{arguments_.buffers.gpu(kComputeSlotOptimizerCount),
+                                    bindings_.resourceAt(kComputeSlotOptimizerCount)};
 
     const OptimizerTables tables = optimizerTables();
     bindAddress(kComputeSlotOptimizerEntries, tables.entries.gpu, tables.entriesResource);

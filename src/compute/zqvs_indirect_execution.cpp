@@ -87,7 +87,7 @@ void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buf
     drawTokens.endUserCommand();
 }
 
-void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, IndirectArguments range) {
+void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, BufferPosition range) {
     drawTokens.beginUserCommand();
     barriers.stages.work |= kStageDispatch;
     executeCommandsInBufferCommon(ZQVQ7TFamilyIndirectCommandBuffer::of(buffer), range.address, range.resource);
@@ -115,7 +115,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     const auto* commands = std::get_if<CommandIndexRange>(&range);
     withRoomInList([&] {
         prepareForIndirectCommands(buffer);
-        listIndirectArguments({.resource = rangeResource});
+        listIndirectArguments(rangeResource);
         getComputeRangeExecutionShader(device).bindResources(resourceList);
         if (!commands) {
             getComputePatchExecutionShader(device).bindResources(resourceList);
@@ -234,7 +234,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     const GpuAddress callStub = record->callStub = pools.put(Pool::ComputeState, stub, alignof(uint32_t));
     const GpuAddress sizes = record->rangeKernelSizes =
         pools.put(Pool::ComputeState, std::array<CDM::Extent, 2>{{{0, 1, 1}, {0, 1, 1}}}, kInheritedRecordAlignment);
-    const IndirectArguments rangeKernelSizes{sizes, dataBufferResource(/*alternatePool=*/true)};
+    const BufferPosition rangeKernelSizes{sizes, dataBufferResource(/*alternatePool=*/true)};
 
     indirectExecution_.openPatchStream();
     run(getComputePatchExecutionShader(device), 1, 1, Pool::IndirectPatchStream);

@@ -178,7 +178,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndire
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  uint64_t rangeAddress) {
     if (checkObject(commands, "command buffer")) {
-        dispatch([&] { _impl->executeCommandsInBuffer(*commands, IndirectArguments{rangeAddress}); });
+        dispatch([&] { _impl->executeCommandsInBuffer(*commands, BufferPosition{rangeAddress}); });
     }
 }
 

@@ -186,7 +186,7 @@ private:
         using Commands = ZQVQ7TFamilyIndirectCommandBuffer;
         const Commands& model = Commands::of(source ? *source : destination);
         const auto positionOf = [](const Commands& commands) {
-            return BufferPosition{&commands.buffer(), commands.programAddress()};
+            return BufferPosition{commands.programAddress(), &commands.buffer()};
         };
         const CommandBlit blit{positionOf(Commands::of(destination)),
                                narrow<uint32_t>(index),

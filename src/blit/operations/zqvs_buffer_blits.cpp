@@ -76,7 +76,7 @@ void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition sou
 BufferPosition BlitBackEnd::getBlitBounceBuffer() {
     if (!bounceBuffer_.resource) {
         const GpuAddress address = context().pools.allocate(Pool::Bounce, kBounceBytes, 1).gpu;
-        bounceBuffer_ = {context().pools[Pool::Bounce].resource, address};
+        bounceBuffer_ = {address, context().pools[Pool::Bounce].resource};
     }
     return bounceBuffer_;
 }

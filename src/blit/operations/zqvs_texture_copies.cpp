@@ -313,7 +313,7 @@ void BlitBackEnd::copyDeferredRanges(const NYQTexture& destination, const NYQTex
         const CopyRange& range = deferredRanges_[index];
         if (range.destination != range.source) {
             orderAfterEarlierPieces();
-            copyBufferToBuffer({&destination, range.destination}, {&source, range.source}, range.length);
+            copyBufferToBuffer({range.destination, &destination}, {range.source, &source}, range.length);
         }
     });
 }

@@ -59,8 +59,8 @@ void BlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition sourc
 void BlitContext::blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
     waitForTrackedBlits();
     const KernelScope scope(compute_, uberPipeline(UberBlitKind::SparseMiptail));
-    bindMemory(Slots::kSource, {source.resources.main, source.address});
-    bindMemory(Slots::kDestination, {destination.resources.main, destination.address});
+    bindMemory(Slots::kSource, {source.address, source.resources.main});
+    bindMemory(Slots::kDestination, {destination.address, destination.resources.main});
     compute_.bindRecord(Slots::kRecord, MiptailBlitRecord{source.offsetInPage, destination.offsetInPage});
     dispatchRow(1);
     barrierIfConcurrent();
@@ -229,7 +229,7 @@ void BlitContext::fastClear(const FastClear& clear) {
     compute_.bindRecord(Slots::kSource, clear.arguments);
     clear.forEachDispatch([&](uint32_t key, GpuAddress address, uint32_t threadsAcross) {
         compute_.setPipelineCommon(findOrCreateComputeFastClearPipeline(compute_.device, BlitFastClearProgramKey(key)));
-        bindMemory(Slots::kDestination, {&clear.target.object, address});
+        bindMemory(Slots::kDestination, {address, &clear.target.object});
         dispatch({threadsAcross, clear.rows}, {kSide, kSide});
         barrierIfConcurrent();
     });
@@ -329,7 +329,7 @@ uint32_t BlitContext::maxThreads() const {
 
 BufferPosition BlitContext::placeValue(const FillValue& value, size_t bytes) {
     const GpuAddress address = value.place(compute_.pools, Pool::Arguments, bytes);
-    return {compute_.dataBufferResource(), address};
+    return {address, compute_.dataBufferResource()};
 }
 
 }  // namespace ZQV

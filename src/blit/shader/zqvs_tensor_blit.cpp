@@ -16,7 +16,7 @@ const Tensor& layoutOf(const NYQTensor& tensor) {
 }
 
 BufferPosition firstElementOf(const NYQTensor& tensor) {
-    return {&tensor, layoutOf(tensor).gpuAddress + tensor.bufferOffset()};
+    return {layoutOf(tensor).gpuAddress + tensor.bufferOffset(), &tensor};
 }
 
 /// What one thread moves: an element, or several that share bytes.

@@ -107,12 +107,12 @@ public:
     void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                 NYQSize threadsPerThreadgroup) override {
         if (isEncoding() && checkObject(buffer, "buffer")) {
-            _impl->dispatchThreadgroupsIndirect(IndirectArguments::in(*buffer, offset), threadsPerThreadgroup);
+            _impl->dispatchThreadgroupsIndirect(BufferPosition::in(*buffer, offset), threadsPerThreadgroup);
         }
     }
     void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) override {
         if (isEncoding() && checkObject(buffer, "buffer")) {
-            _impl->dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset));
+            _impl->dispatchThreadsIndirect(BufferPosition::in(*buffer, offset));
         }
     }
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) final {
@@ -123,7 +123,7 @@ public:
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, const NYQBuffer* rangeBuffer,
                                  uint64_t offset) final {
         if (isEncoding() && checkObject(commands, "command buffer") && checkObject(rangeBuffer, "buffer")) {
-            _impl->executeCommandsInBuffer(*commands, IndirectArguments::in(*rangeBuffer, offset));
+            _impl->executeCommandsInBuffer(*commands, BufferPosition::in(*rangeBuffer, offset));
         }
     }
 

@@ -36,7 +36,7 @@ void ZQVQ7TFamilySampledComputeContext::dispatchThreadgroupsWithIndirectBuffer(c
         return;
     }
     sample(threadsPerThreadgroup, [&] {
-        return context().dispatchThreadgroupsIndirect(IndirectArguments::in(*buffer, offset), threadsPerThreadgroup);
+        return context().dispatchThreadgroupsIndirect(BufferPosition::in(*buffer, offset), threadsPerThreadgroup);
     });
 }
 
@@ -44,7 +44,7 @@ void ZQVQ7TFamilySampledComputeContext::dispatchThreadsWithIndirectBuffer(const 
     if (!checkObject(buffer, "buffer")) {
         return;
     }
-    sample({1, 1, 1}, [&] { return context().dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset)); });
+    sample({1, 1, 1}, [&] { return context().dispatchThreadsIndirect(BufferPosition::in(*buffer, offset)); });
 }
 
 void ZQVQ7TFamilySampledComputeContext::sample(NYQSize threadsPerThreadgroup, sys::FunctionRef<bool()> dispatch) {

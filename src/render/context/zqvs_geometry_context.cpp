@@ -140,15 +140,15 @@ void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGrou
     }
 }
 
-void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferAddress indirect, NYQSize objectGroup,
+void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferPosition indirect, NYQSize objectGroup,
                                                                        NYQSize meshGroup) {
     if (!accepts(objectGroup, meshGroup)) {
         return;
     }
-    if (indirect.buffer) {
-        object_.setBuffer(indirect.buffer, indirect.address - indirect.buffer->res().programAddress,
+    if (indirect.resource) {
+        object_.setBuffer(indirect.resource, indirect.address - indirect.resource->res().hardwareAddress,
                           kRenderSlotMeshGrid);
-        context_.addResource(*indirect.buffer, kUsageRead);
+        context_.addResource(*indirect.resource, kUsageRead);
     } else {
         object_.setListedMemory(kRenderSlotMeshGrid, indirect.address, nullptr);
     }
@@ -158,7 +158,7 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferAdd
     if (!hasObjectStage()) {
         return drawDirect({}, {}, toExtent(meshGroup));  // The program reads the counts itself.
     }
-    context_.useBuffer(indirect.buffer, context_.lastIndirectBuffer_, kUsageIndirectArguments);
+    context_.useIndirectBuffer(indirect);
     if (beginDraw(toExtentOrZeros(objectGroup), toExtent(meshGroup))) {
         context_.stream().put(VDM::IndirectMeshDraw::make(VDM::meshPrimitiveOf(topology()), indirect.address,
                                                           toExtentOrZeros(objectGroup)));

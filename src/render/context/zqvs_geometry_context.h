@@ -42,7 +42,7 @@ public:
     void drawMeshThreadgroups(NYQSize grid);
     void drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup);
     void drawMeshThreads(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup);
-    void drawMeshThreadgroupsWithIndirectBuffer(BufferAddress indirect, NYQSize objectGroup, NYQSize meshGroup);
+    void drawMeshThreadgroupsWithIndirectBuffer(BufferPosition indirect, NYQSize objectGroup, NYQSize meshGroup);
 
     const ObjectDriverArgumentTable& getObjectDriverArguments() const override { return objectTable_; }
     const MeshDriverArgumentTable& getMeshDriverArguments() const override { return meshTable_; }

@@ -180,7 +180,7 @@ void IndirectRenderExecution::listCommands() {
     context_.retainObject(&commands_);
     context_.addResource(commands_.buffer(), kUsageIndirectCommands | kUsageIndirect | kUsageFragmentRead);
     if (range_.inBuffer) {
-        context_.listBuffer(range_.inBuffer->buffer, kUsageIndirectArguments);
+        context_.listBuffer(range_.inBuffer->resource, kUsageIndirectArguments);
     }
     if (const RenderPipeline* pipeline = inheritedPipeline()) {
         pipeline->bindResources(context_.resourceList);

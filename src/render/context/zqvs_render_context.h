@@ -15,6 +15,7 @@
 #include "render/pass/zqvs_render_state_loader.h"
 #include "render/pass/zqvs_tile_dispatch.h"
 #include "submission/zqva_nyq_counters.h"
+#include "submission/zqvs_buffer_position.h"
 #include "support/zqvs_misuse.h"
 
 #include <nyxel/render_encoder.h>
@@ -50,22 +51,12 @@ struct RenderContextConfig {
     bool captureProgramAddressTable = false;
 };
 
-/// A draw's view of a buffer. The newer interface knows no resource.
-struct BufferAddress {
-    GpuAddress address = 0;
-    const NYQBuffer* buffer = nullptr;
-
-    static BufferAddress at(const NYQBuffer& buffer, uint64_t offset) {
-        return {buffer.res().programAddress + offset, &buffer};
-    }
-};
-
-struct IndexBuffer : BufferAddress {
+struct IndexBuffer : BufferPosition {
     NYQIndexType type;
     uint32_t bound;
 
     static IndexBuffer at(NYQIndexType type, const NYQBuffer& buffer, uint64_t offset) {
-        return {BufferAddress::at(buffer, offset), type, VDM::Indices::boundInBuffer(buffer.res().length, offset)};
+        return {BufferPosition::in(buffer, offset), type, VDM::Indices::boundInBuffer(buffer.res().length, offset)};
     }
     static IndexBuffer at(NYQIndexType type, GpuAddress address, uint64_t length) {
         return {{address}, type, VDM::Indices::boundAt(address, length)};
@@ -77,7 +68,7 @@ struct IndirectExecutionRange {
     uint32_t first = 0;
     uint32_t count = 0;
     /// A NYQIndirectCommandBufferExecutionRange that the GPU reads, in place of those two.
-    std::optional<BufferAddress> inBuffer{};
+    std::optional<BufferPosition> inBuffer{};
 };
 
 class RenderContext : public ContextCommon {
@@ -155,11 +146,11 @@ public:
     // Draws.
 
     void drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitivesIndirectArguments& draw);
-    void drawPrimitives(NYQPrimitiveType type, BufferAddress indirect);
+    void drawPrimitives(NYQPrimitiveType type, BufferPosition indirect);
     /// The indices start at `indices`, so the draw's `indexStart` does not count.
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
                                const NYQDrawIndexedPrimitivesIndirectArguments& draw);
-    void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferAddress indirect);
+    void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferPosition indirect);
     void executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& commands, const IndirectExecutionRange& range);
 
     /// Each is made on first use.
@@ -411,15 +402,18 @@ private:
     }
     bool bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance);
     /// The offsets are those of the two values in the indirect arguments. Without the first, the base vertex is 0.
-    bool bindDrawArguments(BufferAddress indirect, std::optional<uint32_t> baseVertexOffset,
+    bool bindDrawArguments(BufferPosition indirect, std::optional<uint32_t> baseVertexOffset,
                            uint32_t baseInstanceOffset);
-    bool bindUnindexedDrawArguments(BufferAddress indirect);
-    void useBuffer(const NYQBuffer* buffer, const NYQBuffer*& last, ResourceUsage use) {
+    bool bindUnindexedDrawArguments(BufferPosition indirect);
+    void useBuffer(const NYQResource* buffer, const NYQResource*& last, ResourceUsage use) {
         if (std::exchange(last, buffer) != buffer) {
             listBuffer(buffer, use);
         }
     }
-    void listBuffer(const NYQBuffer* buffer, ResourceUsage use);
+    void useIndirectBuffer(BufferPosition arguments) {
+        useBuffer(arguments.resource, lastIndirectBuffer_, kUsageIndirectArguments);
+    }
+    void listBuffer(const NYQResource* buffer, ResourceUsage use);
     VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
     void countDraw(uint64_t primitives, uint32_t instances = 1) {
         ++drawTokens.running;
@@ -469,8 +463,8 @@ private:
     PerRenderStage<bool> toolsRecordPending_{};
     std::optional<NYQPrimitiveType> lastPrimitiveType_;
     bool lastDrawIndexed_ = false;
-    const NYQBuffer* lastIndexBuffer_ = nullptr;
-    const NYQBuffer* lastIndirectBuffer_ = nullptr;
+    const NYQResource* lastIndexBuffer_ = nullptr;
+    const NYQResource* lastIndirectBuffer_ = nullptr;
     uint16_t boundDepthStencilUse_ = 0;
     uint16_t visibilityOffset_ = 0;  ///< In results.
     std::array<NYQVertexAmplificationViewMapping, 8> viewMappings_{};

@@ -42,29 +42,29 @@ bool RenderContext::bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance
     return true;
 }
 
-bool RenderContext::bindDrawArguments(BufferAddress indirect, std::optional<uint32_t> baseVertexOffset,
+bool RenderContext::bindDrawArguments(BufferPosition indirect, std::optional<uint32_t> baseVertexOffset,
                                       uint32_t baseInstanceOffset) {
     if (baseVertexOffset) {
-        vertex_.setListedMemory(kRenderSlotBaseVertex, indirect.address + *baseVertexOffset, indirect.buffer);
+        vertex_.setListedMemory(kRenderSlotBaseVertex, indirect.address + *baseVertexOffset, indirect.resource);
     } else if (const auto zero = allocateBetweenDraws<uint32_t>(Pool::Arguments)) {
         *zero.cpu = 0;
         vertex_.setListedMemory(kRenderSlotBaseVertex, zero.gpu, pools[Pool::Arguments].resource);
     } else {
         return false;
     }
-    vertex_.setListedMemory(kRenderSlotBaseInstance, indirect.address + baseInstanceOffset, indirect.buffer);
+    vertex_.setListedMemory(kRenderSlotBaseInstance, indirect.address + baseInstanceOffset, indirect.resource);
     vertex_.setListedMemory(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU will know it.
     return true;
 }
 
-bool RenderContext::bindUnindexedDrawArguments(BufferAddress indirect) {
+bool RenderContext::bindUnindexedDrawArguments(BufferPosition indirect) {
     using Arguments = NYQDrawPrimitivesIndirectArguments;
     const auto start =
         vertexStartIsBaseVertex_ ? std::optional<uint32_t>(offsetof(Arguments, vertexStart)) : std::nullopt;
     return bindDrawArguments(indirect, start, offsetof(Arguments, baseInstance));
 }
 
-void RenderContext::listBuffer(const NYQBuffer* buffer, ResourceUsage use) {
+void RenderContext::listBuffer(const NYQResource* buffer, ResourceUsage use) {
     if (buffer) {
         resourceGroupUsage.setAndBindResource(*buffer, use);
         addResource(*buffer, use);
@@ -93,7 +93,7 @@ void RenderContext::drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitive
 void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
                                           const NYQDrawIndexedPrimitivesIndirectArguments& draw) {
     const auto baseVertex = static_cast<uint32_t>(draw.baseVertex);
-    useBuffer(indices.buffer, lastIndexBuffer_, kUsageRead);
+    useBuffer(indices.resource, lastIndexBuffer_, kUsageRead);
     if (readsDrawArguments() && !bindDrawArguments(baseVertex, draw.baseInstance)) {
         return;
     }
@@ -105,8 +105,8 @@ void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuff
     }
 }
 
-void RenderContext::drawPrimitives(NYQPrimitiveType type, BufferAddress indirect) {
-    useBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
+void RenderContext::drawPrimitives(NYQPrimitiveType type, BufferPosition indirect) {
+    useIndirectBuffer(indirect);
     if (readsDrawArguments() && !bindUnindexedDrawArguments(indirect)) {
         return;
     }
@@ -117,10 +117,10 @@ void RenderContext::drawPrimitives(NYQPrimitiveType type, BufferAddress indirect
     }
 }
 
-void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferAddress indirect) {
+void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferPosition indirect) {
     using Arguments = NYQDrawIndexedPrimitivesIndirectArguments;
-    useBuffer(indices.buffer, lastIndexBuffer_, kUsageRead);
-    useBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
+    useBuffer(indices.resource, lastIndexBuffer_, kUsageRead);
+    useIndirectBuffer(indirect);
     if (readsDrawArguments() &&
         !bindDrawArguments(indirect, offsetof(Arguments, baseVertex), offsetof(Arguments, baseInstance))) {
         return;

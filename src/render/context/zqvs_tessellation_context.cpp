@@ -27,7 +27,6 @@ void HWTessellationContext::setRenderPipelineState(const RenderPipeline& pipelin
 
 void HWTessellationContext::bindAllResources() {
     context_.listBuffer(listedFactorBuffer_, kUsageRead);
-    context_.listBuffer(lastIndirectBuffer_, kUsageIndirectArguments);
     forgetWords();
 }
 
@@ -78,9 +77,9 @@ void HWTessellationContext::drawPatches(const PatchSource& source, const NYQDraw
     }
 }
 
-void HWTessellationContext::drawPatches(const PatchSource& source, BufferAddress indirect) {
+void HWTessellationContext::drawPatches(const PatchSource& source, BufferPosition indirect) {
     bindSource(source, 0);
-    context_.useBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
+    context_.useIndirectBuffer(indirect);
     if ((!context_.readsDrawArguments() || context_.bindUnindexedDrawArguments(indirect)) && beginDraw()) {
         context_.stream().put(VDM::IndirectPatchDraw::make(factors_, indirect.address));
     }

@@ -24,7 +24,7 @@ public:
     void setRenderPipelineState(const RenderPipeline& pipeline);
 
     void drawPatches(const PatchSource& source, const NYQDrawPatchIndirectArguments& patches);
-    void drawPatches(const PatchSource& source, BufferAddress indirect);
+    void drawPatches(const PatchSource& source, BufferPosition indirect);
 
     /// For a new hardware pass.
     void bindAllResources();
@@ -44,8 +44,7 @@ private:
     float factorScale_ = 0;
     VDM::Factors factors_;
     const NYQBuffer* factorBuffer_ = nullptr;
-    const NYQBuffer* listedFactorBuffer_ = nullptr;
-    const NYQBuffer* lastIndirectBuffer_ = nullptr;
+    const NYQResource* listedFactorBuffer_ = nullptr;
     bool wordsAreStale_ = false;
 };
 

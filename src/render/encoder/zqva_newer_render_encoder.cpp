@@ -76,7 +76,7 @@ void ZQVQ7TFamilyRenderContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* tabl
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::drawPrimitives(NYQPrimitiveType type, uint64_t indirectBuffer) {
-    invoke([&] { _impl->drawPrimitives(type, BufferAddress{indirectBuffer}); });
+    invoke([&] { _impl->drawPrimitives(type, BufferPosition{indirectBuffer}); });
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount,
@@ -92,14 +92,14 @@ void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType t
                                                               uint64_t indirectBuffer) {
     invoke([&] {
         _impl->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength),
-                                     BufferAddress{indirectBuffer});
+                                     BufferPosition{indirectBuffer});
     });
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer,
                                                                                NYQSize objectGroup, NYQSize meshGroup) {
     invokeMesh([&](HWGeometryPipelineContext& geometry) {
-        geometry.drawMeshThreadgroupsWithIndirectBuffer(BufferAddress{indirectBuffer}, objectGroup, meshGroup);
+        geometry.drawMeshThreadgroupsWithIndirectBuffer(BufferPosition{indirectBuffer}, objectGroup, meshGroup);
     });
 }
 

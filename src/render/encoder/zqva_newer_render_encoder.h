@@ -33,7 +33,7 @@ public:
     void drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize objectGroup, NYQSize meshGroup) final;
     using RenderCommands::executeCommandsInBuffer;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, uint64_t range) final {
-        whileEncoding([&] { _impl->executeCommandsInBufferCommon(commands, {.inBuffer = BufferAddress{range}}); });
+        whileEncoding([&] { _impl->executeCommandsInBufferCommon(commands, {.inBuffer = BufferPosition{range}}); });
     }
 
     // Ordering.

@@ -340,7 +340,7 @@ void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, NYQTextur
 
 void ZQVQ7TFamilyRenderContext::drawPrimitives(NYQPrimitiveType type, NYQBuffer& indirectBuffer,
                                                uint64_t indirectBufferOffset) {
-    invoke([&] { _impl->drawPrimitives(type, BufferAddress::at(indirectBuffer, indirectBufferOffset)); });
+    invoke([&] { _impl->drawPrimitives(type, BufferPosition::in(indirectBuffer, indirectBufferOffset)); });
 }
 
 void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount,
@@ -356,7 +356,7 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, NYQ
                                                       NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) {
     invoke([&] {
         _impl->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferOffset),
-                                     BufferAddress::at(indirectBuffer, indirectBufferOffset));
+                                     BufferPosition::in(indirectBuffer, indirectBufferOffset));
     });
 }
 
@@ -370,7 +370,7 @@ void ZQVQ7TFamilyRenderContext::drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer
                                                                        uint64_t indirectBufferOffset,
                                                                        NYQSize objectGroup, NYQSize meshGroup) {
     invokeMesh([&](HWGeometryPipelineContext& geometry) {
-        geometry.drawMeshThreadgroupsWithIndirectBuffer(BufferAddress::at(indirectBuffer, indirectBufferOffset),
+        geometry.drawMeshThreadgroupsWithIndirectBuffer(BufferPosition::in(indirectBuffer, indirectBufferOffset),
                                                         objectGroup, meshGroup);
     });
 }
@@ -410,8 +410,8 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBu
     }
     const PatchSource source{narrow<uint32_t>(controlPoints), patchIndexBuffer, patchIndexBufferOffset,
                              controlPointIndexBuffer, controlPointIndexBufferOffset};
-    const BufferAddress indirect{indirectBuffer.res().programAddress + indirectBufferOffset, &indirectBuffer};
-    invoke([&] { _impl->tessellation().drawPatches(source, indirect); });
+    invoke(
+        [&] { _impl->tessellation().drawPatches(source, BufferPosition::in(indirectBuffer, indirectBufferOffset)); });
 }
 
 // Ordering and counters

@@ -105,8 +105,7 @@ public:
                                                 NYQSize objectGroup, NYQSize meshGroup) final;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& rangeBuffer, uint64_t offset) final {
         whileEncoding([&] {
-            const BufferAddress range{rangeBuffer.res().programAddress + offset, &rangeBuffer};
-            _impl->executeCommandsInBufferCommon(commands, {.inBuffer = range});
+            _impl->executeCommandsInBufferCommon(commands, {.inBuffer = BufferPosition::in(rangeBuffer, offset)});
         });
     }
 
