@@ -156,8 +156,7 @@ public:
 
     /// What the program reads.
     const ArgumentSections& sections() const { return readsOwnTable_ ? ownSections_ : tableSections_; }
-    /// What the application has bound, in either generation.
-    bool hasUserTable() const { return encoding_ == CommandEncoding::Classic || configurable_; }
+    /// What the application has bound, in either generation. Empty without an argument table.
     std::span<const GpuAddress> userBuffers() const;
     std::span<const uint32_t> attributeStrides() const;
     const NYQResource* resourceAt(uint32_t slot) const { return resources_[slot]; }

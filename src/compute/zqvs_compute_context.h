@@ -137,8 +137,7 @@ public:
     bool dispatchThreadgroupsIndirect(BufferPosition threadgroups, const NYQSize& threadsPerThreadgroup);
     bool dispatchThreadsIndirect(BufferPosition threads);
 
-    void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, NYQRange range);
-    void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, BufferPosition range);
+    void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, const IndirectExecutionRange& range);
 
     // ---- Any dispatch of the bound pipeline ----
     // A threadgroup that the pipeline cannot run drops it, silently.
@@ -380,13 +379,14 @@ private:
     void listIndirectArguments(const NYQResource* resource);
 
     // zqvs_indirect_execution.cpp
-    void executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const ExecutionRange& range,
-                                       const TravikNyxelResource* rangeResource);
+    void executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
+                                       const IndirectExecutionRange& range);
     void prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
     void allowForEveryIndirectPipeline(bool tracesRays);
     void bindEmulationTableOfEveryKernel();
     void listInheritedBuffers(const ArgumentMask& written);
-    GpuAddress encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const ExecutionRange& range);
+    GpuAddress encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
+                                      const IndirectExecutionRange& range);
     GpuAddress emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
     void finishIndirectExecution();
 

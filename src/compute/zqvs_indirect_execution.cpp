@@ -11,29 +11,10 @@
 namespace ZQV {
 namespace {
 
-constexpr size_t kInheritedRecordAlignment = 32;
+constexpr size_t kRangeKernelSizesAlignment = 32;
 constexpr size_t kInheritedStateLoadBytes = 112;
 
-/// Every slot that the application can bind.
-using InheritedBuffers = std::array<GpuAddress, kComputeSlotGrid>;
-static_assert(sizeof(InheritedBuffers) == 280);
-
-struct InheritedDriverArguments {
-    std::array<GpuAddress, kComputeSlotCount - kComputeSlotGrid> buffers;
-    ComputeDriverArgumentTable table;
-};
-static_assert(sizeof(InheritedDriverArguments) == 2448);
-
 }  // namespace
-
-bool PreparedCommands::excludes(const PreparedCommands& other) const {
-    if (commands != other.commands || *this == other) {
-        return false;
-    }
-    const auto* own = std::get_if<CommandIndexRange>(&range);
-    const auto* others = std::get_if<CommandIndexRange>(&other.range);
-    return !own || !others || (own->first <= others->last && others->first <= own->last);
-}
 
 // The side streams
 
@@ -75,54 +56,41 @@ void ComputeIndirectExecutionContextGen4::closeSideStream(Pool pool, uint32_t ba
 
 // The context's part
 
-void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, NYQRange range) {
-    const auto first = narrow<uint32_t>(range.location);
-    const auto count = narrow<uint32_t>(range.length);
-    drawTokens.beginUserCommand();
-    barriers.stages.work |= kStageDispatch;
-    if (count != 0) {
-        executeCommandsInBufferCommon(ZQVQ7TFamilyIndirectCommandBuffer::of(buffer),
-                                      CommandIndexRange{first, first + count - 1}, nullptr);
+void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer,
+                                             const IndirectExecutionRange& range) {
+    const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
+    if (!checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute, pipeline_ != nullptr)) {
+        return;
     }
-    drawTokens.endUserCommand();
-}
-
-void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, BufferPosition range) {
     drawTokens.beginUserCommand();
     barriers.stages.work |= kStageDispatch;
-    executeCommandsInBufferCommon(ZQVQ7TFamilyIndirectCommandBuffer::of(buffer), range.address, range.resource);
+    if (!range.empty()) {
+        executeCommandsInBufferCommon(commands, range);
+    }
     drawTokens.endUserCommand();
 }
 
 void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
-                                                   const ExecutionRange& range,
-                                                   const TravikNyxelResource* rangeResource) {
+                                                   const IndirectExecutionRange& range) {
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
-    if (!checkCommandType(buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute, "executeCommandsInBuffer") ||
-        !buffer.isInAperture()) {
-        return;
-    }
-    if (inheritsPipeline && !pipeline_) {
-        return sys::reportFailure("Commands that inherit their pipeline have no effect without one");
-    }
-
+    const PreparedKernelCommands prepared(buffer, range, {inheritsPipeline ? pipeline_ : nullptr, range.first});
     leaveSection();
-    if (indirectExecution_.excludes({&buffer, range, inheritsPipeline ? pipeline_ : nullptr})) {
+    if (indirectExecution_.excludes(prepared)) {
         waitForAllWork();  // The GPU must have read the commands as they are.
     }
 
     // The kernels and the call belong in one command, so all that they need is listed before the first is encoded.
-    const auto* commands = std::get_if<CommandIndexRange>(&range);
     withRoomInList([&] {
         prepareForIndirectCommands(buffer);
-        listIndirectArguments(rangeResource);
         getComputeRangeExecutionShader(device).bindResources(resourceList);
-        if (!commands) {
+        if (range.inBuffer) {
+            listIndirectArguments(range.inBuffer->resource);
             getComputePatchExecutionShader(device).bindResources(resourceList);
         }
     });
     const GpuAddress callee = [&] {
         const RestartsBlocked blocked(*this);
+        indirectExecution_.addExecution(prepared);
         return encodeExecutionKernels(buffer, range);
     }();
 
@@ -194,19 +162,18 @@ void ComputeContext::bindEmulationTableOfEveryKernel() {
 }
 
 void ComputeContext::listInheritedBuffers(const ArgumentMask& written) {
-    for (uint32_t slot = 0; slot < std::tuple_size_v<InheritedBuffers>; ++slot) {
+    for (uint32_t slot = 0; slot < kFirstDriverBindPoint; ++slot) {
         bindings_.bindBufferResource(slot, written.test(slot), NullResources::Skip);
     }
 }
 
 /// Returns the list that the pass must call.
 GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
-                                                  const ExecutionRange& range) {
+                                                  const IndirectExecutionRange& range) {
     const ComputePipeline& rangeKernel = getComputeRangeExecutionShader(device);
     const uint32_t maxThreads = rangeKernel.variant().max_total_threads_per_threadgroup;
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
     indirectExecution_.openRangeStream();
-    indirectExecution_.addExecution({&buffer, range, inheritsPipeline ? pipeline_ : nullptr});
 
     const auto record = pools.allocate<ComputeExecutionRecord>(Pool::Arguments, sizeof(ComputeExecutionRecord),
                                                                ComputeExecutionRecord::kAlignment);
@@ -221,19 +188,19 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
         const DriverKernelScope scope(*this, kernel);
         executeKernelThreadsInternal({threads, 1, 1}, {width, 1, 1}, stream);
     };
-    if (const auto* commands = std::get_if<CommandIndexRange>(&range)) {
-        record->commands = *commands;
-        const uint32_t count = commands->last - commands->first + 1;
-        run(rangeKernel, count, std::min({count, maxThreads, kSimdWidth}), Pool::IndirectRangeStream);
-        return buffer.buffer().gpuAddress() + buffer.computeLayout().entries.offsetOf(commands->first);
+    if (!range.inBuffer) {
+        record->firstCommand = range.first;
+        record->lastCommand = range.last();
+        run(rangeKernel, range.count, std::min({range.count, maxThreads, kSimdWidth}), Pool::IndirectRangeStream);
+        return buffer.buffer().gpuAddress() + buffer.computeLayout().entries.offsetOf(range.first);
     }
 
     std::array<uint32_t, 3> stub;
     *CDM::writeCall(stub.data(), 0) = CDM::kReturnWord;
-    record->range = std::get<GpuAddress>(range);
+    record->range = range.inBuffer->address;
     const GpuAddress callStub = record->callStub = pools.put(Pool::ComputeState, stub, alignof(uint32_t));
     const GpuAddress sizes = record->rangeKernelSizes =
-        pools.put(Pool::ComputeState, std::array<CDM::Extent, 2>{{{0, 1, 1}, {0, 1, 1}}}, kInheritedRecordAlignment);
+        pools.put(Pool::ComputeState, std::array<CDM::Extent, 2>{{{0, 1, 1}, {0, 1, 1}}}, kRangeKernelSizesAlignment);
     const BufferPosition rangeKernelSizes{sizes, dataBufferResource(/*alternatePool=*/true)};
 
     indirectExecution_.openPatchStream();
@@ -244,40 +211,17 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
 
 /// Returns the program that shows the commands what the encoder has bound.
 GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
-    const auto put = [this](const auto& value) { return pools.put(Pool::Arguments, value, kInheritedRecordAlignment); };
-    const auto driverBuffers = bindings_.driverBuffers();
-    constexpr size_t kInheritedDriverSlots = kComputeSlotGrid - kComputeSlotFirstDriver;
-
-    ABIBufferAddresses addresses;
-    if (buffer.flags().inheritsBuffers() && bindings_.hasUserTable()) {
-        const std::span<const GpuAddress> bound = bindings_.userBuffers();
-        const std::span<const uint32_t> strides = bindings_.attributeStrides();
-        // What an argument table lacks reads as 0.
-        InheritedBuffers buffers{};
-        std::copy_n(bound.begin(), std::min<size_t>(bound.size(), kComputeSlotFirstDriver), buffers.begin());
-        std::copy_n(driverBuffers.begin(), kInheritedDriverSlots, buffers.begin() + kComputeSlotFirstDriver);
-        addresses.bufferTable = put(buffers);
-        if (!strides.empty()) {
-            std::array<uint32_t, kComputeSlotFirstDriver> inherited{};
-            std::copy_n(strides.begin(), std::min(strides.size(), inherited.size()), inherited.begin());
-            addresses.attributeStrides = put(inherited);
-        }
-    }
-
     GpuAddress continuation = kNoContinuation;
+    InheritedParts parts{.buffers = buffer.flags().inheritsBuffers(), .attributeStrides = true};
     if (buffer.flags().inheritsPipeline()) {
         continuation = pipeline_->variant().esl_state.indirectProgramAddress();
-        addresses.pipelineResources = put(IndirectPipelineResources{
-            arguments_.buffers.gpu(kComputeSlotGlobalOffsetTable), arguments_.buffers.gpu(kComputeSlotConstructorTable),
-            arguments_.buffers.gpu(kComputeSlotScsConfigTable)});
+        parts.pipelineResources = {bindings_.driverBuffer(kComputeSlotGlobalOffsetTable),
+                                   bindings_.driverBuffer(kComputeSlotConstructorTable),
+                                   bindings_.driverBuffer(kComputeSlotScsConfigTable)};
     }
-
-    const auto snapshot = pools.allocate<InheritedDriverArguments>(Pool::Arguments, sizeof(InheritedDriverArguments),
-                                                                   kInheritedRecordAlignment);
-    std::ranges::copy(driverBuffers.subspan(kInheritedDriverSlots), snapshot->buffers.begin());
-    snapshot->table = arguments_;
-    addresses.inheritedArguments = snapshot.gpu;
-
+    const ABIBufferAddresses addresses =
+        copyInheritedArguments(bindings_, std::as_bytes(std::span(&arguments_, 1)), parts,
+                               pools.reserve(Pool::Arguments, inheritedArgumentBytes(sizeof arguments_)));
     const auto program = pools.allocate(Pool::StateLoad, kInheritedStateLoadBytes, kStateLoadAlignment);
     IndirectExecutionCommonGen4::emitABIStateLoadProgram(IndirectExecutionCommonGen4::ABI::Plain, program.cpu,
                                                          addresses, nullptr, continuation);

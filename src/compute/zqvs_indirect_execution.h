@@ -5,43 +5,28 @@
 // The kernels rewrite the commands in place: the last of the range returns, and all take the inherited pipeline.
 #pragma once
 
-#include "submission/zqvs_data_buffer_allocator.h"
-
-#include <algorithm>
-#include <variant>
-#include <vector>
+#include "indirect/zqvs_command_execution.h"
 
 namespace ZQV {
 
 class ComputePipeline;
-class ZQVQ7TFamilyIndirectCommandBuffer;
 
-struct CommandIndexRange {
-    uint32_t first;
-    uint32_t last;
+/// What compute commands are made ready for.
+struct InheritedKernelState {
+    const ComputePipeline* pipeline = nullptr;  ///< Null if the commands have their own.
+    /// Counts here only: of two ranges that overlap, even those that end alike wait for one another.
+    uint32_t firstCommand = 0;
 
-    bool operator==(const CommandIndexRange&) const = default;
+    bool operator==(const InheritedKernelState&) const = default;
 };
-
-/// On the CPU, or the address of a NYQIndirectCommandBufferExecutionRange.
-using ExecutionRange = std::variant<CommandIndexRange, GpuAddress>;
-
-/// For what a range of commands is made ready.
-struct PreparedCommands {
-    const ZQVQ7TFamilyIndirectCommandBuffer* commands;
-    ExecutionRange range;
-    const ComputePipeline* inheritedPipeline;  ///< Null if the commands have their own.
-
-    bool operator==(const PreparedCommands&) const = default;
-    /// Whether the same commands cannot be ready for both.
-    bool excludes(const PreparedCommands& other) const;
-};
+using PreparedKernelCommands = PreparedCommands<InheritedKernelState>;
 
 /// What both kernels are told of one execution.
 struct ComputeExecutionRecord {
     static constexpr size_t kAlignment = 32;
 
-    CommandIndexRange commands;
+    uint32_t firstCommand;
+    uint32_t lastCommand;
     GpuAddress range;
     GpuAddress callStub;  ///< The patch kernel points it at the range's first command.
     uint8_t inheritsPipeline;
@@ -62,20 +47,15 @@ public:
     /// Each does nothing when it is open already. The first leaves room for the jump in the pass's stream.
     void openRangeStream();
     void openPatchStream();
-    void addExecution(const PreparedCommands& prepared) {
-        executions_.push_back(prepared);
+    void addExecution(const PreparedKernelCommands& prepared) {
+        executions_.add(prepared);
         ++executionCount_;
     }
     bool hasExecutions() const { return !executions_.empty(); }
     /// Once later work waits for them.
     void forgetExecutions() { executions_.clear(); }
     /// Whether the commands must not be made ready before the executions have ended.
-    bool excludes(const PreparedCommands& next) const {
-        // Each compares itself with all before it, so a batch that grew without end would take ever longer.
-        constexpr size_t kMostExecutions = 1024;
-        return executions_.size() == kMostExecutions ||
-               std::ranges::any_of(executions_, [&](const PreparedCommands& each) { return each.excludes(next); });
-    }
+    bool excludes(const PreparedKernelCommands& next) const { return executions_.excludes(next); }
 
     /// Links the pass's stream through the patch stream and the range stream, and back.
     void patchCDMControlStreamAndReset();
@@ -91,8 +71,8 @@ private:
     DataBufferAllocator& pools_;
     uint32_t* placeholder_ = nullptr;
     PoolRecord<> returnPoint_, rangeEntry_, patchEntry_;
-    uint32_t executionCount_ = 0;               ///< Since the streams were opened.
-    std::vector<PreparedCommands> executions_;  ///< Those that may still be running.
+    uint32_t executionCount_ = 0;                          ///< Since the streams were opened.
+    PreparedExecutions<InheritedKernelState> executions_;  ///< Those that may still be running.
 };
 
 }  // namespace ZQV

@@ -233,4 +233,16 @@ bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndire
     return own == type;
 }
 
+bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
+                    bool hasPipeline) {
+    if (!checkCommandType(buffer, type, "executeCommandsInBuffer")) {
+        return false;
+    }
+    if (buffer.flags().inheritsPipeline() && !hasPipeline) {
+        sys::reportFailure("Commands that inherit their pipeline have no effect without one");
+        return false;
+    }
+    return buffer.isInAperture();
+}
+
 }  // namespace ZQV

@@ -75,5 +75,9 @@ bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const
 /// Whether its commands are of this type, which is reported otherwise.
 bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                       const char* call = __builtin_FUNCTION());
+/// Whether a pass of this type can execute its commands, with or without a pipeline to inherit. Commands outside the
+/// aperture are passed over; all else is reported.
+bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
+                    bool hasPipeline);
 
 }  // namespace ZQV

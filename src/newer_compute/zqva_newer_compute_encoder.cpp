@@ -171,14 +171,14 @@ void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadsWithIndirectBuffer(uint6
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  NYQRange range) {
     if (checkCommands(commands, range)) {
-        dispatch([&] { _impl->executeCommandsInBuffer(*commands, range); });
+        dispatch([&] { _impl->executeCommandsInBuffer(*commands, IndirectExecutionRange::of(range)); });
     }
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  uint64_t rangeAddress) {
     if (checkObject(commands, "command buffer")) {
-        dispatch([&] { _impl->executeCommandsInBuffer(*commands, BufferPosition{rangeAddress}); });
+        dispatch([&] { _impl->executeCommandsInBuffer(*commands, {.inBuffer = BufferPosition{rangeAddress}}); });
     }
 }
 

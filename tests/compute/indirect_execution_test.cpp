@@ -75,7 +75,7 @@ TEST_F(IndirectExecution, ARangeIsCutByItsKernelAndThenCalled) {
     EXPECT_EQ(command.usageOf(*commands), 3u);
 
     const ComputeExecutionRecord record = recordOf(command, steps[0]);
-    EXPECT_THAT((Words{record.commands.first, record.commands.last, record.maxRangeKernelThreads}),
+    EXPECT_THAT((Words{record.firstCommand, record.lastCommand, record.maxRangeKernelThreads}),
                 ElementsAre(5, 9, 1024));
     EXPECT_EQ(registersOf(command, steps[0]).pointer(2), impl.programAddress());
 }
@@ -173,24 +173,34 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
         encoder.executeCommandsInBuffer(inheriting, NYQRange{0, 1});
     })[0];
     EXPECT_EQ(classic.usageOf(*buffer), 1u);
-    const auto unbound = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
-        encoder.setComputePipelineState(pipeline);
-        encoder.executeCommandsInBuffer(inheriting, NYQRange{0, 1});
-    });
-    EXPECT_FALSE(unbound.at(0).head().skip) << "without an argument table";
+    const auto prologueOf = [](const test::KernelCommand& command) {
+        const auto steps = passSteps(command);
+        return registersOf(command, *std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind));
+    };
 
     // An argument table ends before the last of the slots.
     for (GpuAddress last = buffer->gpuAddress() + 32; const test::KernelCommand& command : {classic, newer}) {
-        const auto steps = passSteps(command);
-        const auto prologue =
-            registersOf(command, *std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind));
+        const auto prologue = prologueOf(command);
         EXPECT_EQ(prologue.branchTarget, bound.variant().esl_state.indirectProgramAddress());
         EXPECT_EQ(command.read<uint64_t>(prologue.abiBuffers.at(6) + 16), buffer->gpuAddress() + 64);
         EXPECT_EQ(command.read<uint32_t>(prologue.abiBuffers.at(14) + 8), 12u);
         EXPECT_EQ(command.read<uint64_t>(prologue.abiBuffers.at(6) + 34 * 8), std::exchange(last, 0));
         // The snapshot begins at slot 35; slot 42 is the texture heap, which any command may read.
         EXPECT_TRUE(command.canReach(command.read<uint64_t>(prologue.abiBuffers.at(4) + 8 * (42 - 35))));
-        EXPECT_EQ(recordOf(command, test::launchesOf(steps)[0]).pipelineState, bound.pipeline_state_gpu_address);
+        EXPECT_EQ(recordOf(command, test::launchesOf(passSteps(command))[0]).pipelineState,
+                  bound.pipeline_state_gpu_address);
+    }
+
+    // What no table has, or this one lacks, reads as 0.
+    for (NYQ4ArgumentTable* lacking : {static_cast<NYQ4ArgumentTable*>(nullptr), newArgumentTable({})}) {
+        const auto command = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+            encoder.setComputePipelineState(pipeline);
+            encoder.setArgumentTable(lacking);
+            encoder.executeCommandsInBuffer(inheriting, NYQRange{0, 1});
+        })[0];
+        const auto prologue = prologueOf(command);
+        EXPECT_EQ(command.read<uint64_t>(prologue.abiBuffers.at(6) + 16), 0u);
+        EXPECT_EQ(command.read<uint32_t>(prologue.abiBuffers.at(14) + 8), 0u);
     }
 }
 

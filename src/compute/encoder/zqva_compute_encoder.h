@@ -117,13 +117,13 @@ public:
     }
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) final {
         if (isEncoding() && checkCommands(commands, range)) {
-            _impl->executeCommandsInBuffer(*commands, range);
+            _impl->executeCommandsInBuffer(*commands, IndirectExecutionRange::of(range));
         }
     }
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, const NYQBuffer* rangeBuffer,
                                  uint64_t offset) final {
         if (isEncoding() && checkObject(commands, "command buffer") && checkObject(rangeBuffer, "buffer")) {
-            _impl->executeCommandsInBuffer(*commands, BufferPosition::in(*rangeBuffer, offset));
+            _impl->executeCommandsInBuffer(*commands, {.inBuffer = BufferPosition::in(*rangeBuffer, offset)});
         }
     }
 

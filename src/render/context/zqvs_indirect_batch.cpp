@@ -13,17 +13,6 @@ constexpr Pool kCallSlots = Pool::GeometryState;
 
 }  // namespace
 
-bool PreparedRenderCommands::excludes(const PreparedRenderCommands& other) const {
-    if (commands != other.commands) {
-        return false;
-    }
-    if (rangeInBuffer != 0 || other.rangeInBuffer != 0) {
-        return rangeInBuffer != other.rangeInBuffer || state != other.state;
-    }
-    const bool overlap = first <= other.last && other.first <= last;
-    return overlap && (last != other.last || state != other.state);
-}
-
 RenderIndirectExecutionContextGen4::RenderIndirectExecutionContextGen4(RenderContext& context, HardwarePass& pass,
                                                                        RenderUSCStateLoader& loader)
     : context_(context),
@@ -82,13 +71,6 @@ bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline&
 }
 
 // Writing
-
-bool RenderIndirectExecutionContextGen4::excludes(const PreparedRenderCommands& next) const {
-    // Each execution compares itself with all before it, so a batch that grew without end would take ever longer.
-    constexpr size_t kMostExecutions = 1024;
-    return prepared_.size() == kMostExecutions ||
-           std::ranges::any_of(prepared_, [&](const PreparedRenderCommands& each) { return each.excludes(next); });
-}
 
 void RenderIndirectExecutionContextGen4::emitDriverDraw(const RenderPipeline& pipeline,
                                                         std::array<GpuAddress, 2> arguments, Pool stream) {

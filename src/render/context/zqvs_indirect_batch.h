@@ -4,6 +4,7 @@
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_render_execution.h"
+#include "indirect/zqvs_command_execution.h"
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "submission/zqvs_data_buffer_allocator.h"
 
@@ -11,29 +12,18 @@ namespace ZQV {
 
 class RenderContext;
 class RenderUSCStateLoader;
-class ZQVQ7TFamilyIndirectCommandBuffer;
 struct HardwarePass;
 
-/// What commands are patched up for, in place: the last of the range returns, and all take the encoder's state.
-struct PreparedRenderCommands {
-    struct State {
-        const RenderPipeline* inheritedPipeline = nullptr;
-        std::array<uint32_t, 5> inheritedISP{};
-        RenderTargetIndexMap colorAttachmentMap{};
-        std::array<float, 4> blendColor{};
+/// What render commands are patched up for.
+struct InheritedRenderState {
+    const RenderPipeline* pipeline = nullptr;
+    std::array<uint32_t, 5> isp{};
+    RenderTargetIndexMap colorAttachmentMap{};
+    std::array<float, 4> blendColor{};
 
-        bool operator==(const State&) const = default;
-    };
-
-    /// Whether a command cannot be ready for both.
-    bool excludes(const PreparedRenderCommands& other) const;
-
-    const ZQVQ7TFamilyIndirectCommandBuffer* commands;
-    uint32_t first;
-    uint32_t last;
-    GpuAddress rangeInBuffer;  ///< In place of those two, or 0.
-    State state;
+    bool operator==(const InheritedRenderState&) const = default;
 };
+using PreparedRenderCommands = PreparedCommands<InheritedRenderState>;
 
 class RenderIndirectExecutionContextGen4 {
 public:
@@ -50,8 +40,8 @@ public:
     void setUpRangeRecords();
 
     /// Whether a barrier must close the batch before the commands can be patched up for that.
-    bool excludes(const PreparedRenderCommands& next) const;
-    void add(const PreparedRenderCommands& prepared) { prepared_.push_back(prepared); }
+    bool excludes(const PreparedRenderCommands& next) const { return prepared_.excludes(next); }
+    void add(const PreparedRenderCommands& prepared) { prepared_.add(prepared); }
 
     void appendDirectRange(GpuAddress commands, GpuAddress parameters, uint32_t commandCount);
     /// Returns the slot that the main stream must call.
@@ -83,7 +73,7 @@ private:
     const RenderPipeline& patchUpPipeline_;
     const RenderPipeline& rangePipeline_;
     Batch batch_;
-    std::vector<PreparedRenderCommands> prepared_;  ///< By the batch.
+    PreparedExecutions<InheritedRenderState> prepared_;  ///< By the batch.
 };
 
 }  // namespace ZQV

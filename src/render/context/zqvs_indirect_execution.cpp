@@ -50,10 +50,6 @@ private:
     /// How the first half went. What it has listed and reserved is gone with the pass that was open.
     enum class Outcome { Ready, PassRestarted, NoRoom };
 
-    static constexpr size_t kBlockAlignment = 32;
-    static constexpr size_t kPassBufferBytes = (kRenderSlotCount - kFirstDriverBindPoint) * sizeof(GpuAddress);
-    static constexpr size_t kPipelineResourceBytes = 40;
-
     bool inheritsPipeline() const { return commands_.flags().inheritsPipeline(); }
     bool inheritsBuffers() const { return commands_.flags().inheritsBuffers(); }
     bool hasVertexDraws() const { return commands_.commandTypes() & NYQIndirectCommandTypesOfVertices; }
@@ -99,14 +95,12 @@ private:
 void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& buffer,
                                                   const IndirectExecutionRange& range) {
     const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
-    if (!checkCommandType(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Render, "executeCommandsInBuffer")) {
+    const bool hasPipeline = vertexVariant() || (pipeline_ && pipeline_->mesh_variant());
+    if (!checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Render, hasPipeline)) {
         return;
     }
-    if (commands.flags().inheritsPipeline() && !vertexVariant() && !(pipeline_ && pipeline_->mesh_variant())) {
-        return sys::reportFailure("Commands that inherit their pipeline have no effect without one");
-    }
     drawTokens.beginUserCommand();
-    if (commands.isInAperture() && (range.inBuffer || range.count != 0)) {
+    if (!range.empty()) {
         IndirectRenderExecution(*this, commands, range).run();
     }
     drawTokens.endUserCommand();
@@ -125,19 +119,14 @@ std::span<const std::byte> IndirectRenderExecution::driverTableOf(RenderStage wh
 // The first half
 
 PreparedRenderCommands IndirectRenderExecution::describePrepared() const {
-    PreparedRenderCommands prepared{.commands = &commands_,
-                                    .first = range_.first,
-                                    .last = range_.first + range_.count - 1,
-                                    .rangeInBuffer = range_.inBuffer ? range_.inBuffer->address : 0,
-                                    .state = {.colorAttachmentMap = context_.colorAttachmentMap_,
-                                              .blendColor = context_.fragmentTable_.blendColor}};
+    InheritedRenderState state{.colorAttachmentMap = context_.colorAttachmentMap_,
+                               .blendColor = context_.fragmentTable_.blendColor};
     if (inheritsPipeline()) {
-        prepared.state.inheritedPipeline = context_.pipeline_;
-        prepared.state.inheritedISP = std::bit_cast<std::array<uint32_t, 5>>(context_.fixedFunction.fragment);
+        state.pipeline = context_.pipeline_;
+        state.isp = std::bit_cast<std::array<uint32_t, 5>>(context_.fixedFunction.fragment);
     }
-    return prepared;
+    return {commands_, range_, state};
 }
-
 IndirectRenderExecution::Outcome IndirectRenderExecution::prepare() {
     hardwarePass_ = context_.hardwarePassCount_;
     const bool isReady = listAndReserve();
@@ -304,20 +293,16 @@ bool IndirectRenderExecution::flush() {
 
 bool IndirectRenderExecution::reserve() {
     constexpr size_t kStreamBytes = 128;
-    constexpr size_t kBlocksOfStage = 4;
-    constexpr size_t kStageBytes = kPassBufferBytes + kFirstDriverBindPoint * sizeof(GpuAddress) +
-                                   kUserBufferSlots * sizeof(uint32_t) + kPipelineResourceBytes +
-                                   kBlocksOfStage * (kBlockAlignment - 1);
     const size_t programBytes = prologueBytes() + kStateLoadAlignment - 1;
 
     size_t geometryBytes = sizeof(RenderPatchUpParameters) + alignof(RenderPatchUpParameters) - 1;
     for (const RenderStage which : stages_) {
-        geometryBytes += isFragmentSide(which) ? 0 : kStageBytes + driverTableOf(which).size();
+        geometryBytes += isFragmentSide(which) ? 0 : inheritedArgumentBytes(driverTableOf(which).size());
     }
     DataBufferAllocator& pools = context_.pools;
     return pools.tryReserve(Pool::Arguments, geometryBytes) &&
            pools.tryReserve(Pool::StateLoad, (stages_.size() - 1) * programBytes) &&
-           pools.tryReserve(Pool::FragmentArguments, kStageBytes + sizeof(FragmentDriverArgumentTable)) &&
+           pools.tryReserve(Pool::FragmentArguments, inheritedArgumentBytes(sizeof(FragmentDriverArgumentTable))) &&
            pools.tryReserve(Pool::FragmentStateLoad, programBytes) &&
            pools.tryReserve(Pool::RenderState, sizeof(FragmentStateWords)) &&
            reserveDrawStream(pools, Pool::DrawStream, kStreamBytes);
@@ -356,9 +341,8 @@ GpuAddress IndirectRenderExecution::appendToBatch(GpuAddress parameters) {
 GpuAddress IndirectRenderExecution::emitPatchUpParameters() {
     using Parameters = RenderPatchUpParameters;
     const auto record = context_.pools[Pool::Arguments].take<Parameters>(sizeof(Parameters), alignof(Parameters));
-    const uint32_t last = range_.first + range_.count - 1;
     record->isDirectRange = !range_.inBuffer;
-    record->range = range_.inBuffer ? range_.inBuffer->address : range_.first | uint64_t{last} << 32;
+    record->range = range_.inBuffer ? range_.inBuffer->address : range_.first | uint64_t{range_.last()} << 32;
     record->inheritsBuffers = inheritsBuffers();
     record->fixed44 = 0;
     record->fixed48 = record->fixed64 = 0;
@@ -401,42 +385,14 @@ void IndirectRenderExecution::describeInheritedPipeline(RenderPatchUpParameters:
 
 ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     const StageBindings& bindings = bindingsOf(which);
-    DataBuffer& pool = context_.pools[bindings.recordPool()];
-    const auto copy = [&](std::span<const std::byte> bytes, size_t size, size_t alignment) {
-        const auto block = pool.take<std::byte>(size, alignment);
-        std::fill(std::ranges::copy(bytes, block.cpu).out, block.cpu + size, std::byte{});
-        return block.gpu;
-    };
-    const auto append = [&](std::span<const std::byte> bytes, size_t alignment = 1) {
-        return copy(bytes, bytes.size(), alignment);
-    };
-    const std::span<const std::byte> driverBuffers = std::as_bytes(bindings.driverBuffers());
-
-    ABIBufferAddresses addresses;
-    addresses.inheritedArguments = append(driverBuffers.last(kPassBufferBytes), kBlockAlignment);
-    append(driverTableOf(which));
-    if (inheritsBuffers()) {
-        // An argument table may have more buffers than a command can inherit, or fewer. What it lacks reads as 0.
-        const auto copySlots = [&]<class Slot>(std::span<const Slot> slots) {
-            const auto inherited = slots.first(std::min<size_t>(slots.size(), kUserBufferSlots));
-            return copy(std::as_bytes(inherited), kUserBufferSlots * sizeof(Slot), kBlockAlignment);
-        };
-        addresses.bufferTable = copySlots(bindings.userBuffers());
-        append(driverBuffers.first(driverBuffers.size() - kPassBufferBytes));
-        if (which == RenderStage::Vertex) {
-            addresses.attributeStrides = copySlots(bindings.attributeStrides());
-        }
-    }
+    InheritedParts parts{.buffers = inheritsBuffers(), .attributeStrides = which == RenderStage::Vertex};
     if (inheritsPipeline() && (isFragmentSide(which) || (which != RenderStage::Vertex) == inheritsMeshPipeline())) {
-        const IndirectPipelineResources resources{bindings.driverBuffer(kRenderSlotGlobalOffsetTable),
-                                                  bindings.driverBuffer(kRenderSlotConstructorTable),
-                                                  bindings.driverBuffer(kRenderSlotScsConfigTable)};
-        addresses.pipelineResources =
-            copy(std::as_bytes(std::span(&resources, 1)), kPipelineResourceBytes, kBlockAlignment);
+        parts.pipelineResources = {bindings.driverBuffer(kRenderSlotGlobalOffsetTable),
+                                   bindings.driverBuffer(kRenderSlotConstructorTable),
+                                   bindings.driverBuffer(kRenderSlotScsConfigTable)};
     }
-    return addresses;
+    return copyInheritedArguments(bindings, driverTableOf(which), parts, context_.pools[bindings.recordPool()]);
 }
-
 /// With an inherited pipeline this prologue calls the command's and goes on to the pipeline's program. Otherwise the
 /// command's does that with this one.
 GpuAddress IndirectRenderExecution::emitPrologue(RenderStage which) {

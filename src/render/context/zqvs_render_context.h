@@ -5,6 +5,7 @@
 
 #include "bindings/zqvs_device_pool_bindings.h"
 #include "bindings/zqvs_stage_bindings.h"
+#include "indirect/zqvs_command_execution.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "programs/profiling/zqvs_program_address_capture.h"
 #include "render/context/zqvs_clip_rects.h"
@@ -61,14 +62,6 @@ struct IndexBuffer : BufferPosition {
     static IndexBuffer at(NYQIndexType type, GpuAddress address, uint64_t length) {
         return {{address}, type, VDM::Indices::boundAt(address, length)};
     }
-};
-
-/// The commands to run of an indirect command buffer.
-struct IndirectExecutionRange {
-    uint32_t first = 0;
-    uint32_t count = 0;
-    /// A NYQIndirectCommandBufferExecutionRange that the GPU reads, in place of those two.
-    std::optional<BufferPosition> inBuffer{};
 };
 
 class RenderContext : public ContextCommon {

@@ -163,8 +163,7 @@ public:
     using Platform::executeCommandsInBuffer;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) final {
         if (this->isEncoding() && checkCommands(&commands, range)) {
-            _impl->executeCommandsInBufferCommon(commands,
-                                                 {narrow<uint32_t>(range.location), narrow<uint32_t>(range.length)});
+            _impl->executeCommandsInBufferCommon(commands, IndirectExecutionRange::of(range));
         }
     }
 

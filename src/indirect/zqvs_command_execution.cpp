@@ -1,0 +1,43 @@
+#include "indirect/zqvs_command_execution.h"
+
+namespace ZQV {
+namespace {
+
+/// An argument table may have more slots than a command can inherit, or fewer. What it lacks reads as 0.
+template <class Slot>
+std::array<Slot, kUserBufferSlots> inheritedSlots(std::span<const Slot> slots) {
+    std::array<Slot, kUserBufferSlots> inherited{};
+    std::ranges::copy(slots.first(std::min(slots.size(), inherited.size())), inherited.begin());
+    return inherited;
+}
+
+}  // namespace
+
+ABIBufferAddresses copyInheritedArguments(const StageBindings& bindings, std::span<const std::byte> driverTable,
+                                          const InheritedParts& parts, DataBuffer& pool) {
+    constexpr size_t kOfApplications = kFirstDriverBindPoint - kUserBufferSlots;
+    const std::span<const GpuAddress> driverBuffers = bindings.driverBuffers();
+    const auto append = [&](std::span<const std::byte> bytes, size_t alignment = 1) {
+        const auto copy = pool.take<std::byte>(bytes.size(), alignment);
+        std::ranges::copy(bytes, copy.cpu);
+        return copy.gpu;
+    };
+
+    ABIBufferAddresses addresses;
+    addresses.inheritedArguments =
+        append(std::as_bytes(driverBuffers.subspan(kOfApplications)), kInheritedBlockAlignment);
+    append(driverTable);
+    if (parts.buffers) {
+        addresses.bufferTable = pool.put(inheritedSlots(bindings.userBuffers()), kInheritedBlockAlignment);
+        append(std::as_bytes(driverBuffers.first(kOfApplications)));
+    }
+    if (parts.buffers && parts.attributeStrides) {
+        addresses.attributeStrides = pool.put(inheritedSlots(bindings.attributeStrides()), kInheritedBlockAlignment);
+    }
+    if (parts.pipelineResources) {
+        addresses.pipelineResources = pool.put(*parts.pipelineResources, kInheritedBlockAlignment);
+    }
+    return addresses;
+}
+
+}  // namespace ZQV
