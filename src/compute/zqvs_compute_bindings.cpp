@@ -1,6 +1,7 @@
 // What the context itself binds for its kernels, and the way from all that is bound to the open command.
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_divide_table.h"
+#include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/driver/zqvs_emulation_table.h"
 
 namespace ZQV {
@@ -186,7 +187,9 @@ void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& c
     pass_.enqueuedPipeline = pipeline_;
     localMemory_.reset();
     pipeline_->bindResources(resourceList);
-    listDriverIntersectionTable();
+    if (rayPayload_.hasPayloads()) {
+        listDriverIntersectionTable(*this);
+    }
 }
 
 void ComputeContext::bindDirtyResources() {

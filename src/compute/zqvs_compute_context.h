@@ -318,8 +318,6 @@ private:
     void listCounterSampleBuffer();
     void listHeldResource(const HeldResource& held);
     void encodeSideRecords();
-    void listDriverIntersectionTable();
-    void encodeRayTracingState();
     void bindComputeUSCSpillBuffer();
     void suspendBefore(const TravikNyxelResource& proxy);
     void resumeAfter(const TravikNyxelResource& proxy);

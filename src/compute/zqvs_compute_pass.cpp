@@ -168,7 +168,10 @@ void ComputeContext::endComputePass(bool restart) {
     pass_.record->controlStreamEnd = pools[Pool::ComputeStream].put(CDM::kTerminateWord);
 
     encodeSideRecords();
-    encodeRayTracingState();
+    finalizeScsParameters(*pass_.scsParameters, rayPayload_);
+    if (finishRayTracing(*this, rayPayload_, pass_.record->rayTracing, pass_.spill)) {
+        bindComputeUSCSpillBuffer();
+    }
     pass_.record->hasSparseWork = hasBuilderWork;
     pass_.record->isBuilderPass = isBuilderPass;
     if (pass_.spill.checkSpillParamsForCompute({}, {})) {
@@ -193,39 +196,6 @@ void ComputeContext::encodeSideRecords() {
         startTimestamps.clear();
         endTimestamps.clear();
     }
-}
-
-/// Dispatches call it too: by the end of the pass, the list may be full.
-void ComputeContext::listDriverIntersectionTable() {
-    if (!rayPayload_.hasPayloads()) {
-        return;
-    }
-    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
-    listWithoutHolding(table.buffer(), kUsageDriver);
-    for (const TravikNyxelResource* resource : table.resources()) {
-        listWithoutHolding(*resource, kUsageDriver);
-    }
-}
-
-void ComputeContext::encodeRayTracingState() {
-    finalizeScsParameters(*pass_.scsParameters, rayPayload_);
-    if (!rayPayload_.hasPayloads()) {
-        pass_.record->rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
-        return;
-    }
-
-    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
-    pass_.record->rayTracing.setIntersectionTable(table.buffer().gpuAddress(), table.kEntryCount,
-                                                  table.defaultEntry().low, table.defaultEntry().high);
-    pass_.record->rayTracing.setLayout(rayPayload_.scs_layout);
-    listDriverIntersectionTable();
-    if (rayPayload_.scs_layout.num_cliques == 0) {
-        dropCommandOfLargeRays();
-    }
-
-    pass_.spill.config.mergeFrom(table.spillConfig());
-    pass_.spill.checkSpillParamsForScs(rayPayload_.totalScsSize());
-    bindComputeUSCSpillBuffer();
 }
 
 void ComputeContext::bindComputeUSCSpillBuffer() {

@@ -4,6 +4,7 @@
 #include "hardware/isa/zqvs_abi_state_load.h"
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "programs/driver/zqvs_divide_table.h"
+#include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
@@ -137,7 +138,9 @@ void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectComman
         bindFastDivideBuffer();
         listWithoutHolding(*divideBuffer, kUsageDriver);
     }
-    listDriverIntersectionTable();
+    if (rayPayload_.hasPayloads()) {
+        listDriverIntersectionTable(*this);
+    }
     prepareForEnqueue(/*force=*/true);
 }
 

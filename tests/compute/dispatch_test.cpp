@@ -388,6 +388,23 @@ TEST_F(Dispatch, ThePassHasRoomForTheRaysOfEachOfItsKernels) {
     EXPECT_EQ(pagesFor({kernels[0], kernels[1]}), pagesFor({kernels[1]}));
 }
 
+/// The table is listed with the next dispatch, which here never comes, and yet the record names it.
+TEST_F(Dispatch, ACommandWhoseListRefusesTheTableOfItsRaysDoesNotRun) {
+    const NYQComputePipelineState *plain = kernel(),
+                                  *tracing = kernel(
+                                      "program: {traces_rays: true}, linker: {ray_driver_payload_bytes: "
+                                      "64, ray_user_payload_bytes: 16, ray_user_payload_alignment: 4}");
+    for (const bool isRefused : {false, true}) {
+        const auto command = encode([&](Encoder& encoder) {
+            encoder.setComputePipelineState(plain);
+            encoder.dispatchThreads(kOne, kOne);
+            encoder.setComputePipelineState(tracing);
+            isRefused ? travikControl().fault(TravikFailure::ResourceListAdd).failNth(1) : void();
+        })[0];
+        EXPECT_EQ(command.head().skip, isRefused);
+    }
+}
+
 TEST_F(Dispatch, TelemetryLearnsWhatEachEncoderUsed) {
     using enum Usage;
     const auto fence = device->newFence();

@@ -3,6 +3,7 @@
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "programs/driver/zqvs_driver_compile.h"
 #include "programs/pipelines/zqvs_linked_stage.h"
+#include "submission/zqva_context.h"
 
 namespace ZQV {
 
@@ -76,6 +77,38 @@ void DriverIntersectionFunctionTableGen1::appendProgramAddressTables(NYQMappedBi
 
 const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(Device& device) {
     return device.slots.getOrCreate<DriverIntersectionFunctionTableGen1>(device);
+}
+
+bool listDriverIntersectionTable(ContextCommon& context) {
+    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(context.device);
+    bool isListed = context.listWithoutHolding(table.buffer(), kUsageDriver) != kTravikResourceListFull;
+    for (const TravikNyxelResource* resource : table.resources()) {
+        isListed &= context.listWithoutHolding(*resource, kUsageDriver) != kTravikResourceListFull;
+    }
+    return isListed;
+}
+
+bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& payload, ZQVRayTracingStackRec& record,
+                      SpillInfoGen3& spill) {
+    if (!payload.hasPayloads()) {
+        record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
+        return false;
+    }
+    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(context.device);
+    record.setIntersectionTable(table.buffer().gpuAddress(), table.kEntryCount, table.defaultEntry().low,
+                                table.defaultEntry().high);
+    if (!listDriverIntersectionTable(context)) {
+        context.dropCommandWithoutRoom();  // It is too late to go on in another.
+        return false;
+    }
+    if (payload.scs_layout.num_cliques == 0) {
+        context.dropCommandOfLargeRays();
+        return false;
+    }
+    record.setLayout(payload.scs_layout);
+    spill.config.mergeFrom(table.spillConfig());
+    spill.checkSpillParamsForScs(payload.totalScsSize());
+    return true;
 }
 
 }  // namespace ZQV

@@ -6,12 +6,15 @@
 #include "device/zqvs_device.h"
 #include "hardware/shader/zqvs_dispatch_entry.h"
 #include "hardware/shader/zqvs_driver_intersection_functions.h"
+#include "hardware/shader/zqvs_ray_payload.h"
 #include "hardware/shader/zqvs_spill_info.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 
 #include <nyxel/pipeline_binaries.h>
 
 namespace ZQV {
+
+class ContextCommon;
 
 class DriverIntersectionFunctionTableGen1 {
 public:
@@ -49,6 +52,14 @@ private:
 
 /// Builds the table on the first call, for which later callers wait. A failed compile ends the process.
 const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(Device& device);
+
+/// Lists the table for a command that traces rays. By the command's end its list may be full, so whoever binds a
+/// program that does so calls this, too. False when the list has no room.
+bool listDriverIntersectionTable(ContextCommon& context);
+/// Tells a command's record, at its end, of the rays that one side of it traces. Without room for them or for the
+/// table, the command is dropped. True if the spill memory has to be written again.
+bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& payload, ZQVRayTracingStackRec& record,
+                      SpillInfoGen3& spill);
 
 /// One of the driver's own intersection programs, those that emulate function buffers included.
 std::shared_ptr<IntersectionProgramVariant> compileDriverIntersectionProgram(Device& device, const ProgramKey& key);

@@ -3,6 +3,7 @@
 #include "hardware/isa/zqvs_abi_state_load.h"
 #include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "indirect/zqva_indirect_command_buffer.h"
+#include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "render/context/zqvs_geometry_context.h"
 #include "render/context/zqvs_tessellation_context.h"
@@ -256,7 +257,7 @@ void IndirectRenderExecution::allowForRayTracing() {
         context_.totals_.fragment.rayPayload.merge(figures.fragmentPayload);
     });
     if (context_.tracesRays()) {
-        context_.listDriverIntersectionTable();
+        listDriverIntersectionTable(context_);
     }
     if (!inheritsPipeline() && context_.tracesRays() && needs.ifbEmulationInUse) {
         for (const RenderStage which : stages_) {

@@ -231,9 +231,10 @@ private:
 
     DataBuffer& stream() { return pools[Pool::DrawStream]; }
     void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
-    /// False when the list has no room for it.
-    bool listDriverResource(const NYQResource* resource) {
-        return !resource || listWithoutHolding(*resource, kUsageDriver) != kTravikResourceListFull;
+    void listDriverResource(const NYQResource* resource) {
+        if (resource) {
+            listWithoutHolding(*resource, kUsageDriver);
+        }
     }
     bool skipsRender() const { return encoding == CommandEncoding::Classic && skipRender(); }
     /// Splits once if the pool cannot grow. Null, with the pass skipped, if that does not help.
@@ -322,10 +323,6 @@ private:
     void emitEndCommandStream(bool stores);
     void encodeFences(bool stores);
     void finalizeScsParametersFrom(const RenderContext& head);
-    /// With the resources behind it. False when the list has no room for them.
-    bool listDriverIntersectionTable();
-    void setupRayTracing(HardwarePass::Side& side, const RayPayloadSizeAlignImpl& payload,
-                         ZQVRayTracingStackRec& record);
     void writePassTail();
     /// With `copiesDepth`, depth that lies in the bounce buffer is copied now.
     void commitCommon(bool copiesDepth);

@@ -71,8 +71,12 @@ void RenderContext::finishPass(bool stores, PassEnd end) {
         std::ranges::fill(render.textureOrders, ZQV3DCommandRec::kLinearTexturesOnly);
     }
     finalizeScsParametersFrom(*this);
-    setupRayTracing(pass_.geometry, totals_.geometry.rayPayload, tiling.rayTracing);
-    setupRayTracing(pass_.fragment, totals_.fragment.rayPayload, render.common.rayTracing);
+    if (finishRayTracing(*this, totals_.geometry.rayPayload, tiling.rayTracing, pass_.geometry.spill)) {
+        pass_.writeSpill(pass_.geometry);
+    }
+    if (finishRayTracing(*this, totals_.fragment.rayPayload, render.common.rayTracing, pass_.fragment.spill)) {
+        pass_.writeSpill(pass_.fragment);
+    }
 
     render.common.splitControl = ZQV3DCommandCommonRec::kSplittable;
     if (totals_.hasVisibilityGroups) {
@@ -133,37 +137,6 @@ void RenderContext::finalizeScsParametersFrom(const RenderContext& head) {
     };
     finalize(pass_.geometry.scsParameters, head.totals_.geometry.rayPayload);
     finalize(pass_.fragment.scsParameters, head.totals_.fragment.rayPayload);
-}
-
-/// Pipelines list it too: by the end of the pass, the list may be full.
-bool RenderContext::listDriverIntersectionTable() {
-    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
-    bool isListed = listDriverResource(&table.buffer());
-    for (const TravikNyxelResource* resource : table.resources()) {
-        isListed &= listDriverResource(resource);
-    }
-    return isListed;
-}
-
-void RenderContext::setupRayTracing(HardwarePass::Side& side, const RayPayloadSizeAlignImpl& payload,
-                                    ZQVRayTracingStackRec& record) {
-    if (!payload.hasPayloads()) {
-        record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
-        return;
-    }
-    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
-    record.setIntersectionTable(table.buffer().gpuAddress(), DriverIntersectionFunctionTableGen1::kEntryCount,
-                                table.defaultEntry().low, table.defaultEntry().high);
-    if (!listDriverIntersectionTable()) {
-        return dropCommandWithoutRoom();  // It is too late to split.
-    }
-    if (payload.scs_layout.num_cliques == 0) {
-        return dropCommandOfLargeRays();
-    }
-    record.setLayout(payload.scs_layout);
-    side.spill.config.mergeFrom(table.spillConfig());
-    side.spill.checkSpillParamsForScs(payload.totalScsSize());
-    pass_.writeSpill(side);
 }
 
 void RenderContext::writePassTail() {

@@ -1,6 +1,7 @@
 // Binding a pipeline: its variants are compared with those bound before, and only what differs is marked.
 #include "platform/nyxel/report_names.h"
 #include "platform/system/log.h"
+#include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/driver/zqvs_emulation_table.h"
 #include "render/context/zqvs_geometry_context.h"
 #include "render/context/zqvs_render_context.h"
@@ -218,7 +219,7 @@ void RenderContext::listPipelineResources() {
     }
     pipeline_->bindResources(resourceList);
     if (tracesRays()) {
-        listDriverIntersectionTable();
+        listDriverIntersectionTable(*this);
     }
 }
 
