@@ -91,6 +91,7 @@ StageBindingRules StageBindingRules::ofCompute(CommandEncoding encoding) {
         .driverOwned = kKernelDriverOwnedBuffers |
                        (encoding == CommandEncoding::Classic ? kClassicDriverOwnedBuffers : kNewerDriverOwnedBuffers),
         .mayBeEmpty = ArgumentMask::all(),
+        .listsFunctionsAtOnce = true,
     };
 }
 
@@ -191,6 +192,10 @@ void StageBindings::setIntersectionFunctionTable(const NYQIntersectionFunctionTa
     setListedMemory(slot, entry, table);
     context_.resourceGroupUsage.setResource(table, rules_.bufferType, slot);
     context_.retainObject(table);
+    if (rules_.listsFunctionsAtOnce) {
+        FunctionTableResidency::of(*table)->bindResources(context_.apiResourceList, &context_.resourceList,
+                                                          rules_.readUsage);
+    }
 }
 
 void StageBindings::setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t slot) {
@@ -244,6 +249,44 @@ void StageBindings::setSampler(const NYQSamplerState* sampler, uint32_t slot) {
     context_.retainObject(sampler);
     marks_.slots.arguments.samplers.set(slot);
     marks_.summary |= marks_.argumentsChanged;
+}
+
+void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
+                                      uint32_t slot) {
+    Ref<NYQSamplerState> clamped;
+    if (sampler) {
+        clamped = context_.device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp);
+        // The application does not know this one, so it cannot keep it alive.
+        context_.storage.objectList.add(clamped.get());
+    }
+    setSampler(clamped.get(), slot);
+}
+
+// Lists
+
+void StageBindings::setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
+                               std::span<const uint64_t> strides, uint64_t first, const char* call) {
+    if (!checkSlots(kBufferSlots, first, buffers.size(), call) ||
+        !checkBufferLists(buffers.size(), offsets, strides, call)) {
+        return;
+    }
+    for (size_t each = 0; each < buffers.size(); ++each) {
+        const uint64_t stride = strides.empty() ? 0 : strides[each];
+        if (checkStride(stride, call)) {
+            setBuffer(buffers[each], offsets[each], narrow<uint32_t>(first + each), static_cast<uint32_t>(stride));
+        }
+    }
+}
+
+void StageBindings::setClampedSamplers(std::span<NYQSamplerState* const> samplers, std::span<const float> lodMinClamps,
+                                       std::span<const float> lodMaxClamps, uint64_t first, const char* call) {
+    if (!checkSlots(kSamplerSlots, first, samplers.size(), call) ||
+        !checkClamps(samplers.size(), lodMinClamps, lodMaxClamps, call)) {
+        return;
+    }
+    for (size_t each = 0; each < samplers.size(); ++each) {
+        setClampedSampler(samplers[each], lodMinClamps[each], lodMaxClamps[each], narrow<uint32_t>(first + each));
+    }
 }
 
 // Argument tables

@@ -7,6 +7,7 @@
 #include "bindings/zqvs_configurable_argument_table.h"
 #include "bindings/zqvs_driver_buffers.h"
 #include "bindings/zqvs_render_stage.h"
+#include "bindings/zqvs_user_slots.h"
 #include "submission/zqva_context.h"
 
 #include <nyxel/argument_table.h>
@@ -32,6 +33,7 @@ struct StageBindingRules {
     bool extendsTableHandles = true;  ///< Those of intersection function tables are signed.
     bool copiesBorderColors = true;
     bool ignoresRepeatedTables = true;  ///< Otherwise, the same argument table again counts as a change.
+    bool listsFunctionsAtOnce = false;  ///< Those of intersection function tables, when they are bound.
 };
 
 /// What has been bound to a stage since the last draw or dispatch.
@@ -79,6 +81,8 @@ public:
                        uint32_t stride = 0);
     void setTexture(const NYQTexture* texture, uint32_t slot);
     void setSampler(const NYQSamplerState* sampler, uint32_t slot);
+    /// Binds the device's sampler that differs from it in these.
+    void setClampedSampler(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t slot);
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t slot) {
         setHandle(table ? narrow<uint32_t>(table->resourceIndex()) : 0, table, slot);
     }
@@ -86,6 +90,24 @@ public:
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t slot);
     /// For what programs name by a handle. `memory` is what is behind it.
     void setHandle(uint64_t handle, const NYQResource* memory, uint32_t slot);
+
+    // Lists for the slots from `first` on. One that does not fit them is reported, and binds nothing.
+
+    template <class Object>
+    void setEach(const UserSlots& slots, void (StageBindings::*set)(const Object*, uint32_t),
+                 std::span<Object* const> objects, uint64_t first, const char* call = __builtin_FUNCTION()) {
+        if (checkSlots(slots, first, objects.size(), call)) {
+            for (const Object* object : objects) {
+                (this->*set)(object, narrow<uint32_t>(first++));
+            }
+        }
+    }
+    /// Unless `strides` is empty, a buffer whose stride is too large is left out.
+    void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
+                    std::span<const uint64_t> strides, uint64_t first, const char* call = __builtin_FUNCTION());
+    void setClampedSamplers(std::span<NYQSamplerState* const> samplers, std::span<const float> lodMinClamps,
+                            std::span<const float> lodMaxClamps, uint64_t first,
+                            const char* call = __builtin_FUNCTION());
 
     void setArgumentTable(NYQ4ArgumentTable* table);
     NYQ4ArgumentTable* argumentTable() const { return argumentTable_.get(); }

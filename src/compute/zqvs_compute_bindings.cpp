@@ -90,13 +90,6 @@ void ComputeContext::setBytes(std::span<const std::byte> bytes, uint32_t slot, u
     bindAddress(slot, copy.gpu, dataBufferResource());
 }
 
-void ComputeContext::setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot) {
-    bindings_.setIntersectionFunctionTable(table, slot);
-    if (table) {
-        FunctionTableResidency::of(*table)->bindResources(apiResourceList, &resourceList, kUsageRead);
-    }
-}
-
 void ComputeContext::setToolsDispatchBuffer(GpuAddress address, int32_t index) {
     bindings_.setAddress(toolsDispatchSlot(index), address);
 }

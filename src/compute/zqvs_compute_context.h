@@ -122,7 +122,6 @@ public:
     /// What the application binds. Null empties a slot.
     StageBindings& bindings() { return bindings_; }
     void setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride = 0);
-    void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot);
     void setStageInRegion(const NYQRegion& region);
     /// Binds memory that the GPU itself reads on behalf of a dispatch.
     void encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot);

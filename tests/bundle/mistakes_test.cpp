@@ -138,6 +138,37 @@ const Mistake kLifeMistakes[] = {
       late("drawMeshThreadgroups")},
      0,
      1},
+    {"LateListsInAComputeAndARenderPass",
+     [](Application& app) {
+         NYQBuffer* const buffers[3]{};
+         NYQTexture* const textures[3]{};
+         NYQSamplerState* const samplers[3]{};
+         NYQVisibleFunctionTable* const tables[3]{};
+         const uint64_t offsets[3]{};
+         const float clamps[3]{};
+         const auto compute = app.commandBuffer->computeCommandEncoder();
+         compute->endEncoding();
+         compute->setBuffers(buffers, offsets, 0);
+         compute->setTextures(textures, 0);
+         compute->setSamplerStates(samplers, clamps, clamps, 0);
+         compute->setVisibleFunctionTables(tables, 0);
+         const auto render = app.commandBuffer->renderCommandEncoderWithDescriptor(app.pass);
+         render->endEncoding();
+         render->setVertexBuffers(buffers, offsets, 0);
+         render->setVertexTextures(textures, 0);
+         render->setVertexSamplerStates(samplers, clamps, clamps, 0);
+         render->setVertexVisibleFunctionTables(tables, 0);
+         app.commandBuffer->commit();
+     },
+     [] {
+         std::vector<std::string> reports;
+         for (int encoder = 0; encoder < 2; ++encoder) {
+             for (const char* call : {"setBuffers", "setTextures", "setSamplerStates", "setVisibleFunctionTables"}) {
+                 reports.push_back(late(call));  // Once, whatever the list's length.
+             }
+         }
+         return reports;
+     }()},
     {"LateCallsOfOtherEncoders",
      [](Application& app) {
          const auto blit = app.commandBuffer->blitCommandEncoder();

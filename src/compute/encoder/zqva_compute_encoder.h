@@ -54,35 +54,75 @@ public:
         setBuffers(buffers, offsets, {}, firstIndex);
     }
     void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
-                    std::span<const uint64_t> attributeStrides, uint32_t firstIndex) final;
+                    std::span<const uint64_t> attributeStrides, uint32_t firstIndex) final {
+        if (isEncoding()) {
+            _impl->bindings().setBuffers(buffers, offsets, attributeStrides, firstIndex);
+        }
+    }
     void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) final {
         whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, index); });
     }
     void enableNullBufferBinds(bool) final {
         isEncoding();  // Reports a call after the end. An empty slot reads as address 0 in any case.
     }
-    void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final;
-    void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) final;
-    void setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) final;
+    void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final {
+        if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
+            _impl->bindings().setAccelerationStructure(structure, bufferIndex);
+        }
+    }
+    void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) final {
+        if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
+            _impl->bindings().setVisibleFunctionTable(table, bufferIndex);
+        }
+    }
+    void setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) final {
+        if (isEncoding()) {
+            _impl->bindings().setEach(kBufferSlots, &StageBindings::setVisibleFunctionTable, tables, firstIndex);
+        }
+    }
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t bufferIndex) final {
         if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
-            _impl->setIntersectionFunctionTable(table, bufferIndex);
+            _impl->bindings().setIntersectionFunctionTable(table, bufferIndex);
         }
     }
     void setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables,
-                                       uint32_t firstIndex) final;
+                                       uint32_t firstIndex) final {
+        if (isEncoding()) {
+            _impl->bindings().setEach(kBufferSlots, &StageBindings::setIntersectionFunctionTable, tables, firstIndex);
+        }
+    }
 
     void setTexture(const NYQTexture* texture, uint32_t index) final {
         if (isEncoding() && checkSlot(kTextureSlots, index)) {
             _impl->bindings().setTexture(texture, index);
         }
     }
-    void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) final;
-    void setSamplerState(const NYQSamplerState* sampler, uint32_t index) final;
-    void setSamplerState(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t index) final;
-    void setSamplerStates(std::span<NYQSamplerState* const> samplers, uint32_t firstIndex) final;
+    void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) final {
+        if (isEncoding()) {
+            _impl->bindings().setEach(kTextureSlots, &StageBindings::setTexture, textures, firstIndex);
+        }
+    }
+    void setSamplerState(const NYQSamplerState* sampler, uint32_t index) final {
+        if (isEncoding() && checkSlot(kSamplerSlots, index)) {
+            _impl->bindings().setSampler(sampler, index);
+        }
+    }
+    void setSamplerState(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t index) final {
+        if (isEncoding() && checkSlot(kSamplerSlots, index)) {
+            _impl->bindings().setClampedSampler(sampler, lodMinClamp, lodMaxClamp, index);
+        }
+    }
+    void setSamplerStates(std::span<NYQSamplerState* const> samplers, uint32_t firstIndex) final {
+        if (isEncoding()) {
+            _impl->bindings().setEach(kSamplerSlots, &StageBindings::setSampler, samplers, firstIndex);
+        }
+    }
     void setSamplerStates(std::span<NYQSamplerState* const> samplers, std::span<const float> lodMinClamps,
-                          std::span<const float> lodMaxClamps, uint32_t firstIndex) final;
+                          std::span<const float> lodMaxClamps, uint32_t firstIndex) final {
+        if (isEncoding()) {
+            _impl->bindings().setClampedSamplers(samplers, lodMinClamps, lodMaxClamps, firstIndex);
+        }
+    }
 
     void setStageInRegion(const NYQRegion& region) final {
         const auto& [origin, size] = region;

@@ -30,14 +30,6 @@ ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
     return flags;
 }
 
-template <class Object>
-void bindEach(StageBindings& bindings, void (StageBindings::*set)(const Object*, uint32_t),
-              std::span<Object* const> objects, uint64_t first) {
-    for (const Object* object : objects) {
-        (bindings.*set)(object, narrow<uint32_t>(first++));
-    }
-}
-
 /// The memory of one encoder for each thread. It belongs to the process, since an encoder may take the last reference
 /// to its device with it.
 struct SpareEncoderMemory : sys::Stock<void*, sys::ProcessLock<sys::UnfairLock>> {
@@ -204,41 +196,27 @@ void ZQVQ7TFamilyRenderContext::setBufferOffset(Stage stage, uint64_t offset, ui
 
 void ZQVQ7TFamilyRenderContext::setBuffers(Stage stage, Many<NYQBuffer> buffers, Numbers offsets, Numbers strides,
                                            uint64_t first) {
-    if (!checkSlots(kBufferSlots, first, buffers.size()) || !checkBufferLists(buffers.size(), offsets, strides)) {
-        return;
-    }
-    for (size_t each = 0; each < buffers.size(); ++each) {
-        setBuffer(stage, buffers[each], offsets[each], strides.empty() ? 0 : strides[each], first + each);
+    if (isEncoding()) {
+        bindings(stage).setBuffers(buffers, offsets, strides, first);
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setTextures(Stage stage, Many<NYQTexture> textures, uint64_t first) {
-    if (isEncoding() && checkSlots(kTextureSlots, first, textures.size())) {
-        bindEach(bindings(stage), &StageBindings::setTexture, textures, first);
+    if (isEncoding()) {
+        bindings(stage).setEach(kTextureSlots, &StageBindings::setTexture, textures, first);
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, uint64_t first) {
-    if (isEncoding() && checkSlots(kSamplerSlots, first, samplers.size())) {
-        bindEach(bindings(stage), &StageBindings::setSampler, samplers, first);
+    if (isEncoding()) {
+        bindings(stage).setEach(kSamplerSlots, &StageBindings::setSampler, samplers, first);
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, Clamps lodMinClamps,
                                                  Clamps lodMaxClamps, uint64_t first) {
-    if (!isEncoding() || !checkSlots(kSamplerSlots, first, samplers.size()) ||
-        !checkClamps(samplers.size(), lodMinClamps, lodMaxClamps)) {
-        return;
-    }
-    for (size_t each = 0; each < samplers.size(); ++each) {
-        Ref<NYQSamplerState> clamped;
-        if (const NYQSamplerState* sampler = samplers[each]) {
-            clamped = _impl->device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamps[each],
-                                                                             lodMaxClamps[each]);
-            // The application does not know this one, so it cannot keep it alive.
-            _impl->storage.objectList.add(clamped.get());
-        }
-        bindings(stage).setSampler(clamped.get(), narrow<uint32_t>(first + each));
+    if (isEncoding()) {
+        bindings(stage).setClampedSamplers(samplers, lodMinClamps, lodMaxClamps, first);
     }
 }
 
@@ -253,15 +231,15 @@ void ZQVQ7TFamilyRenderContext::setFragmentTexture(NYQTexture* texture, uint64_t
 
 void ZQVQ7TFamilyRenderContext::setVisibleFunctionTables(Stage stage, Many<NYQVisibleFunctionTable> tables,
                                                          uint64_t first) {
-    if (isEncoding() && checkSlots(kBufferSlots, first, tables.size())) {
-        bindEach(bindings(stage), &StageBindings::setVisibleFunctionTable, tables, first);
+    if (isEncoding()) {
+        bindings(stage).setEach(kBufferSlots, &StageBindings::setVisibleFunctionTable, tables, first);
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setIntersectionFunctionTables(Stage stage, Many<NYQIntersectionFunctionTable> tables,
                                                               uint64_t first) {
-    if (isEncoding() && checkSlots(kBufferSlots, first, tables.size())) {
-        bindEach(bindings(stage), &StageBindings::setIntersectionFunctionTable, tables, first);
+    if (isEncoding()) {
+        bindings(stage).setEach(kBufferSlots, &StageBindings::setIntersectionFunctionTable, tables, first);
     }
 }
 
