@@ -171,6 +171,14 @@ void ContextCommon::useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsag
     }
 }
 
+void ContextCommon::useResidencySets(std::span<NYQResidencySet* const> sets) {
+    for (NYQResidencySet* set : sets) {
+        if (set) {
+            storage.residencySets.add(set);
+        }
+    }
+}
+
 void ContextCommon::declare(const Declaration& declaration) {
     constexpr size_t kFewDeclarations = 64;
     if (declarations_.size() >= std::max(2 * distinctDeclarations_, kFewDeclarations)) {
@@ -235,6 +243,15 @@ void ContextCommon::takeSamplingIdentifier() {
     if (!device.shaderSampling.isEmptyMapping()) {
         trace.encoderTraceId = device.shaderSampling.nextIdentifier();
         trace.sampled = 1;
+    }
+}
+
+void ContextCommon::refuseCounterSample(const char* encoderKind) const {
+    if (device.switches.programSDKVersion >= sys::makeVersion(10, 16)) {
+        sys::reportFailure(
+            "NYQ%sCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this "
+            "device",
+            encoderKind);
     }
 }
 

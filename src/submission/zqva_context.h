@@ -120,6 +120,7 @@ public:
     /// Lists a resource with everything that it consists of, and reports it to the tracker with `usage`.
     uint32_t useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
     void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags);
+    void useResidencySets(std::span<NYQResidencySet* const> sets);
 
     // Declarations: memory that programs reach without a binding. They are valid for the rest of the encoder, in
     // whichever commands that goes on.
@@ -147,6 +148,8 @@ public:
 
     /// Makes the GPU's samples name this encoder, unless the tool samples on its own.
     void takeSamplingIdentifier();
+    /// This GPU samples only where a pass begins and ends. Programs that were built before it are not told.
+    void refuseCounterSample(const char* encoderKind) const;
     /// The tokens of the user commands since the last call. False when there are none.
     bool userDrawTokenIndex(uint32_t* tokenIndexMin, uint32_t* tokenIndexMax);
     /// Emits an event that carries both trace identifiers, while a trace is being recorded.

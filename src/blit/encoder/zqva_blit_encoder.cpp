@@ -238,13 +238,7 @@ void ZQVQ7TFamilyBlitContext::barrierAfterQueueStages(NYQStages afterQueueStages
 // Counters
 
 void ZQVQ7TFamilyBlitContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) {
-    if (!isEncoding()) {
-        return;
-    }
-    if (sys::host().programSDKVersion >= sys::makeVersion(10, 16)) {
-        sys::reportFailure(
-            "NYQBlitCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this device");
-    }
+    whileEncoding([&] { _impl->context.refuseCounterSample("Blit"); });
 }
 
 void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuffer, NYQRange range,

@@ -127,17 +127,6 @@ void ZQVQ7TFamilyComputeContext::useHeaps(std::span<const NYQHeap* const> heaps)
     }
 }
 
-void ZQVQ7TFamilyComputeContext::useResidencySets(std::span<NYQResidencySet* const> sets) {
-    if (!isEncoding()) {
-        return;
-    }
-    for (NYQResidencySet* set : sets) {
-        if (set) {
-            _impl->storage.residencySets.add(set);
-        }
-    }
-}
-
 void ZQVQ7TFamilyComputeContext::memoryBarrierWithScope(NYQBarrierScope scope) {
     if (!isEncoding()) {
         return;
@@ -162,17 +151,6 @@ void ZQVQ7TFamilyComputeContext::memoryBarrierWithResources(std::span<const NYQR
 
 NYQData ZQVQ7TFamilyComputeContext::newKernelDebugInfo() const {
     return whileEncoding([&] { return _impl->pipeline() ? binaryOf(_impl->pipeline()->variant()).binary : nullptr; });
-}
-
-void ZQVQ7TFamilyComputeContext::sampleCountersInBuffer(const NYQCounterSampleBuffer*, uint64_t, bool) {
-    if (!isEncoding()) {
-        return;
-    }
-    constexpr uint32_t kLastToleratedSDKVersion = 0x0A0FFF;
-    if (_impl->device.switches.programSDKVersion > kLastToleratedSDKVersion) {
-        sys::reportFailure(
-            "NYQComputeCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this device");
-    }
 }
 
 bool ZQVQ7TFamilyComputeContext::setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer,

@@ -172,7 +172,9 @@ public:
     void useHeap(const NYQHeap* heap) final { useHeaps({&heap, 1}); }
     void useHeaps(std::span<const NYQHeap* const> heaps) final;
     void useResidencySet(NYQResidencySet* set) final { useResidencySets({&set, 1}); }
-    void useResidencySets(std::span<NYQResidencySet* const> sets) final;
+    void useResidencySets(std::span<NYQResidencySet* const> sets) final {
+        whileEncoding([&] { _impl->useResidencySets(sets); });
+    }
 
     void memoryBarrierWithScope(NYQBarrierScope scope) final;
     void memoryBarrierWithResources(std::span<const NYQResource* const> resources) final;
@@ -265,7 +267,9 @@ public:
     }
 
     NYQData newKernelDebugInfo() const final;
-    void sampleCountersInBuffer(const NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) final;
+    void sampleCountersInBuffer(const NYQCounterSampleBuffer*, uint64_t, bool) final {
+        whileEncoding([&] { _impl->refuseCounterSample("Compute"); });
+    }
     bool setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer, uint32_t startIndex,
                                                uint32_t endIndex) final;
 

@@ -276,17 +276,6 @@ void ZQVQ7TFamilyRenderContext::useHeaps(Many<NYQHeap> heaps, NYQRenderStages st
     }
 }
 
-void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
-    if (!isEncoding()) {
-        return;
-    }
-    for (NYQResidencySet* set : sets) {
-        if (set) {
-            _impl->storage.residencySets.add(set);
-        }
-    }
-}
-
 // Resolve targets
 
 bool ZQVQ7TFamilyRenderContext::canResolveTo(const NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
@@ -403,17 +392,6 @@ void ZQVQ7TFamilyRenderContext::memoryBarrierWithScope(NYQBarrierScope scope, NY
         afterStages = beforeStages = NYQRenderStageFragment;
     }
     _impl->memoryBarrier(afterStages, beforeStages);
-}
-
-void ZQVQ7TFamilyRenderContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) {
-    if (!isEncoding()) {
-        return;
-    }
-    constexpr uint32_t kFirstSDKThatIsTold = 0x000A1000;
-    if (_impl->device.switches.programSDKVersion >= kFirstSDKThatIsTold) {
-        sys::reportFailure(
-            "NYQRenderCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this device");
-    }
 }
 
 bool ZQVQ7TFamilyRenderContext::setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t,

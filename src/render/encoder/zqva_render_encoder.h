@@ -43,7 +43,9 @@ public:
     void useResources(Many<NYQResource> resources, NYQResourceUsage usage) final;
     void useResources(Many<NYQResource> resources, NYQResourceUsage usage, NYQRenderStages stages) final;
     void useHeaps(Many<NYQHeap> heaps, NYQRenderStages stages) final;
-    void useResidencySets(Many<NYQResidencySet> sets) final;
+    void useResidencySets(Many<NYQResidencySet> sets) final {
+        whileEncoding([&] { _impl->useResidencySets(sets); });
+    }
 
     // State.
 
@@ -139,7 +141,9 @@ public:
     void waitForFence(NYQFence* fence, NYQRenderStages beforeStages) final {
         whileEncoding([&] { _impl->waitForFence(fence, beforeStages); });
     }
-    void sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) final;
+    void sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) final {
+        whileEncoding([&] { _impl->refuseCounterSample("Render"); });
+    }
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStart, uint32_t vertexEnd,
                                                uint32_t fragmentStart, uint32_t fragmentEnd) final {
         return whileEncoding([&] {
