@@ -5,23 +5,35 @@
 
 namespace ZQV {
 
-void DevicePoolBindings::update(NYQResourceList& objects, Moved moved) {
+void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDeviceTables& tables, bool listsAll,
+                                Bind bind) {
     // Read first, so that the snapshot's table holds that many.
     highestSampler_ = device_.samplerHeap.highestIndex();
-    const PoolSnapshot& snapshot = currentSnapshot(objects);
+    const PoolSnapshot& snapshot = currentSnapshot(storage.objectList);
     if (std::exchange(version_, snapshot.version) == snapshot.version) {
         return;
     }
     const bool hasSubstitute = intersectionTables_ != &device_.intersectionFunctionTables;
     for (uint32_t index = 0; index < chunks_.size(); ++index) {
+        const DevicePool pool{index};
         Mempool::ChunkInfo& chunk = chunks_[index];
-        const bool hasMoved = hasSubstitute && DevicePool{index} == DevicePool::IntersectionFunctionTables
-                                  ? intersectionTables_->addToResourceList(chunk, objects)
+        const bool hasMoved = hasSubstitute && pool == DevicePool::IntersectionFunctionTables
+                                  ? intersectionTables_->addToResourceList(chunk, storage.objectList)
                                   : std::exchange(chunk, snapshot.pools[index]) != snapshot.pools[index];
-        if (hasMoved) {
-            moved(DevicePool{index}, chunk);
+        if (!hasMoved) {
+            continue;
+        }
+        const bool hasSlot = pool != DevicePool::Pipelines && pool != DevicePool::IndirectCommandBuffers;
+        // The record names the sampler heap for all of the command's programs, also those before it moved.
+        if (chunk.resource && (listsAll || !hasSlot || pool == DevicePool::Samplers)) {
+            TravikResourceListAddResource(&storage.resourceList, chunk.resource->res().info, kUsageDriver);
+        }
+        if (hasSlot) {
+            bind(pool, chunk);
         }
     }
+    tables.pipelines = addressOf(DevicePool::Pipelines);
+    tables.indirectCommandBuffers = addressOf(DevicePool::IndirectCommandBuffers);
 }
 
 void DevicePoolBindings::listIndirectHeaps(TravikNyxelCommandBufferStorage& storage) {

@@ -21,7 +21,7 @@ static_assert(sizeof(PassDeviceTables) == 88);
 
 class DevicePoolBindings {
 public:
-    using Moved = sys::FunctionRef<void(DevicePool, const Mempool::ChunkInfo&)>;
+    using Bind = sys::FunctionRef<void(DevicePool, const Mempool::ChunkInfo&)>;
 
     explicit DevicePoolBindings(Device& device)
         : device_(device), intersectionTables_(&device.intersectionFunctionTables) {}
@@ -29,9 +29,9 @@ public:
     bool isCurrent() const {
         return version_ == device_.version.load() && highestSampler_ == device_.samplerHeap.highestIndex();
     }
-    /// Reports each pool that has moved. `objects` keeps its new buffer alive; listing it for the kernel is left to
-    /// the caller, who knows whether a program reads it.
-    void update(NYQResourceList& objects, Moved moved);
+    /// Has each pool that has moved bound to its slot, or names it in `tables` if it has none. The command lists those
+    /// that programs read without saying so. With `listsAll`, these are all.
+    void update(TravikNyxelCommandBufferStorage& storage, PassDeviceTables& tables, bool listsAll, Bind bind);
     /// Lists the heaps that the commands of indirect command buffers may need, unless they are listed already.
     void listIndirectHeaps(TravikNyxelCommandBufferStorage& storage);
 

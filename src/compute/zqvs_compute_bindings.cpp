@@ -11,6 +11,21 @@ constexpr ResourceUsage usageForWrite(bool written) {
     return written ? kUsageReadWrite : kUsageRead;
 }
 
+constexpr ComputeSlot slotOf(DevicePool pool) {
+    switch (pool) {
+        using enum DevicePool;
+        case TextureReadDescriptors: return kComputeSlotTextureReadDescriptors;
+        case TextureWriteDescriptors: return kComputeSlotTextureWriteDescriptors;
+        case TextureExtraWords: return kComputeSlotTextureExtraWords;
+        case AccelerationStructures: return kComputeSlotAccelerationStructures;
+        case IntersectionPipelineSets: return kComputeSlotIntersectionPipelineSets;
+        case Tensors: return kComputeSlotTensors;
+        case IntersectionFunctionTables: return kComputeSlotIntersectionFunctionTables;
+        case VisibleFunctionTables: return kComputeSlotVisibleFunctionTables;
+        default: return kComputeSlotSamplerHeap;
+    }
+}
+
 }  // namespace
 
 // Pipelines
@@ -141,35 +156,13 @@ void ComputeContext::prepareForEnqueue(bool force) {
     if (devicePools_.isCurrent()) [[likely]] {
         return;
     }
-    devicePools_.update(storage.objectList, [&](DevicePool pool, const Mempool::ChunkInfo& chunk) {
-        // The record names the sampler heap for all of the command's kernels, also those before it moved.
-        bindDevicePool(pool, chunk, force || pass_.listsDevicePools || pool == DevicePool::Samplers);
-    });
+    devicePools_.update(storage, *pass_.deviceTables, force || pass_.listsDevicePools,
+                        [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
+                            bindAddress(slotOf(pool), chunk.gpuAddress, chunk.resource);
+                        });
     devicePools_.listIndirectHeaps(storage);
     pass_.record->samplerHeap = devicePools_.addressOf(DevicePool::Samplers);
     pass_.record->samplerCount = devicePools_.samplerCount();
-}
-
-void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& chunk, bool list) {
-    if (list && chunk.resource) {
-        listWithoutHolding(*chunk.resource, kUsageDriver);
-    }
-    const auto bindTo = [&](ComputeSlot slot) { bindAddress(slot, chunk.gpuAddress, chunk.resource); };
-    switch (pool) {
-        using enum DevicePool;
-        case TextureReadDescriptors: return bindTo(kComputeSlotTextureReadDescriptors);
-        case TextureWriteDescriptors: return bindTo(kComputeSlotTextureWriteDescriptors);
-        case TextureExtraWords: return bindTo(kComputeSlotTextureExtraWords);
-        case AccelerationStructures: return bindTo(kComputeSlotAccelerationStructures);
-        case IntersectionPipelineSets: return bindTo(kComputeSlotIntersectionPipelineSets);
-        case Tensors: return bindTo(kComputeSlotTensors);
-        case IntersectionFunctionTables: return bindTo(kComputeSlotIntersectionFunctionTables);
-        case VisibleFunctionTables: return bindTo(kComputeSlotVisibleFunctionTables);
-        case Samplers: return bindTo(kComputeSlotSamplerHeap);
-        case Pipelines: pass_.deviceTables->pipelines = chunk.gpuAddress; break;
-        case IndirectCommandBuffers: pass_.deviceTables->indirectCommandBuffers = chunk.gpuAddress; break;
-        case Count: break;
-    }
 }
 
 [[gnu::noinline]] void ComputeContext::bindPipelineToCommand() {

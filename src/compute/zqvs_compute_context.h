@@ -329,7 +329,6 @@ private:
     void bindFastDivideBuffer();
     void bindEmulationTable(uint32_t groups);
     void prepareForEnqueue(bool force);
-    void bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& chunk, bool list);
     void bindPipelineToCommand();
     void bindDirtyResources();
     void trackForSeam(const TravikNyxelResource& resource, ResourceUsage usage) {

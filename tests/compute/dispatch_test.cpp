@@ -388,6 +388,21 @@ TEST_F(Dispatch, ThePassHasRoomForTheRaysOfEachOfItsKernels) {
     EXPECT_EQ(pagesFor({kernels[0], kernels[1]}), pagesFor({kernels[1]}));
 }
 
+/// It finds them behind one more table, so no slot tells that it does.
+TEST_F(Dispatch, AKernelThatEncodesIndirectCommandsReachesTheirPools) {
+    const std::array pools{test::growPool(core.pipelineTable), test::growPool(core.indirectCommandBufferTable)};
+    const auto* encoding = kernel("buffers: [49]");
+    const auto work = [&](auto& encoder) {
+        encoder.setComputePipelineState(encoding);
+        encoder.dispatchThreads(kOne, kOne);
+    };
+    for (const test::KernelCommand& command : {encode(work)[0], encode4(work)[0]}) {
+        const auto tables = command.read<PassDeviceTables>(registersOf(command, launchesIn(command).back()).pointer(0));
+        EXPECT_TRUE(command.canReach(tables.pipelines));
+        EXPECT_TRUE(command.canReach(tables.indirectCommandBuffers));
+    }
+}
+
 /// The table is listed with the next dispatch, which here never comes, and yet the record names it.
 TEST_F(Dispatch, ACommandWhoseListRefusesTheTableOfItsRaysDoesNotRun) {
     const NYQComputePipelineState *plain = kernel(),

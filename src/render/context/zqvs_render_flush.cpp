@@ -11,7 +11,7 @@ constexpr size_t kDrawStateBytes = 636;
 constexpr size_t kSmallRecordAlignment = 16;
 
 /// The index through which programs reach each of the device's pools. Two are in the pass's indirection table instead.
-constexpr std::optional<RenderSlot> bufferIndexOf(DevicePool pool) {
+constexpr RenderSlot slotOf(DevicePool pool) {
     switch (pool) {
         using enum DevicePool;
         case TextureReadDescriptors: return kRenderSlotTextureReadDescriptors;
@@ -22,8 +22,7 @@ constexpr std::optional<RenderSlot> bufferIndexOf(DevicePool pool) {
         case Tensors: return kRenderSlotTensors;
         case IntersectionFunctionTables: return kRenderSlotIntersectionFunctionTables;
         case VisibleFunctionTables: return kRenderSlotVisibleFunctionTables;
-        case Samplers: return kRenderSlotSamplerHeap;
-        default: return std::nullopt;
+        default: return kRenderSlotSamplerHeap;
     }
 }
 
@@ -113,20 +112,14 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
 }
 
 void RenderContext::bindDevicePools() {
-    devicePools.update(storage.objectList, [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
-        const std::optional<RenderSlot> index = bufferIndexOf(pool);
-        // The record names the sampler heap for all of the pass's programs, also those before it moved.
-        if (!index || pass_.executesIndirectCommands || pool == DevicePool::Samplers) {
-            listDriverResource(chunk.resource);
-        }
-        for (StageBindings* bindings : stages_) {
-            if (bindings && index) {
-                bindings->setMemoryToList(*index, chunk.gpuAddress, chunk.resource);
-            }
-        }
-    });
-    pass_.indirectionTable->pipelines = devicePools.addressOf(DevicePool::Pipelines);
-    pass_.indirectionTable->indirectCommandBuffers = devicePools.addressOf(DevicePool::IndirectCommandBuffers);
+    devicePools.update(storage, *pass_.indirectionTable.cpu, pass_.executesIndirectCommands,
+                       [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
+                           for (StageBindings* bindings : stages_) {
+                               if (bindings) {
+                                   bindings->setMemoryToList(slotOf(pool), chunk.gpuAddress, chunk.resource);
+                               }
+                           }
+                       });
     pass_.record->render.common.samplerHeap = devicePools.addressOf(DevicePool::Samplers);
     pass_.record->render.common.samplerCount = devicePools.samplerCount();
     devicePools.listIndirectHeaps(storage);
