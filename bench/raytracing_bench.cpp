@@ -3,6 +3,9 @@
 
 #include <nyxel/acceleration_structure_encoder.h>
 #include <nyxel/command_queue.h>
+#include <nyxel/compute_pipeline.h>
+#include <nyxel/function_table.h>
+#include <nyxel/library.h>
 
 namespace bench {
 namespace {
@@ -53,6 +56,29 @@ void encodeBuilds(benchmark::State& state) {
     reportCostInMemcpyBytes(state, state.range(0));
 }
 BENCHMARK(encodeBuilds)->Name("raytracing/encode_builds")->Arg(16)->Arg(256)->Arg(4096);
+
+/// Replaces one table after the other, as a game does whose materials come and go. The cost must hardly depend on their
+/// number.
+void replaceFunctionTables(benchmark::State& state) {
+    const auto device = loadDevice();
+    NYQComputePipelineDescriptor descriptor;
+    descriptor.computeFunction =
+        device->newLibraryWithSource(R"({functions: [{name: "main"}]})", nullptr)->newFunctionWithName("main");
+    const auto pipeline = device->newComputePipelineStateWithDescriptor(descriptor, nullptr);
+    std::vector<Ref<NYQIntersectionFunctionTable>> tables(state.range(0));
+    const auto replace = [&](Ref<NYQIntersectionFunctionTable>& table) {
+        table.reset();
+        table = pipeline->newIntersectionFunctionTableWithDescriptor({{.functionCount = 64}});
+    };
+    std::ranges::for_each(tables, replace);
+    size_t victim = 0;
+    for (auto _ : state) {
+        replace(tables[victim]);
+        victim = (victim + 1) % tables.size();
+    }
+    reportCostInMemcpyBytes(state);
+}
+BENCHMARK(replaceFunctionTables)->Name("raytracing/function_tables")->Arg(100)->Arg(10'000);
 
 }  // namespace
 }  // namespace bench

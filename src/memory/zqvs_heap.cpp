@@ -14,6 +14,8 @@ constexpr unsigned kClassesPerDoubling = 16;
 constexpr unsigned kClassCount = 256;
 constexpr uint64_t kDefaultHeaderSize = 32;
 constexpr uint64_t kLargeChunkGranule = 16 * KiB;
+/// Of a chunk that is kept though nothing is in it.
+constexpr uint64_t kMostKeptBytes = 64 * KiB;
 /// No chunk can be this large, and sums of sizes up to it cannot wrap.
 constexpr uint64_t kImpossibleSize = uint64_t{1} << 62;
 
@@ -84,7 +86,8 @@ struct Heap::OutOfLineBlock : Block {
 struct Heap::Chunk {
     std::byte* start() const { return static_cast<std::byte*>(buffer->contents()); }
 
-    void push(Block* block) {
+    /// The block's class.
+    unsigned push(Block* block) {
         const unsigned number = sizeClass(block->size);
         Block*& list = classes[number];
         classMask[number / 64] |= bit(number % 64);
@@ -96,6 +99,7 @@ struct Heap::Chunk {
         }
         list = block;
         freeBytes += block->size;
+        return number;
     }
 
     void remove(Block* block) {
@@ -111,9 +115,6 @@ struct Heap::Chunk {
 
     /// From the smallest class that will do.
     Block* pop(uint64_t size) {
-        if (freeBytes < size) {
-            return nullptr;
-        }
         const unsigned smallest = sizeClass(size);
         unsigned word = smallest / 64;
         uint64_t fitting = classMask[word] & ~lowBits(smallest % 64);
@@ -131,8 +132,23 @@ struct Heap::Chunk {
         return block;
     }
 
+    bool isUnused() const { return freeBytes == usableBytes; }
+
+    /// 0 when nothing is free.
+    unsigned largestClass() const {
+        for (auto word = narrow<unsigned>(classMask.size()); word-- > 0;) {
+            if (classMask[word] != 0) {
+                return word * 64 + floorLog2(classMask[word]);
+            }
+        }
+        return 0;
+    }
+
     Ref<TravikNyxelBuffer> buffer;
+    decltype(buffers_)::iterator listed;
     Part* part = nullptr;
+    decltype(Part::chunks)::iterator place;
+    unsigned largestNoted = 0;  ///< Its key there.
     uint64_t usableBytes = 0;
     uint64_t freeBytes = 0;
     std::array<uint64_t, kClassCount / 64> classMask{};  ///< The classes that are not empty.
@@ -146,7 +162,7 @@ Heap::Heap(TravikDevice& device, const HeapConfig& config) : device_(device), co
 
 Heap::~Heap() {
     for (Part& part : parts_) {
-        std::ranges::for_each(part.chunks, [this](Chunk& chunk) { disposeOfRecords(chunk); });
+        std::ranges::for_each(part.chunks, [this](auto& each) { disposeOfRecords(*each.second); });
     }
 }
 
@@ -167,7 +183,19 @@ void Heap::split(Chunk& chunk, Block* block, uint64_t size) {
         rest->after->before = rest;
     }
     block->size = size;
-    chunk.push(rest);
+    addFree(chunk, rest);
+}
+
+void Heap::addFree(Chunk& chunk, Block* block) {
+    if (const unsigned number = chunk.push(block); number > chunk.largestNoted) {
+        noteLargest(chunk, number);
+    }
+}
+
+void Heap::noteLargest(Chunk& chunk, unsigned sizeClass) {
+    auto node = chunk.part->chunks.extract(chunk.place);
+    node.key() = chunk.largestNoted = sizeClass;
+    chunk.place = chunk.part->chunks.insert(std::move(node));
 }
 
 void Heap::join(Block* block, Block* next) {
@@ -238,10 +266,12 @@ Heap::Allocation Heap::allocateImpl(uint64_t size) {
 }
 
 Heap::Place Heap::takeBlock(Part& part, uint64_t blockSize) {
-    for (Chunk& chunk : part.chunks) {
+    for (auto next = part.chunks.lower_bound(sizeClass(blockSize)); next != part.chunks.end();) {
+        Chunk& chunk = *next++->second;
         if (Block* block = chunk.pop(blockSize)) {
             return {&chunk, block};
         }
+        noteLargest(chunk, chunk.largestClass());
     }
     return {};
 }
@@ -266,59 +296,88 @@ const char* Heap::addChunk(Part& part, uint64_t blockSize, Place& place, bool ju
     part.chunkSize = isLarge ? part.chunkSize : args.size;
     buffer->setLabel(chunkLabel(config_.guardSize != 0, isLarge));
     emitZQVHeapResourceInfoSignpost("Create", *buffer);
+    auto chunk = std::make_unique<Chunk>();
+    chunk->buffer = buffer;
+    chunk->part = &part;
+    chunk->usableBytes = buffer->resourceSize() - config_.guardSize;
     {
         const std::lock_guard guard(buffersLock_);
-        buffers_.push_back(buffer);
+        chunk->listed = buffers_.insert(buffers_.end(), buffer);
     }
     if (config_.version) {
         config_.version->bump();
     }
-    Chunk& chunk = part.chunks.emplace_back(
-        Chunk{.buffer = buffer, .part = &part, .usableBytes = buffer->resourceSize() - config_.guardSize});
-    place = {&chunk, makeBlock(chunk.start(), chunk.usableBytes)};
+    place = {chunk.get(), makeBlock(chunk->start(), chunk->usableBytes)};
+    place.chunk->place = part.chunks.emplace(0, std::move(chunk));
     return nullptr;
 }
 
 void Heap::deallocateImpl(Chunk& chunk, Block* block) {
-    const std::lock_guard guard(chunk.part->lock);
-    Block* free = block;
-    if (block->before && block->before->isFree) {
-        free = block->before;
-        chunk.remove(free);
-        join(free, block);
-    }
-    if (free->after && free->after->isFree) {
-        chunk.remove(free->after);
-        join(free, free->after);
-    }
-    chunk.push(free);
-    --chunk.part->liveBlocks;
-}
-
-void Heap::shrink() {
-    std::list<Chunk> unused;  // They go after the locks.
-    for (Part& part : parts_) {
+    std::unique_ptr<Chunk> unused;  // It goes after the lock.
+    {
+        Part& part = *chunk.part;
         const std::lock_guard guard(part.lock);
-        for (auto next = part.chunks.begin(); next != part.chunks.end();) {
-            const auto chunk = next++;
-            if (chunk->freeBytes == chunk->usableBytes) {
-                unused.splice(unused.end(), part.chunks, chunk);
+        Block* free = block;
+        if (block->before && block->before->isFree) {
+            free = block->before;
+            chunk.remove(free);
+            join(free, block);
+        }
+        if (free->after && free->after->isFree) {
+            chunk.remove(free->after);
+            join(free, free->after);
+        }
+        addFree(chunk, free);
+        --part.liveBlocks;
+        if (config_.args.size == 0 && chunk.isUnused()) {
+            if (const Chunk* gone = unneeded(chunk)) {
+                unused = std::move(part.chunks.extract(gone->place).mapped());
             }
         }
     }
-    if (unused.empty()) {
-        return;
+    if (unused) {
+        release({&unused, 1});
     }
+}
+
+Heap::Chunk* Heap::unneeded(Chunk& chunk) {
+    if (chunk.usableBytes > kMostKeptBytes) {
+        return &chunk;
+    }
+    Chunk* before = std::exchange(chunk.part->kept, &chunk);
+    return before && before != &chunk && before->isUnused() ? before : nullptr;
+}
+
+void Heap::shrink() {
+    std::vector<std::unique_ptr<Chunk>> unused;  // They go after the locks.
+    for (Part& part : parts_) {
+        const std::lock_guard guard(part.lock);
+        part.kept = nullptr;
+        for (auto next = part.chunks.begin(); next != part.chunks.end();) {
+            const auto place = next++;
+            if (place->second->isUnused()) {
+                unused.push_back(std::move(part.chunks.extract(place).mapped()));
+            }
+        }
+    }
+    if (!unused.empty()) {
+        release(unused);
+    }
+}
+
+void Heap::release(std::span<const std::unique_ptr<Chunk>> unused) {
     {
         const std::lock_guard guard(buffersLock_);
-        std::erase_if(buffers_, [&](const auto& buffer) { return std::ranges::count(unused, buffer, &Chunk::buffer); });
+        for (const auto& chunk : unused) {
+            buffers_.erase(chunk->listed);
+        }
     }
     if (config_.version) {
         config_.version->dropSnapshot();
     }
-    for (Chunk& chunk : unused) {
-        emitZQVHeapResourceInfoSignpost("Destroy", *chunk.buffer);
-        disposeOfRecords(chunk);
+    for (const auto& chunk : unused) {
+        emitZQVHeapResourceInfoSignpost("Destroy", *chunk->buffer);
+        disposeOfRecords(*chunk);
     }
 }
 

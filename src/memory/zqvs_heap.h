@@ -1,7 +1,8 @@
 // The driver's own heaps, which hold machine code, state-load programs and small records. A heap carves blocks out of
 // large GPU buffers, its chunks. Freed blocks are kept by size, and joined with those that they touch, so that a
-// program which goes on replacing its blocks needs no more chunks; a chunk goes back when it is all free. Threads that
-// allocate at the same time do so from chunks of their own.
+// program which goes on replacing its blocks needs no more chunks; a chunk goes back when it is all free. A block is
+// found in the same time however many chunks there are. Threads that allocate at the same time do so from chunks of
+// their own.
 #pragma once
 
 #include "memory/zqvs_atomic_version.h"
@@ -10,12 +11,15 @@
 #include "support/zqvs_base.h"
 
 #include <list>
+#include <map>
 #include <span>
 
 namespace ZQV {
 
 struct HeapConfig {
-    TravikResourceArgs args;    ///< Its size is that of the first chunk; with 0, every request gets a chunk to fit.
+    /// Its size is that of the first chunk. With 0, a request for which no chunk has room gets one to fit. Such a chunk
+    /// goes back with the last block in it, but for a small one that is kept for the next request.
+    TravikResourceArgs args;
     uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: code is fetched ahead.
     uint64_t headerSize = 0;    ///< Bytes in front of every address handed out; 0 stands for 32.
     bool inlineHeaders = true;  ///< Whether the heap keeps its bookkeeping there, or never writes to its chunks.
@@ -63,12 +67,20 @@ private:
     /// The place is the whole chunk, which is one to grow into unless it has to fit. Without memory, returns the
     /// reason.
     const char* addChunk(Part& part, uint64_t blockSize, Place& place, bool justFits = false);
+    static void addFree(Chunk& chunk, Block* block);
+    static void noteLargest(Chunk& chunk, unsigned sizeClass);
+    /// The chunk that goes now that this one is all free, if any does. Only for chunks that were made to fit.
+    static Chunk* unneeded(Chunk& chunk);
+    /// For chunks that no part has any more.
+    void release(std::span<const std::unique_ptr<Chunk>> unused);
     void disposeOfRecords(Chunk& chunk);
 
     /// A thread stays with its part until it finds another thread there, and then moves to one that is free.
     struct alignas(64) Part {
         sys::UnfairLock lock;
-        std::list<Chunk> chunks;
+        /// By the class of their largest free block, or of one that they had: a search puts right what it finds.
+        std::multimap<unsigned, std::unique_ptr<Chunk>> chunks;
+        Chunk* kept = nullptr;   ///< The one that was all free last, though it need not be so still.
         uint64_t chunkSize = 0;  ///< Of the last ordinary one; 0 before that.
         size_t liveBlocks = 0;
     };
@@ -80,7 +92,7 @@ private:
 
     /// Of all parts, in the order that they were added. Taken after a part's lock.
     sys::ReadMostlyLock buffersLock_;
-    std::vector<Ref<TravikNyxelBuffer>> buffers_;
+    std::list<Ref<TravikNyxelBuffer>> buffers_;
 };
 
 /// Owns a block of a heap and gives it back on destruction. Default-constructed, it holds none.
@@ -145,7 +157,7 @@ struct HeapSet {
 
     Heap& dataFor(bool indirectCommands) { return indirectCommands ? indirectGeneric : generic; }
     Heap& codeFor(bool indirectCommands) { return indirectCommands ? indirectCode : code; }
-    /// Leaves the intersection function tables' heap alone.
+    /// Of all but the intersection function tables' heap, which gives back its chunks by itself.
     void shrink();
     size_t liveBlockCount();
 

@@ -119,6 +119,16 @@ TEST_F(HeapTest, ReplacingBlocksAtRandomTakesNoMoreChunks) {
     }
 }
 
+TEST_F(HeapTest, FunctionTablesTakeTheirChunksAlongButForASmallOne) {
+    Heap& heap = heaps.intersectionFunctionTables;
+    std::vector<HeapAllocation> tables(100);
+    std::ranges::generate(tables, [&] { return heap.allocateImpl(10'000); });
+    tables.push_back(heap.allocateImpl(100'000));
+    EXPECT_EQ(chunkSizes(heap).size(), 101u);
+    tables.clear();
+    EXPECT_THAT(chunkSizes(heap), ElementsAre(16 * KiB));
+}
+
 TEST_F(HeapTest, TheFunctionTableHeapNeverWritesToItsChunks) {
     const HeapAllocation table = heaps.intersectionFunctionTables.allocateImpl(100);
     heaps.intersectionFunctionTables.allocateImpl(100);
@@ -155,14 +165,17 @@ TEST_F(HeapTest, ExhaustionEndsTheProcessOnceNoThreadHasRoom) {
 }
 
 TEST_F(HeapTest, ServesSeveralThreads) {
-    test::runOnThreads(4, [&](unsigned thread) {
-        for (int i = 0; i < 200; ++i) {
-            const HeapAllocation block = heaps.generic.allocateImpl(i + 4);
-            *block.cpuAddress<unsigned>() = thread;
-            heaps.generic.shrink();
-            EXPECT_EQ(*block.cpuAddress<unsigned>(), thread);
-        }
-    });
+    for (Heap* heap : {&heaps.generic, &heaps.intersectionFunctionTables}) {
+        test::runOnThreads(4, [&](unsigned thread) {
+            for (int i = 0; i < 200; ++i) {
+                const HeapAllocation block = heap->allocateImpl(i * 50 + 4);
+                const HeapAllocation another = heap->allocateImpl(10'000);
+                *block.cpuAddress<unsigned>() = thread;
+                heap->shrink();
+                EXPECT_EQ(*block.cpuAddress<unsigned>(), thread);
+            }
+        });
+    }
 }
 
 TEST_F(HeapTest, AnInternalBufferOnlyGrowsAndTriesAgainAfterAFailure) {
