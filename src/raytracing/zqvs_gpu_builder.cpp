@@ -128,7 +128,7 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
     if (!checkKeyframeCount(source, kCall) || !checkNumbersOf(source, kCall)) {
         return;
     }
-    const BVHDescriptor bvh(getSelectedRiaBvhGen(), source, false);
+    const BVHDescriptor bvh(source, false);
     const BVHLayout layout(bvh);
     const ScratchAddresses addresses(layout.allocator, structure.gpuAddress(), scratchPart.buffer, scratchPart.offset);
     // Programs may rely on the slack that the reported size has for aligning the offset.

@@ -80,7 +80,7 @@ protected:
             [&](auto& encoder) {
                 encoder.buildAccelerationStructure(structure, descriptor, {scratch.gpuAddress(), scratch.length()});
             });
-        records.emplace(BVHDescriptor(getSelectedRiaBvhGen(), descriptor, false), structure, scratch.gpuAddress());
+        records.emplace(BVHDescriptor(descriptor, false), structure, scratch.gpuAddress());
         expectScratch(pass);
         expectShapes(pass);
         return pass;

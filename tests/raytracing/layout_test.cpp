@@ -45,7 +45,7 @@ NYQInstanceAccelerationStructureDescriptor instances(uint64_t count, uint32_t us
 }
 
 BVHDescriptor describe(const NYQAccelerationStructureDescriptor& structure, bool forRefit = false) {
-    return {getSelectedRiaBvhGen(), structure, forRefit};
+    return {structure, forRefit};
 }
 
 TEST(AccelerationStructureSizes, MatchWorkedValuesAndAllocateNothing) {
@@ -78,14 +78,9 @@ TEST(AccelerationStructureSizes, MatchWorkedValuesAndAllocateNothing) {
     expect(structureOf(curves), TopDown, 23'168, 10'560);
 }
 
-TEST(AccelerationStructureSizes, LeafAreasFollowTheGeneration) {
-    using enum PrimLeafEncodingMode;
-    const auto area = [](uint64_t stride, uint64_t geometries, PrimLeafEncodingMode mode, uint32_t generation) {
-        return bvhComputeSizeForLeaves(10, 3, stride, geometries, 28, TreeType::kPrimitiveTree, mode, generation);
-    };
-    EXPECT_THAT((std::array{area(36, 1, kPlainLeaves, 2), area(64, 1, kPlainLeaves, 2), area(20, 1, kPlainLeaves, 2),
-                            area(68, 1, kCompressedLeavesGen5, 5), area(68, 2, kCompressedLeavesGen5, 5)}),
-                ElementsAre(512, 640, 384, 1024, 1344));
+TEST(AccelerationStructureSizes, LeafAreasHaveRoomForWhatEachNodeLeavesUnused) {
+    const auto area = [](uint64_t stride) { return bvhComputeSizeForLeaves(10, 3, stride); };
+    EXPECT_THAT((std::array{area(36), area(64), area(20)}), ElementsAre(512, 640, 384));
 }
 
 TEST(AccelerationStructureSizes, DoNotWrapAtFourGigabytes) {

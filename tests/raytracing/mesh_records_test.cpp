@@ -528,7 +528,7 @@ void MeshRecords::check() {
     expectRecords(refitted, geometries);
     expectCopies(refitted, geometries);
     expectControlPoints(refitted, geometries, isCurve() && options & 1);
-    expectRefit(refitted, record, options, BVHDescriptor(getSelectedRiaBvhGen(), mesh, true).maxDepth);
+    expectRefit(refitted, record, options, BVHDescriptor(mesh, true).maxDepth);
 
     const Pass built = build<Memory>(mesh);
     record = isNarrow ? built.first(23).buffers[6] : built.first(isBottomUp ? 76 : 60).buffers[7];

@@ -18,7 +18,7 @@ BVHDescriptor randomDescriptor(std::mt19937& random) {
         instances.usage = usage;
         instances.instanceCount = instances.motionTransformCount = count;
         instances.instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType(random() % 5);
-        return {getSelectedRiaBvhGen(), instances, false};
+        return {instances, false};
     }
     const AnyGeometry<NYQ4Memory> kKinds[] = {TriangleGeometry<NYQ4Memory>(),
                                               BoundingBoxGeometry<NYQ4Memory>(),
@@ -44,7 +44,7 @@ BVHDescriptor randomDescriptor(std::mt19937& random) {
     for (auto& geometry : primitives.geometryDescriptors) {
         std::visit(fill, geometry);
     }
-    return {getSelectedRiaBvhGen(), primitives, false};
+    return {primitives, false};
 }
 
 /// The nodes of a complete tree with eight children each.

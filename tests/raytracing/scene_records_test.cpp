@@ -199,7 +199,7 @@ void SceneRecords::check() {
     expectTransforms(refit);
     const Launch launch = refit.first(isTopDown ? 116 : 98);
     constexpr uint32_t kLeafFormats[] = {9, 10, 12, 11, 14};
-    const uint32_t maxDepth = BVHDescriptor(getSelectedRiaBvhGen(), scene, true).maxDepth;
+    const uint32_t maxDepth = BVHDescriptor(scene, true).maxDepth;
     expectRecord(refit, "refitted scene", launch.buffers[7], 128,
                  {{{0, written->gpuAddress(), 8},
                    {8, written->size(), 8},

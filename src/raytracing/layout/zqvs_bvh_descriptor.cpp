@@ -175,8 +175,7 @@ void read(BVHDescriptor& bvh, const PrimitiveStructure<Memory>& source) {
 
 }  // namespace
 
-BVHDescriptor::BVHDescriptor(uint32_t riaBvhGen, const NYQAccelerationStructureDescriptor& source, bool forRefit)
-    : riaBvhGen(riaBvhGen), usage(source.usage) {
+BVHDescriptor::BVHDescriptor(const NYQAccelerationStructureDescriptor& source, bool forRefit) : usage(source.usage) {
     source.visit([this](const auto& descriptor) { read(*this, descriptor); });
     choosePLOCGroups();
     chooseBuilder();

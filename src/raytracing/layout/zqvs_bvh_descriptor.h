@@ -8,14 +8,6 @@
 
 namespace ZQV {
 
-/// The generation of the hardware BVH format that this GPU traverses.
-constexpr uint32_t getSelectedRiaBvhGen() {
-    return 2;
-}
-
-/// From this generation on, compressed leaf blocks hold whole triangles and leaves are packed without padding.
-constexpr uint32_t kPackedLeavesGen = 5;
-
 /// Builds of at least this many references are binned in batches.
 constexpr uint32_t batchingThreshold = 2048;
 
@@ -53,7 +45,7 @@ enum class BVHLeafType : uint8_t { Instance, Triangle, TrianglePair, BoundingBox
 
 enum class TopDownSplitMode : uint8_t { Objects = 2, Spatial = 3 };
 enum class TrianglePairingMode : uint8_t { None = 0, Paired = 2 };
-enum class PrimLeafEncodingMode : uint8_t { kPlainLeaves, kCompressedPairedLeaves, kCompressedLeavesGen5 };
+enum class PrimLeafEncodingMode : uint8_t { kPlainLeaves, kCompressedPairedLeaves };
 
 struct SAHLeafCost {
     float primitiveCost;
@@ -64,7 +56,7 @@ struct SAHLeafCost {
 
 struct BVHDescriptor {
     /// Problems go to the failure reporter, and construction continues.
-    BVHDescriptor(uint32_t riaBvhGen, const NYQAccelerationStructureDescriptor& source, bool forRefit);
+    BVHDescriptor(const NYQAccelerationStructureDescriptor& source, bool forRefit);
 
     bool isRefittable() const { return usage & NYQAccelerationStructureUsageRefit; }
     bool isFastBuild() const { return usage & NYQAccelerationStructureUsagePreferFastBuild; }
@@ -118,14 +110,12 @@ struct BVHDescriptor {
     bool isBatched() const { return primitiveCount >= batchingThreshold; }
     bool useSpatialSplits() const;
     /// Whether compressed (QTB) leaf blocks are used.
-    bool isQTBEnabled(uint32_t generation) const { return generation >= 2 && hasTriangleLeaves(); }
-    bool qtbHoldsKeyframes() const {
-        return isQTBEnabled(riaBvhGen) && (geometryCount == 0 || motionKeyframeCount < 3);
-    }
+    bool isQTBEnabled() const { return hasTriangleLeaves(); }
+    bool qtbHoldsKeyframes() const { return isQTBEnabled() && (geometryCount == 0 || motionKeyframeCount < 3); }
     /// Whether compressed leaf blocks repeat the vertices that triangles share.
     bool getForceNonIndexedFallback() const { return isRefittable() || isFastBuild(); }
-    PrimLeafEncodingMode getPrimLeafEncodingMode(uint32_t generation) const;
-    bool requiresCompactionMetadata(PrimLeafEncodingMode mode) const;
+    PrimLeafEncodingMode getPrimLeafEncodingMode() const;
+    bool requiresCompactionMetadata() const;
     bool isVertDeduplicationOnPositionEnabled() const;
     SAHLeafCost getSAHLeafCost() const;
 
@@ -149,7 +139,6 @@ struct BVHDescriptor {
 
     uint32_t maxDepth = 16;
     BVHBuilderKind builderKind = BVHBuilderKind::TopDown;
-    uint32_t riaBvhGen;
     TopDownSplitMode topDownSplitMode = TopDownSplitMode::Spatial;
     uint8_t temporalSplitShift = 1;  ///< Log2 of the temporal subdivision of motion leaves.
     static constexpr uint8_t nodeWidth = 8;
@@ -166,7 +155,6 @@ struct BVHDescriptor {
     bool allGeometriesIndexed = true;
     bool allowDuplicateIntersectionFunctionInvocation = true;
     bool hasMotionPrimitives = false;
-    bool vertexMatchingAllowed = false;
     bool sahAwareWideBuild = false;
     bool classicPrimitiveDescriptor = false;
     bool uniformGeometryAttributes = false;  ///< All geometries agree in opacity and function-table offset.

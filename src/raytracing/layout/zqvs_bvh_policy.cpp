@@ -18,6 +18,7 @@ constexpr uint32_t kMediumBuildLimit = 1u << 27;
 constexpr uint32_t mediumBuildFastTraceDefaultLimit = 524288;
 constexpr uint32_t compactionFragmentThreshold = 262144;
 constexpr uint32_t kMaxDepth = 16;
+constexpr uint16_t kMaxTrianglesPerLeaf = 4;
 
 /// By the bit length of the last primitive's index.
 constexpr uint16_t kPLOCGroupCounts[] = {1,    2,    4,    8,    16,   32,   64,   64,  64,   64,
@@ -45,10 +46,6 @@ bool vertexMatchingAlwaysAllowed() {
         return envVarEnabled("ZQV_ALWAYS_ALLOW_PAIR_FALLBACK") ||
                envVarEnabled("ZQV_ALWAYS_ALLOW_VERT_MATCHING_ON_POS");
     });
-}
-
-uint16_t maxTrianglesPerLeaf(uint32_t generation) {
-    return generation >= kPackedLeavesGen ? 8 : 4;
 }
 
 uint64_t nodesOver(uint64_t count, uint64_t perNode) {
@@ -94,19 +91,18 @@ void BVHDescriptor::choosePairing(bool forRefit) {
         return;
     }
     const bool verticesMove = forRefit || isRefittable() || hasMotion;
-    vertexMatchingAllowed = !verticesMove || allGeometriesIndexed || vertexMatchingAlwaysAllowed();
-    if (vertexMatchingAllowed && (hasMotion || riaBvhGen < kPackedLeavesGen)) {
+    if (!verticesMove || allGeometriesIndexed || vertexMatchingAlwaysAllowed()) {
         trianglePairingMode = TrianglePairingMode::Paired;
     }
 }
 
 uint16_t BVHDescriptor::leafPrimitiveLimit() const {
-    return hasMotion && isQTBEnabled(riaBvhGen) ? 12 : riaBvhGen >= kPackedLeavesGen ? 28 : 16;
+    return hasMotion && isQTBEnabled() ? 12 : 16;
 }
 
 void BVHDescriptor::chooseNarrowTopDownLimits() {
     if (hasTriangleLeaves()) {
-        maxPrimitivesPerLeaf = maxTrianglesPerLeaf(riaBvhGen);
+        maxPrimitivesPerLeaf = kMaxTrianglesPerLeaf;
         minPrimitivesPerLeaf = maxPrimitivesPerLeaf / 2;
         minPrimitivesPerInnerNode = nodeWidth;
         maxPrimitivesPerInnerNode = leafPrimitiveLimit();
@@ -122,7 +118,7 @@ void BVHDescriptor::chooseNarrowTopDownLimits() {
 void BVHDescriptor::chooseWideLimits() {
     maxDepth = primitiveCount == 0 ? 1 : kMaxDepth;
     if (hasTriangleLeaves()) {
-        maxPrimitivesPerLeaf = maxTrianglesPerLeaf(riaBvhGen);
+        maxPrimitivesPerLeaf = kMaxTrianglesPerLeaf;
         minPrimitivesPerLeaf = builderKind == BVHBuilderKind::TopDown ? maxPrimitivesPerLeaf / 2 : 1;
     }
     const LeafTypeRow& row = kLeafTypes[toUnderlying(leafTypeIndex())];
@@ -146,7 +142,7 @@ BVHLeafType BVHDescriptor::leafTypeIndex() const {
 
 bool BVHDescriptor::satisfiesPLOCLimits() const {
     if (isInstanceStructure()) {
-        return !hasMotion && (riaBvhGen >= 3 || !isFastIntersection());
+        return !hasMotion && !isFastIntersection();
     }
     const uint32_t limit = primitiveCount <= kSmallBuildLimit ? kSmallBuildLimit : kMediumBuildLimit;
     return leafKind <= BVHLeafKind::BoundingBox && primitiveCount <= limit && geometryCount <= limit;
@@ -158,23 +154,17 @@ bool BVHDescriptor::useSpatialSplits() const {
            allowDuplicateIntersectionFunctionInvocation && isFastIntersection() && !isRefittable() && !isFastBuild();
 }
 
-PrimLeafEncodingMode BVHDescriptor::getPrimLeafEncodingMode(uint32_t generation) const {
-    if (!hasTriangleLeaves() || hasMotion) {
-        return PrimLeafEncodingMode::kPlainLeaves;
-    }
-    if (generation >= kPackedLeavesGen) {
-        return PrimLeafEncodingMode::kCompressedLeavesGen5;
-    }
-    const bool compress = isMinimizeMemory() && vertexMatchingAllowed && pairsTriangles() && primitiveDataBytes == 0;
+PrimLeafEncodingMode BVHDescriptor::getPrimLeafEncodingMode() const {
+    const bool compress = isMinimizeMemory() && pairsTriangles() && !hasMotion && primitiveDataBytes == 0;
     return compress ? PrimLeafEncodingMode::kCompressedPairedLeaves : PrimLeafEncodingMode::kPlainLeaves;
 }
 
-bool BVHDescriptor::requiresCompactionMetadata(PrimLeafEncodingMode mode) const {
+bool BVHDescriptor::requiresCompactionMetadata() const {
     if (hasMotion || hasCurveLeaves()) {
         return false;
     }
-    return (riaBvhGen >= 2 && primitiveCount >= compactionFragmentThreshold) || builderKind == BVHBuilderKind::Medium ||
-           mode != PrimLeafEncodingMode::kPlainLeaves;
+    return primitiveCount >= compactionFragmentThreshold || builderKind == BVHBuilderKind::Medium ||
+           getPrimLeafEncodingMode() != PrimLeafEncodingMode::kPlainLeaves;
 }
 
 bool BVHDescriptor::isVertDeduplicationOnPositionEnabled() const {

@@ -173,7 +173,7 @@ private:
         info_.innerPrefixBlocksA = allocator_.allocate(Encode, prefixBlockBytes(inner));
         info_.innerPrefixBlocksB = allocator_.allocate(Encode, prefixBlockBytes(inner));
 
-        constexpr uint64_t kNodeOffsetUnit = getSelectedRiaBvhGen() >= kPackedLeavesGen ? 4 : 8;
+        constexpr uint64_t kNodeOffsetUnit = 8;
         info_.nodeOffsetWidth = byteWidthOf(divideRoundingUp(treeBytes_, kNodeOffsetUnit));
         info_.nodeOffsets = persistent(counts_.nodes * info_.nodeOffsetWidth);
         info_.encodeNodeWordsA = persistent(counts_.nodes * 4);
@@ -266,7 +266,7 @@ BVHLayout::BVHLayout(const BVHDescriptor& bvh) : size(calcRiaBvhSize(bvh)), allo
 }
 
 NYQAccelerationStructureSizes accelerationStructureSizes(const NYQAccelerationStructureDescriptor& descriptor) {
-    const BVHLayout layout(BVHDescriptor(getSelectedRiaBvhGen(), descriptor, false));
+    const BVHLayout layout(BVHDescriptor(descriptor, false));
     return {.accelerationStructureSize = layout.size.structureSize,
             .buildScratchBufferSize = layout.allocator.buildScratchSize()};
 }

@@ -10,31 +10,24 @@
 namespace ZQV {
 namespace {
 
-constexpr uint32_t kGeneration = getSelectedRiaBvhGen();
-
 /// Nodes, compressed leaf blocks and most sections are multiples of this.
 constexpr uint64_t kLine = 64;
 constexpr uint64_t kHeaderBytes = 128;
 constexpr uint64_t kMotionNodeBytes = 128;
 constexpr uint64_t kMaxQtbBlocksPerNode = 4;
 constexpr uint64_t kSubtreeHeaderBytes = 80;
-constexpr uint32_t kCompressedTriangleRecordSize = 68;
 
 struct LeafRow {
-    uint32_t recordSize;
+    uint32_t stride;
     uint32_t strideWithData;
-    uint32_t packedStrideWithData;
     uint32_t qtbGroupSize;
 };
 
 /// By LeafTypeCode. Instances have no per-primitive data.
 constexpr LeafRow kLeafRows[] = {
-    {48, 64, 52, 4}, {88, 96, 92, 3}, {64, 96, 76, 4}, {116, 128, 124, 2}, {36, 48, 40, 0},
-    {64, 96, 68, 0}, {20, 32, 24, 0}, {32, 48, 36, 0}, {128, 0, 0, 0},     {48, 0, 0, 0},
+    {48, 64, 4}, {96, 96, 3}, {64, 96, 4}, {128, 128, 2}, {48, 48, 0},
+    {64, 96, 0}, {32, 32, 0}, {32, 48, 0}, {128, 0, 0},   {48, 0, 0},
 };
-
-/// The strides that a leaf may have before leaves are packed.
-constexpr uint32_t kLeafSlotSizes[] = {4, 8, 16, 32, 48, 64, 96, 128};
 
 LeafTypeCode leafTypeCodeOf(const BVHDescriptor& bvh) {
     using enum LeafTypeCode;
@@ -52,10 +45,7 @@ uint64_t leafAreaBytes(const BVHDescriptor& bvh, const LeafFormat& leaves, uint6
     if (bvh.hasCurveLeaves() && usesCoarseCurveLeaves(bvh)) {
         return (alignUp<uint64_t>(leaves.stride, kLine) + kLine) * bvh.leafCount();
     }
-    const TreeType type = bvh.isInstanceStructure() ? TreeType::kInstanceTree : TreeType::kPrimitiveTree;
-    return bvhComputeSizeForLeaves(bvh.leafCount(), nodes, leaves.stride, bvh.geometryCount,
-                                   bvh.maxPrimitivesPerInnerNode, type, bvh.getPrimLeafEncodingMode(kGeneration),
-                                   kGeneration);
+    return bvhComputeSizeForLeaves(bvh.leafCount(), nodes, leaves.stride);
 }
 
 uint64_t motionBytes(const BVHDescriptor& bvh, uint64_t nodes) {
@@ -78,16 +68,12 @@ uint64_t qtbBlocks(const BVHDescriptor& bvh, const LeafFormat& leaves, uint64_t 
 }
 
 uint64_t treeBytesOf(const BVHDescriptor& bvh, uint64_t nodes) {
-    const LeafFormat leaves = leafFormatOf(bvh, kGeneration);
+    const LeafFormat leaves = leafFormatOf(bvh);
     uint64_t size = kHeaderBytes + kLine * nodes;
     if (bvh.geometryCount != 0) {
         size += leafAreaBytes(bvh, leaves, nodes) + (bvh.hasKeyframes() ? motionBytes(bvh, nodes) : 0);
     }
-    return size + (bvh.isQTBEnabled(kGeneration) ? kLine * qtbBlocks(bvh, leaves, nodes) : 0);
-}
-
-bool needsCompactionMetadata(const BVHDescriptor& bvh) {
-    return bvh.requiresCompactionMetadata(bvh.getPrimLeafEncodingMode(kGeneration));
+    return size + (bvh.isQTBEnabled() ? kLine * qtbBlocks(bvh, leaves, nodes) : 0);
 }
 
 /// A medium structure is one subtree for each group, and one over them all.
@@ -95,7 +81,7 @@ uint64_t withMediumSections(const BVHDescriptor& bvh, uint64_t size, uint64_t no
     const uint64_t groups = bvh.mediumGroupCount();
     const uint64_t subtrees = groups + 1;
     size = alignUp(size + kLine * groups + 8 * subtrees, kLine);
-    if (needsCompactionMetadata(bvh)) {
+    if (bvh.requiresCompactionMetadata()) {
         size = alignUp(size + kSubtreeHeaderBytes * subtrees + 12 * nodes, kLine);
     }
     if (bvh.isRefittable()) {
@@ -106,7 +92,7 @@ uint64_t withMediumSections(const BVHDescriptor& bvh, uint64_t size, uint64_t no
 
 uint64_t withSingleTreeSections(const BVHDescriptor& bvh, uint64_t treeBytes, uint64_t nodes) {
     uint64_t size = treeBytes;
-    if (needsCompactionMetadata(bvh)) {
+    if (bvh.requiresCompactionMetadata()) {
         const uint64_t bytesPerNode = divideRoundingUp(treeBytes, kLine) < UINT16_MAX ? 12 : 20;
         size = alignUp(size + alignDown(bytesPerNode * nodes + kSubtreeHeaderBytes + 3, 8), kLine);
     }
@@ -138,24 +124,14 @@ uint64_t withPrimitiveSections(const BVHDescriptor& bvh, uint64_t size) {
 
 }  // namespace
 
-uint32_t leafStrideOf(LeafTypeCode code, bool hasPrimitiveData, uint32_t generation) {
+uint32_t leafStrideOf(LeafTypeCode code, bool hasPrimitiveData) {
     const LeafRow& row = kLeafRows[toUnderlying(code)];
-    if (generation >= kPackedLeavesGen) {
-        return hasPrimitiveData ? row.packedStrideWithData : row.recordSize;
-    }
-    return hasPrimitiveData ? row.strideWithData : *std::ranges::lower_bound(kLeafSlotSizes, row.recordSize);
+    return hasPrimitiveData ? row.strideWithData : row.stride;
 }
 
-LeafFormat leafFormatOf(const BVHDescriptor& bvh, uint32_t generation) {
+LeafFormat leafFormatOf(const BVHDescriptor& bvh) {
     const LeafTypeCode code = leafTypeCodeOf(bvh);
-    const LeafRow& row = kLeafRows[toUnderlying(code)];
-    const bool hasData = bvh.primitiveDataBytes != 0;
-    if (bvh.getPrimLeafEncodingMode(generation) == PrimLeafEncodingMode::kCompressedLeavesGen5 &&
-        code == LeafTypeCode::Triangle) {
-        return {code, kCompressedTriangleRecordSize, hasData ? row.packedStrideWithData : kCompressedTriangleRecordSize,
-                row.qtbGroupSize};
-    }
-    return {code, row.recordSize, leafStrideOf(code, hasData, generation), row.qtbGroupSize};
+    return {code, leafStrideOf(code, bvh.primitiveDataBytes != 0), kLeafRows[toUnderlying(code)].qtbGroupSize};
 }
 
 bool usesCoarseCurveLeaves(const BVHDescriptor& bvh) {
@@ -175,18 +151,8 @@ unsigned structureOffsetWidth(uint64_t treeBytes) {
     return byteWidthOf(divideRoundingUp(treeBytes, kLine));
 }
 
-uint64_t bvhComputeSizeForLeaves(uint64_t leafCount, uint64_t innerNodeCount, uint64_t leafStride,
-                                 uint64_t geometryCount, uint64_t primitivesPerInnerNode, TreeType treeType,
-                                 PrimLeafEncodingMode mode, uint32_t generation) {
-    const bool compressed = mode == PrimLeafEncodingMode::kCompressedLeavesGen5;
-    const bool instances = treeType == TreeType::kInstanceTree;
-    if (generation < kPackedLeavesGen || (!instances && !compressed)) {
-        return alignUp(leafStride * leafCount + std::min(innerNodeCount, leafCount) * paddingPerNode(leafStride),
-                       kLine);
-    }
-    const uint64_t leafHeaderBytes = instances || geometryCount < 2 ? kLine : 4 * primitivesPerInnerNode + 60;
-    const uint64_t size = (compressed ? kLine : leafStride) * leafCount + leafHeaderBytes * innerNodeCount;
-    return alignUp(size + (compressed ? 28 * innerNodeCount + 8 * leafCount : 0), kLine);
+uint64_t bvhComputeSizeForLeaves(uint64_t leafCount, uint64_t innerNodeCount, uint64_t leafStride) {
+    return alignUp(leafStride * leafCount + std::min(innerNodeCount, leafCount) * paddingPerNode(leafStride), kLine);
 }
 
 BVHSize calcRiaBvhSize(const BVHDescriptor& bvh) {

@@ -5,8 +5,6 @@
 
 namespace ZQV {
 
-enum class TreeType { kInstanceTree, kPrimitiveTree };
-
 /// The kernels' code for what a leaf holds. Each motion code follows its still one.
 enum class LeafTypeCode : uint32_t {
     Triangle,
@@ -23,13 +21,12 @@ enum class LeafTypeCode : uint32_t {
 
 struct LeafFormat {
     LeafTypeCode code;
-    uint32_t recordSize;  ///< Without per-primitive data.
     uint32_t stride;
     uint32_t qtbGroupSize;  ///< Primitives in one compressed leaf block; 0 where there are no such blocks.
 };
 
-uint32_t leafStrideOf(LeafTypeCode code, bool hasPrimitiveData, uint32_t generation);
-LeafFormat leafFormatOf(const BVHDescriptor& bvh, uint32_t generation);
+uint32_t leafStrideOf(LeafTypeCode code, bool hasPrimitiveData);
+LeafFormat leafFormatOf(const BVHDescriptor& bvh);
 
 /// Whether curve leaves carry a coarse bound beside the curve.
 bool usesCoarseCurveLeaves(const BVHDescriptor& bvh);
@@ -41,9 +38,7 @@ uint32_t qtbBlockCount(uint32_t leafCount, uint32_t innerNodeCount, uint32_t qtb
 unsigned structureOffsetWidth(uint64_t treeBytes);
 
 /// A multiple of 64.
-uint64_t bvhComputeSizeForLeaves(uint64_t leafCount, uint64_t innerNodeCount, uint64_t leafStride,
-                                 uint64_t geometryCount, uint64_t primitivesPerInnerNode, TreeType treeType,
-                                 PrimLeafEncodingMode mode, uint32_t generation);
+uint64_t bvhComputeSizeForLeaves(uint64_t leafCount, uint64_t innerNodeCount, uint64_t leafStride);
 
 struct BVHSize {
     uint64_t structureSize;

@@ -20,7 +20,7 @@ uint16_t bottomUpFlagsOf(const BVHDescriptor& bvh) {
     const auto when = [](bool condition, BottomUpFlags flag) { return condition ? flag : 0; };
     return narrow<uint16_t>(
         kBottomUpBinnedSah | kBottomUpMediumCompaction | kBottomUpMultipleLeavesPerBox | kBottomUpDynamicMaxDepth |
-        when(bvh.isQTBEnabled(bvh.riaBvhGen), kBottomUpQtbLeaves) |
+        when(bvh.isQTBEnabled(), kBottomUpQtbLeaves) |
         when(bvh.hasRowMajorInstances(), kBottomUpRowMajorInstances) | when(bvh.isRefittable(), kBottomUpRefittable) |
         when(bvh.isFastBuild(), kBottomUpFastBuild) | when(bvh.hasExtendedLeaves(), kBottomUpExtendedLeaves) |
         when(bvh.builderKind == BVHBuilderKind::Medium, kBottomUpLoadBvh2) |
@@ -52,16 +52,16 @@ void writeBottomUpPolicy(BVHSmallBuildParams& params, const BVHDescriptor& bvh) 
 }
 
 void writeBottomUpLeaves(BVHSmallBuildParams& params, BuilderDispatcher& gpu, const BVHDescriptor& bvh) {
-    const LeafFormat leaves = leafFormatOf(bvh, bvh.riaBvhGen);
+    const LeafFormat leaves = leafFormatOf(bvh);
     params.leafTypeCode = leaves.code;
     params.leafSize = narrow<uint16_t>(leaves.stride);
     params.primitiveDataBytes = bvh.primitiveDataBytes;
-    params.primLeafEncodingMode = bvh.getPrimLeafEncodingMode(bvh.riaBvhGen);
-    params.needsCompactionMetadata = bvh.requiresCompactionMetadata(params.primLeafEncodingMode);
+    params.primLeafEncodingMode = bvh.getPrimLeafEncodingMode();
+    params.needsCompactionMetadata = bvh.requiresCompactionMetadata();
     params.vertDeduplicationOnPosition = bvh.isVertDeduplicationOnPositionEnabled();
     params.matchLeafHeaders = bvh.uniformGeometryAttributes;
     params.threadgroupMemoryLength = leafThreadgroupMemoryLength(bvh);
-    if (bvh.isQTBEnabled(bvh.riaBvhGen)) {
+    if (bvh.isQTBEnabled()) {
         params.qtbBlockCount = qtbBlockCount(params.primitiveCount, params.maxInnerNodeCount, leaves.qtbGroupSize);
         params.qtbEncodingOverride = kNoQtbEncodingOverride;
         params.qtbTablesAddress = gpu.qtbTablesBuffer().gpuAddress();

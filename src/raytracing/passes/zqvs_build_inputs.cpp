@@ -47,10 +47,10 @@ uint16_t leafThreadgroupMemoryLength(const BVHDescriptor& bvh) {
     const bool deduplicates = bvh.isVertDeduplicationOnPositionEnabled();
     const uint32_t vertexTable = deduplicates ? 0x1FC0 : 0x10C0;
     uint32_t bytes = 96u * bvh.maxPrimitivesPerInnerNode;
-    if (bvh.getPrimLeafEncodingMode(bvh.riaBvhGen) != PrimLeafEncodingMode::kPlainLeaves) {
+    if (bvh.getPrimLeafEncodingMode() != PrimLeafEncodingMode::kPlainLeaves) {
         bytes = std::max(bytes, vertexTable);
     }
-    if (bvh.isQTBEnabled(bvh.riaBvhGen) && (deduplicates || !bvh.getForceNonIndexedFallback())) {
+    if (bvh.isQTBEnabled() && (deduplicates || !bvh.getForceNonIndexedFallback())) {
         bytes = std::max(bytes, alignUp(vertexTable, 256));
     }
     return narrow<uint16_t>(bytes);

@@ -59,7 +59,7 @@ void describeRefitInstances(RefitParams& params, const BVHDescriptor& bvh, const
     const bool moves = type == InstanceType::Motion || type == InstanceType::IndirectMotion;
     params.leafFormatCode = kLeafFormatCodes[toUnderlying(type)] + (bvh.hasMotion && bvh.hasComponentTransforms());
     params.leafSize = params.secondaryLeafSize =
-        leafStrideOf(moves ? LeafTypeCode::MotionInstance : LeafTypeCode::Instance, false, bvh.riaBvhGen);
+        leafStrideOf(moves ? LeafTypeCode::MotionInstance : LeafTypeCode::Instance, false);
     params.instanceDescriptors = bvh.instanceDescriptorBufferAddress;
     params.instanceDescriptorStride = narrow<uint32_t>(bvh.instanceDescriptorStride);
     params.instanceResourceIndices = tables.resourceIndices.address;
@@ -70,11 +70,11 @@ void describeRefitInstances(RefitParams& params, const BVHDescriptor& bvh, const
 
 void describeRefitPrimitives(RefitParams& params, const BVHDescriptor& bvh) {
     const auto strideOf = [&](LeafTypeCode code) {
-        return leafStrideOf(code, bvh.primitiveDataBytes != 0, bvh.riaBvhGen);
+        return leafStrideOf(code, bvh.primitiveDataBytes != 0);
     };
     params.hasGeometry = params.hasPrimitiveLeaves = bvh.geometryCount != 0;
     if (!bvh.hasTriangleLeaves()) {
-        const LeafFormat leaves = leafFormatOf(bvh, bvh.riaBvhGen);
+        const LeafFormat leaves = leafFormatOf(bvh);
         params.leafFormatCode = static_cast<uint16_t>(leaves.code);
         params.leafSize = params.secondaryLeafSize = leaves.stride;
     } else if (params.motion.keyframeCount >= 2) {
@@ -98,7 +98,7 @@ void setupRefit(RefitParams& params, BuilderDispatcher& gpu, const Refit& refit)
     params.geometries = refit.resourceBuffer.address;
     params.qtbTables = gpu.qtbTablesBuffer().gpuAddress();
     params.motion = MotionRecord::of(bvh);
-    params.hasQtbLeaves = bvh.isQTBEnabled(bvh.riaBvhGen);
+    params.hasQtbLeaves = bvh.isQTBEnabled();
     params.qtbHoldsKeyframes = bvh.qtbHoldsKeyframes();
     params.refitVertexData = refit.refitVertexData;
     params.refitPerPrimitiveData = refit.refitPerPrimitiveData;
@@ -205,7 +205,7 @@ void encodePLOCRefit(BuilderDispatcher& gpu, const Refit& refit) {
 
 Refit::Refit(BuilderDispatcher& gpu, NYQAccelerationStructure& source, NYQAccelerationStructure& target,
              const NYQAccelerationStructureDescriptor& apiDescriptor, NYQAccelerationStructureRefitOptions options)
-    : descriptor(getSelectedRiaBvhGen(), apiDescriptor, true),
+    : descriptor(apiDescriptor, true),
       source(&source),
       target(&target),
       resourceBuffer(newResourceBuffer(gpu, descriptor, apiDescriptor)),

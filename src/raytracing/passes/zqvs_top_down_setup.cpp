@@ -110,7 +110,7 @@ private:
     /// The fields that the records of both endings have.
     template <class Params>
     void describeStructure(Params& params) const {
-        const LeafFormat leaves = leafFormatOf(bvh_, bvh_.riaBvhGen);
+        const LeafFormat leaves = leafFormatOf(bvh_);
         params.structure = {inputs_.structure.gpuAddress(), inputs_.structure.size()};
         params.uniqueIdentifier = inputs_.structure.accelerationStructureUniqueIdentifier();
         params.versionWord = versionWordOf(bvh_) | (bvh_.hasMotion ? BVHHeader::kMotion : 0);
@@ -124,8 +124,8 @@ private:
         params.leafTypeCode = leaves.code;
         params.leafSize = leaves.stride;
         params.primitiveDataBytes = bvh_.primitiveDataBytes;
-        params.primLeafEncodingMode = bvh_.getPrimLeafEncodingMode(bvh_.riaBvhGen);
-        params.hasQtbLeaves = bvh_.isQTBEnabled(bvh_.riaBvhGen);
+        params.primLeafEncodingMode = bvh_.getPrimLeafEncodingMode();
+        params.hasQtbLeaves = bvh_.isQTBEnabled();
         params.qtbHoldsKeyframes = bvh_.qtbHoldsKeyframes();
         params.hasExtendedLeaves = bvh_.isInstanceStructure() && bvh_.hasExtendedLeaves();
         params.hasRowMajorInstances = bvh_.hasRowMajorInstances();
@@ -219,7 +219,7 @@ private:
         params.maxPrimitivesPerInnerNode =
             std::min<uint16_t>(bvh_.nodeWidth * bvh_.maxPrimitivesPerLeaf, bvh_.maxPrimitivesPerInnerNode);
         params.hasSpatialSplits = bvh_.useSpatialSplits();
-        params.needsCompactionMetadata = bvh_.requiresCompactionMetadata(params.primLeafEncodingMode);
+        params.needsCompactionMetadata = bvh_.requiresCompactionMetadata();
         params.matchLeafHeaders = bvh_.uniformGeometryAttributes;
         params.threadgroupMemoryLength = leafThreadgroupMemoryLength(bvh_);
         bvh_.isInstanceStructure() ? describeWideInstances(params) : describeWidePrimitives(params);
@@ -255,7 +255,7 @@ private:
         if (params.hasQtbLeaves) {
             params.qtbTablesAddress = gpu_.qtbTablesBuffer().gpuAddress();
             params.qtbBlockCount = qtbBlockCount(bvh_.leafCount(), params.maxInnerNodeCount,
-                                                 leafFormatOf(bvh_, bvh_.riaBvhGen).qtbGroupSize);
+                                                 leafFormatOf(bvh_).qtbGroupSize);
         }
     }
 
