@@ -367,9 +367,10 @@ TEST(BuildScratch, EveryEntryLiesInsideTheReportedSizesAndApartFromThoseThatLive
                                                       : kScratch + offset + layout.allocator.buildScratchSize())
                 << round;
             const auto collides = [&](const ScratchEntry& other) {
+                const GpuAddress otherStart = addresses.address(other);
                 const bool liveTogether = other.area == entry.area || other.area == ScratchArea::Persistent;
-                return other != entry && liveTogether && start < addresses.address(other) + other.size &&
-                       addresses.address(other) < start + entry.size;
+                const bool areOne = otherStart == start && other.size == entry.size;
+                return liveTogether && !areOne && start < otherStart + other.size && otherStart < start + entry.size;
             };
             ASSERT_TRUE(std::ranges::none_of(entries, collides)) << round;
         }

@@ -14,6 +14,11 @@ using enum ScratchArea;
 constexpr uint64_t instanceBatchSize = 256;
 constexpr uint64_t primitiveBatchSize = 512;
 
+// Sizes of elements.
+constexpr uint32_t kWord = 4;
+constexpr uint32_t kLaunchShape = 24;
+constexpr uint32_t kWideInnerRecordB = 24;
+
 TrianglePairingScratch allocatePairing(const BVHDescriptor& bvh, ScratchAllocator& allocator) {
     if (!bvh.pairsTriangles()) {
         return {};
@@ -23,23 +28,18 @@ TrianglePairingScratch allocatePairing(const BVHDescriptor& bvh, ScratchAllocato
         .pairingArea1 = allocator.allocate(Pairing, largestGeometry * 16),
         .pairingArea6 = allocator.allocate(Pairing, largestGeometry * 4),
         .pairingArea2 = allocator.allocate(Pairing, largestGeometry * 36),
-        .pairingArea3 = allocator.allocate(Persistent, uint64_t{bvh.primitiveCount} * 8),
-        .pairingArea4 = allocator.allocate(Persistent, uint64_t{bvh.geometryCount} * 8),
+        .pairingArea3 = allocator.allocate(Persistent, bvh.primitiveCount, 8),
+        .pairingArea4 = allocator.allocate(Persistent, bvh.geometryCount, 8),
         .pairedIndices = allocator.allocate(Persistent, bvh.indexBytes),
     };
 }
 
-/// One word for each 1,024 references.
-uint64_t blockWordBytes(uint64_t references) {
-    return 4 * divideRoundingUp(references, 1024);
-}
-
 void allocateSmall(const BVHDescriptor& bvh, ScratchAllocator& allocator, PLOCScratchInfo& info) {
     const uint64_t inner = bvh.maxInnerNodeCount();
-    info.smallNodeRecords = allocator.allocate(Persistent, std::max<uint64_t>(bvh.primitiveCount, inner) * 24);
-    info.smallInnerRecordsA = allocator.allocate(Persistent, inner * 24);
-    info.smallInnerRecordsB = allocator.allocate(Persistent, inner * 16);
-    info.builderState = allocator.allocate(Persistent, 48);
+    info.smallNodeRecords = allocator.allocate(Persistent, std::max<uint64_t>(bvh.primitiveCount, inner), 24);
+    info.smallInnerRecordsA = allocator.allocate(Persistent, inner, 24);
+    info.smallInnerRecordsB = allocator.allocate(Persistent, inner, 16);
+    info.builderState = allocator.allocate(Persistent, 2, kLaunchShape);
 }
 
 void allocateMedium(const BVHDescriptor& bvh, ScratchAllocator& allocator, PLOCScratchInfo& info) {
@@ -50,19 +50,21 @@ void allocateMedium(const BVHDescriptor& bvh, ScratchAllocator& allocator, PLOCS
     info.groupLeafReferences = allocator.allocate(Persistent, groups << referenceShift);
 
     const uint64_t binningBatches = divideRoundingUp(count, std::min<uint64_t>(bvh.plocGroupCount, primitiveBatchSize));
-    info.binnedKeys = allocator.allocate(Build, count * 2);
-    info.binnedNodes = allocator.allocate(Persistent, (2 * groups - 1) * 36);
-    info.binnedBlocks = allocator.allocate(Build, divideRoundingUp(count, primitiveBatchSize) * 96);
-    info.binnedBins = allocator.allocate(Build, 2 * binningBatches * 1440);
-    info.binnedGroupWords = allocator.allocate(Build, groups * 4);
-    info.builderState = allocator.allocate(Persistent, 336);
+    info.binnedKeys = allocator.allocate(Build, count, 2);
+    info.binnedNodes = allocator.allocate(Persistent, 2 * groups - 1, 36);
+    info.binnedBlocks = allocator.allocate(Build, divideRoundingUp(count, primitiveBatchSize), 96);
+    info.binnedBins = allocator.allocate(Build, 2 * binningBatches, 1440);
+    info.binnedGroupWords = allocator.allocate(Build, groups, kWord);
+    info.builderState = allocator.allocate(Persistent, 14, kLaunchShape);
 
-    info.groupRecordsA = allocator.allocate(Persistent, (groups + 1) * 128);
-    info.clusterRecords =
-        allocator.allocate(Persistent, std::max(bvh.maxInnerNodeCount() * 40 + (count + groups) * 24, count * 28));
-    info.mediumFixedBlock = allocator.allocate(Persistent, 16);
-    info.groupWordsA = allocator.allocate(Persistent, groups * 4);
-    info.groupRecordsB = allocator.allocate(Persistent, groups * 24);
+    info.groupRecordsA = allocator.allocate(Persistent, groups + 1, 128);
+    constexpr uint32_t kBinnedReference = 28;
+    info.clusterRecords = allocator.allocate(
+        Persistent, std::max(bvh.maxInnerNodeCount() * 40 + (count + groups) * 24, count * kBinnedReference));
+    info.binnedReferences = info.clusterRecords.reusedFor(kBinnedReference);
+    info.mediumFixedBlock = allocator.allocate(Persistent, 4, kWord);
+    info.groupWordsA = allocator.allocate(Persistent, groups, kWord);
+    info.groupRecordsB = allocator.allocate(Persistent, groups, 24);
 }
 
 /// The block sums of every level of a prefix sum over `count` words.
@@ -96,45 +98,47 @@ public:
     }
 
 private:
-    ScratchEntry temporary(uint64_t size) { return allocator_.allocate(Build, size); }
-    ScratchEntry persistent(uint64_t size) { return allocator_.allocate(Persistent, size); }
+    ScratchEntry temporary(uint64_t count, uint32_t elementSize = 1) {
+        return allocator_.allocate(Build, count, elementSize);
+    }
+    ScratchEntry persistent(uint64_t count, uint32_t elementSize = 1) {
+        return allocator_.allocate(Persistent, count, elementSize);
+    }
 
-    uint64_t referenceWordBytes() const { return counts_.temporalReferences * 4; }
-    uint64_t batchRecordBytes() const { return counts_.batches * 1732; }
     uint64_t wideLeafReferenceBytes() const { return counts_.leaves << bvh_.leafReferenceShift(bvh_.referenceCount()); }
-    uint64_t wideInnerRecordBytes() const { return counts_.innerNodes * 24; }
-    /// Whether an array of the binary phase can borrow one that only the wide phase fills.
-    bool borrows(uint64_t needed, uint64_t offered) const { return bvh_.sahAwareWideBuild && offered >= needed; }
+    /// An array of the binary phase, or none where a wide build can lend it one that only the wide phase fills.
+    ScratchEntry temporaryUnlessLent(uint64_t count, uint32_t elementSize, uint64_t lentBytes) {
+        return bvh_.sahAwareWideBuild && lentBytes >= count * elementSize ? ScratchEntry()
+                                                                          : temporary(count, elementSize);
+    }
 
     void allocateTree() {
         // A narrow build encodes straight from the binary tree, which must therefore outlive the build area.
         const ScratchArea area = bvh_.sahAwareWideBuild ? Build : Persistent;
         info_.leafNodeRecords = temporary(counts_.leafCapacity * (bvh_.hasMotion ? 136 : 72));
-        info_.fixedBlockF = allocator_.allocate(area, 16);
+        info_.fixedBlockF = allocator_.allocate(area, 1, 16);
         info_.nodeRecords = allocator_.allocate(area, counts_.nodes * (bvh_.hasMotion ? 64 : 32));
         info_.leafReferences =
             allocator_.allocate(area, counts_.leaves << bvh_.leafReferenceShift(bvh_.primitiveCount));
         if (bvh_.hasMotion) {
-            info_.motionLeafRecords = allocator_.allocate(area, counts_.leaves * 60);
+            info_.motionLeafRecords = allocator_.allocate(area, counts_.leaves, 60);
         }
-        info_.referenceWordsB = allocator_.allocate(area, referenceWordBytes());
+        info_.referenceWordsB = allocator_.allocate(area, counts_.temporalReferences, kWord);
         if (!bvh_.sahAwareWideBuild) {
             info_.childIndices = persistent(counts_.nodes * bvh_.nodeWidth * counts_.nodeIndexWidth());
         }
-        info_.fixedBlockG = allocator_.allocate(area, 132);
-        info_.fixedBlockH = allocator_.allocate(area, 132);
+        info_.fixedBlockG = allocator_.allocate(area, 33, kWord);
+        info_.fixedBlockH = allocator_.allocate(area, 33, kWord);
     }
 
     void allocateReferences() {
-        info_.referenceRecords = temporary(counts_.leaves * 24);
-        info_.nodeWords = temporary(counts_.nodes * 4);
-        if (!borrows(referenceWordBytes(), wideLeafReferenceBytes())) {
-            info_.referenceWordsA = temporary(referenceWordBytes());
-        }
-        info_.referenceKeys = temporary(counts_.temporalReferences * 6);
+        info_.referenceRecords = temporary(counts_.leaves, 24);
+        info_.nodeWords = temporary(counts_.nodes, kWord);
+        info_.referenceWordsA = temporaryUnlessLent(counts_.temporalReferences, kWord, wideLeafReferenceBytes());
+        info_.referenceKeys = temporary(counts_.temporalReferences, 6);
         info_.fixedBlockA = temporary(16);
         info_.fixedBlockB = temporary(16);
-        info_.finishArguments = temporary(128);
+        info_.finishArguments = temporary(4, 32);
         if (bvh_.hasMotion) {
             info_.motionBlockA = temporary(16);
             info_.motionBlockB = temporary(16);
@@ -142,42 +146,40 @@ private:
             info_.motionWordB = temporary(4);
             info_.motionWordC = temporary(4);
         }
-        info_.referenceBlockWords = temporary(blockWordBytes(counts_.leaves));
+        info_.referenceBlockWords = temporary(divideRoundingUp(counts_.leaves, 1024), kWord);
     }
 
     void allocateWorkLists() {
-        info_.leafListA = temporary(counts_.leafCapacity * 16);
-        info_.batchListA = temporary(counts_.batches * 16);
-        info_.leafListB = temporary(counts_.leafCapacity * 16);
-        info_.batchListB = temporary(counts_.batches * 16);
+        info_.leafListA = temporary(counts_.leafCapacity, 16);
+        info_.batchListA = temporary(counts_.batches, 16);
+        info_.leafListB = temporary(counts_.leafCapacity, 16);
+        info_.batchListB = temporary(counts_.batches, 16);
         if (bvh_.useSpatialSplits() || bvh_.hasKeyframes()) {
-            info_.splitBatchWords = temporary(2 * counts_.batches * 8);
+            info_.splitBatchWords = temporary(2 * counts_.batches, 8);
         }
-        if (!borrows(batchRecordBytes(), wideInnerRecordBytes())) {
-            info_.batchRecords = temporary(batchRecordBytes());
-        }
-        info_.batchPairRecords = temporary(2 * counts_.batches * 200);
+        info_.batchRecords = temporaryUnlessLent(counts_.batches, 1732, counts_.innerNodes * kWideInnerRecordB);
+        info_.batchPairRecords = temporary(2 * counts_.batches, 200);
         if (bvh_.hasMotion) {
-            info_.motionBatchRecords = temporary(counts_.batches * 1536);
+            info_.motionBatchRecords = temporary(counts_.batches, 1536);
         }
         info_.fixedBlockD = temporary(12);
-        info_.levelArguments = temporary(144);
+        info_.levelArguments = temporary(6, kLaunchShape);
     }
 
     void allocateNarrowEncoding() {
         const uint64_t inner = counts_.innerNodes;
         info_.innerNodeCount = saturate<uint32_t>(inner);
-        info_.innerNodeWords = allocator_.allocate(Encode, inner * 4);
-        info_.innerPrefixA = allocator_.allocate(Encode, inner * 4);
-        info_.innerPrefixB = allocator_.allocate(Encode, inner * 4);
+        info_.innerNodeWords = allocator_.allocate(Encode, inner, kWord);
+        info_.innerPrefixA = allocator_.allocate(Encode, inner, kWord);
+        info_.innerPrefixB = allocator_.allocate(Encode, inner, kWord);
         info_.innerPrefixBlocksA = allocator_.allocate(Encode, prefixBlockBytes(inner));
         info_.innerPrefixBlocksB = allocator_.allocate(Encode, prefixBlockBytes(inner));
 
         constexpr uint64_t kNodeOffsetUnit = 8;
         info_.nodeOffsetWidth = byteWidthOf(divideRoundingUp(treeBytes_, kNodeOffsetUnit));
         info_.nodeOffsets = persistent(counts_.nodes * info_.nodeOffsetWidth);
-        info_.encodeNodeWordsA = persistent(counts_.nodes * 4);
-        info_.encodeNodeWordsB = persistent(counts_.nodes * 4);
+        info_.encodeNodeWordsA = persistent(counts_.nodes, kWord);
+        info_.encodeNodeWordsB = persistent(counts_.nodes, kWord);
         info_.encodeCounterBlock = persistent(32);
         if (bvh_.isRefittable()) {
             info_.refitBlock = persistent(272);
@@ -190,22 +192,22 @@ private:
         const uint64_t nodeRecordBytes = counts_.nodes * 22;
         info_.wideNodeRecords =
             info_.leafNodeRecords.size >= nodeRecordBytes ? info_.leafNodeRecords : temporary(nodeRecordBytes);
-        info_.wideInnerRecordsA = persistent(inner * 20);
+        info_.wideInnerRecordsA = persistent(inner, 20);
         info_.wideLeafReferences = persistent(wideLeafReferenceBytes());
         if (!info_.referenceWordsA.allocated) {
-            info_.referenceWordsA = info_.wideLeafReferences;
+            info_.referenceWordsA = info_.wideLeafReferences.reusedFor(kWord);
         }
         info_.wideNodeOffsets = persistent(inner * info_.structureOffsetWidth);
         info_.wideReferenceRecords = info_.referenceRecords;
-        info_.wideInnerRecordsB = persistent(wideInnerRecordBytes());
+        info_.wideInnerRecordsB = persistent(inner, kWideInnerRecordB);
         if (!info_.batchRecords.allocated) {
             info_.batchRecords = info_.wideInnerRecordsB;
         }
         info_.wideNodeKeys = info_.referenceKeys.size >= inner * 8 ? info_.referenceKeys : temporary(counts_.nodes * 8);
-        info_.wideFixedBlock = persistent(128);
-        info_.wideArgumentBlock = persistent(336);
+        info_.wideFixedBlock = persistent(32, kWord);
+        info_.wideArgumentBlock = persistent(14, kLaunchShape);
         info_.wideGroupWords = persistent(20 * divideRoundingUp(std::min(inner, counts_.nodes), 128));
-        info_.wideStatusWord = persistent(4);
+        info_.wideStatusWord = persistent(1, kWord);
     }
 
     const BVHDescriptor& bvh_;
@@ -217,9 +219,11 @@ private:
 
 }  // namespace
 
-ScratchEntry ScratchAllocator::allocate(ScratchArea area, uint64_t size) {
+ScratchEntry ScratchAllocator::allocate(ScratchArea area, uint64_t count, uint32_t elementSize) {
+    const uint64_t size = count * elementSize;
     const auto place = [&](ScratchMember member, uint64_t& cursor) {
-        return ScratchEntry{true, area, member, std::exchange(cursor, alignUp(cursor + size, kAlignment)), size};
+        const uint64_t offset = std::exchange(cursor, alignUp(cursor + size, kAlignment));
+        return ScratchEntry{true, area, member, offset, size, elementSize};
     };
     if (area == Persistent) {
         return place(ScratchMember::ScratchBuffer, persistentCursor_);

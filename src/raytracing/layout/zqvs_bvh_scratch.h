@@ -19,8 +19,15 @@ struct ScratchEntry {
     ScratchMember member = ScratchMember::Structure;
     uint64_t offset = 0;  ///< Within its area's part of that member.
     uint64_t size = 0;
+    uint32_t elementSize = 1;  ///< 1 where kernels are told the size in bytes.
 
-    bool operator==(const ScratchEntry&) const = default;
+    uint64_t count() const { return size / elementSize; }
+    /// The same memory for elements of another size.
+    ScratchEntry reusedFor(uint32_t otherElementSize) const {
+        ScratchEntry entry = *this;
+        entry.elementSize = otherElementSize;
+        return entry;
+    }
 };
 
 class ScratchAllocator {
@@ -29,7 +36,7 @@ public:
 
     explicit ScratchAllocator(uint64_t structureSize) : structureSize_(structureSize) {}
 
-    ScratchEntry allocate(ScratchArea area, uint64_t size);
+    ScratchEntry allocate(ScratchArea area, uint64_t count, uint32_t elementSize = 1);
 
     /// The room of the largest temporary area in the scratch buffer.
     uint64_t temporaryBytes() const;
@@ -60,7 +67,8 @@ struct PLOCScratchInfo {
     TrianglePairingScratch pairing;
     ScratchEntry leafReferences, builderState;
     ScratchEntry smallNodeRecords, smallInnerRecordsA, smallInnerRecordsB;
-    ScratchEntry mediumReferences, groupLeafReferences, clusterRecords, mediumFixedBlock;
+    ScratchEntry mediumReferences, groupLeafReferences, mediumFixedBlock;
+    ScratchEntry clusterRecords, binnedReferences;  ///< The same memory.
     ScratchEntry groupRecordsA, groupWordsA, groupRecordsB;
     ScratchEntry binnedKeys, binnedNodes, binnedBlocks, binnedBins, binnedGroupWords;
 };

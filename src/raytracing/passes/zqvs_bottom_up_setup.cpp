@@ -20,9 +20,9 @@ uint16_t bottomUpFlagsOf(const BVHDescriptor& bvh) {
     const auto when = [](bool condition, BottomUpFlags flag) { return condition ? flag : 0; };
     return narrow<uint16_t>(
         kBottomUpBinnedSah | kBottomUpMediumCompaction | kBottomUpMultipleLeavesPerBox | kBottomUpDynamicMaxDepth |
-        when(bvh.isQTBEnabled(), kBottomUpQtbLeaves) |
-        when(bvh.hasRowMajorInstances(), kBottomUpRowMajorInstances) | when(bvh.isRefittable(), kBottomUpRefittable) |
-        when(bvh.isFastBuild(), kBottomUpFastBuild) | when(bvh.hasExtendedLeaves(), kBottomUpExtendedLeaves) |
+        when(bvh.isQTBEnabled(), kBottomUpQtbLeaves) | when(bvh.hasRowMajorInstances(), kBottomUpRowMajorInstances) |
+        when(bvh.isRefittable(), kBottomUpRefittable) | when(bvh.isFastBuild(), kBottomUpFastBuild) |
+        when(bvh.hasExtendedLeaves(), kBottomUpExtendedLeaves) |
         when(bvh.builderKind == BVHBuilderKind::Medium, kBottomUpLoadBvh2) |
         when(bvh.getForceNonIndexedFallback(), kBottomUpNonIndexedFallback));
 }
@@ -77,7 +77,7 @@ void setBottomUpBVHBuildParams(BVHSmallBuildParams& params, BuilderDispatcher& g
     params.structure = inputs.structureWithRoom();
     params.primitiveCount = bvh.primitiveCount;
     params.maxInnerNodeCount = narrow<uint32_t>(bvh.maxInnerNodeCount());
-    params.indirectArguments = inputs.scratch.array(entries.builderState, sizeof(IndirectThreads));
+    params.indirectArguments = inputs.scratch.array(entries.builderState);
     writeBottomUpPolicy(params, bvh);
     writeBottomUpLeaves(params, gpu, bvh);
     if (bvh.isInstanceStructure()) {
@@ -90,8 +90,8 @@ void setBottomUpBVHBuildParams(BVHSmallBuildParams& params, BuilderDispatcher& g
     params.geometryCount = bvh.geometryCount;
     if (bvh.pairsTriangles()) {
         params.pairingCounters = {inputs.pairingCounters, bvh.geometryCount * sizeof(uint32_t)};
-        params.pairingArea3 = inputs.scratch.array(entries.pairing.pairingArea3);
-        params.pairingArea4 = inputs.scratch.array(entries.pairing.pairingArea4);
+        params.pairingArea3 = inputs.scratch.bytes(entries.pairing.pairingArea3);
+        params.pairingArea4 = inputs.scratch.bytes(entries.pairing.pairingArea4);
     }
 }
 
@@ -103,9 +103,9 @@ void setupBuildSmallBVH(BVHSmallBuildParams& params, BuilderDispatcher& gpu, con
     tree->maxInnerNodeCount = params.maxInnerNodeCount;
     tree->qtbBlockCount = params.qtbBlockCount;
     tree->structure = params.structure;
-    tree->nodeRecords = scratch.array(entries.smallNodeRecords, 24);
-    tree->innerRecordsA = scratch.array(entries.smallInnerRecordsA, 24);
-    tree->innerRecordsB = scratch.array(entries.smallInnerRecordsB, 16);
+    tree->nodeRecords = scratch.array(entries.smallNodeRecords);
+    tree->innerRecordsA = scratch.array(entries.smallInnerRecordsA);
+    tree->innerRecordsB = scratch.array(entries.smallInnerRecordsB);
     tree->leafReferences = scratch.array(entries.leafReferences);
     params.subtrees = {tree.address, 1};
 }
@@ -115,21 +115,21 @@ void setupBuildMediumBVH(BVHSmallBuildParams& params, const BVHDescriptor& bvh, 
     const uint32_t groups = bvh.mediumGroupCount();
     params.groupCount = groups;
     params.clusterRecords = scratch.array(entries.clusterRecords);
-    params.mediumFixedBlock = scratch.array(entries.mediumFixedBlock, 4);
+    params.mediumFixedBlock = scratch.array(entries.mediumFixedBlock);
     params.mediumReferences = scratch.array(entries.mediumReferences);
-    params.binnedReferences = scratch.array(entries.clusterRecords, 28);
-    params.binnedKeys = scratch.array(entries.binnedKeys, 2);
-    params.binnedNodes = scratch.counted(entries.binnedNodes, 2 * groups - 1);
+    params.binnedReferences = scratch.array(entries.binnedReferences);
+    params.binnedKeys = scratch.array(entries.binnedKeys);
+    params.binnedNodes = scratch.array(entries.binnedNodes);
     params.binnedBlockWords = scratch.counted(entries.binnedBlocks, divideRoundingUp(bvh.primitiveCount, 1024));
-    params.binnedBlocks = scratch.array(entries.binnedBlocks, 96);
-    params.binnedBins = scratch.array(entries.binnedBins, 1440);
-    params.binnedGroupWords = scratch.counted(entries.binnedGroupWords, groups);
+    params.binnedBlocks = scratch.array(entries.binnedBlocks);
+    params.binnedBins = scratch.array(entries.binnedBins);
+    params.binnedGroupWords = scratch.array(entries.binnedGroupWords);
     params.leafReferences = scratch.array(entries.leafReferences);
     params.groupLeafReferences = scratch.array(entries.groupLeafReferences);
-    params.subtrees = scratch.array(entries.groupRecordsA, sizeof(SmallBuilderRecord));
+    params.subtrees = scratch.array(entries.groupRecordsA);
     params.subtreeRoots = scratch.counted(entries.binnedNodes, groups);
-    params.groupRecordsB = scratch.array(entries.groupRecordsB, 24);
-    params.groupWordsA = scratch.array(entries.groupWordsA, 4);
+    params.groupRecordsB = scratch.array(entries.groupRecordsB);
+    params.groupWordsA = scratch.array(entries.groupWordsA);
 }
 
 }  // namespace

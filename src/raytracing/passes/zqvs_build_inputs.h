@@ -15,10 +15,9 @@ public:
     /// Where the build begins to use the scratch buffer.
     GpuAddress start() const { return temporaries_; }
     GpuAddress address(const ScratchEntry& entry) const;
-    /// With as many elements of that size as the entry holds.
-    GpuArray64 array(const ScratchEntry& entry, uint64_t elementSize = 1) const {
-        return {address(entry), entry.size / elementSize};
-    }
+    GpuArray64 array(const ScratchEntry& entry) const { return {address(entry), entry.count()}; }
+    GpuArray64 bytes(const ScratchEntry& entry) const { return {address(entry), entry.size}; }
+    /// For kernels that use a part of the entry, or other elements.
     GpuArray64 counted(const ScratchEntry& entry, uint64_t count) const {
         return {address(entry), entry.allocated ? count : 0};
     }

@@ -69,9 +69,7 @@ void describeRefitInstances(RefitParams& params, const BVHDescriptor& bvh, const
 }
 
 void describeRefitPrimitives(RefitParams& params, const BVHDescriptor& bvh) {
-    const auto strideOf = [&](LeafTypeCode code) {
-        return leafStrideOf(code, bvh.primitiveDataBytes != 0);
-    };
+    const auto strideOf = [&](LeafTypeCode code) { return leafStrideOf(code, bvh.primitiveDataBytes != 0); };
     params.hasGeometry = params.hasPrimitiveLeaves = bvh.geometryCount != 0;
     if (!bvh.hasTriangleLeaves()) {
         const LeafFormat leaves = leafFormatOf(bvh);

@@ -58,24 +58,23 @@ private:
     }
 
     void setupTopDownBindings(GBVHBindings& bindings) const {
-        const TopDownCounts& counts = build_.counts;
         const bool countOnGpu = bvh_.leafKind == BVHLeafKind::IndirectInstance;
         if (const GpuAddress source = countOnGpu ? bvh_.instanceCountBufferAddress : inputs_.pairingCounters) {
             bindings.primitiveCounts = {source, bvh_.geometryCount};
         }
         bindings.geometries = {build_.resourceBuffer.address, bvh_.geometryCount};
-        bindings.referenceRecords = scratch_.counted(entries_.referenceRecords, counts.leaves);
-        bindings.referenceWordsA = scratch_.array(entries_.referenceWordsA, 4);
-        bindings.referenceWordsB = scratch_.array(entries_.referenceWordsB, 4);
-        bindings.referenceBlockWords = scratch_.array(entries_.referenceBlockWords, 4);
-        bindings.referenceKeys = scratch_.counted(entries_.referenceKeys, counts.temporalReferences);
-        bindings.leafListA = scratch_.counted(entries_.leafListA, counts.leafCapacity);
-        bindings.leafListB = scratch_.counted(entries_.leafListB, counts.leafCapacity);
+        bindings.referenceRecords = scratch_.array(entries_.referenceRecords);
+        bindings.referenceWordsA = scratch_.array(entries_.referenceWordsA);
+        bindings.referenceWordsB = scratch_.array(entries_.referenceWordsB);
+        bindings.referenceBlockWords = scratch_.array(entries_.referenceBlockWords);
+        bindings.referenceKeys = scratch_.array(entries_.referenceKeys);
+        bindings.leafListA = scratch_.array(entries_.leafListA);
+        bindings.leafListB = scratch_.array(entries_.leafListB);
         bindings.leafNodeRecords = scratch_.array(entries_.leafNodeRecords);
         bindings.leafReferences = scratch_.array(entries_.leafReferences);
-        bindings.motionLeafRecords = scratch_.array(entries_.motionLeafRecords, 60);
+        bindings.motionLeafRecords = scratch_.array(entries_.motionLeafRecords);
         bindings.nodeRecords = scratch_.array(entries_.nodeRecords);
-        bindings.nodeWords = scratch_.counted(entries_.nodeWords, counts.nodes);
+        bindings.nodeWords = scratch_.array(entries_.nodeWords);
         bindings.childIndices = scratch_.array(entries_.childIndices);
         bindBatches(bindings);
         bindFixedBlocks(bindings);
@@ -94,12 +93,12 @@ private:
     void bindFixedBlocks(GBVHBindings& bindings) const {
         bindings.fixedBlockA = scratch_.address(entries_.fixedBlockA);
         bindings.fixedBlockB = scratch_.address(entries_.fixedBlockB);
-        bindings.finishArguments = scratch_.counted(entries_.finishArguments, 4);
+        bindings.finishArguments = scratch_.array(entries_.finishArguments);
         bindings.fixedBlockD = scratch_.address(entries_.fixedBlockD);
-        bindings.levelArguments = scratch_.array(entries_.levelArguments, sizeof(IndirectThreads));
-        bindings.fixedBlockF = scratch_.array(entries_.fixedBlockF, 16);
-        bindings.fixedBlockG = scratch_.array(entries_.fixedBlockG, 4);
-        bindings.fixedBlockH = scratch_.array(entries_.fixedBlockH, 4);
+        bindings.levelArguments = scratch_.array(entries_.levelArguments);
+        bindings.fixedBlockF = scratch_.array(entries_.fixedBlockF);
+        bindings.fixedBlockG = scratch_.array(entries_.fixedBlockG);
+        bindings.fixedBlockH = scratch_.array(entries_.fixedBlockH);
         bindings.motionBlockA = scratch_.address(entries_.motionBlockA);
         bindings.motionBlockB = scratch_.address(entries_.motionBlockB);
         bindings.motionWordA = scratch_.address(entries_.motionWordA);
@@ -155,15 +154,15 @@ private:
         params.encodeCounters = scratch_.address(entries_.encodeCounterBlock);
         params.refitBlock = scratch_.address(entries_.refitBlock);
         params.refitNodeOffsets = scratch_.array(entries_.refitNodeOffsets);
-        params.innerNodeWords = scratch_.array(entries_.innerNodeWords, 4);
-        params.innerPrefixA = scratch_.array(entries_.innerPrefixA, 4);
-        params.innerPrefixB = scratch_.array(entries_.innerPrefixB, 4);
+        params.innerNodeWords = scratch_.array(entries_.innerNodeWords);
+        params.innerPrefixA = scratch_.array(entries_.innerPrefixA);
+        params.innerPrefixB = scratch_.array(entries_.innerPrefixB);
         params.childIndices = scratch_.array(entries_.childIndices);
-        params.encodeNodeWordsA = scratch_.array(entries_.encodeNodeWordsA, 4);
-        params.encodeNodeWordsB = scratch_.array(entries_.encodeNodeWordsB, 4);
+        params.encodeNodeWordsA = scratch_.array(entries_.encodeNodeWordsA);
+        params.encodeNodeWordsB = scratch_.array(entries_.encodeNodeWordsB);
         params.scratchInitBlock = scratch_.address(entries_.scratchInitBlock);
-        params.motionLeafRecords = scratch_.array(entries_.motionLeafRecords);
-        params.referenceWordsB = scratch_.array(entries_.referenceWordsB);
+        params.motionLeafRecords = scratch_.bytes(entries_.motionLeafRecords);
+        params.referenceWordsB = scratch_.bytes(entries_.referenceWordsB);
         params.pairingArea3 = build_.pairing.area3;
         params.pairingArea4 = build_.pairing.area4;
     }
@@ -233,29 +232,29 @@ private:
         params.fixedBlockG = build_.bindings->fixedBlockG;
         params.fixedBlockH = build_.bindings->fixedBlockH;
         params.wideNodeRecords = scratch_.counted(entries_.wideNodeRecords, 2 * counts.leaves);
-        params.wideInnerRecordsA = scratch_.counted(entries_.wideInnerRecordsA, counts.innerNodes);
-        params.wideInnerRecordsB = scratch_.counted(entries_.wideInnerRecordsB, counts.innerNodes);
+        params.wideInnerRecordsA = scratch_.array(entries_.wideInnerRecordsA);
+        params.wideInnerRecordsB = scratch_.array(entries_.wideInnerRecordsB);
         params.wideLeafReferences = scratch_.array(entries_.wideLeafReferences);
         params.wideNodeOffsets = scratch_.array(entries_.wideNodeOffsets);
         params.wideGroupWords = scratch_.counted(entries_.wideGroupWords, groups);
-        params.wideReferenceRecords = scratch_.counted(entries_.wideReferenceRecords, counts.leaves);
+        params.wideReferenceRecords = scratch_.array(entries_.wideReferenceRecords);
         params.wideNodeKeys = scratch_.counted(entries_.wideNodeKeys, counts.nodes);
-        params.wideFixedBlock = scratch_.array(entries_.wideFixedBlock, 4);
-        params.indirectArguments = scratch_.array(entries_.wideArgumentBlock, sizeof(IndirectThreads));
-        params.wideStatusWord = scratch_.array(entries_.wideStatusWord, 4);
+        params.wideFixedBlock = scratch_.array(entries_.wideFixedBlock);
+        params.indirectArguments = scratch_.array(entries_.wideArgumentBlock);
+        params.wideStatusWord = scratch_.array(entries_.wideStatusWord);
     }
 
     void describeWidePrimitives(WideBuildParams& params) const {
         params.primitiveCounts = build_.bindings->primitiveCounts;
-        params.pairingArea3 = scratch_.counted(entries_.pairing.pairingArea3, bvh_.primitiveCount);
-        params.pairingArea4 = scratch_.counted(entries_.pairing.pairingArea4, bvh_.geometryCount);
+        params.pairingArea3 = scratch_.array(entries_.pairing.pairingArea3);
+        params.pairingArea4 = scratch_.array(entries_.pairing.pairingArea4);
         params.qtbEncodingOverride = kNoQtbEncodingOverride;
         params.nonIndexedFallback = bvh_.getForceNonIndexedFallback();
         params.vertDeduplicationOnPosition = bvh_.isVertDeduplicationOnPositionEnabled();
         if (params.hasQtbLeaves) {
             params.qtbTablesAddress = gpu_.qtbTablesBuffer().gpuAddress();
-            params.qtbBlockCount = qtbBlockCount(bvh_.leafCount(), params.maxInnerNodeCount,
-                                                 leafFormatOf(bvh_).qtbGroupSize);
+            params.qtbBlockCount =
+                qtbBlockCount(bvh_.leafCount(), params.maxInnerNodeCount, leafFormatOf(bvh_).qtbGroupSize);
         }
     }
 
