@@ -52,10 +52,9 @@ bool isCompatibleBVH(uint64_t identity) {
 }
 
 std::optional<SerializedBVH> SerializedBVH::parse(std::span<const std::byte> bytes) {
-    constexpr size_t kLeastSize = sizeof(SerializedBVHHeader) + sizeof(BVHHeader);
-    if (bytes.size() >= kLeastSize) {
+    if (bytes.size() >= kLeastStoredBytes) {
         const auto header = loadUnaligned<SerializedBVHHeader>(bytes.data());
-        if (header.serializedSize >= kLeastSize && header.serializedSize <= bytes.size()) {
+        if (header.serializedSize >= kLeastStoredBytes && header.serializedSize <= bytes.size()) {
             return SerializedBVH(bytes.first(header.serializedSize).subspan(sizeof header), header.structureSize);
         }
     }

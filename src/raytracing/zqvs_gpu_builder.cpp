@@ -81,8 +81,6 @@ bool hasRoomForCopy(const NYQAccelerationStructure& source, const NYQAcceleratio
     return hasRoom(source, call) && hasRoom(destination, call);
 }
 
-constexpr uint64_t kLeastStoredBytes = sizeof(SerializedBVHHeader) + sizeof(BVHHeader);
-
 }  // namespace
 
 RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)

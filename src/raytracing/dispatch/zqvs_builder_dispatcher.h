@@ -81,6 +81,12 @@ struct KernelChoice {
     bool alternative;  ///< Ignored by the kernels that have none.
 };
 
+/// A launch whose shape the passes before it leave in a block of that number.
+struct PlannedPass {
+    BuilderKernel kernel;
+    uint32_t block;
+};
+
 class BuilderDispatcher {
 public:
     static constexpr uint32_t kMaxThreadgroupSize = 1024;
@@ -139,6 +145,10 @@ public:
     void runThreadgroups(KernelChoice kernel, uint32_t threadgroups, uint32_t threadgroupSize);
     /// `shape` holds an IndirectThreads.
     void runIndirect(KernelChoice kernel, BuilderView shape);
+    /// `blocks` is an array of IndirectThreads.
+    void runPlanned(PlannedPass pass, GpuAddress blocks) {
+        runIndirect(pass.kernel, blocks + pass.block * sizeof(IndirectThreads));
+    }
     /// For a count that only the GPU knows. It rebinds the indices 0 to 3.
     void dispatchWithIndirectThreadCountExtended(KernelChoice kernel, BuilderView count, ThreadCountRule rule = {},
                                                  BuilderView secondCount = {});
@@ -169,10 +179,5 @@ private:
     ComputeContext& context_;
     NYQBuffer& qtbTablesBuffer_;
 };
-
-/// The block with that number in an array of IndirectThreads.
-constexpr GpuAddress indirectBlock(GpuAddress blocks, uint32_t block) {
-    return blocks + block * sizeof(IndirectThreads);
-}
 
 }  // namespace ZQV

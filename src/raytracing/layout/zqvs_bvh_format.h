@@ -58,5 +58,6 @@ struct SerializedBVHHeader {
     uint64_t structureSize;
 };
 static_assert(sizeof(SerializedBVHHeader) == 24);
+inline constexpr uint64_t kLeastStoredBytes = sizeof(SerializedBVHHeader) + sizeof(BVHHeader);
 
 }  // namespace ZQV

@@ -9,32 +9,26 @@ namespace {
 constexpr uint32_t kBottomUpParamsSlot = 7;
 constexpr uint32_t kSmallBuildThreadgroupSize = 512;
 
-/// A pass, with the block in which the passes before it leave its shape.
-struct BottomUpPass {
-    BuilderKernel kernel;
-    uint32_t block;
-};
-
-constexpr BottomUpPass kWriteLeaves{BuilderKernel::WriteLeaves, 0};
-constexpr BottomUpPass kWriteCompactionMetadata{BuilderKernel::WriteCompactionMetadata, 1};
-constexpr BottomUpPass kSeedClusters{BuilderKernel::MediumSeed, 2};
-constexpr BottomUpPass kClusterIteration[] = {{BuilderKernel::ClusterRebin, 4},
-                                              {BuilderKernel::ClusterSearch, 3},
-                                              {BuilderKernel::ClusterMerge, 5},
-                                              {BuilderKernel::ClusterCommit, 6},
-                                              {BuilderKernel::ClusterEndIteration, 7}};
-constexpr BottomUpPass kCloseGroups[] = {{BuilderKernel::MediumCloseGroups, 10},
-                                         {BuilderKernel::MediumLinkGroups, 9},
-                                         {BuilderKernel::MediumPrepareSubtrees, 13}};
-constexpr BottomUpPass kJoinSubtrees{BuilderKernel::MediumJoinSubtrees, 11};
+constexpr PlannedPass kWriteLeaves{BuilderKernel::WriteLeaves, 0};
+constexpr PlannedPass kWriteCompactionMetadata{BuilderKernel::WriteCompactionMetadata, 1};
+constexpr PlannedPass kSeedClusters{BuilderKernel::MediumSeed, 2};
+constexpr PlannedPass kClusterIteration[] = {{BuilderKernel::ClusterRebin, 4},
+                                             {BuilderKernel::ClusterSearch, 3},
+                                             {BuilderKernel::ClusterMerge, 5},
+                                             {BuilderKernel::ClusterCommit, 6},
+                                             {BuilderKernel::ClusterEndIteration, 7}};
+constexpr PlannedPass kCloseGroups[] = {{BuilderKernel::MediumCloseGroups, 10},
+                                        {BuilderKernel::MediumLinkGroups, 9},
+                                        {BuilderKernel::MediumPrepareSubtrees, 13}};
+constexpr PlannedPass kJoinSubtrees{BuilderKernel::MediumJoinSubtrees, 11};
 constexpr uint32_t kSubtreeBuildBlock = 12;
 
-void runPass(BuilderDispatcher& gpu, const BottomUpBuild& build, BottomUpPass pass) {
-    gpu.runIndirect(pass.kernel, indirectBlock(build.params->indirectArguments.address, pass.block));
+void runPass(BuilderDispatcher& gpu, const BottomUpBuild& build, PlannedPass pass) {
+    gpu.runPlanned(pass, build.params->indirectArguments.address);
 }
 
-void runEachWithBarrier(BuilderDispatcher& gpu, const BottomUpBuild& build, std::span<const BottomUpPass> passes) {
-    for (const BottomUpPass pass : passes) {
+void runEachWithBarrier(BuilderDispatcher& gpu, const BottomUpBuild& build, std::span<const PlannedPass> passes) {
+    for (const PlannedPass pass : passes) {
         runPass(gpu, build, pass);
         gpu.barrier();
     }
@@ -125,7 +119,7 @@ void encodeBuildMediumBVH(BuilderDispatcher& gpu, const BottomUpBuild& build) {
     }
 
     runEachWithBarrier(gpu, build, kCloseGroups);
-    runEachWithBarrier(gpu, build, std::array{BottomUpPass{subtreeKernelOf(build), kSubtreeBuildBlock}});
+    runEachWithBarrier(gpu, build, std::array{PlannedPass{subtreeKernelOf(build), kSubtreeBuildBlock}});
     runPass(gpu, build, kJoinSubtrees);
     encodeFinalPasses(gpu, build);
 }

@@ -93,7 +93,7 @@ private:
     uint16_t log2TreeWidth() const { return narrow<uint16_t>(floorLog2(treeWidth())); }
     BuilderKernel forMotion(BuilderKernel kernel) const { return kernelForm(kernel, bvh_.hasMotion); }
 
-    void run(BuilderKernel kernel, LevelBlock block) { gpu_.runIndirect(kernel, indirectBlock(levelBlocks_, block)); }
+    void run(BuilderKernel kernel, LevelBlock block) { gpu_.runPlanned({kernel, block}, levelBlocks_); }
     void runAfterBarrier(BuilderKernel kernel, LevelBlock block) {
         gpu_.barrier();
         run(kernel, block);

@@ -17,21 +17,15 @@ enum EncodingSlot : uint32_t {
 
 constexpr uint32_t kWideBuildMaxIters = 16;
 
-/// A pass, with the block in which the passes before it leave its shape.
-struct WidePass {
-    BuilderKernel kernel;
-    uint32_t block;
-};
-
-constexpr WidePass kWideScore{BuilderKernel::WideScore, 0};
-constexpr WidePass kWideGroupAll{BuilderKernel::WideGroupAll, 1};
-constexpr WidePass kWideRound[] = {{BuilderKernel::WideSelect, 2}, {BuilderKernel::WideCommit, 3},
-                                   {BuilderKernel::WideSelect, 4}, {BuilderKernel::WideCommit, 5},
-                                   {BuilderKernel::WideExpand, 6}, {BuilderKernel::WideEndRound, 7}};
-constexpr WidePass kWideNodes[] = {{BuilderKernel::WidePlaceNodes, 8}, {BuilderKernel::WideWriteNodes, 9}};
-constexpr WidePass kWideLeaves{BuilderKernel::WideWriteLeaves, 11};
-constexpr WidePass kWideHeader{BuilderKernel::WideWriteHeader, 12};
-constexpr WidePass kWideCompactionMetadata{BuilderKernel::WideWriteCompactionMetadata, 13};
+constexpr PlannedPass kWideScore{BuilderKernel::WideScore, 0};
+constexpr PlannedPass kWideGroupAll{BuilderKernel::WideGroupAll, 1};
+constexpr PlannedPass kWideRound[] = {{BuilderKernel::WideSelect, 2}, {BuilderKernel::WideCommit, 3},
+                                      {BuilderKernel::WideSelect, 4}, {BuilderKernel::WideCommit, 5},
+                                      {BuilderKernel::WideExpand, 6}, {BuilderKernel::WideEndRound, 7}};
+constexpr PlannedPass kWideNodes[] = {{BuilderKernel::WidePlaceNodes, 8}, {BuilderKernel::WideWriteNodes, 9}};
+constexpr PlannedPass kWideLeaves{BuilderKernel::WideWriteLeaves, 11};
+constexpr PlannedPass kWideHeader{BuilderKernel::WideWriteHeader, 12};
+constexpr PlannedPass kWideCompactionMetadata{BuilderKernel::WideWriteCompactionMetadata, 13};
 
 /// A narrow build has motion or is of curves. Either way its leaves are plain ones, for which the inner passes need no
 /// threadgroup memory.
@@ -165,10 +159,8 @@ private:
 
 void encodeBuildSAHAwareBVH8(BuilderDispatcher& gpu, const TopDownBuild& build, uint32_t levelCount) {
     const WideBuildParams& params = *build.wideParams;
-    const auto run = [&](WidePass pass) {
-        gpu.runIndirect(pass.kernel, indirectBlock(params.indirectArguments.address, pass.block));
-    };
-    const auto runWithBarrier = [&](WidePass pass) {
+    const auto run = [&](PlannedPass pass) { gpu.runPlanned(pass, params.indirectArguments.address); };
+    const auto runWithBarrier = [&](PlannedPass pass) {
         run(pass);
         gpu.barrier();
     };
