@@ -313,7 +313,6 @@ private:
     // zqvs_compute_pass.cpp
     void setupCommandRecord();
     void bindPassRecords(bool restart);
-    GpuAddress privateDataAddress() const;
     void listCounterSampleBuffer();
     void listHeldResource(const HeldResource& held);
     void encodeSideRecords();

@@ -265,7 +265,7 @@ bool ComputeContext::canBeContinued() const {
     // data.
     return !hasUpdatedFence() && !filtersCounters() && !usesSubstreams() && !isPassDropped() &&
            !controlFlow.hasOpenBlock() && !section_.isOpen() && !laneInStream_ &&
-           pass_.deviceTables->privateData == privateDataAddress() && hasCurrentProtection();
+           pass_.deviceTables->privateData == storage.privateData.address() && hasCurrentProtection();
 }
 
 void ComputeContext::continueWith(const ComputeContextConfig& next) {

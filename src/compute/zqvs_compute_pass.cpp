@@ -114,15 +114,10 @@ void ComputeContext::bindPassRecords(bool restart) {
     const auto tables = allocateDataBuffer<PassDeviceTables>();
     pass_.deviceTables = new (tables.cpu) PassDeviceTables{};
     bindAddress(kComputeSlotDeviceTables, tables.gpu, dataBufferResource());
-    pass_.deviceTables->privateData = privateDataAddress();
-    if (const NYQBuffer* privateData = storage.privateData) {
+    pass_.deviceTables->privateData = storage.privateData.address();
+    if (const NYQBuffer* privateData = storage.privateData.buffer) {
         listWithoutHolding(*privateData, kUsageDriver);
     }
-}
-
-/// Of the command buffer, as it is now; 0 if it has none.
-GpuAddress ComputeContext::privateDataAddress() const {
-    return storage.privateData ? storage.privateData->gpuAddress() + storage.privateDataOffset : 0;
 }
 
 void ComputeContext::listHeldResource(const HeldResource& held) {

@@ -92,8 +92,7 @@ bool ZQVQ7TFamilyCommandBuffer_nyqnext::setOpenPartAside() {
 
     storage_->residencySets.add(other.storage_->residencySets);
     storage_->privateData = other.storage_->privateData;
-    storage_->privateDataOffset = other.storage_->privateDataOffset;
-    storage_->objectList.add(storage_->privateData);
+    storage_->objectList.add(storage_->privateData.buffer);
     partsSetAside_.push_back(part);
     return true;
 }

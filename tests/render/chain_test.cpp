@@ -514,7 +514,7 @@ TEST_F(ParallelEncoder, SubEncodersHaveWhatHeldWhenTheyWereMade) {
     EXPECT_FALSE(encoder->skipRender());
     drawNumber(*encoder, 0);
     EXPECT_EQ(encoder->getDriverUniqueID(), identifier);
-    EXPECT_EQ(contextOf(*encoder).storage.privateData, data[0].get());
+    EXPECT_EQ(contextOf(*encoder).storage.privateData.buffer, data[0].get());
     encoder->endEncoding();
     parallel->endEncoding();
     EXPECT_EQ(recordOf(submit().at(0)).render.common.skipRender, 0u);

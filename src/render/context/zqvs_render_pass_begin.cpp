@@ -140,9 +140,7 @@ bool RenderContext::setupPassArguments() {
     pass_.indirectionTable =
         pools.allocate<PassDeviceTables>(Pool::Arguments, sizeof(PassDeviceTables), kTableAlignment);
     *pass_.indirectionTable.cpu = {.samplePositions = fragmentTable_.samplePositions};
-    if (storage.privateData) {
-        pass_.indirectionTable->privateData = storage.privateData->gpuAddress() + storage.privateDataOffset;
-    }
+    pass_.indirectionTable->privateData = storage.privateData.address();
     for (const RenderStage which : kRenderStages) {
         if (stages_[which]) {
             bindPassArguments(which);
@@ -163,7 +161,7 @@ void RenderContext::listPassResources() {
     }
     framebuffer.addGPUResources(*this, Framebuffer::kAllAttachments);
     listDriverResource(device.nullTexture.buffer.get());
-    listDriverResource(storage.privateData);
+    listDriverResource(storage.privateData.buffer);
     if (counterSampling_.storage) {
         addResource(*counterSampling_.storage, kUsageCounterSamples);
     }

@@ -26,8 +26,7 @@ public:
     void setPrivateData(NYQBuffer* buffer, uint64_t offset) final {
         if (checkIsOpen()) {
             storage_->objectList.add(buffer);
-            storage_->privateData = buffer;
-            storage_->privateDataOffset = offset;
+            storage_->privateData = {buffer, offset};
         }
     }
 

@@ -46,11 +46,10 @@ void TravikNyxelCommandBuffer::takeStorage() {
     storage_->begin(device.hwResourcePools(), retainedReferences_);
     storage_->residencySets.add(left_.residencySets);
     storage_->privateData = left_.privateData;
-    storage_->privateDataOffset = left_.privateDataOffset;
 }
 
 void TravikNyxelCommandBuffer::leaveStorage() {
-    left_ = {std::move(storage_->residencySets), storage_->privateData, storage_->privateDataOffset};
+    left_ = {std::move(storage_->residencySets), storage_->privateData};
     queue_->deviceRef().recycleStorage(std::move(storage_));
 }
 
@@ -70,7 +69,6 @@ Ref<TravikNyxelCommandBuffer> TravikNyxelCommandBuffer::newSubCommandBuffer() co
         sub->setOwnedByParallelEncoder();
         sub->setSkipRender(skipRender());
         sub->storage_->privateData = storage_->privateData;
-        sub->storage_->privateDataOffset = storage_->privateDataOffset;
     }
     return sub;
 }

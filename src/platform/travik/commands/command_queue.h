@@ -129,8 +129,7 @@ private:
     /// What a storage has been told that was left.
     struct {
         TravikNyxelResidencySetList residencySets;
-        const NYQBuffer* privateData = nullptr;
-        uint64_t privateDataOffset = 0;
+        TravikPrivateData privateData;
     } left_;
     bool retainedReferences_ = true;
     bool ownedByParallelEncoder_ = false;

@@ -78,7 +78,7 @@ void TravikNyxelCommandBufferStorage::releaseObjects() {
         std::ranges::for_each(poolBuffers_, [](PoolBuffer& used) { used.buffer = nullptr; });
     }
     objectList.clear();
-    privateData = nullptr;
+    privateData = {};
     residencySets.clear();
     eventOperations.clear();
 }

@@ -57,6 +57,14 @@ struct TravikSegmentInfo {
     bool isEncoderSegment = false;
 };
 
+/// A tool's memory, which the programs of all passes can reach.
+struct TravikPrivateData {
+    const NYQBuffer* buffer = nullptr;  ///< The object list holds it.
+    uint64_t offset = 0;
+
+    uint64_t address() const { return buffer ? buffer->gpuAddress() + offset : 0; }
+};
+
 struct TravikEventOperation {
     Ref<TravikNyxelEvent> event;
     uint64_t value = 0;
@@ -155,9 +163,7 @@ public:
     NYQResourceList objectList;
     TravikNyxelResidencySetList residencySets;
     std::vector<TravikEventOperation> eventOperations;
-    /// A tool's memory, or null. The object list holds it.
-    const NYQBuffer* privateData = nullptr;
-    uint64_t privateDataOffset = 0;
+    TravikPrivateData privateData;
 };
 
 inline void TravikNyxelCommandBufferStorageBeginSegment(TravikNyxelCommandBufferStorage& storage, const void* segment) {
