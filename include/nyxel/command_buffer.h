@@ -98,10 +98,10 @@ public:
 
     // Running.
 
-    /// The handler may run before commit() has returned, on the same thread. So hold no lock there that it takes.
+    /// The handler runs on a thread of the driver's, perhaps before commit() has returned.
     virtual void addCompletedHandler(Handler handler) = 0;
     virtual void commit() = 0;
-    /// Returns after the completed handlers have run; at once, with a report, in a handler that would never end.
+    /// Returns after the completed handlers have run; before that, with a report, in a handler that keeps them waiting.
     virtual void waitUntilCompleted() = 0;
     virtual NYQCommandBufferStatus status() const = 0;
     /// One for each encoder, after completion, when the error options ask for them.

@@ -16,7 +16,7 @@ struct NYQ4CommandQueueDescriptor {
 };
 
 struct NYQ4CommitOptions {
-    /// Called when the whole batch has completed, which may be before commit() has returned.
+    /// Called on a thread of the driver's when the whole batch has completed, perhaps before commit() has returned.
     std::vector<std::function<void()>> feedbackHandlers{};
 };
 

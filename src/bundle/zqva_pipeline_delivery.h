@@ -17,7 +17,7 @@ Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflectio
 }
 
 /// The completion of an asynchronous creation. It holds the device until then. The handler never runs inside the call
-/// that it was given to, not even for a descriptor that is refused at once, unless the host gives no thread for it.
+/// that it was given to, not even for a descriptor that is refused at once.
 template <class Handler>
 auto deliverPipelineLater(Ref<ZQVQ7TFamilyDevice> device, Handler handler) {
     return [device = std::move(device), handler = std::move(handler)](auto result) {

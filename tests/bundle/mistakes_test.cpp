@@ -370,24 +370,32 @@ const Mistake kLifeMistakes[] = {
      {}},
     {"HandlerAfterTheCommit",
      [](Application& app) {
+         // They are called all the same, as somebody may wait for that.
+         int calls = 0;
+         travikControl().holdCompletions();
          app.commandBuffer->commit();
-         app.commandBuffer->addCompletedHandler([](NYQCommandBuffer&) { ADD_FAILURE(); });
+         app.commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { ++calls; });
+         travikControl().releaseCompletions();
          app.commandBuffer->waitUntilCompleted();
+         EXPECT_EQ(calls, 1);
+         app.commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { ++calls; });
+         app.commandBuffer->waitUntilCompleted();
+         EXPECT_EQ(calls, 2);
      },
-     {"The command buffer has already been committed"}},
+     std::vector<std::string>(2, "The command buffer has already been committed")},
     {"WaitInAHandler",
      [](Application& app) {
-         const auto other = app.queue->commandBuffer();
-         const auto elsewhere = app.device->newCommandQueue()->commandBuffer();
+         const auto later = app.queue->commandBuffer();
+         later->addCompletedHandler([](NYQCommandBuffer&) {});
          app.commandBuffer->addCompletedHandler([&](NYQCommandBuffer& self) {
              self.waitUntilCompleted();
-             elsewhere->commit();
-             elsewhere->waitUntilCompleted();
-             other->commit();
-             other->waitUntilCompleted();
+             later->commit();
+             later->waitUntilCompleted();
+             EXPECT_EQ(later->status(), NYQCommandBufferStatus::Completed);
          });
          app.commandBuffer->commit();
-         other->waitUntilCompleted();
+         app.commandBuffer->waitUntilCompleted();
+         later->waitUntilCompleted();
      },
      std::vector<std::string>(2, "waitUntilCompleted would never return in a completion handler of the same queue")},
 };

@@ -55,84 +55,15 @@ struct Application {
     Ref<NYQComputePipelineState> pipeline;
 };
 
-TEST(Surroundings, WithoutThreadsEveryRequestIsAnswered) {
+TEST(Surroundings, WithoutAThreadThereIsNoDevice) {
     test::runInChildProcess([] {
-        sys::systemFaults().threadCreation.failAlways();
-        Application application;
-        application.start();
-        ASSERT_TRUE(application.pipeline);
-
-        const Ref<NYQDevice>& device = application.device;
-        const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
-        NYQ4ComputePipelineDescriptor descriptor;
-        descriptor.computeFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(
-            device->newLibraryWithSource(R"({functions: [{name: "main"}]})", nullptr), "main");
-        int answers = 0;
-        const auto request = [&](const auto& handler) {
-            std::latch answered(1);
-            compiler->newComputePipelineStateWithDescriptor(descriptor, nullptr, {}, [&](auto pipeline, auto) {
-                answers += pipeline != nullptr;
-                handler();
-                answered.count_down();
-            });
-            answered.wait();
-        };
-        request([&] { request([] {}); });
-        EXPECT_EQ(answers, 2);
-
-        // A signal sets off two queues. The handler of one waits for the other and for the signaller, whose handler
-        // waits for a third.
-        const std::array queues{device->newCommandQueue(), device->newCommandQueue(), device->newCommandQueue()};
-        const auto event = device->newSharedEvent();
-        int completed = 0;
-        const auto count = [&](NYQCommandBuffer&) { ++completed; };
-        Ref<NYQCommandBuffer> signaller;
-        const auto first = application.dispatch(*queues[0], count);
-        const auto second = application.dispatch(*queues[1], [&](NYQCommandBuffer&) {
-            first->waitUntilCompleted();
-            signaller->waitUntilCompleted();
-            ++completed;
-        });
-        signaller = application.dispatch(*queues[2], [&](NYQCommandBuffer&) {
-            std::latch done(1);
-            application.dispatch(*queues[0], [&](NYQCommandBuffer&) { done.count_down(); })->commit();
-            done.wait();
-            ++completed;
-        });
-        first->encodeWaitForEvent(event.get(), 1);
-        second->encodeWaitForEvent(event.get(), 1);
-        signaller->encodeSignalEvent(event.get(), 1);
-        for (const auto& commandBuffer : {first, second, signaller}) {
-            commandBuffer->commit();
-        }
-        EXPECT_EQ(completed, 3);
-
-        // The same with the application's own signal.
-        const auto awaited = application.dispatch(*queues[0], count);
-        const auto waiter = application.dispatch(*queues[1], [&](NYQCommandBuffer&) {
-            awaited->waitUntilCompleted();
-            ++completed;
-        });
-        for (const auto& commandBuffer : {awaited, waiter}) {
-            commandBuffer->encodeWaitForEvent(event.get(), 2);
-            commandBuffer->commit();
-        }
-        event->setSignaledValue(2);
-        EXPECT_EQ(completed, 5);
-
-        // Work behind a handler can only be done after it, so whatever runs within the handler waits in vain.
-        const sys::Recorder recorder;
-        const auto outer = application.dispatch(*queues[0], [&](NYQCommandBuffer&) {
-            const auto inner = application.dispatch(*queues[1], [&](NYQCommandBuffer&) {
-                const auto behind = application.dispatch(*queues[0], count);
-                behind->commit();
-                behind->waitUntilCompleted();
-            });
-            inner->commit();
-        });
-        outer->commit();
-        EXPECT_THAT(recorder.failures(), testing::ElementsAre(testing::HasSubstr("would never return")));
-        EXPECT_EQ(completed, 6);
+        sys::FaultTrigger& creation = sys::systemFaults().threadCreation;
+        creation.failAlways();
+        Ref<NYQError> error;
+        EXPECT_FALSE(NYQCreateSystemDefaultDevice(&error));
+        EXPECT_THAT(error->localizedDescription(), testing::HasSubstr("no thread"));
+        creation.disarm();
+        EXPECT_TRUE(NYQCreateSystemDefaultDevice());
     });
 }
 

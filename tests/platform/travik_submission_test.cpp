@@ -61,7 +61,7 @@ protected:
     }
 
     void submit(Storage& storage) {
-        const auto count = [](NYQObject& target) { ++static_cast<CompletionCount&>(target).value; };
+        const auto count = [](NYQObject& target, auto&) { ++static_cast<CompletionCount&>(target).value; };
         channel->add(storage, {}, {.target = completions, .run = count});
         channel->begin();
     }

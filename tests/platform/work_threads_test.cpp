@@ -1,4 +1,4 @@
-// How many threads serve the work queues, and that no work is lost where the host has none to give.
+// How many threads serve the work queues, and what they do first.
 #include "platform/system/event_source.h"
 #include "platform/system/fault.h"
 #include "tests/support/process.h"
@@ -78,139 +78,25 @@ TEST(WorkThreads, DoNotTakeOverARealTimePriority) {
     });
 }
 
-TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToOthers) {
-    test::runInChildProcess([] {
-        FaultTrigger& creation = systemFaults().threadCreation;
-        creation.failAlways();
-        const auto queue = WorkQueue::serial("work without a thread");
-        std::vector<int> order;
-        queue->async([&] { order.push_back(1); });
-        queue->async([&] { order.push_back(2); });
-        queue->sync([&] { order.push_back(3); });
-        EXPECT_THAT(order, testing::ElementsAre(1, 2, 3));
-
-        const auto group = makeRef<WorkGroup>();
-        std::thread::id runner;
-        group->async(WorkQueue::global(), [&] {
-            const auto inner = makeRef<WorkGroup>();
-            inner->async(WorkQueue::global(), [&] { runner = std::this_thread::get_id(); });
-            inner->wait();
-        });
-        group->wait();
-        EXPECT_EQ(runner, std::this_thread::get_id()) << "as no other thread can be had";
-
-        const auto fired = makeRef<WorkGroup>();
-        fired->enter();
-        Timer timer(queue, [&] { fired->leave(); });
-        timer.schedule(Duration::zero());
-        creation.disarm();
-        timer.schedule(Duration::zero());
-        fired->wait();
-
-        creation.failAlways();
-        EXPECT_EQ(threadsThatServe(2000), 1u) << "which the timer has needed";
-    });
-}
-
-/// The pool cannot know that an application waits by its own means.
-TEST(WorkThreads, ThatCannotBeHadLeaveTheWorkToWhoeverSubmitsIt) {
-    test::runInChildProcess([] {
-        systemFaults().threadCreation.failAlways();
-        const auto ask = [](WorkQueue& queue, const std::function<void()>& work) {
-            std::latch done(1);
-            queue.async([&] {
-                work();
-                done.count_down();
-            });
-            done.wait();
-        };
-        const auto queue = WorkQueue::serial("work that submits more");
-        std::vector<int> order;
-        ask(WorkQueue::global(), [&] {
-            ask(*queue, [&] {
-                queue->async([&] { order.push_back(2); });
-                WorkQueue::global().async([&] { queue->sync([&] { order.push_back(3); }); });
-                order.push_back(1);
-            });
-            ask(*queue, [&] { order.push_back(4); });
-        });
-        EXPECT_THAT(order, testing::ElementsAre(1, 2, 3, 4));
-
-        // Each of them asks for the group's lock.
-        const auto group = makeRef<WorkGroup>();
-        group->enter();
-        group->notify(WorkQueue::global(), [&] { group->notify(*queue, [&] { order.clear(); }); });
-        group->leave();
-        EXPECT_THAT(order, testing::IsEmpty());
-
-        int left = 100'000;
-        const std::function<void()> next = [&] {
-            if (--left != 0) {
-                WorkQueue::global().async(next);
-            }
-        };
-        next();
-        EXPECT_EQ(left, 0);
-    });
-}
-
-TEST(WorkThreads, ThatCannotBeHadLeaveItToTheClocksToFireTimers) {
-    test::runInChildProcess([] {
-        std::latch fired(2);
-        Timer timer(WorkQueue::serial("timer"), [&] {
-            fired.count_down();
-            if (!fired.try_wait()) {
-                timer.schedule(Duration::zero());
+/// All that is in the background waits until the urgent work has been done, and most of it need not even begin.
+TEST(WorkThreads, DoWhatIsUrgentBeforeABacklog) {
+    constexpr int kBacklog = 2000;
+    std::atomic<int> begun = 0;
+    std::atomic<bool> isDone = false;
+    for (int i = 0; i < kBacklog; ++i) {
+        WorkQueue::global().async([&] {
+            for (++begun; !isDone;) {
+                std::this_thread::yield();
             }
         });
-        timer.schedule(std::chrono::hours(1));
-        systemFaults().threadCreation.failAlways();
-        timer.schedule(Duration::zero());
-        fired.wait();
+    }
+    int begunBefore = 0;
+    WorkQueue::serial("handlers", QualityOfService::UserInitiated)->async([&] {
+        begunBefore = begun;
+        isDone = true;
     });
-}
-
-/// Another thread's work may need a lock that this one holds.
-TEST(WorkThreads, ThatCannotBeHadLeaveToEachThreadItsOwnWork) {
-    test::runInChildProcess([] {
-        systemFaults().threadCreation.failAlways();
-        std::vector<std::thread::id> runners;
-        const auto submit = [&] { WorkQueue::global().async([&] { runners.push_back(std::this_thread::get_id()); }); };
-        std::thread::id other;
-        {
-            const WorkSubmission submission;
-            submit();
-            std::thread([&] {
-                other = std::this_thread::get_id();
-                submit();
-                const WaitingForOthers waiting;
-            }).join();
-        }
-        EXPECT_THAT(runners, testing::ElementsAre(other, std::this_thread::get_id()));
-    });
-}
-
-TEST(WorkThreads, ThatCannotBeHadMayBeWaitedForInASerialQueuesTurn) {
-    test::runInChildProcess([] {
-        systemFaults().threadCreation.failAlways();
-        const auto queue = WorkQueue::serial("a turn that waits");
-        int later = 0;
-        const auto waitInTurn = [&](const std::function<void()>& wait) {
-            queue->async([] {});  // The pool then has something to do for this queue.
-            queue->sync([&] {
-                queue->async([&] { ++later; });
-                wait();
-            });
-        };
-        waitInTurn([] {
-            const auto group = makeRef<WorkGroup>();
-            group->async(WorkQueue::global(), [] {});
-            group->wait();
-        });
-        waitInTurn([] { std::thread([] { const WaitingForOthers waiting; }).join(); });
-        waitUntilIdle();
-        EXPECT_EQ(later, 2);
-    });
+    waitUntilIdle();
+    EXPECT_LT(begunBefore, kBacklog / 2);
 }
 
 TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
@@ -221,11 +107,8 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
         const rlimit limit{most, most};
         ASSERT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
 
-        const auto missing = makeRef<WorkGroup>();
         const int count = 12 * kProcessors;
-        for (int i = 0; i < count; ++i) {
-            missing->enter();
-        }
+        std::atomic<int> come = 0;
         std::mutex oneByOne;
         int refusals = 0;
         for (int i = 0; i < count; ++i) {
@@ -236,8 +119,12 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
                     void* const memory = mmap(nullptr, kSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
                     refusals += memory == MAP_FAILED || munmap(memory, kSize) != 0;
                 }
-                missing->leave();
-                missing->wait();
+                // The pool sees to it that others come, if it can.
+                const WaitingForOthers waiting;
+                ++come;
+                for (int patience = 10'000; come < count && patience != 0; --patience) {
+                    std::this_thread::yield();
+                }
             });
         }
         waitUntilIdle();

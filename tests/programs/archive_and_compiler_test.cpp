@@ -458,9 +458,9 @@ TEST_F(NewerCompiler, SpecialisesAtOnceAndPassesAFailureOn) {
     const State pipeline = compiler->newRenderPipelineStateWithDescriptor(open, {}, &error);
     State result;
     const auto keep = [&](State made, Ref<NYQError> failure) { std::tie(result, error) = std::tie(made, failure); };
-    compiler->newRenderPipelineStateBySpecializationWithDescriptor(render4(), *pipeline, keep);
+    compiler->newRenderPipelineStateBySpecializationWithDescriptor(render4(), *pipeline, keep)->waitUntilCompleted();
     EXPECT_TRUE(result && result != pipeline);
-    compiler->newRenderPipelineStateBySpecializationWithDescriptor(tile4(), *pipeline, keep);
+    compiler->newRenderPipelineStateBySpecializationWithDescriptor(tile4(), *pipeline, keep)->waitUntilCompleted();
     EXPECT_TRUE(!result && error);
 }
 

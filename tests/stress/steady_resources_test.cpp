@@ -134,7 +134,7 @@ TEST_F(SteadyResources, AnyNumberOfQueuesCanWaitForOneAnother) {
         queue->signalEvent(last.get(), 1);
     }
     first->setSignaledValue(1);
-    EXPECT_EQ(last->signaledValue(), 1u);
+    EXPECT_TRUE(last->waitUntilSignaledValue(1, UINT64_MAX));
 }
 
 }  // namespace

@@ -384,6 +384,7 @@ TEST_F(CommitTest, ANewerCommandBufferIsUsedAgainWhileItsEarlierWorkIsInFlight) 
     EXPECT_EQ(records.size(), 3u);
     EXPECT_EQ(feedbacks, 0);
     travikControl().releaseCompletions();
+    sys::waitUntilIdle();
     EXPECT_EQ(feedbacks, 3);
 }
 

@@ -11,15 +11,23 @@
 #include <gmock/gmock.h>
 
 #include <barrier>
+#include <latch>
 
 namespace ZQV {
 namespace {
 
-/// Ends by itself, and calls the handler.
-void commitNewer(NYQDevice& device, NYQ4CommandQueue& queue, std::function<void()> handler) {
+/// Uses the buffer, if there is one, lets go of it before the commit, and calls the handler.
+void commitNewer(NYQDevice& device, NYQ4CommandQueue& queue, std::function<void()> handler,
+                 Ref<NYQBuffer> used = nullptr) {
     const auto commandBuffer = device.newCommandBuffer();
     commandBuffer->beginCommandBufferWithAllocator(device.newCommandAllocator().get());
+    if (used) {
+        const auto encoder = commandBuffer->computeCommandEncoder();
+        encoder->fillBuffer(used.get(), {0, 64}, 1);
+        encoder->endEncoding();
+    }
     commandBuffer->endCommandBuffer();
+    used.reset();
     const NYQ4CommitOptions options{{std::move(handler)}};
     queue.commit(std::array{commandBuffer.get()}, &options);
 }
@@ -41,6 +49,126 @@ struct Handlers : testing::Test {
     Ref<NYQDevice> device = newTestDevice();
 };
 
+/// A queue of either generation.
+struct AnyQueue {
+    AnyQueue(const Ref<NYQDevice>& device, bool isNewer)
+        : device(device),
+          classic(isNewer ? nullptr : device->newCommandQueue()),
+          newer(isNewer ? device->newNYQ4CommandQueue() : nullptr) {}
+
+    /// Work that uses the buffer and then signals the event, if there are such.
+    void commit(std::function<void()> handler, NYQSharedEvent* event = nullptr, uint64_t value = 1,
+                Ref<NYQBuffer> used = nullptr) const {
+        if (newer) {
+            commitNewer(*device, *newer, std::move(handler), std::move(used));
+            return event ? newer->signalEvent(event, value) : void();
+        }
+        const auto commandBuffer = classic->commandBuffer();
+        if (used) {
+            const auto encoder = commandBuffer->blitCommandEncoder();
+            encoder->fillBuffer(used.get(), {0, 64}, 1);
+            encoder->endEncoding();
+            used.reset();
+        }
+        if (event) {
+            commandBuffer->encodeSignalEvent(event, value);
+        }
+        commandBuffer->addCompletedHandler([handler = std::move(handler)](NYQCommandBuffer&) { handler(); });
+        commandBuffer->commit();
+    }
+    void wait(NYQSharedEvent* event, uint64_t value) const {
+        if (newer) {
+            return newer->waitForEvent(event, value);
+        }
+        const auto commandBuffer = classic->commandBuffer();
+        commandBuffer->encodeWaitForEvent(event, value);
+        commandBuffer->commit();
+    }
+
+    const Ref<NYQDevice> device;
+    const Ref<NYQCommandQueue> classic;
+    const Ref<NYQ4CommandQueue> newer;
+};
+
+struct HandlersOfEither : Handlers, testing::WithParamInterface<bool> {
+    AnyQueue newQueue() const { return {device, GetParam()}; }
+};
+INSTANTIATE_TEST_SUITE_P(Generation, HandlersOfEither, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Newer" : "Classic"; });
+
+/// Buffers come from a pool of the application's and go back to it, under a lock that it also holds while it commits,
+/// signals and waits for the GPU.
+TEST_P(HandlersOfEither, AndDeallocatorsTakeLocksThatTheCallerHolds) {
+    constexpr uint64_t kBytes = 16384, kFrames = 200;
+    std::mutex lock;
+    uint64_t handled = 0, returned = 0;
+    const auto count = [&](uint64_t& counter) {
+        const std::lock_guard guard(lock);
+        ++counter;
+    };
+    const auto event = device->newSharedEvent(), start = device->newSharedEvent();
+    const AnyQueue queue = newQueue();
+    for (uint64_t frame = 1; frame <= kFrames; ++frame) {
+        const std::lock_guard guard(lock);
+        if (frame % 2 == 0) {
+            queue.wait(start.get(), frame);
+        }
+        Ref<NYQBuffer> buffer = device->newBufferWithBytesNoCopy(
+            {static_cast<std::byte*>(std::aligned_alloc(kBytes, kBytes)), kBytes}, 0, [&](void* bytes, uint64_t) {
+                std::free(bytes);
+                count(returned);
+            });
+        queue.commit([&] { count(handled); }, event.get(), frame, std::move(buffer));
+        start->setSignaledValue(frame);
+        EXPECT_TRUE(event->waitUntilSignaledValue(frame, UINT64_MAX));
+    }
+    sys::waitUntilIdle();
+    EXPECT_EQ(handled, kFrames);
+    EXPECT_EQ(returned, kFrames);
+}
+
+TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
+    alignas(16384) static std::array<std::byte, 16384> bytes;
+    bool isReturned = false;
+    const auto commandBuffer = device->newCommandQueue()->commandBuffer();
+    commandBuffer->setPrivateData(
+        device->newBufferWithBytesNoCopy(bytes, 0, [&](void*, uint64_t) { isReturned = true; }).get(), 0);
+    commandBuffer->commit();
+    commandBuffer->waitUntilCompleted();
+    EXPECT_TRUE(isReturned);
+}
+
+/// The handler of the first work returns only when all that comes behind it is done.
+TEST_P(HandlersOfEither, AreCalledOneByOneWhileTheGPUGoesOn) {
+    constexpr uint64_t kFrames = 300;
+    const auto event = device->newSharedEvent();
+    const AnyQueue queue = newQueue();
+    std::vector<uint64_t> order;
+    queue.commit([&] {
+        EXPECT_TRUE(event->waitUntilSignaledValue(kFrames, UINT64_MAX));
+        order.push_back(0);
+    });
+    const uint64_t before = device->currentAllocatedSize();
+    for (uint64_t frame = 1; frame <= kFrames; ++frame) {
+        queue.commit([&, frame] { order.push_back(frame); }, event.get(), frame, device->newBufferWithLength(64));
+    }
+    EXPECT_LT(device->currentAllocatedSize(), before + 16 * MiB) << "which the GPU is done with";
+    sys::waitUntilIdle();
+    EXPECT_EQ(order.size(), kFrames + 1);
+    EXPECT_TRUE(std::ranges::is_sorted(order));
+}
+
+/// By means of the application's, which the driver knows nothing of.
+TEST_P(HandlersOfEither, OfAnyNumberOfQueuesWaitForOneAnother) {
+    const auto count = static_cast<int>(8 * std::max(std::thread::hardware_concurrency(), 1U));
+    std::latch missing(count);
+    for (int i = 0; i < count; ++i) {
+        newQueue().commit([&] { missing.arrive_and_wait(); });
+    }
+    sys::waitUntilIdle();
+    EXPECT_TRUE(missing.try_wait());
+}
+
 TEST_F(Handlers, LetGoOfTheLastReferences) {
     for (const bool waits : {false, true}) {
         Ref<NYQSharedEvent> event = device->newSharedEvent();
@@ -59,6 +187,7 @@ TEST_F(Handlers, LetGoOfTheLastReferences) {
         if (waits) {
             event->setSignaledValue(1);
         }
+        sys::waitUntilIdle();
         EXPECT_FALSE(commandBuffer || event);
 
         event = device->newSharedEvent();
@@ -74,6 +203,7 @@ TEST_F(Handlers, LetGoOfTheLastReferences) {
         if (waits) {
             event->setSignaledValue(1);
         }
+        sys::waitUntilIdle();
         EXPECT_FALSE(queue || event);
         EXPECT_EQ(handled, 2);
     }
@@ -170,11 +300,13 @@ TEST_F(Handlers, OfAQueueThatNeverRunsEmptyLeaveNoMemoryBehind) {
             commandBuffer->commit();
             event->setSignaledValue(frame - 1);
         }
+        sys::waitUntilIdle();
         return test::allocatedBytes();
     };
     const uint64_t before = run(1000);
     EXPECT_LT(run(10000), before + 100'000);
     event->setSignaledValue(frame);
+    sys::waitUntilIdle();
     EXPECT_EQ(handled, 11000);
 }
 
@@ -207,14 +339,16 @@ TEST_F(Handlers, WaitForWorkOfOtherQueues) {
 
 TEST_F(Handlers, ThatThrowEndTheProcessWithTheirText) {
     const auto fail = [] { throw std::runtime_error("the frame is late"); };
-    EXPECT_DEATH(workFor(device->newCommandQueue(), fail)->commit(), "the frame is late");
-    EXPECT_DEATH(commitNewer(*device, *device->newNYQ4CommandQueue(), fail), "the frame is late");
-    EXPECT_DEATH(
-        {
+    const std::function<void()> calls[] = {
+        [&] { workFor(device->newCommandQueue(), fail)->commit(); },
+        [&] { commitNewer(*device, *device->newNYQ4CommandQueue(), fail); },
+        [&] {
             device->newComputePipelineStateWithDescriptor(NYQComputePipelineDescriptor(), [&](auto, auto) { fail(); });
-            sys::waitUntilIdle();
         },
-        "the frame is late");
+    };
+    for (const auto& call : calls) {
+        EXPECT_DEATH((call(), sys::waitUntilIdle()), "the frame is late");
+    }
 }
 
 /// Threads that map pages and commit to one queue, whose handlers signal on it. Any call may submit the mappings.

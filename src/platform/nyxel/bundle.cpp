@@ -2,6 +2,7 @@
 
 #include "platform/kernex/kernex.h"
 #include "platform/system/fork.h"
+#include "platform/system/work_queue.h"
 
 #include <nyxel/device.h>
 
@@ -107,6 +108,9 @@ std::optional<std::string> NYQBundle::infoValue(std::string_view key) const {
 }
 
 Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* error, std::string_view classKey) const {
+    if (!sys::startServing()) {
+        return fail(error, NYQBundleError::NoDevice, "A device needs a thread, and the host has no thread to give");
+    }
     const std::string executable = path_ + "/" + *infoValue("BundleExecutable");
     std::unique_lock loading(sys::onlyOne<sys::LoaderLock>());
     void* library = dlopen(executable.c_str(), RTLD_NOW | RTLD_LOCAL);

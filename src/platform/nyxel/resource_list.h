@@ -23,6 +23,11 @@ public:
         index_.clear();
         objects_.clear();
     }
+    /// Leaves the list empty.
+    void moveTo(std::vector<Hold>& others) {
+        others.insert(others.end(), std::move_iterator(objects_.begin()), std::move_iterator(objects_.end()));
+        clear();
+    }
 
 private:
     [[gnu::noinline]] void append(const NYQObject* object) {

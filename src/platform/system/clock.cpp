@@ -25,7 +25,7 @@ public:
         const std::lock_guard guard(mutex_);
         remove(handler);
         alarms_.push_back({handler, now() + delay, interval});
-        threadStarted_ = threadStarted_ || startThread([this] { fireInRealTime(); });
+        threadStarted_ = threadStarted_ || startThread([] { shared().fireInRealTime(); });
         changed_.notify_one();
     }
 

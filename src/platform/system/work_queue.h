@@ -1,5 +1,5 @@
 // Work queues and groups. One pool of threads serves them: as many as there are processors, not counting those that
-// wait for others.
+// wait for others, and as many again for what is urgent.
 #pragma once
 
 #include "platform/system/lock.h"
@@ -15,31 +15,7 @@
 
 namespace nyxel::sys {
 
-/// Held by a thread while it submits work under a lock, or several pieces that may wait for one another. Where the host
-/// gives no thread at all, a thread does what it submits before async() returns; but while it holds one of these, only
-/// when the last of them goes.
-class WorkSubmission {
-public:
-    WorkSubmission();
-    ~WorkSubmission();
-    WorkSubmission(const WorkSubmission&) = delete;
-
-    /// Whether the calling thread has left work until then. That may wait for what the thread is about to do, which is
-    /// therefore submitted, too.
-    static bool hasLeftWork();
-
-    /// For calling what knows nothing of them, such as an application's handlers.
-    class Suspension {
-    public:
-        Suspension();
-        ~Suspension();
-        Suspension(const Suspension&) = delete;
-
-    private:
-        const int suspended_;
-    };
-};
-
+/// What is initiated by the user is urgent: it never waits until a thread is done with anything else.
 enum class QualityOfService { Background, Utility, Default, UserInitiated };
 
 /// Submitted work keeps its queue alive.
@@ -47,11 +23,9 @@ class WorkQueue final : public NYQObject {
 public:
     /// Runs its work one item at a time, in the order submitted. Empty when the host refuses.
     static Ref<WorkQueue> serial(std::string label, QualityOfService quality = QualityOfService::Default);
-    /// The process's concurrent queue of default priority.
-    static WorkQueue& global();
+    /// The process's concurrent queues. There are two: one of default priority and one for what is urgent.
+    static WorkQueue& global(QualityOfService quality = QualityOfService::Default);
 
-    /// Where the host gives no thread at all, the work is done before this returns. So the caller holds no lock that
-    /// the work may need, or a WorkSubmission from before it took that.
     void async(Task work);
 
     /// Runs the work on the caller's thread when its turn comes, and returns its result. Before that the caller runs
@@ -75,7 +49,6 @@ private:
     struct Turn {
         explicit Turn(WorkQueue& queue) : queue(queue) { queue.beginTurn(); }
         ~Turn() { queue.endTurn(); }
-        const WorkSubmission submission;
         WorkQueue& queue;
     };
 
@@ -83,9 +56,8 @@ private:
 
     void beginTurn();
     void endTurn();
-    void runPending() noexcept;
-    /// For whoever holds the mutex.
-    void callPool();
+    void runPending();
+    void serve();
 
     const std::string label_;
     const QualityOfService quality_;
@@ -97,7 +69,7 @@ private:
 
     std::mutex mutex_;
     std::deque<Task> pending_;
-    bool isServed_ = false;  ///< The pool has been told of what is pending.
+    bool isServed_ = false;  ///< One of the pool's threads is on its way, or will look here again.
 };
 
 /// Counts outstanding work, so that others can wait for it or follow it.
@@ -127,9 +99,7 @@ private:
 };
 
 /// Held by a thread while it sleeps until others have done something. If it is one of the pool's, another one serves
-/// the queues meanwhile. Where the host has none to give and nobody else runs, the constructor runs what is ready: take
-/// no lock before it, nor a turn that other work may ask for. Waiting for these needs none of this, as their holder has
-/// a thread.
+/// the queues meanwhile. The pool finds out by itself, but takes milliseconds for it.
 class WaitingForOthers {
 public:
     WaitingForOthers();
@@ -138,10 +108,12 @@ public:
 };
 
 /// Starts a thread that nobody joins. False when the host has none to give.
-bool startThread(Task body);
+bool startThread(void (*body)());
 
-/// Waits until no queue has asynchronous work left, but for what a thread in a synchronous call has yet to hand on. For
-/// tests; never call it from such work.
+/// Sees to it that there is a thread to serve the queues, which then stays. False when the host has none to give.
+bool startServing();
+
+/// Waits until no queue has asynchronous work left. For tests; never call it from such work.
 void waitUntilIdle();
 
 }  // namespace nyxel::sys

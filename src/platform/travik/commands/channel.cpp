@@ -1,6 +1,5 @@
 #include "platform/travik/commands/channel.h"
 
-#include "platform/system/work_queue.h"
 #include "platform/travik/commands/sync.h"
 
 namespace nyxel {
@@ -9,7 +8,8 @@ Ref<TravikChannel> TravikChannel::create(const TravikQueueArgs& args) {
     if (travikControl().shouldFail(TravikFailure::QueueCreation)) {
         return nullptr;
     }
-    return Ref<TravikChannel>::adopt(new TravikChannel(args.flags));
+    Ref<sys::WorkQueue> deliveries = sys::WorkQueue::serial("travik.handlers", sys::QualityOfService::UserInitiated);
+    return deliveries ? Ref<TravikChannel>::adopt(new TravikChannel(args.flags, std::move(deliveries))) : nullptr;
 }
 
 void TravikChannel::addResidencySet(NYQResidencySet* set) {
@@ -75,8 +75,15 @@ void TravikChannel::add(TravikCompletion completion) {
 void TravikChannel::begin() {
     std::unique_lock guard(lock_);
     if (!std::exchange(busy_, true)) {
-        run(std::move(guard), Runner::Submitter);
+        Run run{.isDelayed = false};
+        work(std::move(guard), run);
+        finish(std::move(run));
     }
+}
+
+void TravikChannel::resume(std::vector<Ref<TravikChannel>> channels) {
+    const TravikDeallocatorsLater later;
+    finish({.resumed = std::move(channels)});
 }
 
 bool TravikChannel::mustWait(const Work& work) {
@@ -84,93 +91,56 @@ bool TravikChannel::mustWait(const Work& work) {
         return wait.event->signaledValue() < wait.value && wait.event->deferUntil(wait.value, *this);
     }
     return work.completion.run && travikControl().holdsCompletions() &&
-           travikControl().deferUntilRelease([self = Ref(this)] { self->resume(); });
+           travikControl().deferUntilRelease([self = Ref(this)] { resume({self}); });
 }
 
-thread_local const TravikChannel::Running* TravikChannel::running_ = nullptr;
-
-bool TravikChannel::isCompletingOnThisThread() const {
-    const Running* each = running_;
-    while (each && each->channel != this) {
-        each = each->outer;
+void TravikChannel::finish(Run run) {
+    run.isDelayed = true;
+    // More queues can wait for one another than a thread's stack has room for calls.
+    for (size_t next = 0; next < run.resumed.size(); ++next) {
+        if (run.left == 0) {
+            run.resumed.erase(run.resumed.begin(), run.resumed.begin() + static_cast<ptrdiff_t>(next));
+            return sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
+                .async([rest = std::move(run.resumed)]() mutable { resume(std::move(rest)); });
+        }
+        const Ref<TravikChannel> channel = std::move(run.resumed[next]);
+        channel->work(std::unique_lock(channel->lock_), run);
     }
-    return each != nullptr;
 }
 
-void TravikChannel::run(std::unique_lock<std::mutex> guard, Runner runner) noexcept {
-    // Where this thread has to run the other channels that a signal sets off, too, it comes to them afterwards.
-    const sys::WorkSubmission submission;
-    Turn turn = beginTurn(runner, runner != Runner::WorkQueue && running_);
-    // Whoever a signal resumes comes first, as in a call. But more queues can wait for one another than a thread's
-    // stack has room for calls.
-    std::vector<Turn> interrupted;
-    for (;;) {
-        if (Ref<TravikChannel> resumed = turn.channel->work(std::move(guard), turn)) {
-            interrupted.push_back(std::move(turn));
-            guard = std::unique_lock(resumed->lock_);
-            turn = resumed->beginTurn(Runner::Signaller, true);
-            turn.resumed = std::move(resumed);
-        } else if (!interrupted.empty()) {
-            turn = std::move(interrupted.back());
-            interrupted.pop_back();
-            guard = std::unique_lock(turn.channel->lock_);
-        } else {
+void TravikChannel::work(std::unique_lock<std::mutex> guard, Run& run) {
+    for (; next_ < pending_.size(); --run.left) {
+        if (run.left == 0) {
+            run.resumed.emplace_back(this);
             return;
         }
-    }
-}
-
-TravikChannel::Turn TravikChannel::beginTurn(Runner runner, bool isInsideAnother) {
-    return {this, runner, runner == Runner::WorkQueue ? SIZE_MAX : pending_.size() - next_, isInsideAnother};
-}
-
-Ref<TravikChannel> TravikChannel::work(std::unique_lock<std::mutex> guard, Turn& turn) {
-    while (next_ < pending_.size()) {
-        // What a handler sets off is for another thread: the handler may wait for it.
-        const bool mayBeAwaited = turn.isInsideAnother || sys::WorkSubmission::hasLeftWork();
-        if (turn.due == 0 || (mayBeAwaited && pending_[next_].completion.run)) {
-            guard.unlock();
-            sys::WorkQueue::global().async(
-                [self = Ref(this)] { self->run(std::unique_lock(self->lock_), Runner::WorkQueue); });
-            return nullptr;
-        }
         if (mustWait(pending_[next_])) {
-            return nullptr;
+            return;
         }
-        --turn.due;
         Work work = std::move(pending_[next_++]);
         if (next_ >= 64 && next_ * 2 >= pending_.size()) {
             pending_.erase(pending_.begin(), pending_.begin() + static_cast<ptrdiff_t>(next_));
             next_ = 0;
         }
         guard.unlock();
-        if (work.submission && turn.runner != Runner::Submitter && travikControl().checkSubmissions) {
-            TravikCheckDelayedSubmission(*work.submission);
-        }
-        if (Ref<TravikChannel> resumed = perform(work)) {
-            return resumed;
-        }
+        perform(work, run);
+        work = {};
         guard.lock();
     }
     pending_.clear();
     next_ = 0;
     busy_ = false;
-    return nullptr;
 }
 
-Ref<TravikChannel> TravikChannel::perform(Work& work) const {
-    const Running self{this, running_};
-    running_ = &self;
-    Ref<TravikChannel> resumed;
-    if (work.completion.run) {
-        const sys::WorkSubmission::Suspension suspension;
-        work.completion.run(*work.completion.target);
-    } else if (!work.operation.isWait) {
-        resumed = work.operation.event->signal(work.operation.value);
+void TravikChannel::perform(Work& work, Run& run) {
+    if (work.submission && run.isDelayed && travikControl().checkSubmissions) {
+        TravikCheckDelayedSubmission(*work.submission);
     }
-    work = {};  // Whatever this lets go of may call the application too.
-    running_ = self.outer;
-    return resumed;
+    if (work.completion.run) {
+        work.completion.run(*work.completion.target, *this);
+    } else if (!work.operation.isWait) {
+        work.operation.event->signal(work.operation.value, run.resumed);
+    }
 }
 
 }  // namespace nyxel

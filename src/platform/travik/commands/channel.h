@@ -1,7 +1,8 @@
-// A kernel queue. There is no GPU behind it, so work completes as soon as nothing ahead of it waits. The thread that
-// submits, signals or releases completes what is pending by then, and the global work queue does the rest.
+// A kernel queue. There is no GPU behind it, so work completes as soon as nothing ahead of it waits, on whichever
+// thread submits, signals or releases it. The application's handlers follow on the driver's threads.
 #pragma once
 
+#include "platform/system/work_queue.h"
 #include "platform/travik/commands/submission.h"
 
 #include <mutex>
@@ -15,11 +16,14 @@ struct TravikQueueArgs {
 };
 static_assert(sizeof(TravikQueueArgs) == 1040);
 
-/// A call that keeps its target alive, and takes no allocation to store.
+class TravikChannel;
+
+/// A call that keeps its target alive, and takes no allocation to store. It does the driver's own part only, and leaves
+/// what calls the application to TravikChannel::deliver().
 struct TravikCompletion {
     Hold owner{};  ///< What the target needs to outlive it, if it does not hold that itself.
     Ref<NYQObject> target{};
-    void (*run)(NYQObject& target) = nullptr;
+    void (*run)(NYQObject& target, TravikChannel& channel) = nullptr;
 };
 
 /// Thread-safe.
@@ -33,9 +37,9 @@ public:
     void addResidencySet(NYQResidencySet* set);
     void removeResidencySet(const NYQResidencySet* set);
 
-    // Work takes its place when it is added, which may be under the caller's locks, and begins with begin(). That comes
-    // without locks, and last: it runs handlers of the application's, which may call anything and let go of anything.
-    // The caller therefore holds the channel from the first add() to the end of begin().
+    // Work takes its place when it is added, which may be under the caller's locks, and begins with begin(), which
+    // comes without locks. Another thread may complete it as soon as it is added, and a handler then lets go of all
+    // that the caller does not hold. So the caller holds the channel, and before that has a TravikDeallocatorsLater.
 
     /// The storage must stay as it is until `completion` runs.
     void add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
@@ -44,11 +48,12 @@ public:
     void add(TravikCompletion completion);
     void begin();
 
-    /// Goes on after a wait.
-    void resume() { run(std::unique_lock(lock_), Runner::Signaller); }
+    /// Goes on with channels that have waited, and with those that their signals resume.
+    static void resume(std::vector<Ref<TravikChannel>> channels);
 
-    /// True within a completion. No later work of the channel completes before that returns.
-    bool isCompletingOnThisThread() const;
+    /// Calls the application on a thread of the driver's, one call after the other. The GPU does not wait for that.
+    void deliver(sys::Task call) { deliveries_->async(std::move(call)); }
+    bool isDeliveringOnThisThread() const { return deliveries_->isCurrent(); }
 
 private:
     /// An operation on an event, or a completion.
@@ -57,37 +62,24 @@ private:
         TravikCompletion completion{};
         const TravikNyxelCommandBufferStorage* submission = nullptr;  ///< What completes, if it is a command buffer.
     };
-    enum class Runner { Submitter, Signaller, WorkQueue };
-    /// A thread's work on the pending list of one channel.
-    struct Turn {
-        TravikChannel* channel;
-        Runner runner;
-        size_t due = 0;  ///< A caller does not stay for what others add, or it might never return.
-        bool isInsideAnother = false;
-        Ref<TravikChannel> resumed{};  ///< Keeps the channel, if a signal has resumed it. Else the caller does.
+    /// What one thread does in one go. The rest is for another, as others may add more all the time.
+    struct Run {
+        std::vector<Ref<TravikChannel>> resumed{};
+        bool isDelayed = true;  ///< What runs may have been submitted long ago.
+        size_t left = 1000;
     };
 
-    /// A channel whose pending list the thread is working through. Where the host gives no other thread, this one may
-    /// come to further channels within a handler.
-    struct Running {
-        const TravikChannel* channel;
-        const Running* outer;
-    };
-    static thread_local const Running* running_;
-
-    explicit TravikChannel(uint64_t flags) : flags_(flags) {}
+    TravikChannel(uint64_t flags, Ref<sys::WorkQueue> deliveries) : flags_(flags), deliveries_(std::move(deliveries)) {}
 
     void inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args);
     bool mustWait(const Work& work);
-    /// Goes on with the pending list where it has stopped, and with those of the channels that its signals set off. An
-    /// exception of a handler's ends the process where it arises.
-    void run(std::unique_lock<std::mutex> guard, Runner runner) noexcept;
-    Turn beginTurn(Runner runner, bool isInsideAnother);
-    /// Until the list ends or must wait, or until a signal resumes another channel, which is the result.
-    Ref<TravikChannel> work(std::unique_lock<std::mutex> guard, Turn& turn);
-    Ref<TravikChannel> perform(Work& work) const;
+    /// Performs what is pending, until the list ends or must wait.
+    void work(std::unique_lock<std::mutex> guard, Run& run);
+    void perform(Work& work, Run& run);
+    static void finish(Run run);
 
     const uint64_t flags_;
+    const Ref<sys::WorkQueue> deliveries_;
     std::mutex lock_;
     TravikNyxelResidencySetList residencySets_;
     std::vector<Work> pending_;

@@ -143,8 +143,15 @@ bool TravikNyxelCommandBuffer::checkIsOpen() const {
 }
 
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
-    if (checkIsOpen()) {
-        completedHandlers_.push_back(std::move(handler));
+    const bool isOpen = checkIsOpen();  // A late one is called all the same: somebody may wait for that.
+    if (!handler) {
+        return;
+    }
+    std::unique_lock guard(handlersLock_);
+    completedHandlers_.push_back(std::move(handler));
+    if (!isOpen && status_ == NYQCommandBufferStatus::Completed) {
+        guard.unlock();
+        deliverHandlers({});
     }
 }
 
@@ -152,8 +159,10 @@ void TravikNyxelCommandBuffer::commit() {
     status_.store(NYQCommandBufferStatus::Committed, std::memory_order_release);
     TravikCommandBufferArgs args;
     fillCommandBufferArgs(args);
-    const auto completeSelf = [](NYQObject& self) { static_cast<TravikNyxelCommandBuffer&>(self).complete(); };
-    // Another thread may complete the work as soon as it is added, and its handler lets go of this and the queue.
+    const auto completeSelf = [](NYQObject& self, TravikChannel&) {
+        static_cast<TravikNyxelCommandBuffer&>(self).complete();
+    };
+    const TravikDeallocatorsLater later;
     const Ref channel(&queue_->channel());
     channel->add(*storage_, args, {.target = this, .run = completeSelf});
     channel->begin();
@@ -163,29 +172,67 @@ void TravikNyxelCommandBuffer::complete() {
     if (!encoderInfos_.empty()) {
         getDriverEncoderInfoData(encoderInfos_);
     }
+    std::unique_lock guard(handlersLock_);
+    const bool hasHandlers = !completedHandlers_.empty();
     status_.store(NYQCommandBufferStatus::Completed, std::memory_order_release);
-    for (const Handler& handler : std::exchange(completedHandlers_, {})) {
-        if (handler) {
-            handler(*this);
-        }
+    guard.unlock();
+
+    // What the GPU has used goes back at once, but handlers may read the application's resources.
+    TravikDeallocatorsLater later;
+    std::vector<Hold> held;
+    if (hasHandlers) {
+        storage_->moveObjectsTo(held);
     }
     storage_->releaseResources();
-    handlersDone_ = true;
-    handlersDone_.notify_all();
+    if (hasHandlers) {
+        deliverHandlers(std::move(held));
+    }
+    if (later.hasAny()) {
+        later.submit([self = Ref(this)] { self->finish(kWork); });
+    } else {
+        finish(kWork);
+    }
+}
+
+std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() {
+    const std::lock_guard guard(handlersLock_);
+    return std::exchange(completedHandlers_, {});
+}
+
+/// All that have been added by the time that their turn comes.
+void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
+    unfinished_ += kHandlers;
+    queue_->channel().deliver([self = Ref(this), held = std::move(held)]() mutable {
+        for (const Handler& handler : self->takeHandlers()) {
+            handler(*self);
+        }
+        held.clear();
+        self->finish(kHandlers);
+    });
+}
+
+void TravikNyxelCommandBuffer::finish(uint32_t part) {
+    unfinished_ -= part;
+    unfinished_.notify_all();
 }
 
 void TravikNyxelCommandBuffer::waitUntilCompleted() {
-    if (handlersDone_) {
+    uint32_t unfinished = unfinished_;
+    if (unfinished == 0) {
         return;
-    }
-    if (queue_->channel().isCompletingOnThisThread()) {
-        return sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
     }
     if (status_ == NYQCommandBufferStatus::NotEnqueued) {
         sys::reportFailure("waitUntilCompleted is called before commit");  // Which another thread may still do.
     }
+    const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
     const sys::WaitingForOthers waiting;
-    handlersDone_.wait(false);
+    const uint32_t awaited = queue_->channel().isDeliveringOnThisThread() ? kWork : ~0u;
+    for (; unfinished & awaited; unfinished = unfinished_) {
+        unfinished_.wait(unfinished);
+    }
+    if (unfinished != 0) {
+        sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
+    }
 }
 
 void TravikNyxelCommandBuffer::allocDebugBuffer() {

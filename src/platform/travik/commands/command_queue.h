@@ -90,7 +90,7 @@ public:
 
     void addCompletedHandler(Handler handler) final;
     void commit() override;
-    /// Returns at once, with a report, in a completion handler that would keep this command buffer from completing.
+    /// Returns, with a report, in a completed handler of the queue's if a later one is still to come.
     void waitUntilCompleted() final;
     NYQCommandBufferStatus status() const final { return status_; }
     std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
@@ -124,6 +124,10 @@ protected:
 private:
     void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);
     void complete();
+    std::vector<Handler> takeHandlers();
+    /// `held` goes when they have run.
+    void deliverHandlers(std::vector<Hold> held);
+    void finish(uint32_t part);
 
     Ref<TravikNyxelCommandQueue> queue_;
     /// What a storage has been told that was left.
@@ -135,7 +139,12 @@ private:
     bool ownedByParallelEncoder_ = false;
     NYQCommandBufferErrorOptions errorOptions_ = 0;
     std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
-    std::atomic<bool> handlersDone_ = false;
+    /// What waitUntilCompleted() waits for: the work, up to the last deallocator that it sets off, and each delivery of
+    /// handlers.
+    static constexpr uint32_t kWork = 1u << 31;
+    static constexpr uint32_t kHandlers = 1;
+    std::atomic<uint32_t> unfinished_ = kWork;
+    sys::UnfairLock handlersLock_;
     std::vector<Handler> completedHandlers_;
     std::vector<NYQCommandBufferEncoderInfo> encoderInfos_;
 };

@@ -127,15 +127,15 @@ void TravikNyxel4CommandBuffer::addTo(TravikChannel& channel) {
     }
     TravikCommandBufferArgs args;
     fillCommandBufferArgs(args);
-    const auto release = [](NYQObject& storage) {
+    const auto release = [](NYQObject& storage, TravikChannel&) {
         static_cast<TravikNyxelCommandBufferStorage&>(storage).releaseResources();
     };
     channel.add(*storage_, args, {.owner = Hold(device()), .target = storage_, .run = release});
     resetCommandBuffer();
 }
 
-void TravikCommitFeedback::deliver() const {
-    for (const auto& handler : options_.feedbackHandlers) {
+void TravikCommitFeedback::deliver() {
+    for (const auto& handler : std::exchange(options_.feedbackHandlers, {})) {
         if (handler) {
             handler();
         }
@@ -161,7 +161,8 @@ void TravikNyxel4CommandQueue::waitForEvent(NYQEvent* event, uint64_t value) {
 }
 
 void TravikNyxel4CommandQueue::add(TravikEventOperation operation) {
-    const Ref self(this);  // What is added may complete on another thread, whose handler lets go of the queue.
+    const TravikDeallocatorsLater later;
+    const Ref self(this);  // What is added may complete on another thread, and a handler then lets go of the queue.
     addMappings();
     channel().add(std::move(operation));
     channel().begin();
@@ -235,6 +236,7 @@ Ref<TravikCommitFeedback> TravikNyxel4CommandQueue::preCommit(const NYQ4CommitOp
 
 void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                        TravikCommitFeedback* feedback) {
+    const TravikDeallocatorsLater later;
     const Ref self(this);  // As above.
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
         auto& submitted = static_cast<TravikNyxel4CommandBuffer&>(*commandBuffer);
@@ -242,8 +244,11 @@ void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> comma
         submitted.addTo(channel());
     }
     if (feedback) {
-        channel().add(TravikCompletion{
-            .target = feedback, .run = [](NYQObject& self) { static_cast<TravikCommitFeedback&>(self).deliver(); }});
+        channel().add(TravikCompletion{.target = feedback, .run = [](NYQObject& self, TravikChannel& channel) {
+                                           channel.deliver([feedback = Ref(static_cast<TravikCommitFeedback*>(&self))] {
+                                               feedback->deliver();
+                                           });
+                                       }});
     }
     channel().begin();
 }

@@ -64,7 +64,7 @@ private:
 class TravikCommitFeedback final : public NYQObject {
 public:
     explicit TravikCommitFeedback(NYQ4CommitOptions options) : options_(std::move(options)) {}
-    void deliver() const;
+    void deliver();
 
 private:
     NYQ4CommitOptions options_;
@@ -84,7 +84,7 @@ public:
     /// Puts the mappings that were asked for so far ahead of the commit. The result is empty when nobody wants
     /// feedback.
     Ref<TravikCommitFeedback> preCommit(const NYQ4CommitOptions* options);
-    /// Handlers run before it returns, so the caller touches nothing afterwards that they could let go of.
+    /// Handlers may run before it returns, so the caller touches nothing afterwards that they could let go of.
     void _commit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
 
     /// The trace identifier of the command buffer that was committed last; 0 once a mapping has followed it.

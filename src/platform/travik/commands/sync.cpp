@@ -79,29 +79,20 @@ void TravikNyxelEvent::setSignaledValue(uint64_t value) {
     if (const uint64_t reached = signaledValue(); value == 0 && reached != 0) {
         return sys::reportFailure("setSignaledValue(0) has no effect: the value only grows, and is %" PRIu64, reached);
     }
-    const sys::WorkSubmission submission;
-    if (const Ref<TravikChannel> first = signal(value)) {
-        first->resume();
-    }
+    std::vector<Ref<TravikChannel>> resumed;
+    signal(value, resumed);
+    TravikChannel::resume(std::move(resumed));
 }
 
-Ref<TravikChannel> TravikNyxelEvent::signal(uint64_t value) {
-    std::vector<Deferred> reached;
-    {
-        const std::lock_guard guard(lock_);
-        value_ = std::max(value_, value);
-        signaled_.notify_all();
-        const auto first = std::ranges::stable_partition(deferred_, [this](const Deferred& each) {
-                               return each.value > value_;
-                           }).begin();
-        reached.assign(std::move_iterator(first), std::move_iterator(deferred_.end()));
-        deferred_.erase(first, deferred_.end());
-    }
-    // Each may run handlers, which may wait for what another one runs.
-    for (size_t index = 1; index < reached.size(); ++index) {
-        sys::WorkQueue::global().async([channel = std::move(reached[index].channel)] { channel->resume(); });
-    }
-    return reached.empty() ? nullptr : std::move(reached.front().channel);
+void TravikNyxelEvent::signal(uint64_t value, std::vector<Ref<TravikChannel>>& resumed) {
+    const std::lock_guard guard(lock_);
+    value_ = std::max(value_, value);
+    signaled_.notify_all();
+    const auto first =
+        std::ranges::stable_partition(deferred_, [this](const Deferred& each) { return each.value > value_; }).begin();
+    std::ranges::transform(first, deferred_.end(), std::back_inserter(resumed),
+                           [](Deferred& each) { return std::move(each.channel); });
+    deferred_.erase(first, deferred_.end());
 }
 
 bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) {
@@ -114,6 +105,7 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
     if (signaledValue() >= value) {
         return true;
     }
+    const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
     const sys::WaitingForOthers waiting;
     std::unique_lock guard(lock_);
     return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });

@@ -75,9 +75,9 @@ public:
     void setSignaledValue(uint64_t value) override;
     bool waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) override;
 
-    /// Sets the value as setSignaledValue() does, but leaves a channel that has waited for it to the caller: it is to
-    /// be resumed before anything else. Other threads see to the rest.
-    [[nodiscard]] Ref<TravikChannel> signal(uint64_t value);
+    /// Sets the value as setSignaledValue() does, but leaves it to the caller to resume the channels that have waited
+    /// for it, which are appended.
+    void signal(uint64_t value, std::vector<Ref<TravikChannel>>& resumed);
     /// Resumes the channel once the event has reached the value. False, and nothing is kept, when it has already.
     bool deferUntil(uint64_t value, TravikChannel& channel);
 

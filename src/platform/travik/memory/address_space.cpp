@@ -1,6 +1,7 @@
 #include "platform/travik/memory/address_space.h"
 
 #include "platform/system/log.h"
+#include "platform/system/work_queue.h"
 #include "platform/travik/control.h"
 #include "platform/travik/memory/mapped_memory.h"
 #include "support/zqvs_math.h"
@@ -92,9 +93,28 @@ TravikMemory::TravikMemory(void* bytes, uint64_t size, NYQDeallocator deallocato
     : bytes_(static_cast<uint8_t*>(bytes)), size_(size), deallocator_(std::move(deallocator)) {}
 
 TravikMemory::~TravikMemory() {
-    if (deallocator_) {
+    if (!deallocator_) {
+        return;
+    }
+    if (TravikDeallocatorsLater* const later = TravikDeallocatorsLater::innermost_; later && callsApplication_) {
+        later->calls_.push_back({std::move(deallocator_), bytes_, size_});
+    } else {
         deallocator_(bytes_, size_);
     }
+}
+
+constinit thread_local TravikDeallocatorsLater* TravikDeallocatorsLater::innermost_ = nullptr;
+
+void TravikDeallocatorsLater::submit(std::function<void()> next) {
+    sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
+        .async([calls = std::exchange(calls_, {}), next = std::move(next)]() mutable {
+            for (Call& call : calls) {
+                std::exchange(call.deallocator, nullptr)(call.bytes, call.size);
+            }
+            if (next) {
+                next();
+            }
+        });
 }
 
 template <class F>

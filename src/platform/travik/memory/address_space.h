@@ -20,6 +20,37 @@ inline constexpr uint64_t kTravikPageSize = 16384;
 /// Memory in the aperture lies below 2^32, and is seen a second time this much higher.
 inline constexpr uint64_t kTravikApertureAlias = uint64_t{1} << 36;
 
+/// While it lives, deallocators of the application's that the calling thread sets off are put off. They then run on the
+/// driver's threads. So whoever completes work has one from the beginning to the end of the call: the application may
+/// hold a lock there that its deallocator takes.
+class TravikDeallocatorsLater {
+public:
+    TravikDeallocatorsLater() : outer_(std::exchange(innermost_, this)) {}
+    ~TravikDeallocatorsLater() {
+        innermost_ = outer_;
+        if (!calls_.empty()) [[unlikely]] {
+            submit(nullptr);
+        }
+    }
+    TravikDeallocatorsLater(const TravikDeallocatorsLater&) = delete;
+
+    bool hasAny() const { return !calls_.empty(); }
+    /// Those so far, and then what is given here.
+    void submit(std::function<void()> next);
+
+private:
+    friend class TravikMemory;
+    struct Call {
+        NYQDeallocator deallocator;
+        void* bytes;
+        uint64_t size;
+    };
+
+    [[gnu::tls_model("initial-exec")]] static constinit thread_local TravikDeallocatorsLater* innermost_;
+    TravikDeallocatorsLater* const outer_;
+    std::vector<Call> calls_;
+};
+
 class TravikMemory final : public NYQObject {
 public:
     /// Page-aligned, zeroed and exactly as long as asked. Empty when the host has no such memory.
@@ -30,12 +61,17 @@ public:
 
     uint8_t* bytes() const { return bytes_; }
     uint64_t size() const { return size_; }
-    void setDeallocator(NYQDeallocator deallocator) { deallocator_ = std::move(deallocator); }
+    /// The application's.
+    void setDeallocator(NYQDeallocator deallocator) {
+        deallocator_ = std::move(deallocator);
+        callsApplication_ = true;
+    }
 
 private:
     uint8_t* bytes_;
     uint64_t size_;
     NYQDeallocator deallocator_;
+    bool callsApplication_ = false;
 };
 
 /// GPU addresses with contiguous memory behind them. The range keeps that memory readable.

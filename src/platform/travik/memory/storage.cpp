@@ -65,6 +65,16 @@ void TravikNyxelCommandBufferStorage::begin(const TravikResourcePools& pools, bo
     resourceList.startCommandAt(0);
 }
 
+void TravikNyxelCommandBufferStorage::moveObjectsTo(std::vector<Hold>& others) {
+    objectList.moveTo(others);
+    for (const Ref<TravikNyxelResidencySet>& set : residencySets.sets()) {
+        others.emplace_back(set.get());
+    }
+    for (const auto& other : absorbed_) {
+        other->moveObjectsTo(others);
+    }
+}
+
 void TravikNyxelCommandBufferStorage::releaseObjects() {
     // The last that was taken goes back first. So a later command buffer that does the same finds the same memory, and
     // each thread that encodes a part of it finds what it wrote before.

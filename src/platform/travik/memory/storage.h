@@ -78,6 +78,9 @@ public:
 
     /// Empties the storage for a new command buffer.
     void begin(const TravikResourcePools& pools, bool retainedReferences);
+    /// Hands over what is held of the application's. The rest can then go, while its handlers still have what they
+    /// read.
+    void moveObjectsTo(std::vector<Hold>& others);
     /// Lets go of pool buffers, objects and what was absorbed, once the GPU has no more use for them.
     void releaseResources();
     /// The same, but pool buffers that can be used again stay for the next command buffer.

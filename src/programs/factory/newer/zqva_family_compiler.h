@@ -62,11 +62,7 @@ public:
     Task newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline,
         NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
-        const auto task = makeRef<_NYQ4CompilerTask>(*this);
-        create(descriptor, pipeline, {}, [&](Ref<NYQRenderPipelineState> specialized, Ref<NYQError> error) {
-            complete(*task, handler, specialized, error);
-        });
-        return task;
+        return createInTask(std::move(handler), descriptor, pipeline);
     }
 
 private:
@@ -87,19 +83,15 @@ private:
         const auto task = makeRef<_NYQ4CompilerTask>(*this);
         create(arguments..., {.asynchronous = true, .destinationArchive = destinationBinaryArchive(), .task = task},
                [task, handler = std::move(handler)](Ref<Object> object, Ref<NYQError> error) {
-                   sys::WorkQueue::global().async([=] { complete(*task, handler, object, error); });
+                   sys::WorkQueue::global().async([=] {
+                       task->complete([&] {
+                           if (handler) {
+                               handler(object, error);
+                           }
+                       });
+                   });
                });
         return task;
-    }
-
-    template <class Object>
-    static void complete(_NYQ4CompilerTask& task, const NYQ4CompletionHandler<Object>& handler,
-                         const Ref<Object>& object, const Ref<NYQError>& error) {
-        task.complete([&] {
-            if (handler) {
-                handler(object, error);
-            }
-        });
     }
 
     void create(NYQLibrary& library, PipelineRequest request, NYQ4CompletionHandler<NYQDynamicLibrary> done) const;
