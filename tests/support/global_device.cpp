@@ -1,25 +1,47 @@
-// An application that keeps its device in a global, and returns from main() while programs for its passes still compile
-// in the background. It must end well however often it is run.
+// An application that keeps what it has of the driver in globals, and is interrupted: its signal handler calls exit(),
+// as many do, while programs still compile in the background, a handler runs, one thread waits for the GPU, and the
+// main one is anywhere within the driver. It must end well however often it is run.
 #include <nyxel/nyxel.h>
+
+#include <atomic>
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+#include <pthread.h>
 
 using namespace nyxel;
 
-static Ref<NYQDevice> device;
+static const Ref<NYQDevice> device = NYQCreateSystemDefaultDevice();
+static const Ref<NYQCommandQueue> queue = device->newCommandQueue();
+static const Ref<NYQSharedEvent> neverSignaled = device->newSharedEvent();
+static std::atomic<int> frames = 0;
+
+static void renderTo(NYQPixelFormat format) {
+    NYQRenderPassDescriptor pass;
+    pass.colorAttachments[0].texture = device->newTextureWithDescriptor(
+        {.pixelFormat = format, .width = 64, .height = 64, .usage = NYQTextureUsageRenderTarget});
+    pass.colorAttachments[0].loadAction = NYQLoadAction::Clear;
+    pass.colorAttachments[0].storeAction = NYQStoreAction::Store;
+    const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+    commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+    commandBuffer->addCompletedHandler([](NYQCommandBuffer&) { ++frames; });
+    commandBuffer->commit();
+}
 
 int main() {
-    device = NYQCreateSystemDefaultDevice();
-    const Ref<NYQCommandQueue> queue = device->newCommandQueue();
-    const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+    std::signal(SIGINT, [](int) { std::exit(0); });
+    std::thread([] { neverSignaled->waitUntilSignaledValue(1, UINT64_MAX); }).detach();
+    std::thread([mainThread = pthread_self()] {
+        while (frames < 20) {
+            std::this_thread::yield();
+        }
+        pthread_kill(mainThread, SIGINT);
+    }).detach();
     using enum NYQPixelFormat;
-    for (const NYQPixelFormat format : {R8, RG8, RGBA8, BGRA8, R16F, RG16F, RGBA16F, RGB10_A2}) {
-        NYQRenderPassDescriptor pass;
-        pass.colorAttachments[0].texture = device->newTextureWithDescriptor(
-            {.pixelFormat = format, .width = 64, .height = 64, .usage = NYQTextureUsageRenderTarget});
-        pass.colorAttachments[0].loadAction = NYQLoadAction::Clear;
-        pass.colorAttachments[0].storeAction = NYQStoreAction::Store;
-        commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+    for (;;) {
+        for (const NYQPixelFormat format : {R8, RG8, RGBA8, BGRA8, R16F, RG16F, RGBA16F, RGB10_A2}) {
+            renderTo(format);
+        }
     }
-    commandBuffer->commit();
-    commandBuffer->waitUntilCompleted();
-    return 0;
 }

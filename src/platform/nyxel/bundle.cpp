@@ -1,6 +1,7 @@
 #include "platform/nyxel/bundle.h"
 
 #include "platform/kernex/kernex.h"
+#include "platform/system/exit.h"
 #include "platform/system/fork.h"
 #include "platform/system/work_queue.h"
 
@@ -111,6 +112,7 @@ Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* err
     if (!sys::startServing()) {
         return fail(error, NYQBundleError::NoDevice, "A device needs a thread, and the host has no thread to give");
     }
+    sys::leaveObjectsAtExit();
     const std::string executable = path_ + "/" + *infoValue("BundleExecutable");
     std::unique_lock loading(sys::onlyOne<sys::LoaderLock>());
     void* library = dlopen(executable.c_str(), RTLD_NOW | RTLD_LOCAL);

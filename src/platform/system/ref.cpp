@@ -1,9 +1,22 @@
 #include <nyxel/ref.h>
 
+#include "platform/system/exit.h"
 #include "platform/system/hold_counts.h"
 #include "platform/system/lock.h"
 
+#include <cstdlib>
+
 namespace nyxel {
+namespace {
+
+constinit std::atomic<bool> exitHasBegun = false;
+
+}  // namespace
+
+void sys::leaveObjectsAtExit() {
+    std::atexit([] { exitHasBegun = true; });
+}
+
 namespace detail {
 
 struct WeakAnchor {
@@ -143,6 +156,9 @@ bool NYQObject::retainUnlessDying() const {
 }
 
 void NYQObject::lastReferenceDropped() const {
+    if (exitHasBegun.load(std::memory_order_relaxed)) [[unlikely]] {
+        return;
+    }
     if (detail::WeakAnchor* anchor = weakAnchor_.load(std::memory_order_acquire)) {
         {
             const std::lock_guard guard(anchor->mutex);

@@ -1,5 +1,6 @@
 #include "platform/travik/commands/channel.h"
 
+#include "platform/system/exit.h"
 #include "platform/travik/commands/sync.h"
 
 namespace nyxel {
@@ -49,6 +50,11 @@ void TravikChannel::inspect(TravikNyxelCommandBufferStorage& storage, const Trav
 
 void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
                         TravikCompletion completion) {
+    // Globals that hold a device and its queues have been initialised by now.
+    if (static constinit std::atomic<bool> isFirst = true;
+        isFirst.load(std::memory_order_relaxed) && isFirst.exchange(false)) [[unlikely]] {
+        sys::leaveObjectsAtExit();
+    }
     if (!storage.markSubmitted()) {
         travikControl().reportViolation("a command buffer is committed twice");
         return;
