@@ -11,6 +11,8 @@
 #include <variant>
 #include <vector>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 enum NYQAccelerationStructureUsage : uint32_t {
@@ -272,3 +274,5 @@ struct NYQAccelerationStructureSizes {
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

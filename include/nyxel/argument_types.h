@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 /// Constant data has the numbers between these.
@@ -80,3 +82,5 @@ struct NYQStructType {
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

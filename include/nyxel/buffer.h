@@ -5,6 +5,8 @@
 
 #include <vector>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 struct NYQAddressRange {
@@ -65,3 +67,5 @@ public:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

@@ -3,8 +3,12 @@
 
 #include <cstdint>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 enum class NYQCompareFunction : uint32_t { Never, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

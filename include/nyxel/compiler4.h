@@ -6,6 +6,8 @@
 
 #include <functional>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 /// Pipelines and binary functions that were compiled earlier. It never compiles them.
@@ -134,3 +136,5 @@ public:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

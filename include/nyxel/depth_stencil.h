@@ -4,6 +4,8 @@
 #include <nyxel/compare_function.h>
 #include <nyxel/device_object.h>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 enum class NYQStencilOperation : uint32_t {
@@ -44,3 +46,5 @@ public:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

@@ -7,6 +7,8 @@
 #include <map>
 #include <string>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 enum class NYQCounterSamplingPoint : uint64_t { AtStageBoundary, AtDrawBoundary, AtDispatchBoundary, AtBlitBoundary };
@@ -160,3 +162,5 @@ public:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

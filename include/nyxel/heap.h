@@ -5,6 +5,8 @@
 
 #include <optional>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 enum class NYQHeapType : uint8_t {
@@ -65,3 +67,5 @@ public:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

@@ -10,6 +10,8 @@
 #include <string>
 #include <vector>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 using PaneoProperties = std::map<std::string, uint64_t>;
@@ -100,3 +102,5 @@ void PaneoLock(const PaneoSurface& surface, PaneoLockOptions options);
 void PaneoUnlock(const PaneoSurface& surface, PaneoLockOptions options);
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

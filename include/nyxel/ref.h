@@ -1,6 +1,8 @@
 // Reference counting. Every object of the interface derives from NYQObject and is owned through Ref<T>.
 #pragma once
 
+#include <nyxel/standard_library.h>
+
 #include <atomic>
 #include <concepts>
 #include <cstddef>

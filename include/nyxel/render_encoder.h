@@ -7,6 +7,8 @@
 
 #include <functional>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 /// Why a pass was cut into two hardware passes.
@@ -160,3 +162,5 @@ public:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 enum class NYQPrimitiveType : uint32_t {
@@ -79,3 +81,5 @@ struct NYQDrawPatchIndirectArguments {
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

@@ -6,6 +6,8 @@
 
 #include <functional>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 enum class NYQCPUCacheMode : uint8_t { Default = 0, WriteCombined = 1 };
@@ -109,3 +111,5 @@ private:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

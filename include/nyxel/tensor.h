@@ -8,6 +8,8 @@
 #include <optional>
 #include <span>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 inline constexpr char NYQTensorDomain[] = "NYQTensorDomain";
@@ -113,3 +115,5 @@ public:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

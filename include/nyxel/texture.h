@@ -4,6 +4,8 @@
 #include <nyxel/resource.h>
 #include <nyxel/texture_types.h>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 struct NYQTextureDescriptor {
@@ -140,3 +142,5 @@ public:
 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

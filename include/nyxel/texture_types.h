@@ -3,6 +3,8 @@
 
 #include <nyxel/pixel_format.h>
 
+#include <nyxel/macros_aside.inc>
+
 namespace nyxel {
 
 enum class NYQTextureType : uint32_t {
@@ -118,3 +120,5 @@ enum class NYQColorSpaceConversionMatrix : uint32_t {
 enum class NYQTextureSparseTier : uint32_t { None, Tier1, Tier2 };
 
 }  // namespace nyxel
+
+#include <nyxel/macros_back.inc>

@@ -1,0 +1,24 @@
+// Strings, vectors and maps pass between the application and the driver, so both must lay them out alike. Where the
+// application's build does otherwise, this says so in one line.
+#pragma once
+
+#include <cstddef>
+
+#if !defined __GLIBCXX__
+#error "Nyxel's driver uses libstdc++: build without -stdlib=libc++"
+#elif defined _GLIBCXX_DEBUG
+#error "_GLIBCXX_DEBUG gives containers another layout than Nyxel's driver uses: define _GLIBCXX_ASSERTIONS instead"
+#elif !_GLIBCXX_USE_CXX11_ABI
+#error "Nyxel's driver uses the newer layout of std::string: build without _GLIBCXX_USE_CXX11_ABI=0"
+#endif
+
+namespace nyxel::detail {
+
+struct PackingProbe {
+    char first;
+    void* second;
+};
+static_assert(sizeof(PackingProbe) == 2 * sizeof(void*),
+              "Nyxel's driver packs no structs: build without -fpack-struct, and end each #pragma pack");
+
+}  // namespace nyxel::detail
