@@ -113,6 +113,8 @@ function(nyxel_folder name)
 
     if(ARG_SHARED)
         add_library(${target} SHARED ${sources})
+        target_link_options(${target} PRIVATE
+            "LINKER:--version-script=${PROJECT_SOURCE_DIR}/src/platform/exports.map")
     else()
         add_library(${target} STATIC ${sources})
         set_target_properties(${target} PROPERTIES CXX_VISIBILITY_PRESET hidden)

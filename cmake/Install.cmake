@@ -7,11 +7,11 @@ include(CMakePackageConfigHelpers)
 
 set(bundle ZQVNyxelQ7T_A0.bundle)
 set(plugin ZQVCompilerCore.plugin)
-set_target_properties(nyxel_system nyxel_platform PROPERTIES INSTALL_RPATH "$ORIGIN")
+set_target_properties(nyxel_system nyxel_json nyxel_platform PROPERTIES INSTALL_RPATH "$ORIGIN")
 set_target_properties(nyxel_driver ZQVCompilerCore PROPERTIES INSTALL_RPATH "$ORIGIN/..")
 
 install(DIRECTORY include/nyxel DESTINATION include)
-install(TARGETS nyxel_system nyxel_platform LIBRARY DESTINATION lib)
+install(TARGETS nyxel_system nyxel_json nyxel_platform LIBRARY DESTINATION lib)
 install(TARGETS nyxel_driver LIBRARY DESTINATION lib/${bundle})
 install(FILES "${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${bundle}/Info" DESTINATION lib/${bundle})
 install(DIRECTORY "${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${bundle}/Resources" DESTINATION lib/${bundle})

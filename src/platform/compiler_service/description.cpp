@@ -1,11 +1,10 @@
 #include "platform/compiler_service/description.h"
 
 #include "platform/compiler_service/function_description_bfbs_generated.h"
+#include "platform/compiler_service/json/json_parser.h"
 #include "platform/system/fork.h"
-#include "platform/system/log.h"
 #include "platform/system/per_thread.h"
 
-#include <flatbuffers/idl.h>
 #include <flatbuffers/reflection.h>
 
 #include <memory>
@@ -16,11 +15,15 @@ namespace {
 using flatbuffers::Table;
 using flatbuffers::uoffset_t;
 
-const reflection::Schema& schema() {
+const uint8_t* schemaBytes() {
     struct Aligned {  // As the embedded bytes are not.
         const Bytes bytes{LibraryBinarySchema::data(), LibraryBinarySchema::data() + LibraryBinarySchema::size()};
     };
-    return *reflection::GetSchema(sys::onlyOne<Aligned>().bytes.data());
+    return sys::onlyOne<Aligned>().bytes.data();
+}
+
+const reflection::Schema& schema() {
+    return *reflection::GetSchema(schemaBytes());
 }
 
 /// One field of one table, which may not be there.
@@ -125,46 +128,29 @@ private:
     flatbuffers::FlatBufferBuilder builder_;
 };
 
-std::unique_ptr<flatbuffers::Parser> newParser() {
-    flatbuffers::IDLOptions options;
-    options.force_defaults = true;
-    auto parser = std::make_unique<flatbuffers::Parser>(options);
-    parser->Deserialize(&schema());
-    // This wrote the defaults as the process's locale does, but they are read as in C.
-    for (const reflection::Object* type : *schema().objects()) {
-        const flatbuffers::StructDef& table = *parser->structs_.Lookup(type->name()->str());
-        for (const reflection::Field* field : *type->fields()) {
-            std::string& text = table.fields.Lookup(field->name()->str())->value.constant;
-            if (flatbuffers::IsFloat(field->type()->base_type())) {
-                text = sys::format("%.17g", field->default_real());
-            } else if (flatbuffers::IsInteger(field->type()->base_type())) {
-                text = std::to_string(field->default_integer());
-            }
-        }
-    }
-    return parser;
-}
+struct DestroyParser {
+    void operator()(NYQJsonParser* parser) const { NYQJsonParserDestroy(parser); }
+};
+using Parser = std::unique_ptr<NYQJsonParser, DestroyParser>;
 
 }  // namespace
 
 std::optional<Bytes> parseJson(const char* tableName, const std::string& json, std::string& message) {
-    // Reading the schema takes far longer than most sources do.
-    struct Parsers : sys::Stock<std::unique_ptr<flatbuffers::Parser>, sys::ProcessLock<sys::UnfairLock>> {
+    struct Parsers : sys::Stock<Parser, sys::ProcessLock<sys::UnfairLock>> {
         Parsers() : Stock(1) {}
     };
     auto& parsers = sys::onlyOne<Parsers>();
-    std::unique_ptr<flatbuffers::Parser> parser = parsers.take().value_or(nullptr);
+    Parser parser = parsers.take().value_or(nullptr);
     if (!parser) {
-        parser = newParser();
+        parser.reset(NYQJsonParserCreate(schemaBytes()));
     }
-    parser->SetRootType(tableName);
-    // Unlike Parse(), this reads no declarations, so a source cannot include files.
-    if (!parser->ParseJson(json.c_str())) {
-        message = parser->error_;
-        return std::nullopt;  // The parser would go on in the middle of the faulty source.
+    size_t size = 0;
+    const uint8_t* start = NYQJsonParserParse(parser.get(), tableName, json.c_str(), &size);
+    if (!start) {
+        message = NYQJsonParserError(parser.get());
+        return std::nullopt;
     }
-    const uint8_t* start = parser->builder_.GetBufferPointer();
-    Bytes bytes(start, start + parser->builder_.GetSize());
+    Bytes bytes(start, start + size);
     parsers.give(std::move(parser));
     return bytes;
 }

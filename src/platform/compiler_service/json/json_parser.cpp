@@ -1,0 +1,55 @@
+#include "platform/compiler_service/json/json_parser.h"
+
+#include <flatbuffers/idl.h>
+#include <flatbuffers/reflection.h>
+
+#include <charconv>
+
+struct NYQJsonParser {
+    static flatbuffers::IDLOptions options() {
+        flatbuffers::IDLOptions options;
+        options.force_defaults = true;
+        return options;
+    }
+
+    explicit NYQJsonParser(const reflection::Schema& schema) : parser(options()) {
+        parser.Deserialize(&schema);
+        // This wrote the defaults as the process's locale does, but they are read as in C.
+        for (const reflection::Object* type : *schema.objects()) {
+            const flatbuffers::StructDef& table = *parser.structs_.Lookup(type->name()->str());
+            for (const reflection::Field* field : *type->fields()) {
+                std::string& text = table.fields.Lookup(field->name()->str())->value.constant;
+                if (flatbuffers::IsFloat(field->type()->base_type())) {
+                    char digits[32];
+                    text.assign(digits, std::to_chars(digits, std::end(digits), field->default_real()).ptr);
+                } else if (flatbuffers::IsInteger(field->type()->base_type())) {
+                    text = std::to_string(field->default_integer());
+                }
+            }
+        }
+    }
+
+    flatbuffers::Parser parser;
+};
+
+NYQJsonParser* NYQJsonParserCreate(const uint8_t* schema) {
+    return new NYQJsonParser(*reflection::GetSchema(schema));
+}
+
+void NYQJsonParserDestroy(NYQJsonParser* parser) {
+    delete parser;
+}
+
+const uint8_t* NYQJsonParserParse(NYQJsonParser* parser, const char* tableName, const char* json, size_t* size) {
+    parser->parser.SetRootType(tableName);
+    // Unlike Parse(), this reads no declarations, so a source cannot include files.
+    if (!parser->parser.ParseJson(json)) {
+        return nullptr;  // The parser would go on in the middle of the faulty source.
+    }
+    *size = parser->parser.builder_.GetSize();
+    return parser->parser.builder_.GetBufferPointer();
+}
+
+const char* NYQJsonParserError(const NYQJsonParser* parser) {
+    return parser->parser.error_.c_str();
+}
