@@ -1,8 +1,8 @@
 // Buffers, residency sets and resource groups.
 #include "bundle/zqva_device.h"
 #include "device/objects/zqva_resource_group.h"
+#include "device/zqvs_process_settings.h"
 #include "memory/zqva_residency_set.h"
-#include "platform/system/host.h"
 
 namespace ZQV {
 namespace {
@@ -100,7 +100,7 @@ Ref<NYQResidencySet> ZQVQ7TFamilyDevice::newResidencySetWithDescriptor(const NYQ
 }
 
 Ref<NYQResourceGroup> ZQVQ7TFamilyDevice::newResourceGroupFromResources(std::span<NYQResource* const> resources) {
-    if (sys::bootArgument("disable_drop_hints") == 1) {
+    if (areResourceGroupsDisabled()) {
         return nullptr;
     }
     return holdingDevice(ZQVQ7TFamilyResourceGroup::create(core(), resources));

@@ -6,6 +6,7 @@
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "support/zqva_trace_event.h"
 #include "support/zqvs_diagnostics.h"
+#include "support/zqvs_util.h"
 
 namespace ZQV {
 namespace {

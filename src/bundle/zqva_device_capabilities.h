@@ -1,9 +1,9 @@
 // What this GPU generation can do: the fixed answers of the device object.
 #pragma once
 
+#include "device/zqvs_process_settings.h"
 #include "hardware/raster/zqvs_warp_tables.h"
 #include "memory/zqvs_device_memory.h"
-#include "support/zqvs_util.h"
 
 namespace ZQV {
 
@@ -110,7 +110,7 @@ public:
     bool supportsCounterSampling(NYQCounterSamplingPoint point) const final {
         return point == NYQCounterSamplingPoint::AtStageBoundary;
     }
-    bool isDepth24Stencil8PixelFormatSupported() const final { return envVarEnabled("ZQV_SUPPORT_D24_S8"); }
+    bool isDepth24Stencil8PixelFormatSupported() const final { return isDepth24Stencil8Supported(); }
     NYQResourcePatchingType resourcePatchingTypeForResourceType(NYQResourceType type) const final {
         return memory().poolFor(type) ? NYQResourcePatchingType::ByIndex : NYQResourcePatchingType::None;
     }

@@ -2,6 +2,7 @@
 #include "bundle/zqva_device.h"
 #include "compiler/zqva_compiler.h"
 #include "compiler/zqva_compiler_target.h"
+#include "device/zqvs_process_settings.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/factory/render/zqva_tile_shader_factory.h"
 

@@ -7,6 +7,7 @@
 #include "render/encoder/zqva_render_encoder.h"
 
 #include "platform/system/clock.h"
+#include "support/zqvs_util.h"
 
 namespace ZQV {
 

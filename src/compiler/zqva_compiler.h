@@ -76,7 +76,4 @@ NYQData archiveKeyData(const ProgramKey& key);
 /// "NYQCompilerErrorTimeout" and so on.
 const char* compilerErrorName(NYQCompilerError error);
 
-/// Whether the factories of the classic interface ask the service for its newer tool chain. Fixed on first use.
-bool shouldUseVIRNTInterfaces();
-
 }  // namespace ZQV

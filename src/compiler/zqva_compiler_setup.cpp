@@ -203,10 +203,6 @@ const NYQBundle* getBundle() {
     });
 }
 
-bool shouldUseVIRNTInterfaces() {
-    return sys::onlyOne([] { return sys::featureEnabled("ZQV", "enable_virnt_interfaces_for_nyxel3"); });
-}
-
 NYQCompiler::Configuration compilerConfiguration(ZQKTargetArch architecture, const std::string& resourcePath) {
     const NYQHash& compilerHash = sys::onlyOne([] { return readCompilerHash(); });
     const NYQData data = targetData(architecture, resourcePath);

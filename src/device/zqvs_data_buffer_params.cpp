@@ -1,13 +1,9 @@
 #include "device/zqvs_data_buffer_params.h"
 
+#include "device/zqvs_process_settings.h"
 #include "hardware/commands/zqvs_context_switch.h"
 #include "platform/system/fork.h"
-#include "platform/system/host.h"
 #include "support/zqvs_bits.h"
-#include "support/zqvs_diagnostics.h"
-#include "support/zqvs_util.h"
-
-#include <cinttypes>
 
 namespace ZQV {
 namespace {
@@ -57,23 +53,6 @@ uint64_t protectionOptions(unsigned pool) {
                                       : kProtectionOptions[(pool - kFirstProtectedPool) / kContextSwitchPools.size()];
 }
 
-/// One bit for each pool whose memory the CPU caches.
-uint64_t cachedPools() {
-    uint64_t mask = 0;
-    const char* source = "environment variable";
-    if (!findEnvVarNum("ZQV_DATA_BUFFER_CACHING_OVERRIDE", mask)) {
-        const auto preference = sys::integerPreference("dataBufferCachingOverride");
-        if (!preference) {
-            return ~uint64_t{0};
-        }
-        mask = static_cast<uint32_t>(*preference);
-        source = "preference";
-    }
-    printNotice("ZQV: %s forcing the following data buffer classes to use cacheable memory: 0x%016" PRIX64 "\n", source,
-                mask);
-    return mask | bit(kAlwaysCachedPool);
-}
-
 }  // namespace
 
 DataBufferSizes dataBufferSizesFor(uint32_t clusterCount) {
@@ -96,7 +75,7 @@ const DataBufferSizes& setupDataBufferParams(const ZQVGPUCoreConfig& config) {
 }
 
 TravikResourcePools newHWResourcePools(TravikDevice& device, const DataBufferSizes& sizes) {
-    const uint64_t cached = cachedPools();
+    const uint64_t cached = cachedDataBuffers() | bit(kAlwaysCachedPool);
     TravikResourcePools pools;
     for (unsigned pool = 0; pool < pools.size(); ++pool) {
         const PoolGroup& group = *std::ranges::find_if(

@@ -2,19 +2,13 @@
 
 #include "device/zqvs_data_buffer_params.h"
 #include "device/zqvs_driver_connection.h"
-#include "platform/system/fork.h"
-#include "platform/system/host.h"
+#include "device/zqvs_process_settings.h"
 
 namespace ZQV {
 namespace {
 
 /// 14 rows of 8 by 8 entries.
 constexpr uint64_t kDriverIntersectionTableBytes = 14 * 8 * 8 * 16;
-
-uint32_t pageTranslationCacheLimit() {
-    return sys::onlyOne(
-        [] { return narrow<uint32_t>(sys::bootArgument("ptc_max_count").value_or(SpillCoreFigures{}.ptcMax)); });
-}
 
 }  // namespace
 

@@ -1,6 +1,5 @@
 #include "device/zqvs_device_switches.h"
 
-#include "platform/system/fork.h"
 #include "platform/system/host.h"
 
 #include <algorithm>
@@ -86,11 +85,6 @@ DeviceSwitches DeviceSwitches::read() {
         .statelessPipelineMode = choose(kStatelessPipelineChoices, environmentText("ZQK_STATELESS_PSO_PROTOTYPE", 14)),
         .renderTargetVariants = readRenderTargetVariants(),
     };
-}
-
-bool isAfterFragmentMemoryBarrierSupported() {
-    constexpr uint32_t kFirstVersionSetWithout = 0x07E60301;
-    return sys::onlyOne([] { return !sys::programBuiltForAtLeast(kFirstVersionSetWithout); });
 }
 
 }  // namespace ZQV

@@ -52,7 +52,4 @@ struct DeviceSwitches {
     RenderTargetVariants renderTargetVariants;
 };
 
-/// True for programs built before such barriers were withdrawn. Decided once per process.
-bool isAfterFragmentMemoryBarrierSupported();
-
 }  // namespace ZQV

@@ -1,7 +1,7 @@
 #include "submission/zqva_command_buffer.h"
 
+#include "device/zqvs_process_settings.h"
 #include "platform/system/fork.h"
-#include "platform/system/host.h"
 #include "submission/zqva_sideband_buffer.h"
 #include "submission/zqva_submission_objects.h"
 #include "submission/zqvs_encoder_status.h"
@@ -147,15 +147,15 @@ void ZQVQ7TFamilyCommandBuffer::reportEncodersOf(std::span<const Ref<TravikNyxel
 }
 
 bool ZQVQ7TFamilyCommandBuffer::isComputeEncoderCoalescingDisabled() {
-    return sys::booleanPreference("disableComputeEncoderCoalescing").value_or(false);
+    return isComputeCoalescingDisabled();
 }
 
 bool ZQVQ7TFamilyCommandBuffer::isBlitEncoderCoalescingDisabled() {
-    return sys::booleanPreference("disableBlitEncoderCoalescing").value_or(false);
+    return isBlitCoalescingDisabled();
 }
 
 bool ZQVQ7TFamilyCommandBuffer::isEncoderCoalescingDisabled() {
-    return sys::booleanPreference("disableEncoderCoalescing").value_or(false);
+    return isCoalescingDisabled();
 }
 
 Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCommandEncoder(

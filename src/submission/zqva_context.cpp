@@ -1,6 +1,7 @@
 #include "submission/zqva_context.h"
 
 #include "device/zqvs_device.h"
+#include "platform/system/host.h"
 #include "platform/travik/commands/command_queue.h"
 #include "submission/zqva_nyq_counters.h"
 #include "support/zqvs_diagnostics.h"

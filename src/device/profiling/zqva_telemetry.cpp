@@ -1,8 +1,8 @@
 #include "device/profiling/zqva_telemetry.h"
 
+#include "device/zqvs_process_settings.h"
 #include "platform/system/analytics.h"
 #include "platform/system/backtrace.h"
-#include "platform/system/fork.h"
 #include "platform/system/host.h"
 
 #include <algorithm>
@@ -85,10 +85,6 @@ void reportBacktrace(const ZQVATelemetry::Backtrace& backtrace) {
 }
 
 }  // namespace
-
-bool shouldCaptureTelemetryData() {
-    return sys::onlyOne([] { return sys::host().mainBundle.path.find("Application") != std::string::npos; });
-}
 
 std::string reportableFrameworks(std::span<const std::string> imageNames) {
     std::string joined;

@@ -1,7 +1,7 @@
 #include "device/profiling/zqvs_profile_control_loader.h"
 
+#include "device/zqvs_process_settings.h"
 #include "hardware/isa/zqvs_flow_instructions.h"
-#include "platform/system/host.h"
 #include "support/zqvs_diagnostics.h"
 #include "support/zqvs_math.h"
 
@@ -19,7 +19,7 @@ USCProfileControlStateLoaderGen1::USCProfileControlStateLoaderGen1(Heap& codeHea
 
     const GpuAddress base = alignUp(allocation_.gpuAddress(), alignment);
     program_.groupAddress = {base, base + secondCopy};
-    if (sys::bootArgument("zqv_disable_per_usc_profilectl") == 1) {
+    if (isPerCoreProfileControlDisabled()) {
         program_.sharedEntryIndex = config.coresPerCluster;
     }
     readKernelState();

@@ -1,8 +1,7 @@
 #include "programs/driver/zqvs_driver_programs.h"
 
 #include "device/zqvs_device.h"
-#include "platform/system/fork.h"
-#include "platform/system/host.h"
+#include "device/zqvs_process_settings.h"
 #include "platform/travik/trace.h"
 #include "programs/driver/zqvs_driver_program_cache.h"
 #include "programs/variants/zqvs_compute_variant.h"
@@ -74,10 +73,6 @@ void DriverProgramLookupTrace::emit(uint32_t codeOffset) const {
         TravikDeviceTraceEvent(&device_.deviceRef, kTravikTraceClassDriver, toUnderlying(code_) + codeOffset,
                                device_.traceObjectID, tag_);
     }
-}
-
-bool areDriverUberShadersDisabled() {
-    return sys::onlyOne([] { return sys::booleanPreference("DisableDriverUberVariants").value_or(false); });
 }
 
 const BackgroundObjectProgramVariant& findOrCreateDriverProgramVariant(Device& device,

@@ -48,9 +48,6 @@ private:
 /// A step of device creation.
 void setupDriverProgramCaches(Device& device);
 
-/// Whether passes must wait for programs of their own keys instead of using uber programs. Fixed on first use.
-bool areDriverUberShadersDisabled();
-
 // Before asking for an uber key, add a use to its family (PoolDecay).
 const BackgroundObjectProgramVariant& findOrCreateDriverProgramVariant(Device& device,
                                                                        const BackgroundObjectProgramKey& key,

@@ -1,10 +1,9 @@
 // The decisions that a BVHDescriptor takes once, and the counts that follow from them.
 #include "raytracing/layout/zqvs_bvh_descriptor.h"
 
-#include "platform/system/fork.h"
+#include "device/zqvs_process_settings.h"
 #include "support/zqvs_bits.h"
 #include "support/zqvs_math.h"
-#include "support/zqvs_util.h"
 
 #include <algorithm>
 #include <cmath>
@@ -39,14 +38,6 @@ constexpr LeafTypeRow kLeafTypes[] = {
     {{1.0f, 1.0f, 1.0f, 2.0f}, 3, 5},     // BoundingBox
     {{1.0f, 1.0f, 1.0f, 2.0f}, 3, 3},     // Curve
 };
-
-/// Whether vertices may be matched by position even where a refit could move them apart.
-bool vertexMatchingAlwaysAllowed() {
-    return sys::onlyOne([] {
-        return envVarEnabled("ZQV_ALWAYS_ALLOW_PAIR_FALLBACK") ||
-               envVarEnabled("ZQV_ALWAYS_ALLOW_VERT_MATCHING_ON_POS");
-    });
-}
 
 uint64_t nodesOver(uint64_t count, uint64_t perNode) {
     return wideTreeNodeCount(divideRoundingUp(count, perNode));
@@ -91,7 +82,7 @@ void BVHDescriptor::choosePairing(bool forRefit) {
         return;
     }
     const bool verticesMove = forRefit || isRefittable() || hasMotion;
-    if (!verticesMove || allGeometriesIndexed || vertexMatchingAlwaysAllowed()) {
+    if (!verticesMove || allGeometriesIndexed || isVertexMatchingAlwaysAllowed()) {
         trianglePairingMode = TrianglePairingMode::Paired;
     }
 }
@@ -169,7 +160,7 @@ bool BVHDescriptor::requiresCompactionMetadata() const {
 
 bool BVHDescriptor::isVertDeduplicationOnPositionEnabled() const {
     const bool motionKind = leafKind >= BVHLeafKind::MotionTriangle && !isInstanceStructure();
-    return vertexMatchingAlwaysAllowed() && !isRefittable() && !motionKind;
+    return isVertexMatchingAlwaysAllowed() && !isRefittable() && !motionKind;
 }
 
 SAHLeafCost BVHDescriptor::getSAHLeafCost() const {

@@ -1,7 +1,6 @@
 #include "raytracing/passes/zqvs_refit.h"
 
-#include "platform/system/fork.h"
-#include "platform/system/host.h"
+#include "device/zqvs_process_settings.h"
 #include "platform/travik/trace.h"
 #include "raytracing/dispatch/zqvs_utility_passes.h"
 #include "raytracing/layout/zqvs_bvh_format.h"
@@ -24,9 +23,6 @@ enum RefitSlot : uint32_t {
 
 constexpr uint32_t kTraceRefit = 0x301;
 constexpr uint32_t kLevelRefitThreadgroupMemory = 1536;
-
-/// Programs that were built before this release rely on a refit to take over opacities and table offsets.
-constexpr uint32_t kFirstReleaseThatKeepsOpacity = 0x07E80000;
 
 /// Asks for the threads of one launch: a count in the source's refit section, times a multiplier.
 struct RefitLevelArgs {
@@ -102,8 +98,7 @@ void setupRefit(RefitParams& params, BuilderDispatcher& gpu, const Refit& refit)
     params.refitPerPrimitiveData = refit.refitPerPrimitiveData;
     params.isFastBuild = bvh.isFastBuild();
     params.nonIndexedFallback = bvh.getForceNonIndexedFallback();
-    params.updateOpacityAndShaderTableOffsets =
-        sys::onlyOne([] { return !sys::programBuiltForAtLeast(kFirstReleaseThatKeepsOpacity); });
+    params.updateOpacityAndShaderTableOffsets = refitsUpdateOpacity();
     params.maxDepth = narrow<uint8_t>(bvh.maxDepth);
     params.lastLevel = narrow<uint8_t>(bvh.maxDepth - 1);
     params.alwaysOne = 1;

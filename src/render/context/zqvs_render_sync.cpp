@@ -1,4 +1,5 @@
 // Barriers, fences, timestamps and counter samples.
+#include "device/zqvs_process_settings.h"
 #include "platform/travik/commands/sync.h"
 #include "render/context/zqvs_render_context.h"
 

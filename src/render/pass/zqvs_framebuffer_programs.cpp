@@ -1,6 +1,7 @@
 // Choosing the programs that load and store a framebuffer's tiles. A key holds formats and actions, never a clear
 // value or an address, so passes of one shape share their programs.
 #include "device/zqvs_device.h"
+#include "device/zqvs_process_settings.h"
 #include "hardware/texture/zqvs_sampler_descriptor.h"
 #include "platform/nyxel/resource_list.h"
 #include "programs/driver/zqvs_driver_programs.h"

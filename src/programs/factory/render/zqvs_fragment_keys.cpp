@@ -1,34 +1,14 @@
 #include "programs/factory/render/zqvs_fragment_keys.h"
 
 #include "device/zqvs_device.h"
+#include "device/zqvs_process_settings.h"
 #include "hardware/texture/zqvs_texture_format.h"
 #include "platform/system/fork.h"
 #include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
 #include "programs/render_targets/zqvs_specializable_state.h"
 
-#include <cstdlib>
-
 namespace ZQV {
 namespace {
-
-/// The fragment requests of the process, by number, that get one of the device's overrides. Narrowing it finds the
-/// pipeline that an override breaks.
-class RequestWindow {
-public:
-    RequestWindow(const char* minName, const char* maxName)
-        : min_(bound(minName, 0)), max_(bound(maxName, UINT64_MAX)) {}
-
-    bool holdsAll() const { return min_ == 0 && max_ == UINT64_MAX; }
-    uint32_t limit(uint64_t request, uint32_t value) const { return min_ <= request && request < max_ ? value : 0; }
-
-private:
-    static uint64_t bound(const char* name, uint64_t absent) {
-        const char* text = std::getenv(name);
-        return text ? static_cast<uint64_t>(std::strtoll(text, nullptr, 10)) : absent;
-    }
-
-    uint64_t min_, max_;
-};
 
 struct FragmentOverrides {
     _ZQKStatelessPSOOverride stateless;
@@ -36,21 +16,20 @@ struct FragmentOverrides {
     uint32_t pridStrategy;
 };
 
-struct RequestWindows {
-    const RequestWindow stateless{"ZQK_MIN_STATELESS_PSO_OVERRIDE", "ZQK_MAX_STATELESS_PSO_OVERRIDE"};
-    const RequestWindow lateBound{"ZQK_MIN_LBRT_OVERRIDE", "ZQK_MAX_LBRT_OVERRIDE"};
-    const RequestWindow prid{"ZQK_MIN_PRID_STRATEGY_OVERRIDE", "ZQK_MAX_PRID_STRATEGY_OVERRIDE"};
-    /// Threads would meet at the count, so it is kept only for a window that it can leave.
-    const bool isCounting = !stateless.holdsAll() || !lateBound.holdsAll() || !prid.holdsAll();
-    std::atomic<uint64_t> requestID = 0;
+struct FragmentRequests {
+    std::atomic<uint64_t> count = 0;
 };
 
 FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
-    auto& [stateless, lateBound, prid, isCounting, requestID] = sys::onlyOne<RequestWindows>();
-    const uint64_t request = isCounting ? requestID.fetch_add(1, std::memory_order_relaxed) : 0;
-    return {_ZQKStatelessPSOOverride(stateless.limit(request, toUnderlying(switches.statelessPipelineMode))),
-            _LateBoundRenderTargetOverride(lateBound.limit(request, switches.renderTargetVariants.enabled)),
-            prid.limit(request, toUnderlying(switches.renderTargetVariants.mode))};
+    const OverrideWindows& windows = overrideWindows();
+    // Threads would meet at the count, so it is kept only for a window that it can leave.
+    const uint64_t request =
+        windows.holdAll() ? 0 : sys::onlyOne<FragmentRequests>().count.fetch_add(1, std::memory_order_relaxed);
+    return {
+        _ZQKStatelessPSOOverride(
+            windows.statelessPipelines.limit(request, toUnderlying(switches.statelessPipelineMode))),
+        _LateBoundRenderTargetOverride(windows.lateBoundTargets.limit(request, switches.renderTargetVariants.enabled)),
+        windows.renderTargetVariants.limit(request, toUnderlying(switches.renderTargetVariants.mode))};
 }
 
 _ZQKDrawBufferState drawBuffersOf(const PipelineRenderTargets& targets, const FragmentOverrides& overrides) {
