@@ -7,6 +7,7 @@
 #include "submission/zqva_nyq_counters.h"
 #include "tests/blit/blit_fixture.h"
 #include "tests/support/allocation_counter.h"
+#include "tests/support/blit_player.h"
 #include "tests/support/compute_stream_decoder.h"
 #include "tests/support/process.h"
 #include "tests/support/render_stream_walker.h"
@@ -32,70 +33,28 @@ uint32_t threadsOf(const DecodedBlit& blit) {
     return blit.grid[0];
 }
 
-/// What one dispatch does to memory. A fill's source is its pattern.
-struct Move {
-    explicit Move(const DecodedBlit& blit) {
-        if (blit.isPipeline) {
-            const auto record = blit.recordAt<BufferBlitRecord>(2);
-            isFill = record.patternBytes != 0;
-            to = {blit.buffer(1) + record.destinationOffset, uint64_t{blit.grid[0]} * record.elementBytes};
-            from = {blit.buffer(0) + (isFill ? 0 : record.sourceOffset), isFill ? 0 : to.length};
-        } else {
-            const auto table = blit.driver<BlitComputeDriverTable>();
-            isFill = BlitComputeKey::kSource.get(blit.key) == BlitComputeKey::kFill;
-            to = {table.destinationAddress, uint64_t{blit.grid[0]} * blit.elementBytes()};
-            from = {table.sourceAddress, isFill ? 0 : to.length};
-        }
-    }
-
-    Range to;
-    Range from;
-    bool isFill;
-};
-
 class BufferBlitTest : public BlitTest {
 public:
-    /// Plays the dispatches on `bytes`, which stand for the buffer, and counts the writes to each.
-    std::vector<uint8_t> replay(const DecodedBlits& blits, std::vector<uint8_t>& bytes) {
-        std::vector<uint8_t> writes(bytes.size());
-        std::vector<Move> unordered;
-        for (const DecodedBlit& blit : blits) {
-            const Move move(blit);
-            if (!blit.barriersBefore.empty()) {
-                unordered.clear();
-            }
-            EXPECT_FALSE(overlap(move.to, move.from));
-            for (const Move& earlier : unordered) {
-                EXPECT_FALSE(overlap(move.to, earlier.to) || overlap(move.to, earlier.from) ||
-                             overlap(move.from, earlier.to));
-            }
-            unordered.push_back(move);
-
-            const auto at = [&](GpuAddress address, uint64_t length) {
-                return address - base < bytes.size() ? &bytes[address - base]
-                                                     : blit.command.memory(address, length).data();
-            };
-            uint8_t* to = at(move.to.start, move.to.length);
-            const uint8_t* from = at(move.from.start, move.isFill ? 16 : move.from.length);
-            for (uint64_t i = 0; i < move.to.length; ++i) {
-                to[i] = from[move.isFill ? i % 16 : i];
-                if (move.to.start - base < bytes.size()) {
-                    ++writes[move.to.start - base + i];
-                }
-            }
-        }
-        return writes;
+    /// What the blits make of a buffer that begins with `bytes`.
+    std::vector<uint8_t> played(const DecodedBlits& blits, const std::vector<uint8_t>& bytes) {
+        auto* const contents = static_cast<uint8_t*>(buffer->contents());
+        std::ranges::copy(bytes, contents);
+        BlitPlayer(*device).playLateOnesFirst(blits);
+        return {contents, contents + bytes.size()};
     }
 
     void checkCopiesAndFills(Generation generation) {
         std::minstd_rand random(1);
         std::vector<uint8_t> original(400'000);
         std::ranges::generate(original, [&] { return static_cast<uint8_t>(random() >> 8); });
-        const auto check = [&](const DecodedBlits& blits, const std::vector<uint8_t>& expected, Range written) {
-            std::vector<uint8_t> bytes = original, once(original.size());
-            std::fill_n(&once[written.start], written.length, 1);
-            EXPECT_TRUE(replay(blits, bytes) == once);
-            EXPECT_TRUE(bytes == expected);
+        const auto check = [&](const DecodedBlits& blits, const std::vector<uint8_t>& expected, uint64_t size) {
+            EXPECT_TRUE(played(blits, original) == expected);
+            uint64_t written = 0;
+            for (const DecodedBlit& blit : blits) {
+                const Range to = PlainBlit(blit).to;
+                written += to.start - base < buffer->length() ? to.length : 0;
+            }
+            EXPECT_EQ(written, size) << "Each byte is written once.";
         };
         for (const int64_t distance : {0, 1, -1, 8, -8, 32'767, -32'767, 32'768, -32'768, 100'004, -100'004}) {
             for (const uint64_t size : {1 + random() % 40, 100'005 + random() % 80'000}) {
@@ -104,7 +63,7 @@ public:
                 std::vector<uint8_t> expected = original;
                 std::memmove(&expected[to], &expected[from], size);
                 check(on(generation, [&](auto& e) { e.copyFromBuffer(buffer.get(), from, buffer.get(), to, size); }),
-                      expected, {to, distance != 0 ? size : 0});
+                      expected, distance != 0 ? size : 0);
             }
         }
         for (const NYQRange range : {NYQRange{4, 8}, {4, 100}, {32, 70'002}, {8, 0}}) {
@@ -113,22 +72,25 @@ public:
                 expected[range.location + i] = static_cast<uint8_t>(1 + i % 4);
             }
             check(on(generation, [&](auto& e) { e.fillBufferWithPattern4(buffer.get(), range, 0x04030201); }), expected,
-                  {range.location, range.length});
+                  range.length);
             std::fill_n(&expected[range.location], range.length, 7);
-            check(on(generation, [&](auto& e) { e.fillBuffer(buffer.get(), range, 7); }), expected,
-                  {range.location, range.length});
+            check(on(generation, [&](auto& e) { e.fillBuffer(buffer.get(), range, 7); }), expected, range.length);
         }
     }
 
     /// Two that share the bounce area.
     void checkBouncesAreOrdered(Generation generation) {
         std::vector<uint8_t> bytes(4096);
-        replay(on(generation,
-                  [&](auto& e) {
-                      e.copyFromBuffer(buffer.get(), 0, buffer.get(), 16, 64);
-                      e.copyFromBuffer(buffer.get(), 1024, buffer.get(), 1040, 64);
-                  }),
-               bytes);
+        std::iota(bytes.begin(), bytes.end(), uint8_t{0});
+        bytes[1024] = 99;
+        const DecodedBlits blits = on(generation, [&](auto& e) {
+            e.copyFromBuffer(buffer.get(), 0, buffer.get(), 16, 64);
+            e.copyFromBuffer(buffer.get(), 1024, buffer.get(), 1040, 64);
+        });
+        std::vector<uint8_t> expected = bytes;
+        std::memmove(&expected[16], &expected[0], 64);
+        std::memmove(&expected[1040], &expected[1024], 64);
+        EXPECT_TRUE(played(blits, bytes) == expected);
     }
 
     void copyOnce(auto& encoder, uint64_t to = 4096) { encoder.copyFromBuffer(buffer.get(), 0, buffer.get(), to, 256); }
@@ -260,6 +222,7 @@ TEST(BlitTracker, MissesNoConflictAndIsFullAfter96Ranges) {
 }
 
 TEST_F(BufferBlitTest, CopiesAndFillsMoveTheRightBytes) {
+    residency->addAllocation(buffer.get());
     for (const Generation generation : {Generation::Classic, Generation::Newer}) {
         checkCopiesAndFills(generation);
         checkBouncesAreOrdered(generation);
@@ -275,7 +238,7 @@ TEST_F(BufferBlitTest, FiveGibibytesAreCoveredExactly) {
         uint64_t done = 0;
         for (const DecodedBlit& blit :
              on(generation, [&](auto& e) { e.copyFromBuffer(large.get(), 0, large.get(), kDistance, kSize); })) {
-            const Move move(blit);
+            const PlainBlit move(blit);
             EXPECT_EQ(std::pair(move.from.start, move.to.start), std::pair(first + done, first + kDistance + done));
             done += move.to.length;
         }
@@ -296,7 +259,8 @@ TEST_F(BufferBlitTest, RangesAreCutIntoHeadBodyAndTail) {
     const DecodedBlits far =
         classic([&](auto& e) { e.copyFromBuffer(buffer.get(), 0, buffer.get(), 100'004, 300'000); });
     EXPECT_THAT(each(far, threadsOf), ElementsAre(25'000, 25'000, 25'000));
-    EXPECT_THAT(each(far, [&](auto& blit) { return Move(blit).from.start - base; }), ElementsAre(200'000, 100'000, 0));
+    EXPECT_THAT(each(far, [&](auto& blit) { return PlainBlit(blit).from.start - base; }),
+                ElementsAre(200'000, 100'000, 0));
     EXPECT_THAT(each(far, &DecodedBlit::barriersBefore),
                 ElementsAre(IsEmpty(), ElementsAre(kBarrier), ElementsAre(kBarrier)));
 }
@@ -356,9 +320,9 @@ TEST_F(BufferBlitTest, AResolveWaitsForTheEncodersOwnStartSample) {
              [](auto& blit) { return blit.command.template record<ZQVComputeCommandRec>().counters.startIndex; }),
         ElementsAre(2, UINT32_MAX));
     const NYQBuffer& storage = *static_cast<ZQVNYQCounterSampleBuffer&>(*samples).buffer();
-    EXPECT_EQ(Move(blits[1]).from.start, storage.gpuAddress() + 2 * 8);
-    EXPECT_EQ(Move(blits[1]).to.start, base + 8192);
-    EXPECT_EQ(Move(blits[1]).to.length, 48);
+    EXPECT_EQ(PlainBlit(blits[1]).from.start, storage.gpuAddress() + 2 * 8);
+    EXPECT_EQ(PlainBlit(blits[1]).to.start, base + 8192);
+    EXPECT_EQ(PlainBlit(blits[1]).to.length, 48);
     EXPECT_EQ(blits[1].command.usageOf(blits[0].command.record<ZQVComputeCommandRec>().counters.bufferId), 0x117);
 }
 
@@ -434,8 +398,8 @@ TEST_F(BufferBlitTest, TheElementsOfATextureBufferMoveAsBytes) {
             e.fillTexture(second.get(), 0, 0, {{30000, 0, 0}, kSize}, "abcd", 4);
         });
         const auto offsetsOf = [&](const DecodedBlit& blit) {
-            const Move move(blit);
-            return std::array<uint64_t, 3>{move.isFill ? 0 : move.from.start - base, move.to.start - base,
+            const PlainBlit move(blit);
+            return std::array<uint64_t, 3>{move.filled ? 0 : move.from.start - base, move.to.start - base,
                                            move.to.length};
         };
         EXPECT_THAT(each(blits, offsetsOf),
@@ -455,7 +419,7 @@ TEST_F(BufferBlitTest, TheNewerCommandBufferResolvesACounterHeap) {
     const GpuAddress samples = static_cast<const ZQVTimestampCounterHeap&>(*heap).buffer()->gpuAddress();
     for (size_t form = 0; form < 2; ++form) {
         const DecodedBlit& blit = blits[form];
-        const Move move(blit);
+        const PlainBlit move(blit);
         EXPECT_EQ((std::array{move.from.start, move.to.start, move.to.length}),
                   (std::array<uint64_t, 3>{samples + 16, base + 64, 32}));
         EXPECT_TRUE(blit.command.canReach(move.from.start));

@@ -45,6 +45,13 @@ public:
             accesses.push_back({.range = {address, length}, .writes = writes});
         }
     }
+    /// Nobody else uses the pattern of a fill.
+    void addPlain(const PlainBlit& blit) {
+        addBytes(blit.to.start, blit.to.length, true);
+        if (!blit.filled) {
+            addBytes(blit.from.start, blit.from.length, false);
+        }
+    }
     void addRows(GpuAddress address, uint64_t bytesPerRow, uint32_t width, uint32_t height, uint32_t elementBytes,
                  bool writes) {
         addBytes(address, (height - 1) * bytesPerRow + uint64_t{width} * elementBytes, writes);
@@ -182,10 +189,7 @@ void BlitAccesses::addKernel(List& list, const DecodedBlit& blit) const {
     const auto source = Key::kSource.get<Key::Source>(blit.key);
     const bool toBuffer = Key::kToBuffer.get(blit.key) != 0;
     if (Key::kHasTexture.get(blit.key) == 0) {
-        const uint64_t length = uint64_t{blit.grid[0]} * blit.elementBytes();
-        list.addBytes(driver.destinationAddress, length, true);
-        list.addBytes(source == Key::kFill ? 0 : driver.sourceAddress, length, false);
-        return;
+        return list.addPlain(PlainBlit(blit));
     }
     const uint32_t width = driver.regionExtent.x != 0 ? driver.regionExtent.x : blit.grid[0];
     const uint32_t height = driver.regionExtent.y != 0 ? driver.regionExtent.y : blit.grid[1];
@@ -215,12 +219,8 @@ void BlitAccesses::addShader(List& list, const DecodedBlit& blit) const {
         blit.tables[toUnderlying(SectionType::Textures)], 0);
     const auto kind = static_cast<UberBlitKind>(blit.key);
     if (kind == UberBlitKind::ToBuffer) {
-        const auto bytes = blit.recordAt<BufferBlitRecord>(Slots::kRecord);
-        if (bytes.sourceIsBuffer) {
-            const uint64_t length = uint64_t{blit.grid[0]} * bytes.elementBytes;
-            list.addBytes(blit.buffer(Slots::kDestination) + bytes.destinationOffset, length, true);
-            list.addBytes(bytes.patternBytes ? 0 : blit.buffer(Slots::kSource) + bytes.sourceOffset, length, false);
-            return;
+        if (blit.recordAt<BufferBlitRecord>(Slots::kRecord).sourceIsBuffer) {
+            return list.addPlain(PlainBlit(blit));
         }
         const auto rows = blit.recordAt<TextureToBufferRecord>(Slots::kRecord);
         const uint32_t slot = isIntegerElement(_BlitTextureFormat(rows.formatCode)) ? Slots::kIntegerSourceTexture

@@ -1,6 +1,7 @@
 #include "tests/support/blit_decoder.h"
 
 #include "bindings/zqvs_render_driver_tables.h"
+#include "hardware/zqvs_extent.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
@@ -100,6 +101,35 @@ GpuAddress DecodedBlit::buffer(uint32_t slot) const {
     return isPipeline || program == Program::BlitVertexFastClear
                ? test::readAt<GpuAddress>(tables[toUnderlying(SectionType::Buffers)], slot * sizeof(GpuAddress))
                : arguments<BlitComputeArgumentTable>().buffers[slot];
+}
+
+PlainBlit::PlainBlit(const DecodedBlit& blit) {
+    if (blit.program == Program::UberBlit && static_cast<UberBlitKind>(blit.key) == UberBlitKind::ToBuffer) {
+        const auto record = blit.recordAt<BufferBlitRecord>(UberBlitSlots::kRecord);
+        if (record.sourceIsBuffer) {
+            to = {blit.buffer(UberBlitSlots::kDestination) + record.destinationOffset,
+                  uint64_t{blit.grid[0]} * record.elementBytes};
+            from = {blit.buffer(UberBlitSlots::kSource), record.patternBytes};
+            if (record.patternBytes != 0) {
+                filled = record.sourceOffset;
+            } else {
+                from = {from.start + record.sourceOffset, to.length};
+            }
+            return;
+        }
+    } else if (blit.program == Program::BlitCompute && BlitComputeKey::kHasTexture.get(blit.key) == 0) {
+        const auto driver = blit.driver<BlitComputeDriverTable>();
+        to = {driver.destinationAddress, uint64_t{blit.grid[0]} * blit.elementBytes()};
+        from = {driver.sourceAddress, to.length};
+        if (BlitComputeKey::kSource.get(blit.key) == BlitComputeKey::kFill) {
+            // A program for single bytes takes one, unless the pattern is longer.
+            const bool takesAll = blit.elementBytes() > 1 || BlitComputeKey::kLongPattern.get(blit.key) != 0;
+            from.length = takesAll ? 16 : 1;
+            filled = 0;
+        }
+        return;
+    }
+    test::failDecoding("program %u uses a texture", toUnderlying(blit.program));
 }
 
 BlitDecoder::BlitDecoder(ZQVDeviceBase& device, CompilerProbe& probe)

@@ -2,6 +2,7 @@
 // its arguments were gathered from.
 #pragma once
 
+#include "blit/zqvs_range_tree.h"
 #include "hardware/blit/zqvs_blit_programs.h"
 #include "hardware/blit/zqvs_blit_records.h"
 #include "hardware/shader/zqvs_driver_key_records.h"
@@ -73,6 +74,16 @@ struct DecodedBlit {
     const ProgramVariant* variant = nullptr;
 };
 using DecodedBlits = std::vector<DecodedBlit>;
+
+/// What a kernel does that knows only plain memory.
+struct PlainBlit {
+    /// Throws for a kernel that uses a texture.
+    explicit PlainBlit(const DecodedBlit& blit);
+
+    GPUVirtualAddressRange to;
+    GPUVirtualAddressRange from;     ///< Of a fill, the pattern.
+    std::optional<uint64_t> filled;  ///< Of a fill, where in the pattern it begins.
+};
 
 class BlitDecoder {
 public:

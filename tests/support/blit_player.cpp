@@ -254,12 +254,18 @@ private:
     }
 
     /// Threads that move an element each, in any order.
-    void copyPlain(GpuAddress to, GpuAddress from, uint64_t bytes) {
-        if (to != from && to < from + bytes && from < to + bytes) {
-            failDecoding("%lu bytes at 0x%lx are read while others write them from 0x%lx on", bytes, from, to);
+    void playPlain(const PlainBlit& plain) {
+        const auto [to, from, filled] = plain;
+        if (!filled && to.start != from.start && to.start < from.end() && from.start < to.end()) {
+            failDecoding("%lu bytes at 0x%lx are read while others write them from 0x%lx on", from.length, from.start,
+                         to.start);
         }
-        const auto source = memory(from, bytes, false);
-        std::ranges::copy(Bytes(source.begin(), source.end()), memory(to, bytes, true).begin());
+        const auto read = memory(from.start, from.length, false);
+        const Bytes source(read.begin(), read.end());
+        const auto written = memory(to.start, to.length, true);
+        for (size_t i = 0; i < written.size(); ++i) {
+            written[i] = source[(filled.value_or(0) + i) % source.size()];
+        }
     }
 
     /// A copy converts nothing, so what one side gives as a number the other must take as such.
@@ -324,19 +330,7 @@ private:
             failDecoding("a sparse level has no memory of its own");
         }
         if (Key::kHasTexture.get(blit_.key) == 0) {
-            const uint64_t bytes = uint64_t{blit_.grid[0]} * blit_.elementBytes();
-            if (source != Key::kFill) {
-                return copyPlain(driver.destinationAddress, driver.sourceAddress, bytes);
-            }
-            // A program for single bytes takes one, unless the pattern is longer.
-            constexpr uint32_t kPatternBytes = 16;
-            const bool takesAll = blit_.elementBytes() > 1 || Key::kLongPattern.get(blit_.key) != 0;
-            const auto pattern = memory(driver.sourceAddress, takesAll ? kPatternBytes : 1, false);
-            const auto filled = memory(driver.destinationAddress, bytes, true);
-            for (size_t i = 0; i < bytes; ++i) {
-                filled[i] = pattern[i % pattern.size()];
-            }
-            return;
+            return playPlain(PlainBlit(blit_));
         }
 
         const auto arguments = blit_.arguments<BlitComputeArgumentTable>();
@@ -393,7 +387,7 @@ private:
         const BlockSize grid{blit_.grid[0], blit_.grid[1]};
         if (kind == UberBlitKind::ToBuffer) {
             if (blit_.recordAt<BufferBlitRecord>(Slots::kRecord).sourceIsBuffer) {
-                return playPlainShader(blit_.recordAt<BufferBlitRecord>(Slots::kRecord));
+                return playPlain(PlainBlit(blit_));
             }
             const auto rows = blit_.recordAt<TextureToBufferRecord>(Slots::kRecord);
             const bool isInteger = isIntegerElement(_BlitTextureFormat(rows.formatCode));
@@ -454,20 +448,6 @@ private:
             images.push_back(from.image.readAll(access(), from.image.level(), {z - record.sourceSlice, z}));
         }
         write(to, size, meanOfTexels(images, from.image.size(from.image.level()), size, to.image.elementBytes()));
-    }
-
-    void playPlainShader(const BufferBlitRecord& record) {
-        const GpuAddress to = blit_.buffer(UberBlitSlots::kDestination) + record.destinationOffset;
-        const GpuAddress from = blit_.buffer(UberBlitSlots::kSource);
-        const uint64_t bytes = uint64_t{blit_.grid[0]} * record.elementBytes;
-        if (record.patternBytes == 0) {
-            return copyPlain(to, from + record.sourceOffset, bytes);
-        }
-        const auto pattern = memory(from, record.patternBytes, false);
-        const auto filled = memory(to, bytes, true);
-        for (size_t i = 0; i < bytes; ++i) {
-            filled[i] = pattern[(record.sourceOffset + i) % pattern.size()];
-        }
     }
 
     void copyTensor() {
