@@ -49,7 +49,8 @@ FreeRun& FreeRuns::add(uint64_t start, uint64_t end, FreeRun* before) {
     auto* run = new FreeRun{start, end};
     *link = run;
     run->above = above;
-    run->rank = lastRank_ = lastRank_ * 6364136223846793005 + 1442695040888963407;
+    lastRank_ = lastRank_ * 6364136223846793005 + 1442695040888963407;
+    run->rank = static_cast<uint32_t>(lastRank_ >> 32);
     noteRoom(*run);
     while (run->above && run->above->rank < run->rank) {
         lift(*run);

@@ -36,14 +36,15 @@ struct FreeRoom {
 struct FreeRun {
     uint64_t start;
     uint64_t end;
-    size_t position = 0;  ///< In its size class.
 
-    // Its place in the tree.
-    FreeRoom most{};    ///< Neither this run nor any below it has more.
-    uint64_t rank = 0;  ///< At random, and never lower than those below, which keeps the tree flat.
-    FreeRun* above = nullptr;
+    // Its place in the tree. What a search reads comes first: there may be so many runs that it waits for their memory.
+    FreeRoom most{};           ///< Neither this run nor any below it has more.
     FreeRun* left = nullptr;   ///< Below it are lower addresses,
     FreeRun* right = nullptr;  ///< and here higher ones.
+    FreeRun* above = nullptr;
+    uint32_t rank = 0;  ///< At random, and never lower than those below, which keeps the tree flat.
+
+    uint32_t position = 0;  ///< In its size class.
 
     uint64_t size() const { return end - start; }
     /// Where a piece would begin, from that address on, if there is room.

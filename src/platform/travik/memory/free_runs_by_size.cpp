@@ -31,7 +31,7 @@ unsigned FreeRunsBySize::classOf(uint64_t size) {
 
 void FreeRunsBySize::add(FreeRun& run) {
     const unsigned sizeClass = classOf(run.size());
-    run.position = classes_[sizeClass].size();
+    run.position = static_cast<uint32_t>(classes_[sizeClass].size());
     classes_[sizeClass].push_back(&run);
     inUse_ |= ZQV::bit(sizeClass);
 }
