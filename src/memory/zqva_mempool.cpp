@@ -70,11 +70,11 @@ uint32_t Mempool::allocate(uint32_t count, uint32_t requestedIndex) {
         }
     }
     if (first == 0 && requestedIndex == 0) {
-        ++inNeed_;
-        collectIndices();
-        const std::lock_guard guard(lock_);
-        first = takeFreeRun(count, /*mayGrow=*/false);
-        --inNeed_;
+        first = ownIndices_.whileNobodyKeeps([&] {
+            collectIndices();
+            const std::lock_guard guard(lock_);
+            return takeFreeRun(count, /*mayGrow=*/false);
+        });
     }
     if (first != 0) {
         noteInUse(first + count - 1);
@@ -94,7 +94,7 @@ uint32_t Mempool::takeOwnIndex() {
             const std::lock_guard guard(lock_);
             // Only what is free anyway: the pool does not grow for the sake of later requests.
             const uint32_t run =
-                inNeed_ != 0 ? 1 : std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun));
+                ownIndices_.mayKeep() ? std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun)) : 1;
             uint32_t first = run > 1 ? free_.pop(run) : 0;
             if (first != 0 && !backIndex(first + run - 1)) {
                 free_.push(first, first + run - 1);
@@ -156,12 +156,12 @@ void Mempool::deallocate(uint32_t first, uint32_t count) {
     }
     ownIndices_.withOwn([&](OwnIndices& own) {
         own.free.push_back(first);
-        const bool isNeeded = inNeed_ != 0;
-        if (own.free.size() < kMostOwnIndices && !isNeeded) {
+        const bool mayKeep = ownIndices_.mayKeep();
+        if (own.free.size() < kMostOwnIndices && mayKeep) {
             return;
         }
         const std::lock_guard guard(lock_);
-        const auto kept = isNeeded ? own.free.end() : own.free.begin() + kMostOwnIndices / 2;
+        const auto kept = mayKeep ? own.free.begin() + kMostOwnIndices / 2 : own.free.end();
         std::for_each(own.free.begin(), kept, [this](uint32_t index) { free_.push(index, index); });
         own.free.erase(own.free.begin(), kept);
     });

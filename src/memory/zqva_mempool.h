@@ -135,8 +135,6 @@ private:
     sys::UnfairLock lock_;
     FreeIntervalList free_;
     sys::PerThread<OwnIndices> ownIndices_;
-    /// The threads that found no index. Until they have looked everywhere, nobody keeps one.
-    std::atomic<uint32_t> inNeed_ = 0;
     std::atomic<uint32_t> highestIndex_ = 0;
 };
 

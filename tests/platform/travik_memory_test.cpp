@@ -92,22 +92,24 @@ TEST_F(TravikMemoryTest, AnAddressCanBePinnedAgainWhileAnotherThreadFreesOthers)
     });
 }
 
-/// With hardly any addresses left, so that none may get lost.
-TEST_F(TravikMemoryTest, AddressesComeBackFromEveryThreadAndIdentifiersDoNot) {
-    using ZQV::MiB;
+/// With no more addresses than the threads need at a time.
+TEST_F(TravikMemoryTest, ThreadsFindEveryAddressThatNobodyUsesAndNewIdentifiers) {
+    constexpr unsigned kThreads = 4;
+    constexpr uint64_t kSize = 15 * ZQV::MiB;
+    constexpr uint64_t kRoom = kThreads * (kSize + kTravikPageSize);
     TravikAddressSpace& space = device.addressSpace();
-    const auto others = space.allocate(892 * GiB, nullptr, {});
-    std::array<std::set<uint32_t>, 2> identifiers;
-    test::runOnThreads(2, [&](unsigned thread) {
+    const auto others = space.allocate(896 * GiB - kRoom - kTravikPageSize, nullptr, {});
+    std::array<std::set<uint32_t>, kThreads> identifiers;
+    test::runOnThreads(kThreads, [&](unsigned thread) {
         for (int i = 0; i < 5000; ++i) {
-            const auto allocation = space.allocate(i % 100 == 0 ? 100 : 15 * MiB + 200'000, nullptr, {});
+            const auto allocation = space.allocate(kSize, nullptr, {});
             ASSERT_TRUE(allocation);
             identifiers[thread].insert(allocation->resourceID());
         }
     });
-    identifiers[0].merge(identifiers[1]);
-    EXPECT_EQ(identifiers[0].size(), 10'000u);
-    EXPECT_TRUE(space.allocate(4 * GiB - MiB, nullptr, {}));
+    std::ranges::for_each(identifiers, [&](auto& each) { identifiers[0].merge(each); });
+    EXPECT_EQ(identifiers[0].size(), kThreads * 5000u);
+    EXPECT_TRUE(space.allocate(kRoom - kTravikPageSize, nullptr, {}));
 }
 
 /// After days, small resources that have stayed lie all over the addresses.

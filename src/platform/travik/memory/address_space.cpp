@@ -131,7 +131,8 @@ TravikAllocation::~TravikAllocation() {
         share.departedAt(resourceID_).size = size_;
         share.resourceIDs.push_back(TravikResourceTable::successorOf(resourceID_));
         share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
-        if (share.freedAddresses.size() == kMaxFreedAddresses || reservedStart_ < kOrdinaryStart) {
+        if (share.freedAddresses.size() == kMaxFreedAddresses || reservedStart_ < kOrdinaryStart ||
+            !space_->shares_.mayKeep()) {
             // Within the lock, so that whoever collects these addresses finds them all.
             space_->giveBack(share.freedAddresses);
             share.freedAddresses.clear();
@@ -212,7 +213,8 @@ std::optional<uint64_t> TravikAddressSpace::reserveInCommon(uint64_t size, const
 
 std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size, const Placement& placement) {
     if (placement.pinnedAddress != 0 || placement.inAperture || placement.alignment > kTravikPageSize ||
-        size > kLeastInAdvance || (share.endOfAddresses - share.nextAddress < size && !reserveInAdvance(share, size))) {
+        size > kLeastInAdvance ||
+        (share.endOfAddresses - share.nextAddress < size && !(shares_.mayKeep() && reserveInAdvance(share, size)))) {
         return reserveInCommon(size, placement);
     }
     return std::exchange(share.nextAddress, share.nextAddress + size);
@@ -300,8 +302,10 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
     };
     Ref<TravikAllocation> allocation = shares_.withOwn(tryAllocate);
     if (!allocation) {
-        collectAddresses();
-        allocation = shares_.withOwn(tryAllocate);
+        allocation = shares_.whileNobodyKeeps([&] {
+            collectAddresses();
+            return shares_.withOwn(tryAllocate);
+        });
     }
     return allocation;
 }

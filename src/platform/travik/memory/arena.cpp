@@ -31,11 +31,11 @@ Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) 
         return free;
     };
     if (!address && !(address = takeFree()) && ofThreads_) {
-        ++ofThreads_->inNeed;
-        collectKeptPieces();
-        address = takeFree();
+        address = ofThreads_->kept.whileNobodyKeeps([&] {
+            collectKeptPieces();
+            return takeFree();
+        });
         ofThreads_->refusals += !address;
-        --ofThreads_->inNeed;
     }
     if (address && ofThreads_) {
         ofThreads_->usedSize.add(0, size);
@@ -65,7 +65,7 @@ bool TravikArena::keep(Piece piece) {
             kept.seenRefusals = refusals;
             kept.toReturn = kReturnedAfterRefusal;
         }
-        if (kept.toReturn != 0 || kept.pieces.size() == kMostKeptPieces || ofThreads_->inNeed != 0) {
+        if (kept.toReturn != 0 || kept.pieces.size() == kMostKeptPieces || !ofThreads_->kept.mayKeep()) {
             kept.toReturn -= kept.toReturn != 0;
             return false;
         }

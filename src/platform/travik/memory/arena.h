@@ -56,8 +56,6 @@ private:
     struct ThreadShares {
         sys::PerThread<KeptPieces> kept;
         sys::Counters<1> usedSize;
-        /// The threads that found no room. Until they have looked everywhere, nobody keeps a piece.
-        std::atomic<uint32_t> inNeed{0};
         std::atomic<uint32_t> refusals{0};
     };
 
