@@ -19,27 +19,32 @@ BlockHeader* headerOf(void* block) {
     return static_cast<BlockHeader*>(block) - 1;
 }
 
-void* allocateBlock(size_t size) {
+}  // namespace
+
+void* PooledAllocator::allocate(size_t size) {
     void* memory =
         sys::hostAllocationFails() ? nullptr : ::operator new(sizeof(BlockHeader) + size, kAlignment, std::nothrow);
-    return memory ? new (memory) BlockHeader{size, 0} + 1 : nullptr;
+    if (!memory) {
+        return nullptr;
+    }
+    allocatedBytes_.fetch_add(size, std::memory_order_relaxed);
+    return new (memory) BlockHeader{size, 0} + 1;
 }
 
-void freeBlock(void* block) {
+void PooledAllocator::free(void* block) {
+    allocatedBytes_.fetch_sub(headerOf(block)->size, std::memory_order_relaxed);
     ::operator delete(headerOf(block), kAlignment);
 }
-
-}  // namespace
 
 void* PooledAllocator::take(size_t size) {
     size_t blockSize = blockSize_.load(std::memory_order_relaxed);
     while (blockSize < size && !blockSize_.compare_exchange_weak(blockSize, size, std::memory_order_relaxed)) {
     }
-    void* block = cached_.take().value_or(nullptr);
+    void* block = cached_.take(leftToOthers_).value_or(nullptr);
     if (block && headerOf(block)->size < size) {
-        freeBlock(std::exchange(block, nullptr));
+        free(std::exchange(block, nullptr));
     }
-    if (!block && !(block = allocateBlock(std::max(blockSize, size)))) {
+    if (!block && !(block = allocate(std::max(blockSize, size)))) {
         return nullptr;
     }
     headerOf(block)->place = cached_.ownPlace();
@@ -48,12 +53,12 @@ void* PooledAllocator::take(size_t size) {
 
 void PooledAllocator::giveBack(void* block) {
     if (const std::optional<void*> surplus = cached_.give(block, headerOf(block)->place)) {
-        freeBlock(*surplus);
+        free(*surplus);
     }
 }
 
 void PooledAllocator::shrink(float fraction) {
-    std::ranges::for_each(cached_.takeOldest(fraction), freeBlock);
+    std::ranges::for_each(cached_.takeOldest(fraction), [this](void* block) { free(block); });
 }
 
 }  // namespace ZQV

@@ -30,7 +30,9 @@ public:
     static constexpr uint32_t kLargeDepth = 16;
     static constexpr size_t kBlockAlignment = 64;
 
-    explicit PooledAllocator(uint32_t depth = kDefaultDepth) : cached_(depth) {}
+    /// With `leftToOthers` 0, for threads that only take turns, one finds whatever another has given back.
+    explicit PooledAllocator(size_t depth = kDefaultDepth, size_t leftToOthers = sys::Stock<void*>::kLeftToOthers)
+        : leftToOthers_(leftToOthers), cached_(depth) {}
     ~PooledAllocator() { shrink(1); }
 
     /// Null when the host has no memory. Without arguments, members that have no initialiser are left as they are.
@@ -56,8 +58,15 @@ public:
     /// NaN.
     void shrink(float fraction);
     uint32_t cachedCount() { return static_cast<uint32_t>(cached_.count()); }
+    /// Of the blocks in use, too.
+    uint64_t allocatedBytes() const { return allocatedBytes_.load(std::memory_order_relaxed); }
 
 private:
+    void* allocate(size_t size);
+    void free(void* block);
+
+    const size_t leftToOthers_;
+    std::atomic<uint64_t> allocatedBytes_ = 0;
     std::atomic<size_t> blockSize_ = 0;
     sys::Stock<void*> cached_;
 };

@@ -2,7 +2,7 @@
 // encoders, and it counts as activity of the device from its first command buffer until its reset.
 #pragma once
 
-#include "platform/system/lock.h"
+#include "memory/zqvs_pooled_allocator.h"
 #include "platform/travik/commands/command_queue4.h"
 #include "support/zqvs_base.h"
 
@@ -11,66 +11,44 @@
 namespace ZQV {
 
 class Device;
-class StateBlockCache;
 
 /// Destroys a lent object and returns its block. Until then it keeps the block's allocator alive.
 struct LentDeleter {
-    StateBlockCache* cache = nullptr;
-    void* block = nullptr;
-    size_t size = 0;
-    void (*destroy)(void* block) = nullptr;
+    PooledAllocator* blocks = nullptr;
+    void* object = nullptr;
+    void (*destroy)(PooledAllocator& blocks, void* object) = nullptr;
     Ref<NYQObject> allocator{};
 
-    void operator()(const void*);
+    void operator()(const void*) {
+        destroy(*blocks, object);
+        allocator.reset();
+    }
 };
 
 /// An object in a block of a command allocator. It converts to Lent<void>, for an owner that cannot name its class.
 template <class T>
 using Lent = std::unique_ptr<T, LentDeleter>;
 
-/// Blocks for one kind of state. Objects are constructed in place; a block is never cleared. They come back on the
-/// thread that commits, while another may encode with the allocator.
-class StateBlockCache {
+/// A command allocator's blocks for one kind of state. They come back on the thread that commits, while another may
+/// encode with the allocator.
+class StateBlockCache : private PooledAllocator {
 public:
-    static constexpr std::align_val_t kAlignment{64};
-
-    explicit StateBlockCache(NYQObject& allocator) : allocator_(allocator) {}
-    ~StateBlockCache();
+    explicit StateBlockCache(NYQObject& allocator) : PooledAllocator(SIZE_MAX, 0), allocator_(allocator) {}
 
     /// Null when the host has no memory.
     template <class T, class... Arguments>
     Lent<T> make(Arguments&&... arguments) {
-        static_assert(alignof(T) <= static_cast<size_t>(kAlignment));
-        const Block block = take(sizeof(T));
-        if (!block.bytes) {
+        T* const object = PooledAllocator::make<T>(std::forward<Arguments>(arguments)...).release();
+        if (!object) {
             return nullptr;
         }
-        const auto destroy = [](void* object) { static_cast<T*>(object)->~T(); };
-        return {new (block.bytes) T(std::forward<Arguments>(arguments)...),
-                {this, block.bytes, block.size, destroy, &allocator_}};
+        const auto destroy = [](PooledAllocator& blocks, void* lent) { PooledDeleter{&blocks}(static_cast<T*>(lent)); };
+        return {object, {this, object, destroy, &allocator_}};
     }
-
-    uint64_t allocatedBytes() const {
-        const std::lock_guard guard(lock_);
-        return allocatedBytes_;
-    }
+    using PooledAllocator::allocatedBytes;
 
 private:
-    friend LentDeleter;
-
-    struct Block {
-        void* bytes = nullptr;
-        size_t size = 0;
-    };
-
-    Block take(size_t size);
-    void giveBack(Block block);
-    void free(Block block);
-
     NYQObject& allocator_;
-    mutable sys::UnfairLock lock_;
-    std::vector<Block> idle_;
-    uint64_t allocatedBytes_ = 0;
 };
 
 class ZQVQ7TFamilyCommandAllocator_nyqnext final : public TravikNyxel4CommandAllocator {
