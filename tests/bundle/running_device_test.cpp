@@ -1,6 +1,7 @@
 #include "platform/kernex/kernel.h"
 #include "platform/system/clock.h"
 #include "platform/system/host.h"
+#include "support/zqvs_math.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
 #include "tests/support/signpost_switch.h"
@@ -12,6 +13,9 @@
 #include <nyxel/texture.h>
 
 #include <gmock/gmock.h>
+
+#include <sys/mman.h>
+#include <unistd.h>
 
 namespace ZQV {
 namespace {
@@ -141,13 +145,20 @@ TEST_F(RunningDeviceTest, ABurstOfCommandBuffersLeavesNoMemoryBehind) {
 
 TEST_F(RunningDeviceTest, OnlyCriticalMemoryPressurePurgesTheHeaps) {
     cacheCommandBuffers(8);
-    core.heaps.generic.allocateImpl(1 * MiB);
+    std::byte* const chunk = core.heaps.generic.allocateImpl(1 * MiB).bytes().data();
+    *chunk = std::byte{1};
     const uint64_t held = device->currentAllocatedSize();
     sys::postMemoryPressure(sys::MemoryPressure::Warning);
     EXPECT_EQ(device->currentAllocatedSize(), held);
     sys::postMemoryPressure(sys::MemoryPressure::Critical);
     EXPECT_LT(device->currentAllocatedSize(), held - 1 * MiB);
     EXPECT_EQ(core.blocks.commandBuffers.cachedCount(), 0u);
+
+    clock.advance(1s);
+    unsigned char isResident = 0;
+    const uint64_t page = alignDown<uint64_t>(reinterpret_cast<uintptr_t>(chunk), sysconf(_SC_PAGESIZE));
+    mincore(reinterpret_cast<void*>(page), 1, &isResident);
+    EXPECT_FALSE(isResident & 1) << "The host has the memory back, too.";
 }
 
 TEST_F(RunningDeviceTest, ShrinkingTheHeapsFreesTheirEmptyChunksAndNothingElse) {

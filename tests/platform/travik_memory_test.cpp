@@ -1,3 +1,4 @@
+#include "platform/system/clock.h"
 #include "platform/travik/control.h"
 #include "platform/travik/device.h"
 #include "platform/travik/memory/address_space.h"
@@ -13,12 +14,26 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <barrier>
 #include <cstring>
 #include <fstream>
 #include <random>
+
+#ifndef NYXEL_SANITIZED  // They have their own.
+static std::atomic<bool> hostKeepsMappings = false;
+
+/// In place of the C library's.
+int munmap(void* memory, size_t size) noexcept {
+    if (hostKeepsMappings) {
+        errno = ENOMEM;
+        return -1;
+    }
+    return static_cast<int>(syscall(SYS_munmap, memory, size));
+}
+#endif
 
 namespace nyxel {
 namespace {
@@ -205,7 +220,7 @@ TEST_F(TravikMemoryTest, LargeMemoryIsZeroedWhoeverHadItBefore) {
 /// As an application needs it that makes its render targets anew for each frame, or uploads through new buffers.
 TEST_F(TravikMemoryTest, LargeMemoryOfAboutTheSameSizeIsNotTakenFromTheHostAgain) {
     travikControl().fillFreshMemory = false;
-    TravikAskAgainForMemory([] {});  // The host may once have had none to give.
+    TravikMapMemory(uint64_t{1} << 60);  // The host may once have had none to give.
     const auto pagesTaken = [&](uint64_t size) {
         rusage before{};
         getrusage(RUSAGE_THREAD, &before);
@@ -221,24 +236,78 @@ TEST_F(TravikMemoryTest, LargeMemoryOfAboutTheSameSizeIsNotTakenFromTheHostAgain
     }
 }
 
+/// Whether the first page has memory of the host's.
+bool isResident(const TravikMapping& mapping) {
+    unsigned char state = 0;
+    return mincore(mapping.memory, 1, &state) == 0 && (state & 1) != 0;
+}
+bool isMapped(const TravikMapping& mapping) {
+    unsigned char state = 0;
+    return mincore(mapping.memory, 1, &state) == 0;
+}
+
 /// An application that has loaded a level goes on with a buffer now and then.
 TEST(TravikMemoryLife, WhatABurstHasLeftGoesBackToTheHostThoughSomeOfItIsUsedAgain) {
-    std::array<TravikMapping, 8> burst;
-    std::ranges::generate(burst, [] { return TravikMapMemory(ZQV::MiB); });
-    std::ranges::for_each(burst, TravikUnmapMemory);
-    for (int trim = 0; trim < 2; ++trim) {
-        for (int use = 0; use < 20; ++use) {
-            TravikUnmapMemory(TravikMapMemory(ZQV::MiB));
+    for (const uint64_t size : {16 * ZQV::KiB, ZQV::MiB}) {
+        const auto use = [&](TravikMapping& mapping) {
+            mapping = TravikMapMemory(size);
+            static_cast<uint8_t*>(mapping.memory)[0] = 1;
+        };
+        std::array<TravikMapping, 8> burst;
+        std::ranges::for_each(burst, use);
+        std::ranges::for_each(burst, TravikUnmapMemory);
+        for (int trim = 0; trim < 2; ++trim) {
+            for (int i = 0; i < 20; ++i) {
+                TravikMapping again;
+                use(again);
+                TravikUnmapMemory(again);
+            }
+            TravikTrimMappedMemory(false);
         }
-        TravikTrimMappedMemory(false);
+        EXPECT_EQ(std::ranges::count_if(burst, isResident), 1) << size;
     }
-    EXPECT_EQ(std::ranges::count_if(burst,
-                                    [](const TravikMapping& mapping) {
-                                        unsigned char state = 0;
-                                        return mincore(mapping.memory, 1, &state) == 0;
-                                    }),
-              1);
 }
+
+/// An editor drops its undo steps.
+TEST(TravikMemoryLife, ManySmallPiecesTakeNoMoreThanTheirSizeAndGoBackInASecond) {
+    sys::ManualClock clock;
+    constexpr size_t kSize = 16 * ZQV::KiB;
+    std::vector<TravikMapping> tiles(200 * ZQV::MiB / kSize);
+    for (TravikMapping& tile : tiles) {
+        tile = TravikMapMemory(kSize);
+        static_cast<uint8_t*>(tile.memory)[0] = 1;
+    }
+    const auto addressOf = [](const TravikMapping& tile) { return reinterpret_cast<uintptr_t>(tile.memory); };
+    std::ranges::sort(tiles, {}, addressOf);
+    size_t gaps = 0;
+    for (size_t i = 1; i < tiles.size(); ++i) {
+        gaps += addressOf(tiles[i]) != addressOf(tiles[i - 1]) + kSize;
+    }
+    EXPECT_LT(gaps, tiles.size() / 20);
+    std::ranges::shuffle(tiles, std::mt19937(1));
+    std::ranges::for_each(tiles, TravikUnmapMemory);
+    clock.advance(std::chrono::seconds(1));
+    EXPECT_EQ(std::ranges::count_if(tiles, isResident), 0);
+}
+
+#ifndef NYXEL_SANITIZED
+/// It does so once a process has very many, and one more would have to be cut in two.
+TEST(TravikMemoryLife, AddressesThatTheHostDoesNotTakeBackServeAgain) {
+    constexpr uint64_t kSize = 100 * ZQV::MiB;
+    hostKeepsMappings = true;
+    const TravikMapping first = TravikMapMemory(kSize);
+    static_cast<uint8_t*>(first.memory)[0] = 1;
+    TravikUnmapMemory(first);
+    TravikTrimMappedMemory(true);
+    const TravikMapping second = TravikMapMemory(kSize);
+    hostKeepsMappings = false;
+    EXPECT_EQ(second.memory, first.memory);
+    EXPECT_EQ(static_cast<uint8_t*>(second.memory)[0], 0);
+    TravikUnmapMemory(second);
+    TravikTrimMappedMemory(true);
+    EXPECT_FALSE(isMapped(second));
+}
+#endif
 
 TEST(TouchedPages, AreToldAsRunsOrOneByOne) {
     const uint64_t pageSize = sysconf(_SC_PAGESIZE);

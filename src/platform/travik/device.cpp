@@ -2,7 +2,7 @@
 
 #include "platform/nyxel/file.h"
 #include "platform/nyxel/library.h"
-#include "platform/system/event_source.h"
+#include "platform/system/delayed_action.h"
 #include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "platform/travik/commands/sync.h"
@@ -27,23 +27,20 @@ constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
 constexpr uint64_t kSubAllocationGranule = 256;
 constexpr std::chrono::seconds kTrimInterval{10};
 constexpr std::chrono::milliseconds kReturnDelay{500};
-/// What a resource takes beside its memory, roughly.
-constexpr uint64_t kBytesOfResource = 2 * ZQV::KiB;
-/// Less than this is not worth the wait.
-constexpr uint64_t kLeastReturn = 16 * ZQV::MiB;
+/// Fewer are not worth the wait. Each takes about 2 KB beside its memory.
+constexpr size_t kLeastReturnedResources = 4000;
 
-/// The C library keeps what is freed until it is told to return it to the host. While it does that, others wait to
-/// allocate. So it happens once for all devices, and for all that they let go of in that time.
+/// The threads keep memory of resources, and the C library that of the objects, until they are told to return it to the
+/// host. While that happens, others wait to allocate. So it happens once for all devices, and for all that they let go
+/// of in that time.
 void returnFreedMemorySoon() {
-    struct Return {
-        sys::Timer timer{Ref(&sys::WorkQueue::global()), [] { malloc_trim(0); }};
-        std::atomic<sys::Duration> due{};
+    const auto make = [] {
+        return sys::DelayedAction(kReturnDelay, [] {
+            TravikTrimMappedMemory(true);
+            malloc_trim(0);
+        });
     };
-    auto& [timer, due] = sys::onlyOne<Return>();
-    if (const sys::Duration now = sys::monotonicTime(); due.load() <= now) {
-        due = now + kReturnDelay;
-        timer.schedule(kReturnDelay);
-    }
+    sys::onlyOne(make).request();
 }
 
 }  // namespace
@@ -65,20 +62,18 @@ struct TravikDevice::Upkeep {
         timer.schedule(kTrimInterval, kTrimInterval);
     }
 
-    /// Unless it is urgent, resources must first have come to need less than half of what they did.
+    /// Unless it is urgent, more than half of the resources must have gone.
     void returnFreedMemory(bool isUrgent) {
         const auto [count, mostCount] = device.memoryInfo().prune();
-        const auto [bytes, mostBytes] = device.addressSpace().takeBorrowedBytes();
-        const uint64_t held = bytes + count * kBytesOfResource;
-        mostHeld = std::max(mostHeld, mostBytes + mostCount * kBytesOfResource);
-        if (isUrgent || mostHeld > 2 * held + kLeastReturn) {
+        mostResources = std::max(mostResources, mostCount);
+        if (isUrgent || mostResources > 2 * count + kLeastReturnedResources) {
             returnFreedMemorySoon();
-            mostHeld = held;
+            mostResources = count;
         }
     }
 
     TravikDevice& device;
-    uint64_t mostHeld = 0;
+    size_t mostResources = 0;  ///< Since memory was returned.
     sys::Timer timer;
     sys::MemoryPressureSource pressure;
 };

@@ -30,9 +30,6 @@ constexpr uint64_t kLeastInAdvance = kAddressesInAdvance / 16;
 constexpr size_t kMaxFreedAddresses = 64;
 constexpr uint32_t kResourceIDsInAdvance = 64;
 
-/// From this size on memory is mapped, so that pages which nobody touches cost nothing.
-constexpr uint64_t kLazyMemorySize = 512 * ZQV::KiB;
-
 /// In tests, some bytes lie behind any memory, and must not change. Others pay nothing for them.
 uint64_t guardSizeOfFreshMemory() {
     return travikControl().fillFreshMemory ? 256 : 0;
@@ -45,48 +42,23 @@ void checkGuard(const void* memory, uint64_t size, uint64_t guardSize) {
     }
 }
 
-uint64_t borrowedBytesOf(const Ref<TravikMemory>& memory, uint64_t size) {
-    return memory && size < kLazyMemorySize ? size : 0;
-}
-
 }  // namespace
 
 Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
-    const uint64_t guardSize = guardSizeOfFreshMemory();
-    if (size < kLazyMemorySize) {
-        void* bytes = nullptr;
-        bool isTaken = false;
-        const auto take = [&] {
-            isTaken = posix_memalign(&bytes, kTravikPageSize, std::max<uint64_t>(size + guardSize, 1)) == 0;
-        };
-        take();
-        if (!isTaken) {
-            TravikAskAgainForMemory(take);
-        }
-        if (!isTaken) {
-            return nullptr;
-        }
-        std::memset(bytes, 0, size);
-        std::memset(static_cast<uint8_t*>(bytes) + size, kTravikFreshMemoryPattern, guardSize);
-        return makeRef<TravikMemory>(bytes, size, [guardSize](void* block, uint64_t length) {
-            checkGuard(block, length, guardSize);
-            std::free(block);
-        });
-    }
     if (size > kOrdinaryEnd) {
         return nullptr;
     }
-    const TravikMapping mapping = TravikMapMemory(size + guardSize + kTravikPageSize);
+    const uint64_t guardSize = guardSizeOfFreshMemory();
+    const TravikMapping mapping = TravikMapMemory(size + guardSize);
     if (!mapping.memory) {
         return nullptr;
     }
-    auto* bytes = static_cast<uint8_t*>(mapping.memory);
-    bytes += -reinterpret_cast<uintptr_t>(bytes) % kTravikPageSize;
-    std::memset(bytes + size, kTravikFreshMemoryPattern, guardSize);
-    return makeRef<TravikMemory>(bytes, size, [=](void* block, uint64_t length) {
-        checkGuard(block, length, guardSize);
-        TravikUnmapMemory(mapping);
-    });
+    std::memset(static_cast<uint8_t*>(mapping.memory) + size, kTravikFreshMemoryPattern, guardSize);
+    return makeRef<TravikMemory>(mapping.memory, size,
+                                 [guardSize, place = mapping.place](void* bytes, uint64_t length) {
+                                     checkGuard(bytes, length, guardSize);
+                                     TravikUnmapMemory({bytes, length + guardSize, place});
+                                 });
 }
 
 TravikMemory::TravikMemory(void* bytes, uint64_t size, NYQDeallocator deallocator)
@@ -127,7 +99,6 @@ TravikAllocation::~TravikAllocation() {
     withShare([&](TravikAddressSpace::Share& share) {
         share.byAddress.erase(gpuAddress_);
         share.allocatedBytes -= memory_ ? size_ : 0;
-        share.borrowedBytes -= borrowedBytesOf(memory_, size_);
         share.departedAt(resourceID_).size = size_;
         share.resourceIDs.push_back(TravikResourceTable::successorOf(resourceID_));
         share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
@@ -294,8 +265,6 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
         allocation->reservedSize_ = reservedSize;
         share.byAddress.emplace(allocation->gpuAddress_, allocation.get());
         share.allocatedBytes += memory ? size : 0;
-        share.borrowedBytes += borrowedBytesOf(memory, size);
-        share.mostBorrowedBytes = std::max(share.mostBorrowedBytes, share.borrowedBytes);
         allocation->memory_ = std::move(memory);
         resources_.set(resourceID, {allocation->gpuAddress_, size});
         return allocation;
@@ -401,15 +370,6 @@ size_t TravikAddressSpace::allocationCount() const {
 uint64_t TravikAddressSpace::allocatedBytes() const {
     uint64_t bytes = 0;
     shares_.forEach([&](const Share& share) { bytes += share.allocatedBytes; });
-    return bytes;
-}
-
-std::pair<uint64_t, uint64_t> TravikAddressSpace::takeBorrowedBytes() {
-    std::pair<uint64_t, uint64_t> bytes;
-    shares_.forEach([&](Share& share) {
-        bytes.first += share.borrowedBytes;
-        bytes.second += std::exchange(share.mostBorrowedBytes, share.borrowedBytes);
-    });
     return bytes;
 }
 

@@ -161,8 +161,6 @@ public:
     std::string nameOfDeparted(uint32_t resourceID) const;
     size_t allocationCount() const;
     uint64_t allocatedBytes() const;
-    /// What the C library's allocator has lent, and the most that it had since the last call.
-    std::pair<uint64_t, uint64_t> takeBorrowedBytes();
 
 private:
     friend class TravikAllocation;
@@ -182,8 +180,6 @@ private:
         std::deque<uint32_t> resourceIDs;
         std::map<uint64_t, TravikAllocation*> byAddress;
         uint64_t allocatedBytes = 0;
-        uint64_t borrowedBytes = 0;  ///< Of these, what is not mapped.
-        uint64_t mostBorrowedBytes = 0;
         std::array<Departed, 256> departed;  ///< Those that went last, by the low bits of the ID.
 
         Departed& departedAt(uint32_t resourceID);

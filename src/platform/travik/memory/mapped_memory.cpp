@@ -1,15 +1,21 @@
 #include "platform/travik/memory/mapped_memory.h"
 
+#include "platform/system/delayed_action.h"
 #include "platform/system/fork.h"
 #include "platform/system/per_thread.h"
+#include "platform/travik/memory/host_memory.h"
 #include "platform/travik/memory/touched_pages.h"
 #include "support/zqvs_math.h"
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#endif
 #include <sys/mman.h>
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <map>
 #include <optional>
 #include <thread>
 
@@ -18,25 +24,122 @@ namespace {
 
 /// Above this, memory is mapped in large pages if the host has them, because textures are accessed all over the place.
 constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
+/// Memory below this is small. It is cleared whole before its next use, which takes no longer than to find out what was
+/// touched.
+constexpr uint64_t kSmallMemorySize = 512 * ZQV::KiB;
+constexpr uint64_t kMappedAtOnce = 16 * ZQV::MiB;
+/// Of small memory, and as much of other. More than that goes back: small memory if it stays unused for a while, since
+/// many pieces take longer to return than to make, and other at once.
 constexpr uint64_t kMostKeptPerThread = 64 * ZQV::MiB;
-constexpr uint64_t kSmallestStep = 64 * ZQV::KiB;
+constexpr std::chrono::milliseconds kSurplusLasts{500};
+constexpr uint64_t kSmallestStep = 16 * ZQV::KiB;
 constexpr uint64_t kLargestStep = 16 * ZQV::MiB;
+
+/// Sizes that hardly differ are one, so that what is kept serves more of them. The rest costs addresses only.
+uint64_t mappedSize(uint64_t size) {
+    return ZQV::alignUp(std::max(size, kSmallestStep),
+                        std::clamp(std::bit_floor(size) / 4, kSmallestStep, kLargestStep));
+}
 
 /// Addresses are worth something, too, where a process may have only so many.
 uint64_t costOf(uint64_t size, uint64_t touchedBytes) {
     return touchedBytes + size / 8;
 }
 
-struct KeptMapping : TravikMapping {
-    uint64_t cost() const { return costOf(size, touchedBytes); }
+/// So that the address sanitizer reports whoever uses memory that is only kept.
+void setInUse([[maybe_unused]] std::span<uint8_t> memory, [[maybe_unused]] bool isInUse) {
+#ifdef __SANITIZE_ADDRESS__
+    (isInUse ? __asan_unpoison_memory_region : __asan_poison_memory_region)(memory.data(), memory.size());
+#endif
+}
 
-    uint64_t touchedBytes = 0;
-    bool isUnused = false;  ///< Since the last trim.
-};
+/// Mappings of one size. The last that came back is at the end.
+struct Mappings {
+    struct Each {
+        uint8_t* memory;
+        uint64_t cost;
+    };
 
-struct Kept {
-    std::vector<KeptMapping> mappings;  ///< The last that came back is at the end.
+    std::vector<Each> all;
     uint64_t cost = 0;
+    size_t unused = 0;  ///< So many of the oldest, since the last trim.
+};
+using MappingsBySize = std::map<uint64_t, Mappings>;
+
+/// What a thread has given back.
+class Kept {
+public:
+    uint8_t* take(uint64_t size) {
+        const auto found = bySize_.find(size);
+        if (found == bySize_.end() || found->second.all.empty()) {
+            return nullptr;
+        }
+        // The last that came back, so that what nobody needs any more stays unused.
+        Mappings& mappings = found->second;
+        const Mappings::Each last = mappings.all.back();
+        mappings.all.pop_back();
+        mappings.unused = std::min(mappings.unused, mappings.all.size());
+        mappings.cost -= last.cost;
+        costOfAll(size) -= last.cost;
+        return last.memory;
+    }
+
+    void keep(uint64_t size, Mappings::Each mapping) {
+        Mappings& mappings = bySize_[size];
+        mappings.all.push_back(mapping);
+        mappings.cost += mapping.cost;
+        costOfAll(size) += mapping.cost;
+    }
+
+    bool hasTooMuchSmallMemory() const { return costOfSmall_ > kMostKeptPerThread; }
+    bool hasTooMuchOtherMemory() const { return costOfOther_ > kMostKeptPerThread; }
+    /// The older half of what is there in plenty. None of it is small.
+    MappingsBySize takeSurplus() {
+        MappingsBySize surplus;
+        while (hasTooMuchOtherMemory()) {
+            const auto most = std::max_element(
+                bySize_.lower_bound(kSmallMemorySize), bySize_.end(),
+                [](const auto& one, const auto& other) { return one.second.cost < other.second.cost; });
+            moveOldest(*most, (most->second.all.size() + 1) / 2, surplus);
+        }
+        return surplus;
+    }
+
+    MappingsBySize takeUnused() {
+        MappingsBySize unused;
+        for (auto& each : bySize_) {
+            moveOldest(each, each.second.unused, unused);
+            each.second.unused = each.second.all.size();
+        }
+        return unused;
+    }
+
+    MappingsBySize takeAll() {
+        costOfSmall_ = costOfOther_ = 0;
+        return std::exchange(bySize_, {});  // Without an allocation, as the host may have nothing to give.
+    }
+
+private:
+    uint64_t& costOfAll(uint64_t size) { return size < kSmallMemorySize ? costOfSmall_ : costOfOther_; }
+
+    void moveOldest(MappingsBySize::value_type& from, size_t count, MappingsBySize& to) {
+        if (count == 0) {
+            return;
+        }
+        auto& [size, mappings] = from;
+        const auto end = mappings.all.begin() + static_cast<ptrdiff_t>(count);
+        std::for_each(mappings.all.begin(), end, [&](const Mappings::Each& each) {
+            to[size].all.push_back(each);
+            mappings.cost -= each.cost;
+            costOfAll(size) -= each.cost;
+        });
+        mappings.all.erase(mappings.all.begin(), end);
+        mappings.unused -= std::min(mappings.unused, count);
+    }
+
+    MappingsBySize bySize_;
+    uint64_t costOfSmall_ = 0;
+    uint64_t costOfOther_ = 0;
 };
 
 using KeptByThreads = sys::PerThread<Kept, sys::ProcessLock<sys::UnfairLock>>;
@@ -45,48 +148,62 @@ KeptByThreads& keptMemory() {
     return sys::onlyOne<KeptByThreads>();
 }
 
-std::atomic<bool> isAskedFor = false;  ///< By somebody to whom the host has given none.
+struct HostMemory {
+    TravikHostMemory small{kMappedAtOnce, 0};
+    TravikHostMemory large{0, MADV_HUGEPAGE};
 
-/// Lives while a thread returns memory that is no longer kept, and not the host's yet.
-class Return {
+    static HostMemory& shared() { return sys::onlyOne<HostMemory>(); }
+    static TravikHostMemory& of(uint64_t size) { return size > kLargeMemorySize ? shared().large : shared().small; }
+};
+
+/// Lives while memory is on its way between the host and the threads, where nobody would find it.
+class OnTheWay {
 public:
-    Return() { ++underWay_; }
-    ~Return() { --underWay_; }
-    Return(const Return&) = delete;
+    OnTheWay() { ++count_; }
+    ~OnTheWay() { --count_; }
+    OnTheWay(const OnTheWay&) = delete;
 
     static void awaitAll() {
-        while (underWay_ != 0) {
+        while (count_ != 0) {
             std::this_thread::sleep_for(std::chrono::microseconds(20));  // So that they go on, whatever their priority.
         }
     }
 
 private:
-    static inline std::atomic<int> underWay_ = 0;
-    static inline const sys::InForkedProcess inForkedProcess_{[] { underWay_ = 0; }};
+    static inline std::atomic<int> count_ = 0;
+    static inline const sys::InForkedProcess inForkedProcess_{[] { count_ = 0; }};
 };
 
-void unmap(const std::vector<KeptMapping>& mappings) {
-    for (const TravikMapping& mapping : mappings) {
-        munmap(mapping.memory, mapping.size);
+void returnToHost(MappingsBySize mappings) {
+    const bool isScarce = !keptMemory().mayKeep();
+    for (auto& [size, each] : mappings) {
+        // Neighbours go in one piece.
+        std::ranges::sort(each.all, {}, &Mappings::Each::memory);
+        for (auto first = each.all.begin(); first != each.all.end();) {
+            uint8_t* const memory = first->memory;
+            uint8_t* end = memory;
+            for (; first != each.all.end() && first->memory == end; ++first) {
+                end += size;
+            }
+            setInUse({memory, end}, true);
+            HostMemory::of(size).giveBack(memory, end - memory, isScarce);
+        }
     }
 }
 
-/// Sizes that hardly differ are one, so that what is kept serves more of them. The rest costs addresses only.
-uint64_t mappedSize(uint64_t size) {
-    return ZQV::alignUp(size, std::clamp(std::bit_floor(size) / 4, kSmallestStep, kLargestStep));
-}
-
-/// Makes the memory as good as new, and returns what that holds of the host's. Nothing when that is too much to keep,
-/// or when nobody can tell; then nothing has been cleared in vain.
-std::optional<uint64_t> clearTouchedPages(const TravikMapping& mapping) {
-    const std::span memory(static_cast<uint8_t*>(mapping.memory), mapping.size);
+/// Makes the memory as good as new, if it must be before it is kept, and returns what that holds of the host's. Nothing
+/// when that is too much to keep, or when nobody can tell; then nothing has been cleared in vain.
+std::optional<uint64_t> clearTouchedPages(std::span<uint8_t> memory) {
+    if (memory.size() < kSmallMemorySize) {
+        return memory.size();
+    }
     std::vector<std::span<uint8_t>> runs;
     uint64_t touched = 0;
     const bool isWorthKeeping =
-        costOf(mapping.size, 0) <= kMostKeptPerThread && TravikForEachTouchedRun(memory, [&](std::span<uint8_t> run) {
+        costOf(memory.size(), 0) <= kMostKeptPerThread && TravikForEachTouchedRun(memory, [&](std::span<uint8_t> run) {
             runs.push_back(run);
             touched += run.size();
-            return costOf(mapping.size, touched) <= kMostKeptPerThread;
+            return costOf(memory.size(), touched) <= kMostKeptPerThread;
         });
     if (!isWorthKeeping) {
         return std::nullopt;
@@ -95,93 +212,90 @@ std::optional<uint64_t> clearTouchedPages(const TravikMapping& mapping) {
     return touched;
 }
 
+void trimSoon() {
+    const auto make = [] {
+        return sys::DelayedAction(kSurplusLasts, [] {
+            TravikTrimMappedMemory(false);
+            bool isTooMuch = false;
+            keptMemory().forEach([&](const Kept& kept) { isTooMuch |= kept.hasTooMuchSmallMemory(); });
+            if (isTooMuch) {
+                trimSoon();
+            }
+        });
+    };
+    sys::onlyOne(make).request();
+}
+
 }  // namespace
 
 TravikMapping TravikMapMemory(uint64_t size) {
-    TravikMapping mapping{.size = mappedSize(size), .place = keptMemory().ownIndex()};
-    keptMemory().withOwn([&](Kept& kept) {
-        // The last that came back, so that what nobody needs any more stays unused.
-        const auto found = std::find_if(kept.mappings.rbegin(), kept.mappings.rend(),
-                                        [&](const KeptMapping& each) { return each.size == mapping.size; });
-        if (found != kept.mappings.rend()) {
-            mapping.memory = found->memory;
-            kept.cost -= found->cost();
-            kept.mappings.erase(std::next(found).base());
-        }
-    });
-    const auto mapAnew = [&] {
-        void* memory =
-            mmap(nullptr, mapping.size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        mapping.memory = memory == MAP_FAILED ? nullptr : memory;
-        if (mapping.memory && mapping.size > kLargeMemorySize) {
-            madvise(memory, mapping.size, MADV_HUGEPAGE);
-        }
-    };
-    if (!mapping.memory) {
-        mapAnew();
+    const uint64_t mapped = mappedSize(size);
+    const auto takeKept = [&](Kept& kept) { return kept.take(mapped); };
+    uint8_t* const kept = keptMemory().withOwn(takeKept);
+    TravikMapping mapping{kept, size, keptMemory().ownIndex()};
+    if (kept) {
+        setInUse({kept, mapped}, true);
+        std::memset(kept, 0, mapped < kSmallMemorySize ? size : 0);
+        return mapping;
     }
+    const auto takeFromHost = [&] {
+        const OnTheWay fresh;
+        mapping.memory = HostMemory::of(mapped).take(mapped, !keptMemory().mayKeep());
+    };
+    takeFromHost();
     if (!mapping.memory) {
-        TravikAskAgainForMemory(mapAnew);
+        struct Search : sys::ProcessLock<std::mutex> {};  // A fork waits for it, so that threads of its child may keep.
+        const std::lock_guard guard(sys::onlyOne<Search>());
+        keptMemory().whileNobodyKeeps([&] {
+            TravikTrimMappedMemory(true);
+            OnTheWay::awaitAll();
+            HostMemory::shared().small.giveBackAddresses();
+            HostMemory::shared().large.giveBackAddresses();
+            takeFromHost();
+        });
     }
     return mapping;
 }
 
 void TravikUnmapMemory(const TravikMapping& mapping) {
-    std::vector<KeptMapping> surplus{{mapping}};
-    std::optional<Return> others;
-    if (const std::optional<uint64_t> touched = clearTouchedPages(mapping)) {
-        surplus.back().touchedBytes = *touched;
-        keptMemory().with(mapping.place, [&](Kept& kept) {
-            if (isAskedFor) {
-                return;
-            }
-            kept.mappings.push_back(surplus.back());
-            kept.cost += surplus.back().cost();
-            surplus.clear();
-            if (kept.cost > kMostKeptPerThread) {
-                others.emplace();
-            }
-            while (kept.cost > kMostKeptPerThread) {
-                surplus.push_back(kept.mappings.front());
-                kept.cost -= kept.mappings.front().cost();
-                kept.mappings.erase(kept.mappings.begin());
-            }
-        });
+    const std::span memory(static_cast<uint8_t*>(mapping.memory), mappedSize(mapping.size));
+    const std::optional<uint64_t> touched = clearTouchedPages(memory);
+    std::optional<OnTheWay> surplusOnItsWay;
+    MappingsBySize surplus;
+    bool isKept = false;
+    bool hasTooMuch = false;
+    keptMemory().with(mapping.place, [&](Kept& kept) {
+        if (!touched || !keptMemory().mayKeep()) {
+            return;
+        }
+        isKept = true;
+        setInUse(memory, false);
+        kept.keep(memory.size(), {memory.data(), costOf(memory.size(), *touched)});
+        hasTooMuch = kept.hasTooMuchSmallMemory();
+        if (kept.hasTooMuchOtherMemory()) {
+            surplusOnItsWay.emplace();
+            surplus = kept.takeSurplus();
+        }
+    });
+    if (hasTooMuch) {
+        trimSoon();
     }
-    unmap(surplus);
+    if (!isKept) {
+        surplusOnItsWay.emplace();
+        surplus[memory.size()].all.push_back({memory.data(), 0});
+    }
+    if (surplusOnItsWay) {
+        returnToHost(std::move(surplus));
+    }
 }
 
 void TravikTrimMappedMemory(bool all) {
-    const Return unneeded;
+    const OnTheWay unneeded;
     for (size_t place = 0; place < KeptByThreads::kPlaces; ++place) {
-        std::vector<KeptMapping> unused;
-        keptMemory().with(place, [&](Kept& kept) {
-            if (all) {
-                kept.cost = 0;
-                return unused.swap(kept.mappings);  // Without an allocation, as the host may have nothing to give.
-            }
-            std::erase_if(kept.mappings, [&](KeptMapping& mapping) {
-                if (!std::exchange(mapping.isUnused, true)) {
-                    return false;
-                }
-                unused.push_back(mapping);
-                kept.cost -= mapping.cost();
-                return true;
-            });
-        });
-        unmap(unused);
+        MappingsBySize mappings;
+        keptMemory().with(place, [&](Kept& kept) { mappings = all ? kept.takeAll() : kept.takeUnused(); });
+        returnToHost(std::move(mappings));
     }
-}
-
-void TravikAskAgainForMemory(sys::FunctionRef<void()> ask) {
-    struct OneAtATime : sys::ProcessLock<std::mutex> {
-    };  // Or the first that is done would let others keep memory again.
-    const std::lock_guard guard(sys::onlyOne<OneAtATime>());
-    isAskedFor = true;
-    TravikTrimMappedMemory(true);
-    Return::awaitAll();
-    ask();
-    isAskedFor = false;
 }
 
 }  // namespace nyxel

@@ -10,7 +10,9 @@ RangeAllocator::RangeAllocator(uint64_t start, uint64_t end, Packing packing, ui
     : bySize_(packing == Packing::Tight ? std::make_unique<FreeRunsBySize>() : nullptr),
       endOfSpare_(start + spare),
       searchFrom_(endOfSpare_) {
-    addRun(start, end, nullptr);
+    if (start != end) {
+        addRun(start, end, nullptr);
+    }
 }
 
 std::optional<uint64_t> RangeAllocator::allocate(uint64_t size, uint64_t alignment) {
@@ -65,22 +67,23 @@ void RangeAllocator::take(FreeRun& run, Piece piece) {
     }
 }
 
-void RangeAllocator::free(uint64_t start, uint64_t size) {
+RangeAllocator::Piece RangeAllocator::free(uint64_t start, uint64_t size) {
     const uint64_t end = start + size;
     const auto [before, after] = runs_.neighboursOf(start);
     const bool touchesBefore = before && before->end == start;
     const bool touchesAfter = after && after->start == end;
-    const uint64_t endOfRun = touchesAfter ? after->end : end;
+    const Piece whole{touchesBefore ? before->start : start, touchesAfter ? after->end : end};
     if (touchesBefore && touchesAfter) {
         removeRun(*after);
     }
     if (touchesBefore) {
-        resizeRun(*before, before->start, endOfRun);
+        resizeRun(*before, whole.start, whole.end);
     } else if (touchesAfter) {
-        resizeRun(*after, start, endOfRun);
+        resizeRun(*after, whole.start, whole.end);
     } else {
         addRun(start, end, before);
     }
+    return whole;
 }
 
 void RangeAllocator::addRun(uint64_t start, uint64_t end, FreeRun* before) {

@@ -19,7 +19,8 @@ public:
         uint64_t end;
     };
 
-    /// Of a loose range, the first `spare` addresses are kept for what finds no room behind them.
+    /// Of a loose range, the first `spare` addresses are kept for what finds no room behind them. An empty range gets
+    /// its room by free().
     RangeAllocator(uint64_t start, uint64_t end, Packing packing = Packing::Loose, uint64_t spare = 0);
 
     std::optional<uint64_t> allocate(uint64_t size, uint64_t alignment);
@@ -27,7 +28,8 @@ public:
     std::optional<Piece> allocateSome(uint64_t least, uint64_t most, uint64_t alignment);
     /// False when any of the piece is taken or lies outside the range.
     bool allocateAt(uint64_t start, uint64_t size);
-    void free(uint64_t start, uint64_t size);
+    /// Returns the whole free piece that this has become a part of.
+    Piece free(uint64_t start, uint64_t size);
 
     uint64_t largestFreePiece(uint64_t alignment) const { return runs_.largestPiece(alignment); }
 

@@ -1,0 +1,98 @@
+#include "platform/travik/memory/host_memory.h"
+
+#include "platform/travik/memory/address_space.h"
+#include "support/zqvs_math.h"
+
+#include <sys/mman.h>
+
+#include <cstring>
+
+namespace nyxel {
+namespace {
+
+/// From this length on, free addresses go back: always, or when there is no other memory.
+constexpr uint64_t kMostFreeAddresses = 32 * ZQV::MiB;
+constexpr uint64_t kFewAddresses = 512 * ZQV::KiB;
+
+}  // namespace
+
+void* TravikHostMemory::take(uint64_t size, bool isScarce) {
+    const auto takeFree = [&] { return reinterpret_cast<void*>(free_.allocate(size, kTravikPageSize).value_or(0)); };
+    {
+        const std::lock_guard guard(lock_);
+        if (void* memory = takeFree()) {
+            return memory;
+        }
+    }
+    Piece piece = map(isScarce ? size : std::max(size, leastMapped_));
+    if (piece.end == 0 && (piece = map(size)).end == 0) {
+        return nullptr;
+    }
+    const std::lock_guard guard(lock_);
+    free_.free(piece.start, piece.end - piece.start);
+    return takeFree();
+}
+
+TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
+    // A host that maps memory in large pages has aligned it. Any other may need some room for that.
+    for (const uint64_t mapped : {size, size + kTravikPageSize}) {
+        void* memory =
+            mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        if (memory == MAP_FAILED) {
+            break;
+        }
+        const auto start = reinterpret_cast<uintptr_t>(memory);
+        if (mapped > size || start % kTravikPageSize == 0) {
+            madvise(memory, mapped, advice_);
+            return {start, start + mapped};
+        }
+        munmap(memory, mapped);
+    }
+    return {};
+}
+
+void TravikHostMemory::giveBack(void* memory, uint64_t size, bool isScarce) {
+    // Without an allocation, as the host may have nothing to give.
+    if (isScarce && size >= kFewAddresses && munmap(memory, size) == 0) {
+        return;
+    }
+    if (madvise(memory, size, MADV_DONTNEED) != 0) {
+        std::memset(memory, 0, size);  // The application has locked all memory.
+    }
+    Piece piece;
+    {
+        const std::lock_guard guard(lock_);
+        piece = free_.free(reinterpret_cast<uintptr_t>(memory), size);
+        if (piece.end - piece.start < kMostFreeAddresses) {
+            return;
+        }
+        free_.allocateAt(piece.start, piece.end - piece.start);
+    }
+    unmap(piece);
+}
+
+/// The piece is taken. It is free again if the host refuses it.
+bool TravikHostMemory::unmap(Piece piece) {
+    const uint64_t size = piece.end - piece.start;
+    if (munmap(reinterpret_cast<void*>(piece.start), size) == 0) {
+        return true;
+    }
+    const std::lock_guard guard(lock_);
+    free_.free(piece.start, size);
+    return false;
+}
+
+void TravikHostMemory::giveBackAddresses() {
+    Piece piece;
+    do {
+        const std::lock_guard guard(lock_);
+        const uint64_t size = free_.largestFreePiece(1);
+        if (size < kFewAddresses) {
+            return;
+        }
+        piece.start = *free_.allocate(size, 1);
+        piece.end = piece.start + size;
+    } while (unmap(piece));
+}
+
+}  // namespace nyxel
