@@ -280,7 +280,7 @@ public:
             EXPECT_GE(call.reservedStackBytes, call.stackBytes);
 
             const auto startsIn = [&](uint32_t set) {
-                const IntersectionProgramVariant& first = *programs.variant(set, 0);
+                const LinkedProgramVariant& first = *programs.variant(set, 0);
                 return call.driverProgram == first.program_address() + first.esl_state.entryOffset();
             };
             EXPECT_TRUE(startsIn(8) || (std::has_single_bit(groups) && startsIn(function.group)))

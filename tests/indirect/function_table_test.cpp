@@ -292,7 +292,7 @@ TEST_F(DriverIntersection, AnEmulationTableHasTheProgramsThatServeAllOfTheGroups
         EXPECT_EQ(programOf(entries[1023]), table.programs.program(7).gpuAddress);
         EXPECT_EQ(entries[9].high >> 32, 0x80000180u);
         const BufferView& program = table.programs.program(1);
-        const IntersectionProgramVariant& variant = *tables.variant(set, 1);
+        const LinkedProgramVariant& variant = *tables.variant(set, 1);
         EXPECT_EQ(test::traceStateLoad({program.data, program.size}, {}).shaderAddress,
                   variant.program_address() + variant.esl_state.entryOffset());
         EXPECT_EQ(tables.tableFor(groups), &table);
