@@ -69,6 +69,7 @@ TEST(Surroundings, WithoutAThreadThereIsNoDevice) {
 
 #ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
 TEST(Surroundings, AForkedProcessMakesADeviceWhateverItsParentsThreadsDo) {
+    const Application parents;
     std::atomic<bool> isDone = false;
     std::vector<std::jthread> threads(3);
     for (std::jthread& thread : threads) {
@@ -79,7 +80,6 @@ TEST(Surroundings, AForkedProcessMakesADeviceWhateverItsParentsThreadsDo) {
             }
         });
     }
-    const Application parents;
     threads.emplace_back([&] {
         while (!isDone) {
             parents.newResourceGroup();
