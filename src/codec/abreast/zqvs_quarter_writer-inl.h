@@ -205,7 +205,8 @@ private:
     static constexpr auto kHighest = Components::kHighest, kSignedZero = Components::kSignedZero;
 
     /// Whether a vector has room for all of a subblock at half of its size.
-    static constexpr bool kIsTransposed = kSides == 2 && kInfoOf<kClass>.rawBytes / 2 == kVectorBytes;
+    static constexpr bool kIsTransposed =
+        kQuarters == kRegions * kRegions && kInfoOf<kClass>.rawBytes / 2 == kVectorBytes;
 
     HWY_INLINE void read(const V* samples, uint64_t subblocks) {
         constexpr unsigned kParts = sizeof(Word) / sizeof(uint32_t);

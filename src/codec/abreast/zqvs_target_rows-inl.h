@@ -110,12 +110,13 @@ public:
                 samples[i] = bitOr(pairs, shiftRight<uint64_t, 12>(oddEven<uint32_t>(pairs, zeros())));
             }
         }
-        ZQV_UNROLL
-        for (unsigned i = 0; kPerWord > 1 && i < kRegionSamples; i += 2) {
-            constexpr int kSampleBits = 8 * kSampleBytes;
-            using Two = hwy::UnsignedFromSize<std::min(2 * kSampleBytes, sizeof(Word))>;
-            samples[i / 2] =
-                oddEven<hwy::UnsignedFromSize<kSampleBytes>>(shiftLeft<Two, kSampleBits>(samples[i + 1]), samples[i]);
+        if constexpr (kPerWord > 1) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kRegionSamples; i += 2) {
+                using One = hwy::UnsignedFromSize<kSampleBytes>;
+                using Two = hwy::UnsignedFromSize<2 * kSampleBytes>;
+                samples[i / 2] = oddEven<One>(shiftLeft<Two, 8 * kSampleBytes>(samples[i + 1]), samples[i]);
+            }
         }
         ZQV_UNROLL
         for (unsigned i = 0; kPerWord > 2 && i < kRegionSamples / 2; i += 2) {

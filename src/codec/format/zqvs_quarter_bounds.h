@@ -18,8 +18,7 @@ public:
         int leastHead = 0;
         for (unsigned c = 0; c < format.componentCount; ++c) {
             const DQuadFamily& family = dquadFamily(format.family[c]);
-            const int anchorAndBase = kAnchorIndexBits + format.compBits[c];
-            int least = anchorAndBase;
+            int least = kAnchorIndexBits + format.compBits[c];
             for (unsigned mode = 0; mode <= family.maxMode; ++mode) {
                 const DQuadParams& params = dquadParams(format.family[c], mode);
                 // A base may have given a bit to other components.
