@@ -1,5 +1,6 @@
 #include "platform/kernex/kernel.h"
 #include "platform/nyxel/bundle.h"
+#include "platform/system/fork.h"
 #include "platform/system/recorder.h"
 #include "tests/support/process.h"
 
@@ -7,6 +8,8 @@
 #include <nyxel/device.h>
 
 #include <gmock/gmock.h>
+
+#include <thread>
 
 namespace nyxel {
 namespace {
@@ -40,6 +43,12 @@ TEST(Loading, ThreadsThatAskGetOneDeviceAsLongAsItLives) {
         }
     });
     EXPECT_EQ(kernel::openConnectionCount(), 0u);
+}
+
+/// As the initialiser of an application's plug-in does, while the renderer's thread waits for the loader.
+TEST(Loading, AThreadGetsADeviceWhileAnotherIsInTheLoader) {
+    const std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
+    std::jthread([] { EXPECT_TRUE(NYQCreateSystemDefaultDevice()); });
 }
 
 TEST(Loading, ThePrincipalClassRefuses) {

@@ -218,7 +218,7 @@ NYQCompileFunctionRequestData NYQCompileFunctionRequestData::newVisibleRequestWi
 }
 
 Ref<NYQCompiler> NYQCompiler::initWithTargetData(Configuration configuration) {
-    const std::lock_guard loading(sys::onlyOne<sys::LoaderLock>());
+    const std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
     // The back end stays loaded: requests may outlive their compiler.
     void* plugin = dlopen(configuration.pluginPath.c_str(), RTLD_NOW | RTLD_LOCAL);
     auto* backend = reinterpret_cast<BackendEntryPoint*>(plugin ? dlsym(plugin, kBackendEntryPointName) : nullptr);

@@ -91,7 +91,7 @@ std::vector<NYQBundle*> NYQBundle::allBundles() {
 }
 
 std::string NYQBundle::systemDriverPath() {
-    const std::lock_guard guard(sys::onlyOne<sys::LoaderLock>());
+    const std::shared_lock guard(sys::onlyOne<sys::LoaderLock>());
     Dl_info library{};
     dladdr(reinterpret_cast<void*>(&registry), &library);
     return std::filesystem::absolute(library.dli_fname).parent_path() / "ZQVNyxelQ7T_A0.bundle";
@@ -114,7 +114,7 @@ Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* err
     }
     sys::leaveObjectsAtExit();
     const std::string executable = path_ + "/" + *infoValue("BundleExecutable");
-    std::unique_lock loading(sys::onlyOne<sys::LoaderLock>());
+    std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
     void* library = dlopen(executable.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) {
         return fail(error, NYQBundleError::CannotLoad, dlerror());

@@ -77,6 +77,16 @@ void detail::removeLockOfProcess(const void* lock) {
     Forks::shared().remove(lock);
 }
 
+void SharedLoader::lock_shared() {
+    int callers = callers_;
+    while (callers == kForking || !callers_.compare_exchange_weak(callers, callers + 1)) {
+        if (callers == kForking) {
+            std::this_thread::sleep_for(std::chrono::microseconds(20));
+            callers = callers_;
+        }
+    }
+}
+
 InForkedProcess::InForkedProcess(void (*action)()) {
     Forks::shared().add(action);
 }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <type_traits>
 
 namespace nyxel::sys {
@@ -53,8 +54,25 @@ T& onlyOne() {
     return onlyOne([] { return T(); });
 }
 
-/// For the host's loader of libraries, whose own locks a forked process may find taken.
-struct LoaderLock : ProcessLock<std::mutex> {};
+/// Held by whoever calls the host's loader of libraries, through std::shared_lock: a forked process may find the
+/// loader's own locks taken, so a fork waits. Threads do not wait for each other here. One of them may be initialising
+/// an application's library that asks for a device, and then has the loader to itself.
+class SharedLoader {
+public:
+    void lock_shared();
+    void unlock_shared() { --callers_; }
+    bool try_lock() {
+        int none = 0;
+        return callers_.compare_exchange_strong(none, kForking);
+    }
+    void unlock() { callers_ = 0; }
+
+private:
+    static constexpr int kForking = -1;
+
+    std::atomic<int> callers_ = 0;
+};
+struct LoaderLock : ProcessLock<SharedLoader> {};
 
 /// What a forked process begins with, when its locks are free again.
 struct InForkedProcess {
