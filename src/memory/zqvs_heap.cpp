@@ -271,7 +271,10 @@ Heap::Place Heap::takeBlock(Part& part, uint64_t blockSize) {
         if (Block* block = chunk.pop(blockSize)) {
             return {&chunk, block};
         }
-        noteLargest(chunk, chunk.largestClass());
+        // Only in the last class may it be as large as noted.
+        if (const unsigned largest = chunk.largestClass(); largest != chunk.largestNoted) {
+            noteLargest(chunk, largest);
+        }
     }
     return {};
 }

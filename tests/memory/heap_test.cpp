@@ -82,6 +82,12 @@ TEST_F(HeapTest, ChunksGrowToALimitAndLargeRequestsGetTheirOwn) {
                 ElementsAre(64 * KiB, 256 * KiB, 1 * MiB, 4 * MiB, 8 * MiB, 16 * MiB, 16 * MiB));
 }
 
+TEST_F(HeapTest, AVastRequestPassesOverAVastChunkThatIsTooSmall) {
+    heaps.generic.allocateImpl(33 * MiB);
+    heaps.generic.allocateImpl(40 * MiB);
+    EXPECT_EQ(chunkSizes(heaps.generic).size(), 2u);
+}
+
 TEST_F(HeapTest, FreedBlocksThatTouchServeALargerRequest) {
     std::vector<HeapAllocation> blocks;
     for (int i = 0; i < 4; ++i) {
