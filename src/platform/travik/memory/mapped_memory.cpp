@@ -35,10 +35,13 @@ constexpr std::chrono::milliseconds kSurplusLasts{500};
 constexpr uint64_t kSmallestStep = 16 * ZQV::KiB;
 constexpr uint64_t kLargestStep = 16 * ZQV::MiB;
 
-/// Sizes that hardly differ are one, so that what is kept serves more of them. The rest costs addresses only.
+/// Sizes that hardly differ are one, so that what is kept serves more of them. The rest costs addresses only. Small
+/// memory takes an odd number of pages, as pieces that begin at multiples of the same size compete for places in
+/// caches.
 uint64_t mappedSize(uint64_t size) {
-    return ZQV::alignUp(std::max(size, kSmallestStep),
-                        std::clamp(std::bit_floor(size) / 4, kSmallestStep, kLargestStep));
+    const uint64_t mapped =
+        ZQV::alignUp(std::max(size, kSmallestStep), std::clamp(std::bit_floor(size) / 4, kSmallestStep, kLargestStep));
+    return mapped < kSmallMemorySize ? mapped | kSmallestStep : mapped;
 }
 
 /// Addresses are worth something, too, where a process may have only so many.
