@@ -76,8 +76,8 @@ size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t
                 lossy.add(i, data, headers + first + n);
                 stored = {kLossyHeader, budget};
             } else {
-                SubblockShape(kInfo.sampleBytes, macroblock.samples)
-                    .gather(source.rowsOf(n, rows, macroblock.grid(stride)), stride, macroblock.subblock, data);
+                macroblock.shape.gather(source.rowsOf(n, rows, macroblock.grid(stride)), stride, macroblock.subblock,
+                                        data);
                 stored = {kInfo.rawCode, kInfo.rawBytes};
             }
             headers[first + n] = stored.header;

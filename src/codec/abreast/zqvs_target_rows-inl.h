@@ -161,8 +161,7 @@ public:
 
     /// All samples as they lie in the rows, in stored order.
     void scatter(unsigned subblock, const uint8_t* stored) const {
-        SubblockShape(kInfoOf<kClass>.sampleBytes, samplesPerPixel)
-            .scatter(stored, rows_ + subblocks_[subblock], stride_);
+        macroblock_.shape.scatter(stored, rows_ + subblocks_[subblock], stride_);
     }
 
     /// For whatever is rare. `data` is the rest of the slot. Returns the bytes that the subblock took.

@@ -31,6 +31,7 @@ Macroblock::Macroblock(const CompressorConfig& config)
       samples(config.samples),
       positions(subblockPositions(config)),
       subblock(SubblockShape::sizeInPixels(config.samples)),
-      pixelBytes(pixelFormatInfo(config.pixelClass).sampleBytes * samples) {}
+      pixelBytes(pixelFormatInfo(config.pixelClass).sampleBytes * samples),
+      shape(pixelBytes / samples, samples) {}
 
 }  // namespace ZQV::VantorCompressionGen2

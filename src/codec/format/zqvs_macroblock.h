@@ -51,6 +51,7 @@ struct Macroblock {
     std::span<const Position> positions;  ///< Of each subblock, counted in subblocks, in the order of the headers
     Extent subblock;                      ///< In pixels
     size_t pixelBytes;
+    SubblockShape shape;
 };
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -11,7 +11,7 @@ StoredSubblock SingleCoder::compress(size_t index, const uint8_t* rows, Extent v
     const uint8_t* pixels = rows + grid_.offsetOf(position);
     announceRowsAhead<false>(pixels, stride_, part.height);
     SubblockSamples samples;
-    const Coverage coverage = shape_.gather(pixels, stride_, part, samples.bytes);
+    const Coverage coverage = macroblock_.shape.gather(pixels, stride_, part, samples.bytes);
     return coder_.compressSubblock(macroblock_.format, samples, coverage, data);
 }
 
@@ -38,10 +38,10 @@ size_t SingleCoder::storeUncompressed(const uint8_t* rows, Extent valid, uint8_t
         const uint8_t* pixels = rows + grid_.offsetOf(position);
         if (info.heldIn16Bits) {
             SubblockSamples samples;
-            shape_.gather(pixels, stride_, part, samples.bytes);
+            macroblock_.shape.gather(pixels, stride_, part, samples.bytes);
             coder_.writeUncompressedSubblock(macroblock_.format.pixelClass, samples, data);
         } else {
-            shape_.gather(pixels, stride_, part, data);
+            macroblock_.shape.gather(pixels, stride_, part, data);
         }
         *headers++ = info.rawCode;
         data += info.rawBytes;
@@ -52,7 +52,7 @@ size_t SingleCoder::storeUncompressed(const uint8_t* rows, Extent valid, uint8_t
 size_t SingleCoder::decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const {
     SubblockSamples samples;
     const size_t bytes = coder_.decompressSubblock(macroblock_.format, header, data, samples);
-    shape_.scatter(samples.bytes, rows + grid_.offsetOf(macroblock_.positions[index]), stride_);
+    macroblock_.shape.scatter(samples.bytes, rows + grid_.offsetOf(macroblock_.positions[index]), stride_);
     return bytes;
 }
 

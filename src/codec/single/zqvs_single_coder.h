@@ -24,7 +24,6 @@ public:
         : macroblock_(macroblock),
           stride_(stride),
           grid_(macroblock.grid(stride)),
-          shape_(macroblock.pixelBytes / macroblock.samples, macroblock.samples),
           coder_(SubblockKernels::find(macroblock.format.pixelClass)) {}
 
     /// `valid` is that part of the macroblock.
@@ -46,7 +45,6 @@ private:
     const Macroblock& macroblock_;
     size_t stride_;
     Macroblock::Grid grid_;
-    SubblockShape shape_;
     const SubblockKernels& coder_;
 };
 
