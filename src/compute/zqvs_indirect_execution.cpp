@@ -60,13 +60,12 @@ void ComputeIndirectExecutionContextGen4::closeSideStream(Pool pool, uint32_t ba
 void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer,
                                              const IndirectExecutionRange& range) {
     const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
-    if (!checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute, pipeline_ != nullptr)) {
-        return;
-    }
     drawTokens.beginUserCommand();
-    barriers.stages.work |= kStageDispatch;
-    if (!range.empty()) {
-        executeCommandsInBufferCommon(commands, range);
+    if (checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute, pipeline_ != nullptr)) {
+        barriers.stages.work |= kStageDispatch;
+        if (!range.empty()) {
+            executeCommandsInBufferCommon(commands, range);
+        }
     }
     drawTokens.endUserCommand();
 }

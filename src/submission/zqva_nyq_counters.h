@@ -93,7 +93,8 @@ using BlitCounterSamplingContextGen1 = EncoderCounterSamplingContext;
 struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
     RenderCounterSamplingContextGen1() = default;
     explicit RenderCounterSamplingContextGen1(const NYQRenderPassSampleBufferAttachments& attachments);
-    /// The start and the end of the tiling side, then those of the fragment side. Fails as the other's does.
+    /// The start and the end of the tiling side, then those of the fragment side. Fails as that of
+    /// EncoderCounterSamplingContext does.
     bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, const std::array<uint64_t, 4>& indices);
 
     CounterSampleRec takeVertex() { return take(vertexStartIndex, vertexEndIndex); }

@@ -403,8 +403,8 @@ TEST_F(Dispatch, AKernelThatEncodesIndirectCommandsReachesTheirPools) {
     }
 }
 
-/// The table is listed with the next dispatch, which here never comes, and yet the record names it.
-TEST_F(Dispatch, ACommandWhoseListRefusesTheTableOfItsRaysDoesNotRun) {
+/// The table is listed with the next dispatch, which here never comes. So the one before it needs none.
+TEST_F(Dispatch, ACommandWhoseListRefusesTheTableOfRaysRunsWithoutThem) {
     const NYQComputePipelineState *plain = kernel(),
                                   *tracing = kernel(
                                       "program: {traces_rays: true}, linker: {ray_driver_payload_bytes: "
@@ -416,7 +416,10 @@ TEST_F(Dispatch, ACommandWhoseListRefusesTheTableOfItsRaysDoesNotRun) {
             encoder.setComputePipelineState(tracing);
             isRefused ? travikControl().fault(TravikFailure::ResourceListAdd).failNth(1) : void();
         })[0];
-        EXPECT_EQ(command.head().skip, isRefused);
+        EXPECT_FALSE(command.head().skip);
+        EXPECT_EQ(command.record<ZQVComputeCommandRec>().rayTracing.traversalDepth ==
+                      ZQVRayTracingStackRec::kIdleTraversalDepth,
+                  isRefused);
     }
 }
 

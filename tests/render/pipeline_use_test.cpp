@@ -181,8 +181,8 @@ TEST_F(RayTracingDraws, AListThatFillsUpHoldsTheIntersectionTableOfEarlierDraws)
             encoder.setRenderPipelineState(state.get());
         });
         ASSERT_EQ(commands.size(), 1u);
-        EXPECT_EQ(commands[0].head().skip != 0, comesLate);
-        EXPECT_EQ(recorder.messages().size(), size_t{comesLate});
+        EXPECT_FALSE(commands[0].head().skip);
+        EXPECT_EQ(recorder.messages().size(), 0u);
     }
 }
 

@@ -94,13 +94,14 @@ bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& pay
         record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
         return false;
     }
+    if (!listDriverIntersectionTable(context)) {
+        // Work that traces rays has listed the table before, or is not encoded. So nothing in this command needs it.
+        record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
+        return false;
+    }
     const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(context.device);
     record.setIntersectionTable(table.buffer().gpuAddress(), table.kEntryCount, table.defaultEntry().low,
                                 table.defaultEntry().high);
-    if (!listDriverIntersectionTable(context)) {
-        context.dropCommandWithoutRoom();  // It is too late to go on in another.
-        return false;
-    }
     if (payload.scs_layout.num_cliques == 0) {
         context.dropCommandOfLargeRays();
         return false;

@@ -56,8 +56,8 @@ const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(
 /// Lists the table for a command that traces rays. By the command's end its list may be full, so whoever binds a
 /// program that does so calls this, too. False when the list has no room.
 bool listDriverIntersectionTable(ContextCommon& context);
-/// Tells a command's record, at its end, of the rays that one side of it traces. Without room for them or for the
-/// table, the command is dropped. True if the spill memory has to be written again.
+/// Tells a command's record, at its end, of the rays that one side of it traces. If they are too large, the command is
+/// dropped. True if the spill memory has to be written again.
 bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& payload, ZQVRayTracingStackRec& record,
                       SpillInfoGen3& spill);
 

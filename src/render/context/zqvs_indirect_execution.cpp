@@ -97,11 +97,8 @@ void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer
                                                   const IndirectExecutionRange& range) {
     const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
     const bool hasPipeline = vertexVariant() || (pipeline_ && pipeline_->mesh_variant());
-    if (!checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Render, hasPipeline)) {
-        return;
-    }
     drawTokens.beginUserCommand();
-    if (!range.empty()) {
+    if (checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Render, hasPipeline) && !range.empty()) {
         IndirectRenderExecution(*this, commands, range).run();
     }
     drawTokens.endUserCommand();
@@ -128,6 +125,7 @@ PreparedRenderCommands IndirectRenderExecution::describePrepared() const {
     }
     return {commands_, range_, state};
 }
+
 IndirectRenderExecution::Outcome IndirectRenderExecution::prepare() {
     hardwarePass_ = context_.hardwarePassCount_;
     const bool isReady = listAndReserve();
@@ -394,6 +392,7 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     }
     return copyInheritedArguments(bindings, driverTableOf(which), parts, context_.pools[bindings.recordPool()]);
 }
+
 /// With an inherited pipeline this prologue calls the command's and goes on to the pipeline's program. Otherwise the
 /// command's does that with this one.
 GpuAddress IndirectRenderExecution::emitPrologue(RenderStage which) {

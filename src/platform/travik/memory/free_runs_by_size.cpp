@@ -29,6 +29,13 @@ unsigned FreeRunsBySize::classOf(uint64_t size) {
     return static_cast<unsigned>(std::min<uint64_t>(sizeClass, 63));
 }
 
+void FreeRunsBySize::makeRoom(uint64_t size) {
+    std::vector<FreeRun*>& runs = classes_[classOf(size)];
+    if (runs.size() == runs.capacity()) {
+        runs.reserve(2 * runs.size() + 1);
+    }
+}
+
 void FreeRunsBySize::add(FreeRun& run) {
     const unsigned sizeClass = classOf(run.size());
     run.position = static_cast<uint32_t>(classes_[sizeClass].size());

@@ -11,6 +11,8 @@ namespace nyxel {
 /// A run leaves before it changes, and stays where it is in memory.
 class FreeRunsBySize {
 public:
+    /// For one more run of that size, so that add() cannot fail.
+    void makeRoom(uint64_t size);
     void add(FreeRun& run);
     void remove(FreeRun& run);
 

@@ -6,6 +6,7 @@
 #include <sys/mman.h>
 
 #include <cstring>
+#include <new>
 
 namespace nyxel {
 namespace {
@@ -62,7 +63,12 @@ void TravikHostMemory::giveBack(void* memory, uint64_t size, bool isScarce) {
     Piece piece;
     {
         const std::lock_guard guard(lock_);
-        piece = free_.free(reinterpret_cast<uintptr_t>(memory), size);
+        try {
+            piece = free_.free(reinterpret_cast<uintptr_t>(memory), size);
+        } catch (const std::bad_alloc&) {  // Nobody could note the addresses.
+            munmap(memory, size);
+            return;
+        }
         if (piece.end - piece.start < kMostFreeAddresses) {
             return;
         }

@@ -13,10 +13,13 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <thread>
 
 namespace nyxel {
@@ -108,9 +111,10 @@ public:
         return surplus;
     }
 
-    MappingsBySize takeUnused() {
+    /// Of the sizes below that.
+    MappingsBySize takeUnused(uint64_t endOfSizes = UINT64_MAX) {
         MappingsBySize unused;
-        for (auto& each : bySize_) {
+        for (auto& each : std::ranges::subrange(bySize_.begin(), bySize_.lower_bound(endOfSizes))) {
             moveOldest(each, each.second.unused, unused);
             each.second.unused = each.second.all.size();
         }
@@ -166,15 +170,23 @@ public:
     ~OnTheWay() { --count_; }
     OnTheWay(const OnTheWay&) = delete;
 
+    /// For one thread at a time. Those that begin meanwhile are counted elsewhere, as there may always be some; twice,
+    /// for one that has chosen its count and not raised it yet.
     static void awaitAll() {
-        while (count_ != 0) {
-            std::this_thread::sleep_for(std::chrono::microseconds(20));  // So that they go on, whatever their priority.
+        for (int i = 0; i < 2; ++i) {
+            const std::atomic<int>& earlier = counts_[current_.fetch_xor(1)];
+            while (earlier != 0) {  // Asleep, so that they go on, whatever their priority.
+                std::this_thread::sleep_for(std::chrono::microseconds(20));
+            }
         }
     }
 
 private:
-    static inline std::atomic<int> count_ = 0;
-    static inline const sys::InForkedProcess inForkedProcess_{[] { count_ = 0; }};
+    static inline std::array<std::atomic<int>, 2> counts_{};
+    static inline std::atomic<unsigned> current_ = 0;
+    static inline const sys::InForkedProcess inForkedProcess_{[] { counts_[0] = counts_[1] = 0; }};
+
+    std::atomic<int>& count_ = counts_[current_];
 };
 
 void returnToHost(MappingsBySize mappings) {
@@ -215,10 +227,21 @@ std::optional<uint64_t> clearTouchedPages(std::span<uint8_t> memory) {
     return touched;
 }
 
+template <class Take>
+void returnFromAll(Take take) {
+    const OnTheWay unneeded;
+    for (size_t place = 0; place < KeptByThreads::kPlaces; ++place) {
+        MappingsBySize mappings;
+        keptMemory().with(place, [&](Kept& kept) { mappings = take(kept); });
+        returnToHost(std::move(mappings));
+    }
+}
+
+/// Small memory only: other may be needed less often, and takes longer to make.
 void trimSoon() {
     const auto make = [] {
         return sys::DelayedAction(kSurplusLasts, [] {
-            TravikTrimMappedMemory(false);
+            returnFromAll([](Kept& kept) { return kept.takeUnused(kSmallMemorySize); });
             bool isTooMuch = false;
             keptMemory().forEach([&](const Kept& kept) { isTooMuch |= kept.hasTooMuchSmallMemory(); });
             if (isTooMuch) {
@@ -293,12 +316,7 @@ void TravikUnmapMemory(const TravikMapping& mapping) {
 }
 
 void TravikTrimMappedMemory(bool all) {
-    const OnTheWay unneeded;
-    for (size_t place = 0; place < KeptByThreads::kPlaces; ++place) {
-        MappingsBySize mappings;
-        keptMemory().with(place, [&](Kept& kept) { mappings = all ? kept.takeAll() : kept.takeUnused(); });
-        returnToHost(std::move(mappings));
-    }
+    returnFromAll([=](Kept& kept) { return all ? kept.takeAll() : kept.takeUnused(); });
 }
 
 }  // namespace nyxel

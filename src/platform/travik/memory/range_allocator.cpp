@@ -73,6 +73,9 @@ RangeAllocator::Piece RangeAllocator::free(uint64_t start, uint64_t size) {
     const bool touchesBefore = before && before->end == start;
     const bool touchesAfter = after && after->start == end;
     const Piece whole{touchesBefore ? before->start : start, touchesAfter ? after->end : end};
+    if (bySize_) {
+        bySize_->makeRoom(whole.end - whole.start);
+    }
     if (touchesBefore && touchesAfter) {
         removeRun(*after);
     }
