@@ -11,7 +11,7 @@ namespace ZQV {
 namespace {
 
 std::atomic<bool> sDeviceConnectionSanityChecked = false;
-sys::ProcessLock<sys::UnfairLock> sDeviceConnectionSanityLock;
+struct DeviceConnectionSanityLock : sys::ProcessLock<sys::UnfairLock> {};
 
 bool getDriverInfo(KernexConnect connect, KernelDriverInfo& info) {
     const KernexReturn result = KernexConnectCallStructMethod(connect, kKernelMethodDriverInfo, {}, KernexBytes(info));
@@ -28,7 +28,7 @@ bool checkDeviceConnectionSanity(KernexConnect connect) {
     if (sDeviceConnectionSanityChecked) {
         return true;
     }
-    const std::lock_guard guard(sDeviceConnectionSanityLock);
+    const std::lock_guard guard(sys::onlyOne<DeviceConnectionSanityLock>());
     if (sDeviceConnectionSanityChecked) {
         return true;
     }

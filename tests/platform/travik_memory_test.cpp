@@ -241,10 +241,6 @@ bool isResident(const TravikMapping& mapping) {
     unsigned char state = 0;
     return mincore(mapping.memory, 1, &state) == 0 && (state & 1) != 0;
 }
-bool isMapped(const TravikMapping& mapping) {
-    unsigned char state = 0;
-    return mincore(mapping.memory, 1, &state) == 0;
-}
 
 /// An application that has loaded a level goes on with a buffer now and then.
 TEST(TravikMemoryLife, WhatABurstHasLeftGoesBackToTheHostThoughSomeOfItIsUsedAgain) {
@@ -291,6 +287,11 @@ TEST(TravikMemoryLife, ManySmallPiecesTakeNoMoreThanTheirSizeAndGoBackInASecond)
 }
 
 #ifndef NYXEL_SANITIZED
+bool isMapped(const TravikMapping& mapping) {
+    unsigned char state = 0;
+    return mincore(mapping.memory, 1, &state) == 0;
+}
+
 /// It does so once a process has very many, and one more would have to be cut in two.
 TEST(TravikMemoryLife, AddressesThatTheHostDoesNotTakeBackServeAgain) {
     constexpr uint64_t kSize = 100 * ZQV::MiB;

@@ -112,7 +112,9 @@ Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* err
     if (!sys::startServing()) {
         return fail(error, NYQBundleError::NoDevice, "A device needs a thread, and the host has no thread to give");
     }
-    sys::leaveObjectsAtExit();
+    if (static constinit std::atomic<bool> isFirst = true; isFirst.exchange(false)) {
+        sys::leaveObjectsAtExit();
+    }
     const std::string executable = path_ + "/" + *infoValue("BundleExecutable");
     std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
     void* library = dlopen(executable.c_str(), RTLD_NOW | RTLD_LOCAL);
@@ -120,11 +122,11 @@ Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* err
         return fail(error, NYQBundleError::CannotLoad, dlerror());
     }
     const auto createDevice = reinterpret_cast<NYQBundleEntryPoint*>(dlsym(library, kBundleEntryPointName));
-    loading.unlock();
     if (!createDevice) {
         dlclose(library);
         return fail(error, NYQBundleError::NoEntryPoint, executable + " does not export " + kBundleEntryPointName);
     }
+    loading.unlock();
     Ref<NYQDevice> device;
     createDevice(infoValue(classKey).value_or("").c_str(), acceleratorPort, &device);
     if (!device) {

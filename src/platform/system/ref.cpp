@@ -1,6 +1,7 @@
 #include <nyxel/ref.h>
 
 #include "platform/system/exit.h"
+#include "platform/system/fork.h"
 #include "platform/system/hold_counts.h"
 #include "platform/system/lock.h"
 
@@ -14,6 +15,8 @@ constinit std::atomic<bool> exitHasBegun = false;
 }  // namespace
 
 void sys::leaveObjectsAtExit() {
+    struct Registration : ProcessLock<std::mutex> {};  // A forked process may find the host's own lock taken.
+    const std::lock_guard guard(onlyOne<Registration>());
     std::atexit([] { exitHasBegun = true; });
 }
 

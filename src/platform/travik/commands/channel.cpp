@@ -48,24 +48,39 @@ void TravikChannel::inspect(TravikNyxelCommandBufferStorage& storage, const Trav
     }
 }
 
-void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
-                        TravikCompletion completion) {
-    // Globals that hold a device and its queues have been initialised by now.
-    if (static constinit std::atomic<bool> isFirst = true;
-        isFirst.load(std::memory_order_relaxed) && isFirst.exchange(false)) [[unlikely]] {
+namespace {
+
+/// By then an application has made the globals that its frames use, too.
+constexpr uint64_t kSubmissionsOfStart = 500;
+
+/// Globals that hold a device and its queues have been initialised by the first submission, and others later.
+void leaveGlobalsAtExit(bool hasStarted) {
+    static constinit std::atomic<bool> isDone[2]{};
+    if (!isDone[hasStarted].exchange(true)) {
         sys::leaveObjectsAtExit();
     }
+}
+
+}  // namespace
+
+void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
+                        TravikCompletion completion) {
     if (!storage.markSubmitted()) {
         travikControl().reportViolation("a command buffer is committed twice");
         return;
     }
     inspect(storage, args);
 
-    const std::lock_guard guard(lock_);
+    std::unique_lock guard(lock_);
     for (const TravikEventOperation& operation : storage.eventOperations) {
         pending_.push_back({.operation = operation});
     }
     pending_.push_back({.completion = std::move(completion), .submission = &storage});
+    const uint64_t count = ++submissions_;
+    guard.unlock();
+    if (count == 1 || count == kSubmissionsOfStart) [[unlikely]] {
+        leaveGlobalsAtExit(count != 1);
+    }
 }
 
 void TravikChannel::add(TravikEventOperation operation) {

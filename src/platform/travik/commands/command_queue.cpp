@@ -143,13 +143,14 @@ bool TravikNyxelCommandBuffer::checkIsOpen() const {
 }
 
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
-    const bool isOpen = checkIsOpen();  // A late one is called all the same: somebody may wait for that.
+    const Ref self(this);  // A delivery under way may call the handler at once, which may let go of the rest.
+    checkIsOpen();         // A late one is called all the same: somebody may wait for that.
     if (!handler) {
         return;
     }
     std::unique_lock guard(handlersLock_);
     completedHandlers_.push_back(std::move(handler));
-    if (!isOpen && status_ == NYQCommandBufferStatus::Completed) {
+    if (status_ == NYQCommandBufferStatus::Completed) {
         guard.unlock();
         deliverHandlers({});
     }
