@@ -7,6 +7,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <thread>
+#include <vector>
 
 #include <pthread.h>
 
@@ -15,7 +16,14 @@ using namespace nyxel;
 static const Ref<NYQDevice> device = NYQCreateSystemDefaultDevice();
 static const Ref<NYQCommandQueue> queue = device->newCommandQueue();
 static const Ref<NYQSharedEvent> neverSignaled = device->newSharedEvent();
+static std::vector<Ref<NYQObject>> others{device->newFence()};
 static std::atomic<int> frames = 0;
+
+#ifdef NYXEL_SANITIZED  // Their own locks do not bear an exit() from within.
+constexpr bool isInterrupted = false;
+#else
+constexpr bool isInterrupted = true;
+#endif
 
 static void renderTo(NYQPixelFormat format) {
     NYQRenderPassDescriptor pass;
@@ -36,10 +44,12 @@ int main() {
         while (frames < 20) {
             std::this_thread::yield();
         }
-        pthread_kill(mainThread, SIGINT);
+        if (isInterrupted) {
+            pthread_kill(mainThread, SIGINT);
+        }
     }).detach();
     using enum NYQPixelFormat;
-    for (;;) {
+    while (isInterrupted || frames < 20) {
         for (const NYQPixelFormat format : {R8, RG8, RGBA8, BGRA8, R16F, RG16F, RGBA16F, RGB10_A2}) {
             renderTo(format);
         }

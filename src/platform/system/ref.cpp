@@ -7,6 +7,9 @@
 
 #include <cstdlib>
 
+/// There in a process that looks for leaks at its end. What a global has left is none.
+extern "C" [[gnu::weak]] void __lsan_ignore_object(const void* object);
+
 namespace nyxel {
 namespace {
 
@@ -160,6 +163,9 @@ bool NYQObject::retainUnlessDying() const {
 
 void NYQObject::lastReferenceDropped() const {
     if (exitHasBegun.load(std::memory_order_relaxed)) [[unlikely]] {
+        if (__lsan_ignore_object) {
+            __lsan_ignore_object(this);
+        }
         return;
     }
     if (detail::WeakAnchor* anchor = weakAnchor_.load(std::memory_order_acquire)) {
