@@ -200,7 +200,9 @@ void returnToHost(MappingsBySize mappings) {
             for (; first != each.all.end() && first->memory == end; ++first) {
                 end += size;
             }
-            setInUse({memory, end}, true);
+            if (costOf(size, 0) <= kMostKeptPerThread) {  // Larger memory was never kept.
+                setInUse({memory, end}, true);
+            }
             HostMemory::of(size).giveBack(memory, end - memory, isScarce);
         }
     }
