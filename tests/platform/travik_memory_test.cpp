@@ -355,7 +355,7 @@ TEST(TravikMemoryLife, LargeMemoryIsZeroedWhateverTheApplicationDoesToItsFiles) 
     });
 }
 
-#ifndef __SANITIZE_THREAD__  // It allows a forked process no threads.
+#ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
 TEST(TravikMemoryLife, LargeMemoryIsZeroedInAForkedProcess) {
     travikControl().fillFreshMemory = false;
     const auto writeTo = [](size_t place) {

@@ -132,7 +132,7 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
     });
 }
 
-#ifndef __SANITIZE_THREAD__  // It allows a forked process no threads.
+#ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
 /// What listens or waits for its time is the parent's.
 TEST(WorkThreads, AreAnewInAForkedProcess) {
     const auto fire = [](Timer& timer, WorkGroup& fired) {
