@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/travik/resources/resource.h"
+#include "support/zqvs_base.h"
 
 namespace ZQV {
 
