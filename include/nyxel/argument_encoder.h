@@ -76,11 +76,7 @@ public:
 
     // The same for consecutive ids.
 
-    void setBuffers(Objects<NYQBuffer> buffers, std::span<const uint64_t> offsets, uint32_t first) {
-        for (uint32_t index = 0; index < buffers.size(); ++index) {
-            setBuffer(buffers[index], offsets[index], first + index);
-        }
-    }
+    void setBuffers(Objects<NYQBuffer> buffers, std::span<const uint64_t> offsets, uint32_t first);
     void setTextures(Objects<NYQTexture> textures, uint32_t first) {
         setEach(&NYQArgumentEncoder::setTexture, textures, first);
     }

@@ -41,11 +41,7 @@ public:
     // What the table's functions have bound.
 
     virtual void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
-    void setBuffers(std::span<const NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex) {
-        for (uint32_t index = 0; index < buffers.size(); ++index) {
-            setBuffer(buffers[index], offsets[index], firstIndex + index);
-        }
-    }
+    void setBuffers(std::span<const NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex);
     virtual void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) = 0;
     void setVisibleFunctionTables(std::span<const NYQVisibleFunctionTable* const> tables, uint32_t firstBufferIndex) {
         for (const NYQVisibleFunctionTable* table : tables) {

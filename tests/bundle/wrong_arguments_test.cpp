@@ -351,13 +351,19 @@ const Mistake kArgumentMistakes[] = {
          app.draw(*render);
          render->endEncoding();
          app.commandBuffer->commit();
+
+         const auto layout = app.device->newIndirectArgumentBufferLayoutWithStructType({});
+         app.device->newArgumentEncoderWithLayout(*layout)->setBuffers(buffers, {}, 0);
+         app.kernel->newVisibleFunctionTableWithDescriptor({{.functionCount = 1}})->setBuffers(buffers, one, 0);
      },
      {null("setBytes", "source"), "setBuffers of 2 from index 0 has no effect: there are 1 offsets",
       "setBuffers of 2 from index 0 has no effect: there are 1 attribute strides",
       "setSamplerStates of 2 from index 0 has no effect: there are 1 pairs of clamps", null("setBytes", "source"),
       "setBuffers of 2 from index 0 has no effect: there are 0 offsets",
       "setBuffers of 2 from index 0 has no effect: there are 1 attribute strides",
-      "setSamplerStates of 2 from index 0 has no effect: there are 1 pairs of clamps"},
+      "setSamplerStates of 2 from index 0 has no effect: there are 1 pairs of clamps",
+      "setBuffers of 2 from index 0 has no effect: there are 0 offsets",
+      "setBuffers of 2 from index 0 has no effect: there are 1 offsets"},
      1,
      1},
     {"BlitsOfPackedPixels",

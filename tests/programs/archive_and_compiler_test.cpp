@@ -32,7 +32,7 @@ TEST_F(Archives, ServeFreshFunctionsOfEveryKindOfPipeline) {
     probe.clearRequests();
 
     const auto searching = [&](auto descriptor) {
-        descriptor.binaryArchives = {archive};
+        descriptor.binaryArchives = {nullptr, archive};  // As where the program's first run finds no file yet.
         return descriptor;
     };
     constexpr auto kMustHit = Option::kFailOnBinaryArchiveMiss;

@@ -81,7 +81,7 @@ private:
                            request_.archiveKeyData);
         }
         for (const Ref<NYQBinaryArchive>& archive : request_.binaryArchives) {
-            if (takeFrom(_NYQBinaryArchive::of(*archive).store())) {
+            if (archive && takeFrom(_NYQBinaryArchive::of(*archive).store())) {
                 return Source::BinaryArchive;
             }
         }

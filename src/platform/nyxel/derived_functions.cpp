@@ -21,7 +21,7 @@ bool consultArchives(const NYQData& made, const std::vector<Ref<NYQBinaryArchive
     const NYQHash hash = sys::Sha256::of(made->data(), made->size());
     const ProgramStore::Key key{.identifier = {hash.begin(), hash.end()}};
     const auto holdsIt = [&](const auto& archive) {
-        return _NYQBinaryArchive::of(*archive).store().find(key).has_value();
+        return archive && _NYQBinaryArchive::of(*archive).store().find(key);
     };
     if (failOnMiss && !archives.empty() && std::ranges::none_of(archives, holdsIt)) {
         setError(error, NYQLibraryError::CompileFailure, kArchiveMissMessage);
