@@ -354,8 +354,12 @@ const Mistake kLifeMistakes[] = {
              event->setSignaledValue(value);
          }
          EXPECT_EQ(event->signaledValue(), 5u);
+         app.commandBuffer->encodeSignalEvent(event.get(), 0);
+         app.queue4->signalEvent(event.get(), 0);
      },
-     {"setSignaledValue(0) has no effect: the value only grows, and is 5"}},
+     {"setSignaledValue(0) has no effect: the value only grows, and is 5",
+      "encodeSignalEvent with the value 0 holds nobody up: every event begins with it, and only grows",
+      "signalEvent with the value 0 holds nobody up: every event begins with it, and only grows"}},
     {"WaitBeforeTheCommit",
      [](Application& app) {
          const sys::Recorder log;
@@ -366,6 +370,38 @@ const Mistake kLifeMistakes[] = {
          app.commandBuffer->commit();
          waiting.join();
          EXPECT_THAT(log.failures(), testing::ElementsAre("waitUntilCompleted is called before commit"));
+     },
+     {}},
+    {"WaitForWhatNeverComes",
+     [](Application& app) {
+         const auto waitsUntilReported = [](NYQCommandBuffer& commandBuffer, auto letGoOn) {
+             const sys::Recorder log;
+             sys::ManualClock clock;
+             std::jthread waiting([&] { commandBuffer.waitUntilCompleted(); });
+             while (log.failures().empty()) {
+                 clock.advance(std::chrono::seconds(10));
+             }
+             letGoOn();
+             waiting.join();
+             return log.failures();
+         };
+         const auto event = app.device->newSharedEvent();
+         event->setLabel("\"frame\"");
+         event->setSignaledValue(1);
+         app.commandBuffer->encodeWaitForEvent(event.get(), 2);
+         app.commandBuffer->commit();
+         EXPECT_THAT(waitsUntilReported(*app.commandBuffer, [&] { event->setSignaledValue(2); }),
+                     testing::ElementsAre("waitUntilCompleted still waits, as the queue does for an event \"frame\" to "
+                                          "reach 2. It is at 1"));
+
+         const auto next = app.queue->commandBuffer();
+         std::binary_semaphore lock(0);
+         next->addCompletedHandler([&](NYQCommandBuffer&) { lock.acquire(); });
+         next->commit();
+         EXPECT_THAT(
+             waitsUntilReported(*next, [&] { lock.release(); }),
+             testing::ElementsAre("waitUntilCompleted still waits for a handler or a deallocator to return. Does "
+                                  "that need a lock that the caller holds?"));
      },
      {}},
     {"HandlerAfterTheCommit",

@@ -82,7 +82,7 @@ private:
 
     Operation anyEvent(Operation::Kind kind) {
         const size_t event = dice.below(events.size());
-        return {kind, event, values[event] + dice.below(3)};
+        return {kind, event, std::max<uint64_t>(values[event] + dice.below(3), kind == Operation::Signal)};
     }
 
     // What one command buffer has been given, in its order.

@@ -102,6 +102,12 @@ void TravikChannel::begin() {
     }
 }
 
+TravikEventOperation TravikChannel::awaitedEvent() {
+    const std::lock_guard guard(lock_);
+    const TravikEventOperation next = next_ < pending_.size() ? pending_[next_].operation : TravikEventOperation();
+    return next.isWait && next.event->signaledValue() < next.value ? next : TravikEventOperation();
+}
+
 void TravikChannel::resume(std::vector<Ref<TravikChannel>> channels) {
     const TravikDeallocatorsLater later;
     finish({.resumed = std::move(channels)});

@@ -51,6 +51,9 @@ public:
     /// Goes on with channels that have waited, and with those that their signals resume.
     static void resume(std::vector<Ref<TravikChannel>> channels);
 
+    /// The wait for which the GPU has stopped; without an event when it has not.
+    TravikEventOperation awaitedEvent();
+
     /// Calls the application on a thread of the driver's, one call after the other. The GPU does not wait for that.
     void deliver(sys::Task call) { deliveries_->async(std::move(call)); }
     bool isDeliveringOnThisThread() const { return deliveries_->isCurrent(); }

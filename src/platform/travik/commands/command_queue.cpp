@@ -2,11 +2,13 @@
 
 #include "platform/system/log.h"
 #include "platform/system/work_queue.h"
+#include "platform/travik/commands/long_wait.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
 #include "support/zqvs_misuse.h"
 
 #include <algorithm>
+#include <cinttypes>
 
 namespace nyxel {
 namespace {
@@ -87,7 +89,7 @@ void TravikNyxelCommandBuffer::encodeEvent(const ZQV::EventCommand& command, Tra
 }
 
 void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value) {
-    if (!ZQV::checkObject(event, "event")) {
+    if (!TravikCheckSignal(event, value)) {
         return;
     }
     auto* signaled = static_cast<TravikNyxelEvent*>(event);
@@ -97,7 +99,7 @@ void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value
 }
 
 void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) {
-    if (!ZQV::checkObject(event, "event")) {
+    if (!TravikCheckSignal(event, value)) {
         return;
     }
     auto* signaled = static_cast<TravikNyxelEvent*>(event);
@@ -227,12 +229,26 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     }
     const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
     const sys::WaitingForOthers waiting;
+    const TravikLongWait longWait(*this);
     const uint32_t awaited = queue_->channel().isDeliveringOnThisThread() ? kWork : ~0u;
     for (; unfinished & awaited; unfinished = unfinished_) {
         unfinished_.wait(unfinished);
     }
     if (unfinished != 0) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
+    }
+}
+
+void TravikNyxelCommandBuffer::reportLongWait() {
+    if (status_ == NYQCommandBufferStatus::Completed) {
+        sys::reportFailure(
+            "waitUntilCompleted still waits for a handler or a deallocator to return. Does that need a "
+            "lock that the caller holds?");
+    } else if (const auto [event, value, isWait] = queue_->channel().awaitedEvent(); event) {
+        const std::string label = event->label();
+        sys::reportFailure("waitUntilCompleted still waits, as the queue does for an event%s%s to reach %" PRIu64
+                           ". It is at %" PRIu64,
+                           label.empty() ? "" : " ", label.c_str(), value, event->signaledValue());
     }
 }
 

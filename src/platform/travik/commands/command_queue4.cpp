@@ -149,7 +149,7 @@ bool TravikNyxel4CommandQueue::initWithDevice(TravikDevice& device, const NYQ4Co
 }
 
 void TravikNyxel4CommandQueue::signalEvent(NYQEvent* event, uint64_t value) {
-    if (ZQV::checkObject(event, "event")) {
+    if (TravikCheckSignal(event, value)) {
         add({static_cast<TravikNyxelEvent*>(event), value, false});
     }
 }

@@ -5,6 +5,7 @@
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/device.h"
+#include "support/zqvs_misuse.h"
 
 #include <algorithm>
 #include <chrono>
@@ -117,6 +118,13 @@ bool TravikNyxelEvent::deferUntil(uint64_t value, TravikChannel& channel) {
         deferred_.push_back({value, &channel});
     }
     return value_ < value;
+}
+
+bool TravikCheckSignal(const NYQEvent* event, uint64_t value, const char* call) {
+    if (event && value == 0) {
+        sys::reportFailure("%s with the value 0 holds nobody up: every event begins with it, and only grows", call);
+    }
+    return ZQV::checkObject(event, "event", call);
 }
 
 KernelCommandType TravikNyxelEvent::_encodeTravikKernelWaitEventCommandArgs(EventCommandArgs& args, uint64_t value,

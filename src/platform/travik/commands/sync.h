@@ -101,6 +101,9 @@ private:
     std::vector<Deferred> deferred_;
 };
 
+/// Whether there is an event to signal. A value that makes no difference is reported, too.
+bool TravikCheckSignal(const NYQEvent* event, uint64_t value, const char* call = __builtin_FUNCTION());
+
 /// An event whose waits the GPU evaluates when it reaches them. The driver supplies the wait command.
 class _TravikNyxelNYQLateEvalEvent : public TravikNyxelEvent {
 public:
