@@ -75,11 +75,11 @@ private:
     }
 
     /// One that has been replaced stays at the highest value.
-    static void advance(NYQSharedEvent& event) {
-        if (const uint64_t value = event.signaledValue(); value != UINT64_MAX) {
-            event.setSignaledValue(value + 1);
-        }
+    static uint64_t nextValueOf(const NYQSharedEvent& event) {
+        const uint64_t value = event.signaledValue();
+        return value != UINT64_MAX ? value + 1 : value;
     }
+    static void advance(NYQSharedEvent& event) { event.setSignaledValue(nextValueOf(event)); }
 
     void act(size_t queue) {
         Dice dice(nextSeed_++);
@@ -138,7 +138,7 @@ private:
         const size_t index = dice.below(kQueues);
         const Ref<NYQCommandBuffer> commandBuffer = queueAt(index)->commandBuffer();
         if (index < kGatedQueues && dice.flip()) {
-            commandBuffer->encodeWaitForEvent(&event, event.signaledValue() + 1);
+            commandBuffer->encodeWaitForEvent(&event, nextValueOf(event));
         }
         if (dice.flip()) {
             const auto blit = commandBuffer->blitCommandEncoder();
@@ -147,7 +147,7 @@ private:
             blit->endEncoding();
         }
         if (dice.flip()) {
-            commandBuffer->encodeSignalEvent(&event, event.signaledValue() + 1);
+            commandBuffer->encodeSignalEvent(&event, nextValueOf(event));
         }
         ++pending_;
         commandBuffer->addCompletedHandler([this, index](NYQCommandBuffer&) { handle(index); });
@@ -161,7 +161,7 @@ private:
             queue->updateTextureMappings(sparseTexture_.get(), nullptr, unmap);
         }
         if (dice.oneIn(4)) {
-            queue->waitForEvent(&event, event.signaledValue() + 1);
+            queue->waitForEvent(&event, nextValueOf(event));
         }
         const Ref<NYQ4CommandBuffer> commandBuffer = device_.newCommandBuffer();
         commandBuffer->beginCommandBufferWithAllocator(device_.newCommandAllocator().get());
@@ -173,7 +173,7 @@ private:
         const NYQ4CommitOptions options{{[this] { handle(kFromThread); }}};
         queue->commit(std::array{commandBuffer.get()}, &options);
         if (dice.oneIn(4)) {
-            queue->signalEvent(&event, event.signaledValue() + 1);
+            queue->signalEvent(&event, nextValueOf(event));
         }
     }
 
