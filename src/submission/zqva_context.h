@@ -46,7 +46,8 @@ struct DrawTokens {
     uint32_t first = 0;    ///< The first that has not been reported.
     uint32_t end = 0;
 
-    void beginUserCommand() { first = running; }
+    /// One that is refused has no tokens.
+    void beginUserCommand() { first = end = running; }
     void endUserCommand() { end = running; }
 };
 

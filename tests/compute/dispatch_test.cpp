@@ -305,6 +305,15 @@ TEST_F(Dispatch, ThreadgroupsThatTheKernelCannotRunAreDropped) {
     EXPECT_THAT(reports.failures(), testing::SizeIs(12));
     EXPECT_TRUE(command.head().skip);
     EXPECT_THAT(wordsIn(command), ElementsAre(0x40000000));
+
+    // Here a kernel of the driver's comes first.
+    encode(
+        [&](Encoder& encoder) {
+            encoder.dispatchThreads(kOne, kOne);
+            uint32_t first = 0, last = 0;
+            EXPECT_FALSE(encoder.commandBatchIdRangeMin(&first, &last)) << first << " to " << last;
+        },
+        kConcurrent);
 }
 
 TEST_F(Dispatch, SmallThreadgroupsGrowAndDistributionModesReachTheLaunch) {
