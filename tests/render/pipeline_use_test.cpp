@@ -105,6 +105,29 @@ TEST_F(PipelineUse, EachStageFindsTheTablesThatThePipelineMadeForIt) {
     }
 }
 
+/// It has the slots, as functions may be added to it.
+TEST_F(PipelineUse, AStageThatIsLinkedWithNothingFindsNoTableOfAnotherPipeline) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.vertexFunction = function("Vertex", "");
+    descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+    descriptor.fragmentFunction = function("Fragment", R"(data: [1], data_symbols: [{name: "value", section: Data}], )"
+                                                       R"(table_references: ["value"])");
+    const Pipeline linked = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+    descriptor.fragmentFunction = function("Fragment", "");
+    descriptor.supportAddingFragmentBinaryFunctions = true;
+    const Pipeline extensible = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+    const KernelCommand command = encode(linked, [&](Encoder& encoder) {
+        for (const Pipeline& state : {linked, extensible}) {
+            encoder.setRenderPipelineState(state.get());
+            drawTriangle(encoder);
+        }
+    })[0];
+    const auto draws = test::drawsOf(command);
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_NE(registersAt(command, draws[0].state->fragmentProgram()).pointer(0), 0u);
+    EXPECT_EQ(registersAt(command, draws[1].state->fragmentProgram()).pointer(0), 0u);
+}
+
 class RayTracingDraws : public RenderTest {
 protected:
     /// The intersection functions are so large that some of their data shares no allocation with another program. Nor

@@ -248,9 +248,9 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
     const LinkedStage& linked = pipeline.stage(which);
     const DynamicLoader::RuntimeState& state = linked.loader_runtime_state;
     const auto bind = [&](RenderSlot index, const HeapBuffer* buffer) {
-        if (buffer && *buffer) {
-            stages_[which]->setMemoryToList(index, buffer->gpuAddress(), buffer->resource());
-        }
+        const bool exists = buffer && *buffer;  // Otherwise the program finds none, and not the last pipeline's.
+        stages_[which]->setMemoryToList(index, exists ? buffer->gpuAddress() : 0,
+                                        exists ? buffer->resource() : nullptr);
     };
     if (pipeline.requires_binary_linking_bindings) {
         bind(kRenderSlotGlobalOffsetTable, state.got.get());
