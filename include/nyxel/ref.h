@@ -163,6 +163,8 @@ public:
         }
     }
 
+    const NYQObject* get() const { return object_; }
+
 private:
     /// Whether a reference goes with it.
     bool dropFromCount() const { return needsReference(count_->fetch_sub(1, std::memory_order_acq_rel) - 1); }

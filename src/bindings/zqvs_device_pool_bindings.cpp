@@ -9,7 +9,7 @@ void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDe
                                 Bind bind) {
     // Read first, so that the snapshot's table holds that many.
     highestSampler_ = device_.samplerHeap.highestIndex();
-    const PoolSnapshot& snapshot = currentSnapshot(storage.objectList);
+    const PoolSnapshot& snapshot = currentSnapshot(storage.driverObjects);
     if (std::exchange(version_, snapshot.version) == snapshot.version) {
         return;
     }
@@ -18,7 +18,7 @@ void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDe
         const DevicePool pool{index};
         Mempool::ChunkInfo& chunk = chunks_[index];
         const bool hasMoved = hasSubstitute && pool == DevicePool::IntersectionFunctionTables
-                                  ? intersectionTables_->addToResourceList(chunk, storage.objectList)
+                                  ? intersectionTables_->addToResourceList(chunk, storage.driverObjects)
                                   : std::exchange(chunk, snapshot.pools[index]) != snapshot.pools[index];
         if (!hasMoved) {
             continue;
@@ -37,7 +37,7 @@ void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDe
 }
 
 void DevicePoolBindings::listIndirectHeaps(TravikNyxelCommandBufferStorage& storage) {
-    const PoolSnapshot& snapshot = currentSnapshot(storage.objectList);
+    const PoolSnapshot& snapshot = currentSnapshot(storage.driverObjects);
     if (std::exchange(heapsVersion_, snapshot.version) == snapshot.version) {
         return;
     }

@@ -257,7 +257,7 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     if (sampler) {
         clamped = context_.device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp);
         // The application does not know this one, so it cannot keep it alive.
-        context_.storage.objectList.add(clamped.get());
+        context_.storage.driverObjects.add(clamped.get());
     }
     setSampler(clamped.get(), slot);
 }

@@ -218,7 +218,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
         return;
     }
     if (const Ref<ClonedFunctionTables> clones =
-            pipeline_->function_tables->cloneIFTs(device, &capture_->tracker, &storage.objectList, &resourceList)) {
+            pipeline_->function_tables->cloneIFTs(device, &capture_->tracker, &storage.driverObjects, &resourceList)) {
         devicePools_.substituteIntersectionTables(clones->heap());
     }
 }

@@ -204,7 +204,7 @@ void ContextCommon::listDeclaration(const Declaration& declaration) {
         return useHeaps({&heap, 1}, listFlags);
     }
     if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
-        table->bindResources(&storage.objectList, &resourceList, listFlags);
+        table->bindResources(&storage.driverObjects, &resourceList, listFlags);
         resourceGroupUsage.setAndBindResource(table->companionResource(), listFlags);
     }
     useResourceCommon(*resource, listFlags, usage);

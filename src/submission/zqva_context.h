@@ -106,7 +106,7 @@ public:
     }
     /// For a resource that only the driver holds, and may let go of: it is kept alive in any command buffer.
     uint32_t addDriverResource(const TravikNyxelResource& resource, ResourceUsage usage = kUsageDriver) {
-        storage.objectList.add(&resource);
+        storage.driverObjects.add(&resource);
         return listWithoutHolding(resource, usage);
     }
     /// Only for what somebody else is sure to keep until completion: the storage its pools, the device its tables and

@@ -65,7 +65,7 @@ public:
 
     std::unique_ptr<Framebuffer> framebufferOf(const FramebufferDriverConfig& config) {
         auto& storage = static_cast<ZQVQ7TFamilyCommandBuffer&>(*commandBuffer).commandBufferStorage();
-        return std::make_unique<Framebuffer>(core, storage.objectList, config, kWidth, kHeight);
+        return std::make_unique<Framebuffer>(core, storage.driverObjects, config, kWidth, kHeight);
     }
     std::unique_ptr<Framebuffer> framebufferOf(const NYQRenderPassDescriptor& pass) {
         return framebufferOf(FramebufferDriverConfig(pass, core.options.loadStorePatchMode()));

@@ -158,6 +158,33 @@ TEST_P(HandlersOfEither, AreCalledOneByOneWhileTheGPUGoesOn) {
     EXPECT_TRUE(std::ranges::is_sorted(order));
 }
 
+/// A build has requests of its own in GPU memory, and every command buffer its commands.
+TEST_F(Handlers, HoldUpNoMemoryOfTheDriversOwn) {
+    constexpr int kBuilds = 100;
+    NYQPrimitiveAccelerationStructureDescriptor mesh;
+    mesh.geometryDescriptors.resize(400, NYQAccelerationStructureTriangleGeometryDescriptor());
+    const auto structure = device->newAccelerationStructureWithSize(1 * MiB);
+    const auto scratch = device->newBufferWithLength(1 * MiB);
+    const auto queue = device->newCommandQueue();
+    const auto build = [&](std::function<void()> handler) {
+        const auto commandBuffer = workFor(queue, std::move(handler));
+        const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+        encoder->buildAccelerationStructure(*structure, mesh, *scratch, 0);
+        encoder->endEncoding();
+        commandBuffer->commit();
+    };
+    std::latch end(1);
+    build([&] { end.wait(); });
+    const uint64_t before = device->currentAllocatedSize(), bytesBefore = test::allocatedBytes();
+    for (int i = 0; i < kBuilds; ++i) {
+        build([] {});
+    }
+    EXPECT_LT(device->currentAllocatedSize(), before + 1 * MiB);
+    EXPECT_LT(test::allocatedBytes(), bytesBefore + 1 * MiB);
+    end.count_down();
+    sys::waitUntilIdle();
+}
+
 /// By means of the application's, which the driver knows nothing of.
 TEST_P(HandlersOfEither, OfAnyNumberOfQueuesWaitForOneAnother) {
     const auto count = static_cast<int>(8 * std::max(std::thread::hardware_concurrency(), 1U));

@@ -9,7 +9,7 @@ namespace ZQV {
 
 struct BlitFramebuffer {
     BlitFramebuffer(BlitDispatchContext& commands, const FramebufferDriverConfig& config, BlockSize size)
-        : framebuffer(commands.context.device, commands.context.storage.objectList, config, size.width, size.height,
+        : framebuffer(commands.context.device, commands.context.storage.driverObjects, config, size.width, size.height,
                       true),
           loader(framebuffer, commands.context.pools, commands.context.resourceList, commands.programsTracker()),
           spill(commands.context.device.spillFigures) {

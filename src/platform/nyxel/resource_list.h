@@ -23,9 +23,14 @@ public:
         index_.clear();
         objects_.clear();
     }
-    /// Leaves the list empty.
-    void moveTo(std::vector<Hold>& others) {
-        others.insert(others.end(), std::move_iterator(objects_.begin()), std::move_iterator(objects_.end()));
+    /// Leaves the list empty. What is in `except`, too, goes.
+    void moveTo(std::vector<Hold>& others, const NYQResourceList& except) {
+        others.reserve(others.size() + objects_.size());
+        for (Hold& object : objects_) {
+            if (!except.contains(object.get())) {
+                others.push_back(std::move(object));
+            }
+        }
         clear();
     }
 

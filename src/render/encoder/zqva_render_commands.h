@@ -27,8 +27,8 @@ auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDes
     uint64_t width = 0;
     uint64_t height = 0;
     return descriptor.validate(core.object, width, height) && checkPassTextures(descriptor)
-               ? blocks.template make<Framebuffer>(core, commandBuffer.commandBufferStorage().objectList, makeConfig(),
-                                                   narrow<uint32_t>(width), narrow<uint32_t>(height))
+               ? blocks.template make<Framebuffer>(core, commandBuffer.commandBufferStorage().driverObjects,
+                                                   makeConfig(), narrow<uint32_t>(width), narrow<uint32_t>(height))
                : nullptr;
 }
 

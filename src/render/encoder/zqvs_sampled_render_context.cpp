@@ -48,7 +48,7 @@ void SampledRenderContext::duplicateShaderAddresses() {
     if (clonesIntersectionTables_) {
         ProgramAddressCapture* capture = context_.capture();
         clones_ = pipeline->function_tables->cloneIFTs(context_.device, capture ? &capture->tracker : nullptr,
-                                                       &context_.storage.objectList, &context_.resourceList);
+                                                       &context_.storage.driverObjects, &context_.resourceList);
         context_.devicePools.substituteIntersectionTables(clones_->heap());
     }
     for (const auto& [which, tag] : kTags) {

@@ -187,6 +187,7 @@ void TravikNyxelCommandBuffer::complete() {
         storage_->moveObjectsTo(held);
     }
     storage_->releaseResources();
+    queue_->deviceRef().recycleStorage(std::move(storage_));
     if (hasHandlers) {
         deliverHandlers(std::move(held));
     }

@@ -55,7 +55,7 @@ protected:
     bool initWithCommandBuffer(TravikNyxel4CommandBuffer& commandBuffer) {
         TravikNyxelCommandBufferStorage& storage = commandBuffer.commandBufferStorage();
         event_ = makeRef<TravikNyxelEvent>(storage.device());
-        storage.objectList.add(event_.get());
+        storage.driverObjects.add(event_.get());
         return TravikCommandEncoder::initWithCommandBuffer(commandBuffer);
     }
 

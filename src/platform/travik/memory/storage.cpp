@@ -66,7 +66,7 @@ void TravikNyxelCommandBufferStorage::begin(const TravikResourcePools& pools, bo
 }
 
 void TravikNyxelCommandBufferStorage::moveObjectsTo(std::vector<Hold>& others) {
-    objectList.moveTo(others);
+    objectList.moveTo(others, driverObjects);
     for (const Ref<TravikNyxelResidencySet>& set : residencySets.sets()) {
         others.emplace_back(set.get());
     }
@@ -88,6 +88,7 @@ void TravikNyxelCommandBufferStorage::releaseObjects() {
         std::ranges::for_each(poolBuffers_, [](PoolBuffer& used) { used.buffer = nullptr; });
     }
     objectList.clear();
+    driverObjects.clear();
     privateData = {};
     residencySets.clear();
     eventOperations.clear();

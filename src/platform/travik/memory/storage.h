@@ -162,8 +162,10 @@ public:
     TravikSharedBuffer debugBuffer;  ///< Null until it is asked for. The GPU fills it.
     std::array<TravikNyxelCommandBufferResourceInfo, kTravikResourcePoolCount> resourceInfo{};
     TravikResourceList resourceList;
-    /// Always kept. The driver's own objects go here even when the application's are not retained.
+    /// The application's, which stay until its handlers have run.
     NYQResourceList objectList;
+    /// The driver's own, which go as soon as the GPU is done with them. They may be in the other list as well.
+    NYQResourceList driverObjects;
     TravikNyxelResidencySetList residencySets;
     std::vector<TravikEventOperation> eventOperations;
     TravikPrivateData privateData;
