@@ -223,7 +223,7 @@ ScratchEntry ScratchAllocator::allocate(ScratchArea area, uint64_t count, uint32
     const uint64_t size = count * elementSize;
     const auto place = [&](ScratchMember member, uint64_t& cursor) {
         const uint64_t offset = std::exchange(cursor, alignUp(cursor + size, kAlignment));
-        return ScratchEntry{true, area, member, offset, size, elementSize};
+        return ScratchEntry{true, area, member, elementSize, offset, size};
     };
     if (area == Persistent) {
         return place(ScratchMember::ScratchBuffer, persistentCursor_);

@@ -17,11 +17,11 @@ struct ScratchEntry {
     bool allocated = false;
     ScratchArea area = ScratchArea::Pairing;
     ScratchMember member = ScratchMember::Structure;
-    uint64_t offset = 0;  ///< Within its area's part of that member.
+    uint32_t elementSize = 0;  ///< 1 where kernels are told the size in bytes. All zeros is the quickest to make.
+    uint64_t offset = 0;       ///< Within its area's part of that member.
     uint64_t size = 0;
-    uint32_t elementSize = 1;  ///< 1 where kernels are told the size in bytes.
 
-    uint64_t count() const { return size / elementSize; }
+    uint64_t count() const { return allocated ? size / elementSize : 0; }
     /// The same memory for elements of another size.
     ScratchEntry reusedFor(uint32_t otherElementSize) const {
         ScratchEntry entry = *this;
