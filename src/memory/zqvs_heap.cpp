@@ -240,12 +240,10 @@ Heap::Allocation Heap::allocateImpl(uint64_t size) {
         addChunk(own, blockSize, place);
     }
     // Without memory for that, the parts of other threads may have room, or there is enough for a smaller chunk.
-    for (Part& part : parts_) {
-        if (!place.block) {
-            guard.unlock();
-            guard = std::unique_lock(part.lock);
-            place = takeBlock(part, blockSize);
-        }
+    for (auto part = parts_.begin(); !place.block && part != parts_.end(); ++part) {
+        guard.unlock();
+        guard = std::unique_lock(part->lock);
+        place = takeBlock(*part, blockSize);
     }
     if (!place.block) {
         if (const char* refusal = addChunk(parts_.back(), blockSize, place, /*justFits=*/true)) {
@@ -267,10 +265,11 @@ Heap::Allocation Heap::allocateImpl(uint64_t size) {
 
 Heap::Place Heap::takeBlock(Part& part, uint64_t blockSize) {
     for (auto next = part.chunks.lower_bound(sizeClass(blockSize)); next != part.chunks.end();) {
-        Chunk& chunk = *next++->second;
+        Chunk& chunk = *next->second;
         if (Block* block = chunk.pop(blockSize)) {
             return {&chunk, block};
         }
+        ++next;  // Before the chunk finds another place.
         // Only in the last class may it be as large as noted.
         if (const unsigned largest = chunk.largestClass(); largest != chunk.largestNoted) {
             noteLargest(chunk, largest);

@@ -7,11 +7,16 @@
 namespace nyxel {
 namespace {
 
-FreeRoom roomOf(const FreeRun& run) {
-    const auto from = [&](uint64_t alignment) {
-        return run.end - std::min(run.end, ZQV::alignUp(run.start, alignment));
-    };
-    return {run.size(), from(FreeRoom::kBufferAlignment), from(FreeRoom::kPageSize)};
+uint64_t roomIn(const FreeRun& run, uint64_t alignment) {
+    return run.end - std::min(run.end, ZQV::alignUp(run.start, alignment));
+}
+
+FreeRoom roomIn(const FreeRun& run) {
+    return {run.size(), roomIn(run, FreeRoom::kBufferAlignment), roomIn(run, FreeRoom::kPageSize)};
+}
+
+uint64_t mostBelow(const FreeRun* top, FreeRoom::Kind kind) {
+    return top ? top->most.*kind.most : 0;
 }
 
 }  // namespace
@@ -78,14 +83,14 @@ void FreeRuns::resize(FreeRun& run, uint64_t start, uint64_t end) {
 
 /// Those above a run that has gone or become shorter learn of it only when a search finds nothing below them.
 void FreeRuns::noteRoom(FreeRun& run) {
-    const FreeRoom room = roomOf(run);
+    const FreeRoom room = roomIn(run);
     for (FreeRun* each = &run; each && !each->most.covers(room); each = each->above) {
         each->most.raiseTo(room);
     }
 }
 
 void FreeRuns::measure(FreeRun& run) {
-    FreeRoom most = roomOf(run);
+    FreeRoom most = roomIn(run);
     if (run.left) {
         most.raiseTo(run.left->most);
     }
@@ -93,6 +98,11 @@ void FreeRuns::measure(FreeRun& run) {
         most.raiseTo(run.right->most);
     }
     run.most = most;
+}
+
+void FreeRuns::measure(FreeRun& run, FreeRoom::Kind kind) {
+    const uint64_t below = std::max(mostBelow(run.left, kind), mostBelow(run.right, kind));
+    run.most.*kind.most = std::max(below, roomIn(run, kind.alignment));
 }
 
 FreeRun*& FreeRuns::linkTo(const FreeRun& run) {
@@ -117,32 +127,61 @@ void FreeRuns::lift(FreeRun& run) {
     measure(lowered);
 }
 
-FreePlace FreeRuns::findPlaceBelow(FreeRun* top, uint64_t from, uint64_t size, uint64_t alignment) {
-    if (!top || top->most.mostFor(alignment) < size) {
+FreePlace FreeRuns::findPlace(uint64_t from, uint64_t size, uint64_t alignment) const {
+    const FreeRoom::Kind kind = FreeRoom::kindFor(alignment);
+    // Down towards that address, as far as there may be room. Which way to go cannot be foreseen, so nothing else here
+    // depends on that: each wrong guess of the processor's would cost as much as a step.
+    FreeRun* lowest = nullptr;
+    FreeRun* before = nullptr;
+    for (FreeRun* run = root_; run && run->most.*kind.most >= size;) {
+        lowest = run;
+        const bool isBefore = run->start < from;
+        before = isBefore ? run : before;
+        run = isBefore ? run->right : run->left;
+    }
+    if (const auto start = before ? before->placeFor(size, alignment, from) : std::nullopt) {
+        return {before, *start};
+    }
+    // And up again, past ever higher addresses.
+    for (FreeRun* run = lowest; run; run = run->above) {
+        if (const auto start = run->placeFor(size, alignment, from)) {
+            return {run, *start};
+        }
+        if (mostBelow(run->right, kind) >= size && run->start >= from) {
+            if (const FreePlace place = findPlaceBelow(run->right, size, alignment, kind); place.run) {
+                return place;
+            }
+        }
+        measure(*run, kind);
+    }
+    return {};
+}
+
+FreePlace FreeRuns::findPlaceBelow(FreeRun* top, uint64_t size, uint64_t alignment, FreeRoom::Kind kind) {
+    if (!top || top->most.*kind.most < size) {
         return {};
     }
-    FreePlace found = top->start > from ? findPlaceBelow(top->left, from, size, alignment) : FreePlace{};
+    FreePlace found = findPlaceBelow(top->left, size, alignment, kind);
     if (!found.run) {
-        const std::optional<uint64_t> start = top->placeFor(size, alignment, from);
-        found = start ? FreePlace{top, *start} : findPlaceBelow(top->right, from, size, alignment);
+        const std::optional<uint64_t> start = top->placeFor(size, alignment);
+        found = start ? FreePlace{top, *start} : findPlaceBelow(top->right, size, alignment, kind);
     }
     if (!found.run) {
-        measure(*top);
+        measure(*top, kind);
     }
     return found;
 }
 
 uint64_t FreeRuns::largestPiece(uint64_t alignment) const {
     uint64_t largest = 0;
-    const auto mostBelow = [&](const FreeRun* top) { return top ? top->most.mostFor(alignment) : 0; };
-    const auto look = [&](const auto& lookBelow, FreeRun* top) -> void {
-        if (mostBelow(top) > largest) {
+    const auto look = [&, kind = FreeRoom::kindFor(alignment)](const auto& lookBelow, FreeRun* top) -> void {
+        if (mostBelow(top, kind) > largest) {
             largest = std::max(largest, top->end - std::min(top->end, ZQV::roundUp(top->start, alignment)));
             // First where the largest may lie, so that most of the others need no look.
-            const bool isRightFirst = mostBelow(top->left) < mostBelow(top->right);
+            const bool isRightFirst = mostBelow(top->left, kind) < mostBelow(top->right, kind);
             lookBelow(lookBelow, isRightFirst ? top->right : top->left);
             lookBelow(lookBelow, isRightFirst ? top->left : top->right);
-            measure(*top);
+            measure(*top, kind);
         }
     };
     look(look, root_);

@@ -18,9 +18,15 @@ struct FreeRoom {
     uint64_t forBuffers = 0;  ///< From the first address on that is aligned as theirs.
     uint64_t forPages = 0;
 
-    /// No piece with that alignment is longer.
-    uint64_t mostFor(uint64_t alignment) const {
-        return alignment % kPageSize == 0 ? forPages : alignment % kBufferAlignment == 0 ? forBuffers : anywhere;
+    /// What a search looks at, and puts right: no piece with its alignment is longer.
+    struct Kind {
+        uint64_t FreeRoom::* most;
+        uint64_t alignment;  ///< That for which the member holds.
+    };
+    static constexpr Kind kindFor(uint64_t alignment) {
+        return alignment % kPageSize == 0          ? Kind{&FreeRoom::forPages, kPageSize}
+               : alignment % kBufferAlignment == 0 ? Kind{&FreeRoom::forBuffers, kBufferAlignment}
+                                                   : Kind{&FreeRoom::anywhere, 1};
     }
 
     bool covers(const FreeRoom& other) const {
@@ -76,14 +82,13 @@ public:
     void resize(FreeRun& run, uint64_t start, uint64_t end);
 
     /// The lowest from that address on.
-    FreePlace findPlace(uint64_t from, uint64_t size, uint64_t alignment) const {
-        return findPlaceBelow(root_, from, size, alignment);
-    }
+    FreePlace findPlace(uint64_t from, uint64_t size, uint64_t alignment) const;
     uint64_t largestPiece(uint64_t alignment) const;
 
 private:
-    static FreePlace findPlaceBelow(FreeRun* top, uint64_t from, uint64_t size, uint64_t alignment);
+    static FreePlace findPlaceBelow(FreeRun* top, uint64_t size, uint64_t alignment, FreeRoom::Kind kind);
     static void measure(FreeRun& run);
+    static void measure(FreeRun& run, FreeRoom::Kind kind);
     static void noteRoom(FreeRun& run);
     FreeRun*& linkTo(const FreeRun& run);
     void lift(FreeRun& run);
