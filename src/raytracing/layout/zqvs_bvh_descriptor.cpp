@@ -2,6 +2,7 @@
 #include "raytracing/layout/zqvs_bvh_descriptor.h"
 
 #include "platform/system/log.h"
+#include "support/zqvs_bits.h"
 #include "support/zqvs_math.h"
 
 #include <algorithm>
@@ -135,6 +136,7 @@ void readGeometries(BVHDescriptor& bvh, const PrimitiveStructure<Memory>& source
     if (std::ranges::any_of(geometries, [&](const auto& geometry) { return geometry.index() != kind; })) {
         sys::reportFailure("The geometries of a NYQPrimitiveAccelerationStructureDescriptor must be of one kind.");
     }
+    static_assert(std::variant_size_v<AnyGeometry<Memory>> == toUnderlying(BVHLeafKind::Instance));
     bvh.leafKind = static_cast<BVHLeafKind>(kind);
     const bool motionKind = bvh.leafKind >= BVHLeafKind::MotionTriangle;
     bvh.motionGeometry |= !Memory::kIsClassic && motionKind;

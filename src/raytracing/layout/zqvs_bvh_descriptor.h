@@ -40,8 +40,8 @@ enum class BVHLeafKind : uint8_t {
     IndirectInstance,
 };
 
-/// What a leaf holds, with or without motion: the row of every per-type table.
-enum class BVHLeafType : uint8_t { Instance, Triangle, TrianglePair, BoundingBox, Curve };
+/// What a leaf holds, with or without motion. The kernels have two codes for each, in this order.
+enum class BVHLeafType : uint8_t { Triangle, TrianglePair, BoundingBox, Curve, Instance };
 
 enum class TopDownSplitMode : uint8_t { Objects = 2, Spatial = 3 };
 enum class TrianglePairingMode : uint8_t { None = 0, Paired = 2 };

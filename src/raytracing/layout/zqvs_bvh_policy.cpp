@@ -32,12 +32,13 @@ struct LeafTypeRow {
 
 /// By BVHLeafType.
 constexpr LeafTypeRow kLeafTypes[] = {
-    {{1.0f, 1.0f, 1.0f, 0.1f}, 3, 5},     // Instance
     {{0.5f, 0.5f, 0.5f, 0.1f}, 4, 6},     // Triangle
     {{16.0f, 16.0f, 16.0f, 0.1f}, 5, 7},  // TrianglePair
     {{1.0f, 1.0f, 1.0f, 2.0f}, 3, 5},     // BoundingBox
     {{1.0f, 1.0f, 1.0f, 2.0f}, 3, 3},     // Curve
+    {{1.0f, 1.0f, 1.0f, 0.1f}, 3, 5},     // Instance
 };
+static_assert(std::size(kLeafTypes) == toUnderlying(BVHLeafType::Instance) + 1);
 
 uint64_t nodesOver(uint64_t count, uint64_t perNode) {
     return wideTreeNodeCount(divideRoundingUp(count, perNode));
@@ -123,12 +124,17 @@ uint32_t BVHDescriptor::bvhBuildFlags() const {
 }
 
 BVHLeafType BVHDescriptor::leafTypeIndex() const {
-    if (hasTriangleLeaves()) {
-        return pairsTriangles() ? BVHLeafType::TrianglePair : BVHLeafType::Triangle;
+    switch (leafKind) {
+        case BVHLeafKind::Triangle:
+        case BVHLeafKind::MotionTriangle: return pairsTriangles() ? BVHLeafType::TrianglePair : BVHLeafType::Triangle;
+        case BVHLeafKind::BoundingBox:
+        case BVHLeafKind::MotionBoundingBox: return BVHLeafType::BoundingBox;
+        case BVHLeafKind::Curve:
+        case BVHLeafKind::MotionCurve: return BVHLeafType::Curve;
+        case BVHLeafKind::Instance:
+        case BVHLeafKind::IndirectInstance: break;
     }
-    return isInstanceStructure() ? BVHLeafType::Instance
-           : hasCurveLeaves()    ? BVHLeafType::Curve
-                                 : BVHLeafType::BoundingBox;
+    return BVHLeafType::Instance;
 }
 
 bool BVHDescriptor::satisfiesPLOCLimits() const {

@@ -28,12 +28,10 @@ constexpr LeafRow kLeafRows[] = {
     {48, 64, 4}, {96, 96, 3}, {64, 96, 4}, {128, 128, 2}, {48, 48, 0},
     {64, 96, 0}, {32, 32, 0}, {32, 48, 0}, {128, 0, 0},   {48, 0, 0},
 };
+static_assert(std::size(kLeafRows) == 2 * (toUnderlying(BVHLeafType::Instance) + 1));
 
 LeafTypeCode leafTypeCodeOf(const BVHDescriptor& bvh) {
-    using enum LeafTypeCode;
-    constexpr LeafTypeCode kStillCodes[] = {Instance, Triangle, TrianglePair, BoundingBox, Curve};
-    const LeafTypeCode still = kStillCodes[toUnderlying(bvh.leafTypeIndex())];
-    return static_cast<LeafTypeCode>(toUnderlying(still) + (bvh.hasMotion && bvh.geometryCount != 0));
+    return LeafTypeCode{2u * toUnderlying(bvh.leafTypeIndex()) + (bvh.hasMotion && bvh.geometryCount != 0)};
 }
 
 /// The most that one node's leaves can leave unused of their last line.
