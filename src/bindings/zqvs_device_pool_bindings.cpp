@@ -23,13 +23,14 @@ void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDe
         if (!hasMoved) {
             continue;
         }
-        const bool hasSlot = pool != DevicePool::Pipelines && pool != DevicePool::IndirectCommandBuffers;
+        const DevicePoolSlots& slots = kDevicePoolSlots[index];
+        const bool hasSlot = slots.compute != 0;
         // The record names the sampler heap for all of the command's programs, also those before it moved.
         if (chunk.resource && (listsAll || !hasSlot || pool == DevicePool::Samplers)) {
             TravikResourceListAddResource(&storage.resourceList, chunk.resource->res().info, kUsageDriver);
         }
         if (hasSlot) {
-            bind(pool, chunk);
+            bind(slots, chunk);
         }
     }
     tables.pipelines = addressOf(DevicePool::Pipelines);

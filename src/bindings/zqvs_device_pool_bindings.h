@@ -3,6 +3,7 @@
 #pragma once
 
 #include "device/zqvs_device.h"
+#include "hardware/shader/zqvs_buffer_slots.h"
 
 namespace nyxel {
 class TravikNyxelCommandBufferStorage;
@@ -19,9 +20,29 @@ struct PassDeviceTables {
 };
 static_assert(sizeof(PassDeviceTables) == 88);
 
+/// The slots at which programs find the pools, by DevicePool. Both are 0 for those that PassDeviceTables names instead.
+struct DevicePoolSlots {
+    ComputeSlot compute{};
+    RenderSlot render{};
+};
+inline constexpr DevicePoolSlots kDevicePoolSlots[] = {
+    {kComputeSlotTextureReadDescriptors, kRenderSlotTextureReadDescriptors},
+    {kComputeSlotTextureWriteDescriptors, kRenderSlotTextureWriteDescriptors},
+    {kComputeSlotTextureExtraWords, kRenderSlotTextureExtraWords},
+    {kComputeSlotAccelerationStructures, kRenderSlotAccelerationStructures},
+    {kComputeSlotIntersectionPipelineSets, kRenderSlotIntersectionPipelineSets},
+    {kComputeSlotTensors, kRenderSlotTensors},
+    {kComputeSlotIntersectionFunctionTables, kRenderSlotIntersectionFunctionTables},
+    {kComputeSlotVisibleFunctionTables, kRenderSlotVisibleFunctionTables},
+    {},  // Pipelines
+    {},  // Indirect command buffers
+    {kComputeSlotSamplerHeap, kRenderSlotSamplerHeap},
+};
+static_assert(std::size(kDevicePoolSlots) == toUnderlying(DevicePool::Count));
+
 class DevicePoolBindings {
 public:
-    using Bind = sys::FunctionRef<void(DevicePool, const Mempool::ChunkInfo&)>;
+    using Bind = sys::FunctionRef<void(const DevicePoolSlots&, const Mempool::ChunkInfo&)>;
 
     explicit DevicePoolBindings(Device& device)
         : device_(device), intersectionTables_(&device.intersectionFunctionTables) {}

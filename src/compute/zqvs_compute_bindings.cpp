@@ -11,21 +11,6 @@ constexpr ResourceUsage usageForWrite(bool written) {
     return written ? kUsageReadWrite : kUsageRead;
 }
 
-constexpr ComputeSlot slotOf(DevicePool pool) {
-    switch (pool) {
-        using enum DevicePool;
-        case TextureReadDescriptors: return kComputeSlotTextureReadDescriptors;
-        case TextureWriteDescriptors: return kComputeSlotTextureWriteDescriptors;
-        case TextureExtraWords: return kComputeSlotTextureExtraWords;
-        case AccelerationStructures: return kComputeSlotAccelerationStructures;
-        case IntersectionPipelineSets: return kComputeSlotIntersectionPipelineSets;
-        case Tensors: return kComputeSlotTensors;
-        case IntersectionFunctionTables: return kComputeSlotIntersectionFunctionTables;
-        case VisibleFunctionTables: return kComputeSlotVisibleFunctionTables;
-        default: return kComputeSlotSamplerHeap;
-    }
-}
-
 }  // namespace
 
 // Pipelines
@@ -157,8 +142,8 @@ void ComputeContext::prepareForEnqueue(bool force) {
         return;
     }
     devicePools_.update(storage, *pass_.deviceTables, force || pass_.listsDevicePools,
-                        [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
-                            bindAddress(slotOf(pool), chunk.gpuAddress, chunk.resource);
+                        [this](const DevicePoolSlots& slots, const Mempool::ChunkInfo& chunk) {
+                            bindAddress(slots.compute, chunk.gpuAddress, chunk.resource);
                         });
     devicePools_.listIndirectHeaps(storage);
     pass_.record->samplerHeap = devicePools_.addressOf(DevicePool::Samplers);

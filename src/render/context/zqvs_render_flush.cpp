@@ -10,22 +10,6 @@ namespace {
 constexpr size_t kDrawStateBytes = 636;
 constexpr size_t kSmallRecordAlignment = 16;
 
-/// The index through which programs reach each of the device's pools. Two are in the pass's indirection table instead.
-constexpr RenderSlot slotOf(DevicePool pool) {
-    switch (pool) {
-        using enum DevicePool;
-        case TextureReadDescriptors: return kRenderSlotTextureReadDescriptors;
-        case TextureWriteDescriptors: return kRenderSlotTextureWriteDescriptors;
-        case TextureExtraWords: return kRenderSlotTextureExtraWords;
-        case AccelerationStructures: return kRenderSlotAccelerationStructures;
-        case IntersectionPipelineSets: return kRenderSlotIntersectionPipelineSets;
-        case Tensors: return kRenderSlotTensors;
-        case IntersectionFunctionTables: return kRenderSlotIntersectionFunctionTables;
-        case VisibleFunctionTables: return kRenderSlotVisibleFunctionTables;
-        default: return kRenderSlotSamplerHeap;
-    }
-}
-
 /// Not in the flush itself, which would run out of registers.
 [[gnu::noinline, gnu::flatten]] void makeMarkedBuffersResident(StageBindings& bindings) {
     bindings.makeMarkedBuffersResident();
@@ -113,10 +97,10 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
 
 void RenderContext::bindDevicePools() {
     devicePools.update(storage, *pass_.indirectionTable.cpu, pass_.executesIndirectCommands,
-                       [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
+                       [this](const DevicePoolSlots& slots, const Mempool::ChunkInfo& chunk) {
                            for (StageBindings* bindings : stages_) {
                                if (bindings) {
-                                   bindings->setMemoryToList(slotOf(pool), chunk.gpuAddress, chunk.resource);
+                                   bindings->setMemoryToList(slots.render, chunk.gpuAddress, chunk.resource);
                                }
                            }
                        });
