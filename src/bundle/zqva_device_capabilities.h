@@ -1,9 +1,10 @@
 // What this GPU generation can do: the fixed answers of the device object.
 #pragma once
 
+#include "bindings/zqvs_user_slots.h"
 #include "device/zqvs_process_settings.h"
+#include "hardware/raster/zqvs_ppp_records.h"
 #include "hardware/raster/zqvs_warp_tables.h"
-#include "memory/zqvs_device_memory.h"
 
 namespace ZQV {
 
@@ -75,21 +76,23 @@ public:
     bool requiresRaytracingEmulation() const final { return false; }
 
     // Limits and versions.
-    uint64_t maxVertexTextures() const final { return 128; }
-    uint64_t maxFragmentTextures() const final { return 128; }
-    uint64_t maxComputeTextures() const final { return 128; }
+    uint64_t maxVertexTextures() const final { return kTextureSlots.count; }
+    uint64_t maxFragmentTextures() const final { return kTextureSlots.count; }
+    uint64_t maxComputeTextures() const final { return kTextureSlots.count; }
     uint64_t maxIndirectTextures() const final { return 500'000; }
     uint64_t maxIndirectBuffers() const final { return 500'000; }
-    uint64_t maxVisibilityQueryOffset() const final { return 0x3FFF8; }
+    uint64_t maxVisibilityQueryOffset() const final { return ISPMainRecord::VisQueryIndex.max * sizeof(uint64_t); }
     uint64_t maxAccelerationStructureTraversalDepth() const final { return 1016; }
-    uint64_t maxThreadgroupMemoryLength() const final { return 32 * KiB; }
+    uint64_t maxThreadgroupMemoryLength() const final { return kMaxThreadgroupMemory; }
     uint64_t maxRasterizationRateLayerCount() const final { return kMaxWarpLayers; }
     uint64_t maximumComputeSubstreams() const final { return 2; }
     uint64_t deviceLinearTextureAlignmentBytes() const final { return 16; }
     uint64_t deviceLinearReadOnlyTextureAlignmentBytes() const final { return 16; }
     uint64_t queryTimestampFrequency() const final { return 24'000'000; }
     uint64_t cmdBufArgsSize() const final { return 64; }
-    NYQSize maxThreadsPerThreadgroup() const final { return {1024, 1024, 1024}; }
+    NYQSize maxThreadsPerThreadgroup() const final {
+        return {kMaxThreadsPerThreadgroup, kMaxThreadsPerThreadgroup, kMaxThreadsPerThreadgroup};
+    }
     uint32_t featureProfile() const final { return 11; }
     uint32_t llvmVersion() const final { return 32023; }
     uint32_t latestSupportedGenericBVHVersion() const final { return 0x105; }

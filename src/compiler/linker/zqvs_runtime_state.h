@@ -4,6 +4,7 @@
 
 #include "hardware/shader/zqvs_argument_mask.h"
 #include "hardware/shader/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "memory/zqvs_heap.h"
 
 #include <array>
@@ -28,7 +29,6 @@ static_assert(sizeof(MainBuiltinPsoState) == 152 && offsetof(MainBuiltinPsoState
 namespace DynamicLoader {
 
 struct RuntimeState {
-    static constexpr uint32_t kMaxThreadsPerThreadgroup = 1024;
     static constexpr uint32_t kMaxIprBytes = 16323;
 
     // 0 without the table.

@@ -1,12 +1,14 @@
 // The images of a texture that a render pass may name.
 #pragma once
 
+#include "hardware/texture/zqvs_texture_words.h"
+
 #include <nyxel/texture.h>
 
 namespace nyxel {
 
 /// In pixels, on each side of a texture that is no volume. A render pass can be no larger.
-inline constexpr uint64_t kMaxTextureExtent = 16384;
+inline constexpr uint64_t kMaxTextureExtent = ZQV::ImageReadState::kWidth.max + 1;
 
 /// Whether the texture has that image, and behind it those of `layerCount` - 1 further layers: what a pass stored to
 /// others would land in other memory. Reports it if not.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "programs/variants/zqvs_linked_variant.h"
 
 namespace ZQV {
@@ -22,7 +23,7 @@ struct ThreadgroupMemory {
 
 /// The limit of a program that states `declared`, which is 0 for none.
 constexpr uint32_t threadLimitOf(uint32_t declared) {
-    return declared != 0 ? declared : 1024;
+    return declared != 0 ? declared : kMaxThreadsPerThreadgroup;
 }
 
 class ComputeProgramVariant final : public LinkedProgramVariant, public ThreadgroupMemory {

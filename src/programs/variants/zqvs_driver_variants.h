@@ -3,6 +3,7 @@
 #pragma once
 
 #include "compiler/keys/zqvs_driver_keys.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "programs/variants/zqvs_fragment_variants.h"
 
 namespace ZQV {
@@ -107,7 +108,7 @@ public:
 /// Stores, as a tile program, the attachments that the hardware program cannot.
 class SWEndOfTileProgramVariant final : public DriverProgramVariant, public FragmentStageState {
 public:
-    static constexpr uint32_t max_total_threads_per_threadgroup = 1024;
+    static constexpr uint32_t max_total_threads_per_threadgroup = kMaxThreadsPerThreadgroup;
 
     SWEndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const EndOfTileProgramKey& key);
 

@@ -89,8 +89,6 @@ struct PlannedPass {
 
 class BuilderDispatcher {
 public:
-    static constexpr uint32_t kMaxThreadgroupSize = 1024;
-
     explicit BuilderDispatcher(ComputeContext& context);
 
     ComputeContext& context() const { return context_; }

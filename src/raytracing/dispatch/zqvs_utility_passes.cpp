@@ -124,7 +124,7 @@ void encodeCopyPPD(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRec
     }
     gpu.bind(kCopyStructure, structure);
     gpu.bind(kCopyArguments, geometries);
-    const uint32_t width = std::clamp(bvh.maxGeometryPrimitiveCount, 1u, gpu.kMaxThreadgroupSize);
+    const uint32_t width = std::clamp(bvh.maxGeometryPrimitiveCount, 1u, kMaxThreadsPerThreadgroup);
     gpu.runThreadgroups(BuilderKernel::CopyPrimitiveData, bvh.geometryCount, alignUp(width, kSimdWidth));
 }
 

@@ -161,8 +161,7 @@ void encodeLevelRefit(BuilderDispatcher& gpu, const Refit& refit, uint32_t refit
 PlocRefitSizes plocRefitSizesOf(const Refit& refit) {
     const BVHDescriptor& bvh = refit.descriptor;
     const auto threadgroupOf = [](uint64_t threads) {
-        return alignUp(narrow<uint16_t>(std::min<uint64_t>(threads, BuilderDispatcher::kMaxThreadgroupSize)),
-                       kSimdWidth);
+        return alignUp(narrow<uint16_t>(std::min<uint64_t>(threads, kMaxThreadsPerThreadgroup)), kSimdWidth);
     };
     // The one group of a small structure is all of its primitives.
     const uint16_t threadgroupSize = threadgroupOf(std::max(bvh.plocGroupSize / 16, 64u));

@@ -171,8 +171,8 @@ private:
                               : bvh_.hasCurveLeaves()    ? 2
                               : bvh_.hasTriangleLeaves() ? 0
                                                          : 1;
-        const uint32_t threads = alignUp(std::min(bvh_.primitiveCount, gpu_.kMaxThreadgroupSize), kSimdWidth);
-        const uint32_t threadgroups = divideRoundingUp(bvh_.primitiveCount, gpu_.kMaxThreadgroupSize);
+        const uint32_t threads = alignUp(std::min(bvh_.primitiveCount, kMaxThreadsPerThreadgroup), kSimdWidth);
+        const uint32_t threadgroups = divideRoundingUp(bvh_.primitiveCount, kMaxThreadsPerThreadgroup);
         gpu_.setThreadgroupMemory(kMemoryLeafCounts, bytesPerSimdGroups(threads, 1));
         gpu_.barrier();
         gpu_.runThreadgroups(kernelForm(BuilderKernel::CountLeaves, form), threadgroups, threads);
