@@ -22,9 +22,8 @@ std::string ZQVQ7TFamilyDevice::vendorName() const {
 }
 
 std::string ZQVQ7TFamilyDevice::gpuRevisionName() const {
-    constexpr std::array kNames{"UnknownRev", "A0", "A1", "B0", "B1", "C0", "C1"};
     const uint32_t revision = toUnderlying(core().coreConfig.revision);
-    return kNames[revision < kNames.size() ? revision : 0];
+    return kGpuRevisionNames[revision < kGpuRevisionNames.size() ? revision : 0];
 }
 
 const std::type_info& ZQVQ7TFamilyDevice::blitContextClass() const {

@@ -54,7 +54,6 @@ void Device::deriveFromCoreConfig() {
                     .extraThreadgroupPages = switches.maxThreadgroupMemory,
                     .ptcMax = pageTranslationCacheLimit(),
                     .preemptFormula = switches.preemptMemoryFormula};
-    revisionWorkaround = coreConfig.needsRevisionWorkaround();
     setupDataBufferParams(coreConfig);
 }
 

@@ -53,7 +53,9 @@ public:
     /// For program variants, dynamic libraries and the like. The first is 1.
     uint64_t nextUniqueId() { return nextUniqueId_.fetch_add(1, std::memory_order_relaxed); }
     /// Whether state-load programs leave out the wait after a round of loads, which works around an erratum.
-    bool omitsStateLoadWaits() const { return switches.gin1087WorkaroundDisabled || revisionWorkaround; }
+    bool omitsStateLoadWaits() const {
+        return switches.gin1087WorkaroundDisabled || coreConfig.needsNoStateLoadWaits();
+    }
 
     KernexConnect connection() const { return TravikDeviceGetConnect(deviceRef); }
     USCProfileControlStateLoaderGen1& profileControl() { return *profileControl_; }
@@ -69,7 +71,6 @@ public:
     // Fixed once the device is created.
     ZQVGPUCoreConfig coreConfig;
     SpillCoreFigures spillFigures;
-    bool revisionWorkaround = false;
     Ref<ZQVBuffer> driverIntersectionTableBuffer;
     /// Partly covered macroblocks take turns here. Whole ones stay on the caller's thread.
     const Ref<sys::WorkQueue> serialMacroblockQueue =

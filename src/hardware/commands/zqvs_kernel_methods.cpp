@@ -20,9 +20,9 @@ uint32_t ZQVGPUCoreConfig::maxCoresInCluster() const {
     return std::ranges::max(enabledInCluster);
 }
 
-bool ZQVGPUCoreConfig::needsRevisionWorkaround() const {
-    constexpr std::array<uint32_t, 3> kAffectedVariants{23, 24, 26};
-    return revision == GpuRevision::B1 && std::ranges::count(kAffectedVariants, coreVariant) != 0;
+bool ZQVGPUCoreConfig::needsNoStateLoadWaits() const {
+    constexpr std::array<uint32_t, 3> kVariants{23, 24, 26};
+    return revision == GpuRevision::B1 && std::ranges::count(kVariants, coreVariant) != 0;
 }
 
 }  // namespace ZQV

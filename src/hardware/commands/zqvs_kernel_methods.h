@@ -24,6 +24,7 @@ enum KernelMethod : uint32_t {
 enum class KernelNotification : uint64_t { SamplerPatch = 0, ProfileControlChanged = 1 };
 
 enum class GpuRevision : uint32_t { Unknown, A0, A1, B0, B1, C0, C1 };
+inline constexpr std::array kGpuRevisionNames{"UnknownRev", "A0", "A1", "B0", "B1", "C0", "C1"};
 
 /// One bit for each shader core, low word first: core c of cluster k is bit k * coresPerCluster + c.
 using CoreMask = std::array<uint64_t, 2>;
@@ -51,7 +52,11 @@ struct ZQVGPUCoreConfig {
     uint32_t maxCoresInCluster() const;
     /// The count that applications are told.
     uint32_t reportedCoreCount() const { return coreCountFromMask == 1 ? enabledCoreCount() : gpuCoreCount; }
-    bool needsRevisionWorkaround() const;
+
+    // What is peculiar to some revisions.
+
+    /// Whether state-load programs do without the wait after a round of loads.
+    bool needsNoStateLoadWaits() const;
 };
 static_assert(sizeof(ZQVGPUCoreConfig) == 152);
 static_assert(offsetof(ZQVGPUCoreConfig, coreVariant) == 32);
