@@ -9,19 +9,13 @@ namespace ZQV {
 namespace {
 
 constexpr uint64_t kDefaultSize = 32 * KiB;
-constexpr unsigned kComputeContextSwitchPool = 10;
-constexpr unsigned kFastRenderContextSwitchPool = 11;
-constexpr unsigned kRenderContextSwitchPool = 31;
-constexpr unsigned kAlwaysCachedPool = 33;
 
-constexpr std::pair<unsigned, uint64_t> kFixedSizes[] = {{7, 768 * KiB}, {8, 1 * MiB}, {19, 1 * KiB},
-                                                         {20, 64},       {28, 0},      {kAlwaysCachedPool, 15 * KiB}};
-
-/// From kFirstProtectedPool on, the context-switch pools come again for each kind of protected memory.
-constexpr unsigned kFirstProtectedPool = 35;
-constexpr std::array kContextSwitchPools{kComputeContextSwitchPool, kFastRenderContextSwitchPool,
-                                         kRenderContextSwitchPool};
-constexpr std::array<uint64_t, 3> kProtectionOptions{1, 3, 7};
+constexpr std::pair<Pool, uint64_t> kFixedSizes[] = {{Pool::DepthBias, 768 * KiB},
+                                                     {Pool::Scissor, 1 * MiB},
+                                                     {Pool::Proxy, 1 * KiB},
+                                                     {Pool::ProgressMarkers, 64},
+                                                     {Pool{28}, 0},
+                                                     {Pool::CpuOnly, 15 * KiB}};
 
 template <class... Pools>
 constexpr uint64_t poolSet(Pools... pools) {
@@ -35,22 +29,29 @@ struct PoolGroup {
 };
 
 constexpr PoolGroup kPoolGroups[] = {
-    {poolSet(0, 1, 2, 9, 14), 0x38000000, TravikResourceArgs::kInAperture},
-    {poolSet(3, 19), 0x4808000000},
-    {poolSet(22), 0x4008000000},
-    {poolSet(30, 31), 0x48000000, TravikResourceArgs::kInAperture},
-    {poolSet(4, 7, 12, 13, 15, 16, 21, 23, 24, 25, 26, 27, 29, 32, 33, 34), 0x8000000},
-    {poolSet(5, 6, 8, 10, 11, 17, 18, 20, 28), 0x18000000},
+    {poolSet(Pool::DrawStream, Pool::IndirectDrawStream, Pool::IndirectDrawSideStream, Pool::TableIndices,
+             Pool::FastRender),
+     0x38000000, TravikResourceArgs::kInAperture},
+    {poolSet(Pool::Arguments, Pool::Proxy), 0x4808000000},
+    {poolSet(Pool::ComputeStream), 0x4008000000},
+    {poolSet(Pool::RenderState, Pool::GeometryState), 0x48000000, TravikResourceArgs::kInAperture},
+    {poolSet(Pool::FragmentArguments, Pool::DepthBias, Pool::Visibility, 13, 15, 16, Pool::TileDispatch, 23, 24, 25,
+             Pool::IndirectRangeStream, Pool::IndirectPatchStream, 29, Pool::SparseRequests, Pool::CpuOnly,
+             Pool::SubstreamStream),
+     0x8000000},
+    {poolSet(Pool::StateLoad, Pool::FragmentStateLoad, Pool::Scissor, Pool::ComputeState, Pool::FragmentState,
+             Pool::IndirectRender, Pool::Bounce, Pool::ProgressMarkers, 28),
+     0x18000000},
 };
 
 unsigned unprotectedPool(unsigned pool) {
-    return pool < kFirstProtectedPool ? pool
-                                      : kContextSwitchPools[(pool - kFirstProtectedPool) % kContextSwitchPools.size()];
+    return pool < kLogicalPoolCount
+               ? pool
+               : toUnderlying(kProtectedPools[(pool - kLogicalPoolCount) % kProtectedPools.size()]);
 }
 
 uint64_t protectionOptions(unsigned pool) {
-    return pool < kFirstProtectedPool ? 0
-                                      : kProtectionOptions[(pool - kFirstProtectedPool) / kContextSwitchPools.size()];
+    return pool < kLogicalPoolCount ? 0 : kProtectionOptions[(pool - kLogicalPoolCount) / kProtectedPools.size()];
 }
 
 }  // namespace
@@ -59,12 +60,12 @@ DataBufferSizes dataBufferSizesFor(uint32_t clusterCount) {
     DataBufferSizes sizes;
     sizes.fill(kDefaultSize);
     for (const auto& [pool, size] : kFixedSizes) {
-        sizes[pool] = size;
+        sizes[toUnderlying(pool)] = size;
     }
     const auto areas = ContextSwitchSizes::of(0, clusterCount);
-    sizes[kComputeContextSwitchPool] += areas.compute;
-    sizes[kRenderContextSwitchPool] += areas.renderSecond;
-    for (unsigned pool = kFirstProtectedPool; pool < sizes.size(); ++pool) {
+    sizes[toUnderlying(Pool::ComputeState)] += areas.compute;
+    sizes[toUnderlying(Pool::GeometryState)] += areas.renderSecond;
+    for (unsigned pool = kLogicalPoolCount; pool < sizes.size(); ++pool) {
         sizes[pool] = sizes[unprotectedPool(pool)];
     }
     return sizes;
@@ -75,7 +76,7 @@ const DataBufferSizes& setupDataBufferParams(const ZQVGPUCoreConfig& config) {
 }
 
 TravikResourcePools newHWResourcePools(TravikDevice& device, const DataBufferSizes& sizes) {
-    const uint64_t cached = cachedDataBuffers() | bit(kAlwaysCachedPool);
+    const uint64_t cached = cachedDataBuffers() | bit(Pool::CpuOnly);
     TravikResourcePools pools;
     for (unsigned pool = 0; pool < pools.size(); ++pool) {
         const PoolGroup& group = *std::ranges::find_if(

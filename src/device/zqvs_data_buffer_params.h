@@ -1,14 +1,68 @@
-// The resource pools behind the encoders' data-buffer pools: how large their buffers start, and how the kernel is
-// asked for them.
+// The encoders' data-buffer pools, and the resource pools behind them: how large their buffers start, and how the
+// kernel is asked for them.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
 #include "platform/travik/memory/resource_pool.h"
-#include "support/zqvs_base.h"
+#include "support/zqvs_bits.h"
+
+#include <algorithm>
+#include <array>
 
 namespace ZQV {
 
-/// In bytes, by pool.
+/// The pools in which encoders place the records of their commands. Numbers that are missing have no writer.
+enum class eZQVDataBufferPools : uint8_t {
+    DrawStream = 0,
+    IndirectDrawStream = 1,
+    IndirectDrawSideStream = 2,
+    Arguments = 3,
+    FragmentArguments = 4,
+    StateLoad = 5,
+    FragmentStateLoad = 6,
+    DepthBias = 7,
+    Scissor = 8,
+    TableIndices = 9,    ///< Records that hold scissor and depth-bias indices, which a merge of passes rebases.
+    ComputeState = 10,   ///< Argument blocks, predicates and context-switch areas.
+    FragmentState = 11,  ///< Argument tables and context-switch areas.
+    Visibility = 12,
+    FastRender = 14,
+    IndirectRender = 17,
+    Bounce = 18,
+    Proxy = 19,  ///< Per-operation records, and the resource that stands in for untracked memory.
+    ProgressMarkers = 20,
+    TileDispatch = 21,
+    ComputeStream = 22,
+    IndirectRangeStream = 26,
+    IndirectPatchStream = 27,
+    RenderState = 30,
+    GeometryState = 31,  ///< Pipeline state and context-switch areas.
+    SparseRequests = 32,
+    CpuOnly = 33,  ///< Plain memory, in which the launches of virtual substreams wait to be scheduled.
+    SubstreamStream = 34,
+};
+using Pool = eZQVDataBufferPools;
+
+inline constexpr uint32_t kLogicalPoolCount = 35;
+
+// Behind them, each kind of protected memory has pools of its own that stand for some of these.
+inline constexpr std::array<uint32_t, 3> kProtectionOptions{1, 3, 7};
+inline constexpr std::array kProtectedPools{Pool::ComputeState, Pool::FragmentState, Pool::GeometryState};
+static_assert(kTravikResourcePoolCount == kLogicalPoolCount + kProtectionOptions.size() * kProtectedPools.size());
+
+/// The storage's pool that stands behind a logical one under the given protection options.
+constexpr uint32_t storagePoolIndex(Pool pool, uint32_t protectionOptions) {
+    if (protectionOptions == 0) [[likely]] {
+        return toUnderlying(pool);
+    }
+    const size_t kind = std::ranges::find(kProtectionOptions, protectionOptions) - kProtectionOptions.begin();
+    const size_t place = std::ranges::find(kProtectedPools, pool) - kProtectedPools.begin();
+    return kind == kProtectionOptions.size() || place == kProtectedPools.size()
+               ? toUnderlying(pool)
+               : kLogicalPoolCount + kind * kProtectedPools.size() + place;
+}
+
+/// In bytes, by pool of the storage.
 using DataBufferSizes = std::array<uint64_t, kTravikResourcePoolCount>;
 
 DataBufferSizes dataBufferSizesFor(uint32_t clusterCount);
