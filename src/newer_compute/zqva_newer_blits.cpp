@@ -25,8 +25,9 @@ constexpr std::string_view labelOf(BlitOperation operation) {
         case OptimizeCommands: return "driver-optimize-indirect-command-buffer";
         case Compress: return "driver-optimize-contents-for-gpu-access";
         case Decompress: return "driver-optimize-contents-for-cpu-access";
-        default: return {};
+        case Invalidate: break;  // Only the classic encoder has it.
     }
+    return {};
 }
 
 /// The first level of the larger texture that fits into the other.

@@ -17,7 +17,7 @@ enum class BlitOperation : uint8_t {
     ResetCommands,
     CopyCommands,
     OptimizeCommands,
-    // These change only how a texture is stored.
+    // From here on, they change only how a texture is stored. The classic encoder does not number them for tools.
     Compress,
     Decompress,
     Invalidate,

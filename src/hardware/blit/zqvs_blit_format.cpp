@@ -1,6 +1,6 @@
 #include "hardware/blit/zqvs_blit_format.h"
 
-#include "hardware/texture/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_texture_words.h"
 #include "support/zqvs_bits.h"
 
 namespace ZQV {
@@ -66,7 +66,7 @@ constexpr auto kStoredElements = [] {
         {H::RGBA16, {RGBA16UI, C::RGBA16, L::RGBA16}, C::RGBA16Signed, C::RGBA16F, L::RGBA16F},
         {H::RGBA32, {RGBA32UI, C::RGBA32, L::RGBA32}, C::RGBA32, C::RGBA32F, L::RGBA32F},
     };
-    std::array<StoredElement, toUnderlying(H::BC7) + 1> elements{};
+    std::array<StoredElement, SurfaceWords::kFormat.max + 1> elements{};
     for (const StoredElement& row : kRows) {
         elements[toUnderlying(row.stored)] = row;
     }

@@ -69,7 +69,7 @@ uint32_t branchOffsetOf(IndirectLayoutFlags flags, size_t furtherAddresses, bool
 }
 
 uint16_t ownStateMaskOf(const IndirectDescriptor& descriptor) {
-    // In the order of IndirectRenderState.
+    // By the number of its bit.
     const bool inherits[] = {descriptor.inheritDepthStencilState,  descriptor.inheritDepthBias,
                              descriptor.inheritDepthTestBounds,    descriptor.inheritDepthClipMode,
                              descriptor.inheritCullMode,           descriptor.inheritStencilReferenceValues,

@@ -256,21 +256,6 @@ struct IndirectObjectThreadgroupMemory {
     std::array<uint32_t, kIndirectObjectThreadgroupSlots> lengths;
 };
 
-/// The fixed-function state that a buffer's descriptor can decline to inherit, as bit numbers.
-enum class IndirectRenderState : uint32_t {
-    DepthStencilState,
-    DepthBias,
-    DepthTestBounds,
-    DepthClipMode,
-    CullMode,
-    StencilReferenceValues,
-    FrontFacingWinding,
-    TriangleFillMode,
-    BlendColor,
-    ScissorRects,
-    Viewports,
-};
-
 enum class IndirectStage : uint8_t { Vertex, Object, Mesh, Fragment };
 inline constexpr IndirectStage kIndirectStages[] = {IndirectStage::Vertex, IndirectStage::Object, IndirectStage::Mesh,
                                                     IndirectStage::Fragment};
@@ -330,7 +315,7 @@ struct RenderIndirectLayout {
     IndirectSection<IndirectDrawArguments> drawArguments;
     IndirectSection<IndirectMeshDispatch> meshDispatches;
     uint32_t reserved284[8]{};
-    uint16_t ownStateMask = 0;  ///< IndirectRenderState bits of what is not inherited.
+    uint16_t ownStateMask = 0;  ///< One bit for each fixed-function state that is not inherited.
     uint16_t reserved318 = 0;
     uint8_t maxScissorRectCount = 0;
     uint8_t maxViewportCount = 0;
