@@ -15,7 +15,7 @@ struct BindingKind {
     uint32_t entryBytes;
 };
 
-/// In the order of the block.
+/// In the order of the block, as appendGlobalBindings() writes it.
 std::array<BindingKind, 4> kindsOf(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
     return {{{{own.global_binding_buffers}, {all.bufferSlots()}, 8},
              {own.global_binding_textures, all.global_binding_textures, 8},

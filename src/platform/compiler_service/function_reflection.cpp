@@ -39,7 +39,7 @@ NYQFunctionReflectionInternal::NYQFunctionReflectionInternal(const NYQData& data
     for (const description::ArgumentBuffer* buffer : items(function.argument_buffers())) {
         std::vector<Member> members;
         for (const description::Argument* member : items(buffer->members())) {
-            members.push_back({member->id(), static_cast<ArgumentType>(member->kind())});
+            members.push_back({member->id(), member->kind()});
         }
         arguments.push_back({ArgumentType::Buffer, buffer->slot(), false, std::move(members)});
     }

@@ -1,6 +1,8 @@
 // The reflection data of the compiler service: what a function takes as arguments.
 #pragma once
 
+#include "platform/compiler_service/function_description_generated.h"
+
 #include <nyxel/pipeline_reflection.h>
 
 #include <optional>
@@ -8,7 +10,8 @@
 namespace nyxel {
 
 struct NYQFunctionReflectionInternal {
-    enum class ArgumentType : uint8_t { Data, Buffer, Texture, Sampler };
+    using ArgumentType = description::ArgumentKind;
+
     struct Member {
         uint32_t id;
         ArgumentType type;

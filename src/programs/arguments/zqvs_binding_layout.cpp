@@ -260,6 +260,7 @@ private:
 };
 
 /// Every buffer up to the highest, then a handle for each texture and sampler, then each threadgroup buffer's offset.
+/// The linker's findBinding() counts on this order.
 void appendGlobalBindings(Entries& entries, const ProgramRow& row, const GlobalBindingTableLayout& global) {
     const uint32_t firstBuffer = row.bufferEntry(0);
     for (uint32_t word = 0; word < 2 * std::bit_width(global.global_binding_buffers); ++word) {

@@ -1,4 +1,5 @@
 // The code generator's half of the metadata: binding tables, register loads and a fragment program's inputs.
+#include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/compiler_service/core/derived_metadata.h"
 
@@ -21,8 +22,10 @@ constexpr uint32_t kSamplerBytes = 8;
 constexpr uint32_t kExtendedSamplerEntries = 3;
 
 /// Where the driver binds the global offset table, the constructor table and the global binding table.
-constexpr std::array<uint32_t, 3> kComputeLinkingBindPoints = {56, 58, 63};
-constexpr std::array<uint32_t, 3> kRenderLinkingBindPoints = {59, 60, 61};
+constexpr std::array<uint32_t, 3> kComputeLinkingBindPoints = {
+    ZQV::kComputeSlotGlobalOffsetTable, ZQV::kComputeSlotConstructorTable, ZQV::kComputeSlotGlobalBindings};
+constexpr std::array<uint32_t, 3> kRenderLinkingBindPoints = {
+    ZQV::kRenderSlotGlobalOffsetTable, ZQV::kRenderSlotConstructorTable, ZQV::kRenderSlotGlobalBindings};
 
 uint64_t maskOf(const flatbuffers::Vector<uint8_t>* bits, unsigned first = 0) {
     uint64_t mask = 0;
@@ -103,7 +106,7 @@ private:
                     case description::ArgumentKind::Buffer: addBuffer(word); break;
                     case description::ArgumentKind::Texture: addTexture(word); break;
                     case description::ArgumentKind::Sampler: addSampler(word); break;
-                    default: break;
+                    case description::ArgumentKind::Data: break;
                 }
             }
         }
