@@ -131,8 +131,11 @@ TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
     alignas(16384) static std::array<std::byte, 16384> bytes;
     bool isReturned = false;
     const auto commandBuffer = device->newCommandQueue()->commandBuffer();
-    commandBuffer->setPrivateData(
-        device->newBufferWithBytesNoCopy(bytes, 0, [&](void*, uint64_t) { isReturned = true; }).get(), 0);
+    const auto giveBack = [&](void*, uint64_t) {
+        commandBuffer->waitUntilCompleted();  // To be sure that the GPU is done with it.
+        isReturned = true;
+    };
+    commandBuffer->setPrivateData(device->newBufferWithBytesNoCopy(bytes, 0, giveBack).get(), 0);
     commandBuffer->commit();
     commandBuffer->waitUntilCompleted();
     EXPECT_TRUE(isReturned);

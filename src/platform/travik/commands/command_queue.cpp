@@ -192,9 +192,10 @@ void TravikNyxelCommandBuffer::complete() {
         deliverHandlers(std::move(held));
     }
     if (later.hasAny()) {
-        later.submit([self = Ref(this)] { self->finish(kWork); });
-    } else {
+        later.submit([self = Ref(this)] { self->finish(kDeallocators); }, this);
         finish(kWork);
+    } else {
+        finish(kWork | kDeallocators);
     }
 }
 
@@ -231,11 +232,14 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
     const sys::WaitingForOthers waiting;
     const TravikLongWait longWait(*this);
-    const uint32_t awaited = queue_->channel().isDeliveringOnThisThread() ? kWork : ~0u;
+    // Neither a handler nor a deallocator can wait for itself.
+    const uint32_t awaited = TravikDeallocatorsLater::isCalledFor(*this)    ? ~kDeallocators
+                             : queue_->channel().isDeliveringOnThisThread() ? kWork | kDeallocators
+                                                                            : ~0u;
     for (; unfinished & awaited; unfinished = unfinished_) {
         unfinished_.wait(unfinished);
     }
-    if (unfinished != 0) {
+    if (unfinished & ~kDeallocators) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
     }
 }

@@ -141,11 +141,11 @@ private:
     bool ownedByParallelEncoder_ = false;
     NYQCommandBufferErrorOptions errorOptions_ = 0;
     std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
-    /// What waitUntilCompleted() waits for: the work, up to the last deallocator that it sets off, and each delivery of
-    /// handlers.
+    /// What waitUntilCompleted() waits for: the work, the deallocators that it sets off, and each delivery of handlers.
     static constexpr uint32_t kWork = 1u << 31;
+    static constexpr uint32_t kDeallocators = 1u << 30;
     static constexpr uint32_t kHandlers = 1;
-    std::atomic<uint32_t> unfinished_ = kWork;
+    std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
     sys::UnfairLock handlersLock_;
     std::vector<Handler> completedHandlers_;
     std::vector<NYQCommandBufferEncoderInfo> encoderInfos_;

@@ -35,8 +35,10 @@ public:
     TravikDeallocatorsLater(const TravikDeallocatorsLater&) = delete;
 
     bool hasAny() const { return !calls_.empty(); }
-    /// Those so far, and then what is given here.
-    void submit(std::function<void()> next);
+    /// Those so far, which `owner` has set off, and then what is given here.
+    void submit(std::function<void()> next, const NYQObject* owner = nullptr);
+    /// Whether the caller is such a deallocator.
+    static bool isCalledFor(const NYQObject& owner) { return calledFor_ == &owner; }
 
 private:
     friend class TravikMemory;
@@ -47,6 +49,7 @@ private:
     };
 
     [[gnu::tls_model("initial-exec")]] static constinit thread_local TravikDeallocatorsLater* innermost_;
+    [[gnu::tls_model("initial-exec")]] static constinit thread_local const NYQObject* calledFor_;
     TravikDeallocatorsLater* const outer_;
     std::vector<Call> calls_;
 };
