@@ -337,21 +337,22 @@ TEST_F(TravikSubmissionTest, ListedMemoryMustLiveUntilItsCommandHasRun) {
     std::vector<std::string> violations;
     const auto handler =
         std::exchange(travikControl().onViolation, [&](const std::string& text) { violations.push_back(text); });
-    const auto gate = makeRef<TravikNyxelEvent>(device);
-    for (const bool waits : {false, true}) {
+    const auto gate = makeRef<TravikNyxelEvent>(device), done = makeRef<TravikNyxelEvent>(device);
+    const TravikEventOperation wait{gate, 1, true, 0}, signalBehindIt{done, 1, false, 1}, laterWait{gate, 1, true, 1};
+    const std::vector<TravikEventOperation> operations[] = {{}, {signalBehindIt, laterWait}, {wait}};
+    std::vector<Ref<Storage>> storages;
+    for (const auto& each : operations) {
         Ref<TravikNyxelBuffer> listed = newBuffer();
-        const Ref<Storage> storage = newStorage();
+        const Ref<Storage>& storage = storages.emplace_back(newStorage());
         beginSegment(*storage);
         TravikResourceListAddResource(&storage->resourceList, listed.get(), 1);
         TravikNyxelCommandBufferStorageEndSegment(*storage);
-        if (waits) {
-            storage->eventOperations.push_back({gate, 1, true});
-        }
+        storage->eventOperations = each;
         submit(*storage);
         listed.reset();
-        gate->setSignaledValue(waits);
-        EXPECT_EQ(violations.size(), waits);
+        EXPECT_EQ(violations.size(), 0u);
     }
+    gate->setSignaledValue(1);
     EXPECT_THAT(violations, ElementsAre(testing::HasSubstr("has gone before its command has run: one of 256 bytes")));
     travikControl().onViolation = handler;
 }

@@ -72,10 +72,15 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
     inspect(storage, args);
 
     std::unique_lock guard(lock_);
+    const std::span<const TravikSegmentInfo> segments = storage.segments();
+    size_t next = 0;
     for (const TravikEventOperation& operation : storage.eventOperations) {
-        pending_.push_back({.operation = operation});
+        const size_t first = std::exchange(next, operation.segmentsBefore);
+        pending_.push_back(
+            {.operation = operation, .submission = &storage, .segments = segments.subspan(first, next - first)});
     }
-    pending_.push_back({.completion = std::move(completion), .submission = &storage});
+    pending_.push_back(
+        {.completion = std::move(completion), .submission = &storage, .segments = segments.subspan(next)});
     const uint64_t count = ++submissions_;
     guard.unlock();
     if (count == 1 || count == kSubmissionsOfStart) [[unlikely]] {
@@ -161,7 +166,7 @@ void TravikChannel::work(std::unique_lock<std::mutex> guard, Run& run) {
 
 void TravikChannel::perform(Work& work, Run& run) {
     if (work.submission && run.isDelayed && travikControl().checkSubmissions) {
-        TravikCheckDelayedSubmission(*work.submission);
+        TravikCheckDelayedSubmission(*work.submission, work.segments);
     }
     if (work.completion.run) {
         work.completion.run(*work.completion.target, *this);

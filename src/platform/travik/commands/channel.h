@@ -63,7 +63,9 @@ private:
     struct Work {
         TravikEventOperation operation{};
         TravikCompletion completion{};
-        const TravikNyxelCommandBufferStorage* submission = nullptr;  ///< What completes, if it is a command buffer.
+        const TravikNyxelCommandBufferStorage* submission =
+            nullptr;                                    ///< The command buffer that it belongs to, if any.
+        std::span<const TravikSegmentInfo> segments{};  ///< What of that runs before.
     };
     /// What one thread does in one go. The rest is for another, as others may add more all the time.
     struct Run {

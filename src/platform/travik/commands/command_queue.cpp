@@ -85,6 +85,7 @@ void TravikNyxelCommandBuffer::encodeEvent(const ZQV::EventCommand& command, Tra
     }
     commitEncoder();
     storage_->appendKernelCommand(command);
+    operation.segmentsBefore = storage_->segments().size();
     storage_->eventOperations.push_back(std::move(operation));
 }
 
@@ -249,11 +250,11 @@ void TravikNyxelCommandBuffer::reportLongWait() {
         sys::reportFailure(
             "waitUntilCompleted still waits for a handler or a deallocator to return. Does that need a "
             "lock that the caller holds?");
-    } else if (const auto [event, value, isWait] = queue_->channel().awaitedEvent(); event) {
-        const std::string label = event->label();
+    } else if (const TravikEventOperation wait = queue_->channel().awaitedEvent(); wait.event) {
+        const std::string label = wait.event->label();
         sys::reportFailure("waitUntilCompleted still waits, as the queue does for an event%s%s to reach %" PRIu64
                            ". It is at %" PRIu64,
-                           label.empty() ? "" : " ", label.c_str(), value, event->signaledValue());
+                           label.empty() ? "" : " ", label.c_str(), wait.value, wait.event->signaledValue());
     }
 }
 

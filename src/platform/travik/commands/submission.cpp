@@ -51,8 +51,8 @@ public:
         checkPools();
     }
 
-    void checkThatResourcesAreAlive() {
-        for (const TravikSegmentInfo& bracket : storage_.segments()) {
+    void checkThatResourcesAreAlive(std::span<const TravikSegmentInfo> segments) {
+        for (const TravikSegmentInfo& bracket : segments) {
             offset_ = bracket.offset;
             for (const TravikResourceListEntry& entry : storage_.resourcesOf(bracket)) {
                 requireAlive(entry, "a listed resource has gone before its command has run");
@@ -218,8 +218,9 @@ void TravikCheckSubmission(const TravikNyxelCommandBufferStorage& storage) {
     SubmissionChecker(storage).check();
 }
 
-void TravikCheckDelayedSubmission(const TravikNyxelCommandBufferStorage& storage) {
-    SubmissionChecker(storage).checkThatResourcesAreAlive();
+void TravikCheckDelayedSubmission(const TravikNyxelCommandBufferStorage& storage,
+                                  std::span<const TravikSegmentInfo> segments) {
+    SubmissionChecker(storage).checkThatResourcesAreAlive(segments);
 }
 
 TravikSubmission TravikCopySubmission(const TravikNyxelCommandBufferStorage& storage) {

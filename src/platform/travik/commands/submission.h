@@ -36,8 +36,9 @@ struct TravikSubmission {
 
 /// Reports a violation for each broken rule, and allocates nothing.
 void TravikCheckSubmission(const TravikNyxelCommandBufferStorage& storage);
-/// The same for what must still hold when the commands run, where that was long after they were submitted.
-void TravikCheckDelayedSubmission(const TravikNyxelCommandBufferStorage& storage);
+/// The same for what must still hold when some of its segments run, where that is long after they were submitted.
+void TravikCheckDelayedSubmission(const TravikNyxelCommandBufferStorage& storage,
+                                  std::span<const TravikSegmentInfo> segments);
 
 TravikSubmission TravikCopySubmission(const TravikNyxelCommandBufferStorage& storage);
 

@@ -69,6 +69,7 @@ struct TravikEventOperation {
     Ref<TravikNyxelEvent> event;
     uint64_t value = 0;
     bool isWait = false;
+    size_t segmentsBefore = 0;  ///< Of its command buffer.
 };
 
 class TravikNyxelCommandBufferStorage final : public NYQObject {
