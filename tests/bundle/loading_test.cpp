@@ -51,6 +51,14 @@ TEST(Loading, AThreadGetsADeviceWhileAnotherIsInTheLoader) {
     std::jthread([] { EXPECT_TRUE(NYQCreateSystemDefaultDevice()); });
 }
 
+#ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
+/// Here the initialiser starts a program.
+TEST(Loading, AProcessForksWhileAThreadWaitsForTheLoader) {
+    const std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
+    test::runInForkedProcess([] { EXPECT_TRUE(NYQCreateSystemDefaultDevice()); });
+}
+#endif
+
 TEST(Loading, ThePrincipalClassRefuses) {
     const sys::Recorder recorder;
     const NYQBundle* bundle = NYQBundle::open(NYQBundle::systemDriverPath());

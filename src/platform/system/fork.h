@@ -54,29 +54,34 @@ T& onlyOne() {
     return onlyOne([] { return T(); });
 }
 
+/// What a forked process begins with, when its locks are free again.
+struct InForkedProcess {
+    explicit InForkedProcess(void (*action)());
+};
+
 /// Held by whoever calls the host's loader of libraries, through std::shared_lock: a forked process may find the
 /// loader's own locks taken, so a fork waits. Threads do not wait for each other here. One of them may be initialising
 /// an application's library that asks for a device, and then has the loader to itself.
 class SharedLoader {
 public:
     void lock_shared();
-    void unlock_shared() { --callers_; }
-    bool try_lock() {
-        int none = 0;
-        return callers_.compare_exchange_strong(none, kForking);
-    }
-    void unlock() { callers_ = 0; }
+    void unlock_shared();
+
+    /// Gives in to a fork after half a second of refusals. Whoever still calls the loader then waits for it, and has
+    /// changed nothing there: it is the forking thread that initialises a library.
+    bool try_lock();
+    void unlock();
+    /// For a forked process: those who called the loader are its parent's.
+    void beginAnew() { callers_ = refusals_ = 0; }
 
 private:
     static constexpr int kForking = -1;
 
     std::atomic<int> callers_ = 0;
+    std::atomic<int> refusals_ = 0;  ///< Since nobody called the loader.
 };
-struct LoaderLock : ProcessLock<SharedLoader> {};
-
-/// What a forked process begins with, when its locks are free again.
-struct InForkedProcess {
-    explicit InForkedProcess(void (*action)());
+struct LoaderLock : ProcessLock<SharedLoader> {
+    const InForkedProcess inForkedProcess{[] { onlyOne<LoaderLock>().beginAnew(); }};
 };
 
 }  // namespace nyxel::sys
