@@ -24,6 +24,7 @@
 
 #ifndef NYXEL_SANITIZED  // They have their own.
 static std::atomic<bool> hostKeepsMappings = false;
+static std::atomic<bool> hostHasNoMemory = false;
 
 /// In place of the C library's.
 int munmap(void* memory, size_t size) noexcept {
@@ -32,6 +33,12 @@ int munmap(void* memory, size_t size) noexcept {
         return -1;
     }
     return static_cast<int>(syscall(SYS_munmap, memory, size));
+}
+
+/// The library's own delete calls free().
+void* operator new(size_t size) {
+    void* const memory = hostHasNoMemory ? nullptr : std::malloc(size);
+    return memory ? memory : throw std::bad_alloc();
 }
 #endif
 
@@ -307,6 +314,27 @@ TEST(TravikMemoryLife, AddressesThatTheHostDoesNotTakeBackServeAgain) {
     TravikUnmapMemory(second);
     TravikTrimMappedMemory(true);
     EXPECT_FALSE(isMapped(second));
+}
+#endif
+
+#ifndef NYXEL_SANITIZED
+/// An application lets go of them to have some again.
+TEST_F(TravikMemoryTest, ResourcesGoThoughTheHostHasNoMemoryLeft) {
+    for (const uint64_t size : {100, 20'000, 700'000, 9'000'000}) {
+        std::vector<Ref<TravikNyxelBuffer>> buffers(300);
+        std::ranges::generate(buffers, [&] {
+            auto buffer = makeRef<TravikNyxelBuffer>();
+            buffer->initWithPrimaryBuffer(device.allocBufferSubData(100, 0, 256), 100, 0);
+            return size == 100 ? buffer : newBuffer({.size = size});
+        });
+        std::ranges::shuffle(buffers, std::mt19937(1));
+        hostHasNoMemory = true;
+        buffers.clear();
+        hostHasNoMemory = false;
+    }
+    device.purge();
+    EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
+    EXPECT_TRUE(newBuffer({.size = 1 * GiB}));
 }
 #endif
 

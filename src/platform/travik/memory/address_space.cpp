@@ -10,6 +10,7 @@
 #include <cinttypes>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <span>
 
 namespace nyxel {
@@ -103,13 +104,15 @@ TravikAllocation::~TravikAllocation() {
         share.byAddress.erase(gpuAddress_);
         share.allocatedBytes -= memory_ ? size_ : 0;
         share.departedAt(resourceID_).size = size_;
-        share.resourceIDs.push_back(TravikResourceTable::successorOf(resourceID_));
-        share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
-        if (share.freedAddresses.size() == kMaxFreedAddresses || reservedStart_ < kOrdinaryStart ||
-            !space_->shares_.mayKeep()) {
-            // Within the lock, so that whoever collects these addresses finds them all.
-            space_->giveBack(share.freedAddresses);
-            share.freedAddresses.clear();
+        try {
+            share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
+            share.resourceIDs.push_back(TravikResourceTable::successorOf(resourceID_));
+            if (share.freedAddresses.size() >= kMaxFreedAddresses || reservedStart_ < kOrdinaryStart ||
+                !space_->shares_.mayKeep()) {
+                // Within the lock, so that whoever collects these addresses finds them all.
+                space_->giveBack(share.freedAddresses);
+            }
+        } catch (const std::bad_alloc&) {  // What cannot be noted is lost: there are very many of both.
         }
     });
 }
@@ -194,10 +197,12 @@ std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size,
     return std::exchange(share.nextAddress, share.nextAddress + size);
 }
 
-void TravikAddressSpace::giveBack(const FreedAddresses& pieces) {
+/// Of which nothing is left, unless the host has no memory to note them.
+void TravikAddressSpace::giveBack(FreedAddresses& pieces) {
     if (!pieces.empty()) {
         const std::lock_guard guard(lock_);
-        for (const auto& [start, size] : pieces) {
+        for (; !pieces.empty(); pieces.pop_back()) {
+            const auto [start, size] = pieces.back();
             zoneOf(start).free(start, size);
         }
     }
@@ -210,7 +215,7 @@ void TravikAddressSpace::collectAddresses() {
             share.freedAddresses.emplace_back(share.nextAddress, share.endOfAddresses - share.nextAddress);
         }
         share.nextAddress = share.endOfAddresses = 0;
-        giveBack(std::exchange(share.freedAddresses, {}));
+        giveBack(share.freedAddresses);
     });
 }
 
@@ -254,7 +259,8 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
         }
         const uint32_t resourceID = newResourceID(share);
         if (resourceID == 0) {
-            giveBack({{*start, reservedSize}});
+            FreedAddresses unused{{*start, reservedSize}};
+            giveBack(unused);
             return nullptr;
         }
         auto allocation = Ref<TravikAllocation>::adopt(new TravikAllocation);

@@ -193,7 +193,7 @@ private:
     bool reserveInAdvance(Share& share, uint64_t size);
     std::optional<uint64_t> reserveInCommon(uint64_t size, const Placement& placement);
     uint32_t newResourceID(Share& share);
-    void giveBack(const FreedAddresses& pieces);
+    void giveBack(FreedAddresses& pieces);
     void collectAddresses();
     RangeAllocator& zoneOf(uint64_t address);
 

@@ -2,6 +2,8 @@
 
 #include "support/zqvs_math.h"
 
+#include <new>
+
 namespace nyxel {
 namespace {
 
@@ -77,13 +79,13 @@ bool TravikArena::keep(Piece piece) {
 void TravikArena::collectKeptPieces() {
     ofThreads_->kept.forEach([this](KeptPieces& kept) {
         const std::lock_guard guard(lock_);
-        for (const Piece& piece : std::exchange(kept.pieces, {})) {
-            addresses_.free(piece.gpuAddress, piece.size);
+        for (; !kept.pieces.empty(); kept.pieces.pop_back()) {
+            addresses_.free(kept.pieces.back().gpuAddress, kept.pieces.back().size);
         }
     });
 }
 
-void TravikArena::free(Piece piece) {
+void TravikArena::free(Piece piece) try {
     if (ofThreads_) {
         ofThreads_->usedSize.add(0, -piece.size);
         if (keep(piece)) {
@@ -91,13 +93,15 @@ void TravikArena::free(Piece piece) {
         }
     }
     const std::lock_guard guard(lock_);
-    addresses_.free(piece.gpuAddress, piece.size);
     usedSize_ -= ofThreads_ ? 0 : piece.size;
+    addresses_.free(piece.gpuAddress, piece.size);
     if (returns_ && !hasReturns_) {
-        hasReturns_ = true;
         const std::lock_guard returnsGuard(returns_->lock);
         returns_->arenas.push_back(this);
+        hasReturns_ = true;
     }
+} catch (const std::bad_alloc&) {
+    // The host has no memory to note the piece, which stays taken until the arena goes.
 }
 
 Ref<TravikSubResource> TravikArena::allocateAt(uint64_t offset, uint64_t size, uint64_t alignment) {

@@ -50,7 +50,9 @@ struct FreeRun {
     FreeRun* above = nullptr;
     uint32_t rank = 0;  ///< At random, and never lower than those below, which keeps the tree flat.
 
-    uint32_t position = 0;  ///< In its size class.
+    // Its place in the list of its size class.
+    FreeRun** link = nullptr;
+    FreeRun* next = nullptr;
 
     uint64_t size() const { return end - start; }
     /// Where a piece would begin, from that address on, if there is room.

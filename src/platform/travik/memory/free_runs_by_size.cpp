@@ -4,15 +4,14 @@
 #include "support/zqvs_math.h"
 
 #include <algorithm>
-#include <span>
 
 namespace nyxel {
 namespace {
 
-/// The lowest, so that the runs at the other end grow together again.
-FreePlace lowestPlace(std::span<FreeRun* const> runs, uint64_t size, uint64_t alignment) {
+/// The lowest in the first few runs, so that those at the other end grow together again.
+FreePlace lowestPlace(FreeRun* run, uint64_t size, uint64_t alignment) {
     FreePlace lowest;
-    for (FreeRun* run : runs) {
+    for (int seen = 0; run && seen < 4; ++seen, run = run->next) {
         if (const auto start = run->placeFor(size, alignment); start && (!lowest.run || *start < lowest.start)) {
             lowest = {run, *start};
         }
@@ -29,37 +28,31 @@ unsigned FreeRunsBySize::classOf(uint64_t size) {
     return static_cast<unsigned>(std::min<uint64_t>(sizeClass, 63));
 }
 
-void FreeRunsBySize::makeRoom(uint64_t size) {
-    std::vector<FreeRun*>& runs = classes_[classOf(size)];
-    if (runs.size() == runs.capacity()) {
-        runs.reserve(2 * runs.size() + 1);
-    }
-}
-
 void FreeRunsBySize::add(FreeRun& run) {
     const unsigned sizeClass = classOf(run.size());
-    run.position = static_cast<uint32_t>(classes_[sizeClass].size());
-    classes_[sizeClass].push_back(&run);
+    FreeRun*& first = classes_[sizeClass];
+    run.link = &first;
+    run.next = first;
+    if (first) {
+        first->link = &run.next;
+    }
+    first = &run;
     inUse_ |= ZQV::bit(sizeClass);
 }
 
 void FreeRunsBySize::remove(FreeRun& run) {
-    const unsigned sizeClass = classOf(run.size());
-    std::vector<FreeRun*>& runs = classes_[sizeClass];
-    runs[run.position] = runs.back();
-    runs[run.position]->position = run.position;
-    runs.pop_back();
-    if (runs.empty()) {
+    *run.link = run.next;
+    if (run.next) {
+        run.next->link = run.link;
+    }
+    if (const unsigned sizeClass = classOf(run.size()); !classes_[sizeClass]) {
         inUse_ &= ~ZQV::bit(sizeClass);
     }
 }
 
 FreePlace FreeRunsBySize::findPlace(uint64_t size, uint64_t alignment) const {
-    constexpr size_t kSeenOfEachClass = 4;
     for (const unsigned sizeClass : ZQV::SetBits(inUse_ & ~ZQV::lowBits(classOf(size)))) {
-        const std::span runs(classes_[sizeClass]);
-        const FreePlace place = lowestPlace(runs.last(std::min(kSeenOfEachClass, runs.size())), size, alignment);
-        if (place.run) {
+        if (const FreePlace place = lowestPlace(classes_[sizeClass], size, alignment); place.run) {
             return place;
         }
     }

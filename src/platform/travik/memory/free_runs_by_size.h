@@ -4,15 +4,12 @@
 #include "platform/travik/memory/free_runs.h"
 
 #include <array>
-#include <vector>
 
 namespace nyxel {
 
-/// A run leaves before it changes, and stays where it is in memory.
+/// A run leaves before it changes, and stays where it is in memory. Nothing is allocated for its place here.
 class FreeRunsBySize {
 public:
-    /// For one more run of that size, so that add() cannot fail.
-    void makeRoom(uint64_t size);
     void add(FreeRun& run);
     void remove(FreeRun& run);
 
@@ -22,8 +19,8 @@ public:
 private:
     static unsigned classOf(uint64_t size);
 
-    std::array<std::vector<FreeRun*>, 64> classes_;  ///< Four to each power of two.
-    uint64_t inUse_ = 0;                             ///< A bit for each class that holds a run.
+    std::array<FreeRun*, 64> classes_{};  ///< Four to each power of two, and in each the last run first.
+    uint64_t inUse_ = 0;                  ///< A bit for each class that holds a run.
 };
 
 }  // namespace nyxel

@@ -30,8 +30,7 @@ void* TravikHostMemory::take(uint64_t size, bool isScarce) {
         return nullptr;
     }
     const std::lock_guard guard(lock_);
-    free_.free(piece.start, piece.end - piece.start);
-    return takeFree();
+    return note(piece) ? takeFree() : nullptr;
 }
 
 TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
@@ -52,6 +51,17 @@ TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
     return {};
 }
 
+/// Notes free addresses, and returns the whole piece that they have become a part of. Nothing if the host has no memory
+/// for the note; then they go back.
+std::optional<TravikHostMemory::Piece> TravikHostMemory::note(Piece piece) {
+    try {
+        return free_.free(piece.start, piece.end - piece.start);
+    } catch (const std::bad_alloc&) {
+        munmap(reinterpret_cast<void*>(piece.start), piece.end - piece.start);
+        return std::nullopt;
+    }
+}
+
 void TravikHostMemory::giveBack(void* memory, uint64_t size, bool isScarce) {
     // Without an allocation, as the host may have nothing to give.
     if (isScarce && size >= kFewAddresses && munmap(memory, size) == 0) {
@@ -60,21 +70,17 @@ void TravikHostMemory::giveBack(void* memory, uint64_t size, bool isScarce) {
     if (madvise(memory, size, MADV_DONTNEED) != 0) {
         std::memset(memory, 0, size);  // The application has locked all memory.
     }
-    Piece piece;
+    const auto start = reinterpret_cast<uintptr_t>(memory);
+    std::optional<Piece> piece;
     {
         const std::lock_guard guard(lock_);
-        try {
-            piece = free_.free(reinterpret_cast<uintptr_t>(memory), size);
-        } catch (const std::bad_alloc&) {  // Nobody could note the addresses.
-            munmap(memory, size);
+        piece = note({start, start + size});
+        if (!piece || piece->end - piece->start < kMostFreeAddresses) {
             return;
         }
-        if (piece.end - piece.start < kMostFreeAddresses) {
-            return;
-        }
-        free_.allocateAt(piece.start, piece.end - piece.start);
+        free_.allocateAt(piece->start, piece->end - piece->start);
     }
-    unmap(piece);
+    unmap(*piece);
 }
 
 /// The piece is taken. It is free again if the host refuses it.
@@ -84,7 +90,7 @@ bool TravikHostMemory::unmap(Piece piece) {
         return true;
     }
     const std::lock_guard guard(lock_);
-    free_.free(piece.start, size);
+    note(piece);
     return false;
 }
 

@@ -27,6 +27,7 @@ private:
 
     Piece map(uint64_t size) const;
     bool unmap(Piece piece);
+    std::optional<Piece> note(Piece piece);
 
     const uint64_t leastMapped_;
     const int advice_;

@@ -18,6 +18,7 @@
 #include <bit>
 #include <cstring>
 #include <map>
+#include <new>
 #include <optional>
 #include <ranges>
 #include <thread>
@@ -100,30 +101,26 @@ public:
     bool hasTooMuchSmallMemory() const { return costOfSmall_ > kMostKeptPerThread; }
     bool hasTooMuchOtherMemory() const { return costOfOther_ > kMostKeptPerThread; }
     /// The older half of what is there in plenty. None of it is small.
-    MappingsBySize takeSurplus() {
-        MappingsBySize surplus;
+    void takeSurplus(MappingsBySize& surplus) {
         while (hasTooMuchOtherMemory()) {
             const auto most = std::max_element(
                 bySize_.lower_bound(kSmallMemorySize), bySize_.end(),
                 [](const auto& one, const auto& other) { return one.second.cost < other.second.cost; });
             moveOldest(*most, (most->second.all.size() + 1) / 2, surplus);
         }
-        return surplus;
     }
 
     /// Of the sizes below that.
-    MappingsBySize takeUnused(uint64_t endOfSizes = UINT64_MAX) {
-        MappingsBySize unused;
+    void takeUnused(MappingsBySize& unused, uint64_t endOfSizes = UINT64_MAX) {
         for (auto& each : std::ranges::subrange(bySize_.begin(), bySize_.lower_bound(endOfSizes))) {
             moveOldest(each, each.second.unused, unused);
             each.second.unused = each.second.all.size();
         }
-        return unused;
     }
 
-    MappingsBySize takeAll() {
+    void takeAll(MappingsBySize& all) {
         costOfSmall_ = costOfOther_ = 0;
-        return std::exchange(bySize_, {});  // Without an allocation, as the host may have nothing to give.
+        all.swap(bySize_);  // Without an allocation, as the host may have nothing to give.
     }
 
 private:
@@ -135,8 +132,9 @@ private:
         }
         auto& [size, mappings] = from;
         const auto end = mappings.all.begin() + static_cast<ptrdiff_t>(count);
+        std::vector<Mappings::Each>& others = to[size].all;
+        others.insert(others.end(), mappings.all.begin(), end);  // The host may have no memory for it.
         std::for_each(mappings.all.begin(), end, [&](const Mappings::Each& each) {
-            to[size].all.push_back(each);
             mappings.cost -= each.cost;
             costOfAll(size) -= each.cost;
         });
@@ -189,6 +187,7 @@ private:
     std::atomic<int>& count_ = counts_[current_];
 };
 
+/// What threads have kept.
 void returnToHost(MappingsBySize mappings) {
     const bool isScarce = !keptMemory().mayKeep();
     for (auto& [size, each] : mappings) {
@@ -200,9 +199,7 @@ void returnToHost(MappingsBySize mappings) {
             for (; first != each.all.end() && first->memory == end; ++first) {
                 end += size;
             }
-            if (costOf(size, 0) <= kMostKeptPerThread) {  // Larger memory was never kept.
-                setInUse({memory, end}, true);
-            }
+            setInUse({memory, end}, true);
             HostMemory::of(size).giveBack(memory, end - memory, isScarce);
         }
     }
@@ -229,12 +226,20 @@ std::optional<uint64_t> clearTouchedPages(std::span<uint8_t> memory) {
     return touched;
 }
 
+/// The host may have no memory for what is noted while other memory goes back. Then the rest waits for the next time.
+void unlessRefused(sys::FunctionRef<void()> action) {
+    try {
+        action();
+    } catch (const std::bad_alloc&) {
+    }
+}
+
 template <class Take>
 void returnFromAll(Take take) {
     const OnTheWay unneeded;
     for (size_t place = 0; place < KeptByThreads::kPlaces; ++place) {
         MappingsBySize mappings;
-        keptMemory().with(place, [&](Kept& kept) { mappings = take(kept); });
+        unlessRefused([&] { keptMemory().with(place, [&](Kept& kept) { take(kept, mappings); }); });
         returnToHost(std::move(mappings));
     }
 }
@@ -243,7 +248,7 @@ void returnFromAll(Take take) {
 void trimSoon() {
     const auto make = [] {
         return sys::DelayedAction(kSurplusLasts, [] {
-            returnFromAll([](Kept& kept) { return kept.takeUnused(kSmallMemorySize); });
+            returnFromAll([](Kept& kept, MappingsBySize& unused) { kept.takeUnused(unused, kSmallMemorySize); });
             bool isTooMuch = false;
             keptMemory().forEach([&](const Kept& kept) { isTooMuch |= kept.hasTooMuchSmallMemory(); });
             if (isTooMuch) {
@@ -287,38 +292,43 @@ TravikMapping TravikMapMemory(uint64_t size) {
 
 void TravikUnmapMemory(const TravikMapping& mapping) {
     const std::span memory(static_cast<uint8_t*>(mapping.memory), mappedSize(mapping.size));
-    const std::optional<uint64_t> touched = clearTouchedPages(memory);
-    std::optional<OnTheWay> surplusOnItsWay;
+    std::optional<OnTheWay> onItsWay;
     MappingsBySize surplus;
     bool isKept = false;
     bool hasTooMuch = false;
-    keptMemory().with(mapping.place, [&](Kept& kept) {
-        if (!touched || !keptMemory().mayKeep()) {
+    const auto keep = [&](Kept& kept, uint64_t touched) {
+        if (!keptMemory().mayKeep()) {
             return;
         }
+        kept.keep(memory.size(), {memory.data(), costOf(memory.size(), touched)});
         isKept = true;
         setInUse(memory, false);
-        kept.keep(memory.size(), {memory.data(), costOf(memory.size(), *touched)});
         hasTooMuch = kept.hasTooMuchSmallMemory();
         if (kept.hasTooMuchOtherMemory()) {
-            surplusOnItsWay.emplace();
-            surplus = kept.takeSurplus();
+            onItsWay.emplace();
+            kept.takeSurplus(surplus);
+        }
+    };
+    unlessRefused([&] {
+        if (const std::optional<uint64_t> touched = clearTouchedPages(memory)) {
+            keptMemory().with(mapping.place, [&](Kept& kept) { keep(kept, *touched); });
+        }
+        if (hasTooMuch) {
+            trimSoon();
         }
     });
-    if (hasTooMuch) {
-        trimSoon();
-    }
     if (!isKept) {
-        surplusOnItsWay.emplace();
-        surplus[memory.size()].all.push_back({memory.data(), 0});
+        onItsWay.emplace();
+        HostMemory::of(memory.size()).giveBack(memory.data(), memory.size(), !keptMemory().mayKeep());
     }
-    if (surplusOnItsWay) {
+    if (!surplus.empty()) {
         returnToHost(std::move(surplus));
     }
 }
 
 void TravikTrimMappedMemory(bool all) {
-    returnFromAll([=](Kept& kept) { return all ? kept.takeAll() : kept.takeUnused(); });
+    returnFromAll(
+        [=](Kept& kept, MappingsBySize& mappings) { all ? kept.takeAll(mappings) : kept.takeUnused(mappings); });
 }
 
 }  // namespace nyxel

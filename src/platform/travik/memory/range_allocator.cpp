@@ -54,14 +54,13 @@ bool RangeAllocator::allocateAt(uint64_t start, uint64_t size) {
 }
 
 void RangeAllocator::take(FreeRun& run, Piece piece) {
-    const uint64_t endOfRun = run.end;
     if (run.start < piece.start) {
-        resizeRun(run, run.start, piece.start);
-        if (piece.end < endOfRun) {
-            addRun(piece.end, endOfRun, &run);
+        if (piece.end < run.end) {
+            addRun(piece.end, run.end, &run);  // First, as the host may have no memory for it.
         }
-    } else if (piece.end < endOfRun) {
-        resizeRun(run, piece.end, endOfRun);
+        resizeRun(run, run.start, piece.start);
+    } else if (piece.end < run.end) {
+        resizeRun(run, piece.end, run.end);
     } else {
         removeRun(run);
     }
@@ -73,9 +72,6 @@ RangeAllocator::Piece RangeAllocator::free(uint64_t start, uint64_t size) {
     const bool touchesBefore = before && before->end == start;
     const bool touchesAfter = after && after->start == end;
     const Piece whole{touchesBefore ? before->start : start, touchesAfter ? after->end : end};
-    if (bySize_) {
-        bySize_->makeRoom(whole.end - whole.start);
-    }
     if (touchesBefore && touchesAfter) {
         removeRun(*after);
     }
