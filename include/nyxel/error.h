@@ -1,5 +1,6 @@
 // Why a creation failed. The calls that compile, load or read something take an optional `Ref<NYQError>*` and fill it
-// on failure. Those that make textures, buffers, heaps and other plain objects give no reason: their Ref is empty.
+// on failure. Those that make textures, buffers, heaps and other plain objects give no reason: their Ref is empty. What
+// is wrong with a texture's descriptor, or with a view, stands on standard error.
 #pragma once
 
 #include <nyxel/ref.h>

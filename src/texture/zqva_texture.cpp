@@ -3,8 +3,11 @@
 #include "device/zqvs_device.h"
 #include "memory/zqva_family_heap.h"
 #include "memory/zqva_family_sparse_heap.h"
+#include "platform/nyxel/report_names.h"
+#include "platform/nyxel/texture_images.h"
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
+#include "support/zqvs_diagnostics.h"
 #include "support/zqvs_math.h"
 #include "texture/zqva_texture_layout.h"
 
@@ -21,7 +24,7 @@ NYQTextureDescriptor cpuMapped(NYQTextureDescriptor descriptor) {
 }  // namespace
 
 bool ZQVTexture::layOut(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing) {
-    return descriptor.validateWithDevice(device.object) && initImplWithDevice(device, descriptor, backing);
+    return checkTextureDescriptor(descriptor, device.object) && initImplWithDevice(device, descriptor, backing);
 }
 
 bool ZQVTexture::allocate(Device& device, const NYQTextureDescriptor& descriptor,
@@ -185,8 +188,12 @@ bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descr
 }
 
 bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescriptor& view) {
-    if (parent.isMemoryless() || !TravikNyxelTexture::initWithTexture(parent, view) ||
-        !initImplWithTexture(parent, view)) {
+    const bool isInside = !parent.isMemoryless() && TravikNyxelTexture::initWithTexture(parent, view);
+    if (!isInside || !initImplWithTexture(parent, view)) {
+        printNotice("ZQV: No view in pixel format %s is made of %s%s\n", reportNameOf(view.pixelFormat).c_str(),
+                    reportNameOf(parent).c_str(),
+                    isInside ? ": for other channels, its usage needs NYQTextureUsagePixelFormatView"
+                             : ", which has no such levels, slices or elements, or no memory");
         return false;
     }
     updateBindDataWithTexture(parent, narrow<uint32_t>(view.slices.location));

@@ -137,6 +137,19 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
             << &descriptor - invalid;
         EXPECT_EQ(device->heapTextureSizeAndAlignWithDescriptor(descriptor), NYQSizeAndAlign());
     }
+
+    testing::internal::CaptureStderr();
+    make({.width = 8, .height = 8, .sampleCount = 4});
+    const auto texture = make({.width = 64, .height = 64});
+    texture->newTextureViewWithPixelFormat(F::R32UI);
+    texture->newTextureViewWithPixelFormat(F::R8);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "ZQV: No texture is made, as its sampleCount does not suit the rest: Type2D, 8 x 8 x 1 RGBA8 pixels, "
+              "arrayLength 1, mipmapLevelCount 1, sampleCount 4\n"
+              "ZQV: No view in pixel format R32UI is made of an unlabelled texture of 64 x 64 RGBA8 pixels: for other "
+              "channels, its usage needs NYQTextureUsagePixelFormatView\n"
+              "ZQV: No view in pixel format R8 is made of an unlabelled texture of 64 x 64 RGBA8 pixels, which has no "
+              "such levels, slices or elements, or no memory\n");
 }
 
 TEST_F(TextureCreation, SparseTiers) {

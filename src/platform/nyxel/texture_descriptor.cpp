@@ -3,6 +3,7 @@
 #include "platform/nyxel/report_names.h"
 #include "platform/nyxel/texture_images.h"
 #include "platform/system/log.h"
+#include "support/zqvs_diagnostics.h"
 #include "support/zqvs_math.h"
 
 #include <nyxel/device.h>
@@ -45,14 +46,7 @@ uint64_t fullChainLength(const NYQTextureDescriptor& d) {
 bool hasValidExtents(const NYQTextureDescriptor& d) {
     const NYQSize largest = largestSize(d.textureType);
     return isWithin(d.width, largest.width) && isWithin(d.height, largest.height) && isWithin(d.depth, largest.depth) &&
-           isWithin(d.arrayLength, isArrayType(d.textureType) ? kMaxSlices / facesPerSlice(d.textureType) : 1) &&
            (!isCubeType(d.textureType) || d.width == d.height);
-}
-
-bool hasValidLevelsAndSamples(const NYQTextureDescriptor& d, const NYQDevice& device) {
-    const bool multisample = isMultisampleType(d.textureType);
-    return isWithin(d.mipmapLevelCount, multisample || d.textureType == TextureBuffer ? 1 : fullChainLength(d)) &&
-           (multisample ? device.supportsSampleCount(d.sampleCount) : d.sampleCount == 1);
 }
 
 bool formatSuitsType(const NYQTextureDescriptor& d) {
@@ -62,6 +56,30 @@ bool formatSuitsType(const NYQTextureDescriptor& d) {
     }
     const bool isImage = largestSize(d.textureType).height > 1 && !isMultisampleType(d.textureType);
     return (!format.isBlockCompressed() || isImage) && (format.planeCount == 1 || d.textureType != TextureBuffer);
+}
+
+/// The member of the descriptor for which there can be no such texture; null if there can be.
+const char* wrongMemberOf(const NYQTextureDescriptor& d, const NYQDevice& device) {
+    if (d.textureType > TextureBuffer) {
+        return "textureType";
+    }
+    if (d.storageMode() > NYQStorageMode::Memoryless) {
+        return "storage mode";
+    }
+    if (!hasValidExtents(d)) {
+        return "size";
+    }
+    if (!isWithin(d.arrayLength, isArrayType(d.textureType) ? kMaxSlices / facesPerSlice(d.textureType) : 1)) {
+        return "arrayLength";
+    }
+    const bool multisample = isMultisampleType(d.textureType);
+    if (!isWithin(d.mipmapLevelCount, multisample || d.textureType == TextureBuffer ? 1 : fullChainLength(d))) {
+        return "mipmapLevelCount";
+    }
+    if (multisample ? !device.supportsSampleCount(d.sampleCount) : d.sampleCount != 1) {
+        return "sampleCount";
+    }
+    return d.pixelFormat != NYQPixelFormat::Invalid && formatSuitsType(d) ? nullptr : "pixelFormat";
 }
 
 /// Types of one family store a slice in the same way.
@@ -97,8 +115,29 @@ NYQTextureDescriptor NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NY
 }
 
 bool NYQTextureDescriptor::validateWithDevice(const NYQDevice& device) const {
-    return textureType <= TextureBuffer && storageMode() <= NYQStorageMode::Memoryless && hasValidExtents(*this) &&
-           hasValidLevelsAndSamples(*this, device) && formatSuitsType(*this);
+    return !wrongMemberOf(*this, device);
+}
+
+bool checkTextureDescriptor(const NYQTextureDescriptor& d, const NYQDevice& device) {
+    static constexpr const char* kTypeNames[] = {"Type1D",
+                                                 "Type1DArray",
+                                                 "Type2D",
+                                                 "Type2DArray",
+                                                 "Type2DMultisample",
+                                                 "Cube",
+                                                 "CubeArray",
+                                                 "Type3D",
+                                                 "Type2DMultisampleArray",
+                                                 "TextureBuffer"};
+    const char* const member = wrongMemberOf(d, device);
+    if (member) {
+        ZQV::printNotice(
+            "ZQV: No texture is made, as its %s does not suit the rest: %s, %" PRIu64 " x %" PRIu64 " x %" PRIu64
+            " %s pixels, arrayLength %" PRIu64 ", mipmapLevelCount %" PRIu64 ", sampleCount %" PRIu64 "\n",
+            member, d.textureType <= TextureBuffer ? kTypeNames[static_cast<size_t>(d.textureType)] : "?", d.width,
+            d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.arrayLength, d.mipmapLevelCount, d.sampleCount);
+    }
+    return !member;
 }
 
 bool NYQTextureViewDescriptor::validateWithTexture(const NYQTexture& parent) const {
