@@ -24,11 +24,12 @@ private:
     std::string description_;
 };
 
-/// Stores a new error where the caller asked for one.
+/// Stores the error, or nothing, where the caller asked for that. Otherwise an error goes to standard error, as the
+/// caller may go on without what has failed.
+void storeError(Ref<NYQError>* destination, Ref<NYQError> error);
+
 inline void setError(Ref<NYQError>* error, std::string domain, int64_t code, std::string description) {
-    if (error) {
-        *error = makeRef<NYQError>(std::move(domain), code, std::move(description));
-    }
+    storeError(error, makeRef<NYQError>(std::move(domain), code, std::move(description)));
 }
 
 }  // namespace nyxel

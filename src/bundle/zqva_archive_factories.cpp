@@ -17,7 +17,7 @@ Ref<NYQ4Compiler> ZQVQ7TFamilyDevice::newCompilerWithDescriptor(const NYQ4Compil
 }
 
 Ref<NYQ4Archive> ZQVQ7TFamilyDevice::newArchiveWithURL(const std::string& path, Ref<NYQError>* error) {
-    storeIfWanted(error, nullptr);
+    storeError(error, nullptr);
     auto archive = makeRef<ZQVQ7TFamilyArchive_nyqnext>(core());
     return archive->loadFromURL(path, error) ? holdingDevice(std::move(archive)) : nullptr;
 }

@@ -15,7 +15,7 @@ bool compileFunctionNow(const ZQVQ7TFamilyDevice& device, NYQFunction& function,
     device.core().slots.get<UserCommonShaderFactory>().compileBinaryFunction(
         &function, descriptor, {.destinationArchive = archive}, archive != nullptr, [&](Ref<NYQError> failure) {
             compiled = !failure;
-            storeIfWanted(error, std::move(failure));
+            storeError(error, std::move(failure));
         });
     return compiled;
 }

@@ -16,7 +16,7 @@ Ref<NYQDynamicLibrary> compileLibraryNow(const ZQVQ7TFamilyDevice& device, NYQLi
             &library, driverCompilerOptions, {.options = options},
             [&](Ref<NYQDynamicLibrary> compiled, Ref<NYQError> failure) {
                 result = std::move(compiled);
-                storeIfWanted(error, std::move(failure));
+                storeError(error, std::move(failure));
             });
     }
     return result;

@@ -11,8 +11,10 @@ template <class Pipeline, class Reflection>
 Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflection> result, Ref<Reflection>* reflection,
                               Ref<NYQError>* error) {
     device.pipelineStates.add(result.pipeline.get());
-    storeIfWanted(reflection, std::move(result.reflection));
-    storeIfWanted(error, std::move(result.error));
+    if (reflection) {
+        *reflection = std::move(result.reflection);
+    }
+    storeError(error, std::move(result.error));
     return result.pipeline;
 }
 

@@ -76,6 +76,23 @@ TEST_F(PipelineMistakes, AMissingFunctionIsNamed) {
     }
 }
 
+TEST_F(PipelineMistakes, AnErrorThatNobodyTakesGoesToStandardError) {
+    Ref<NYQError> error;
+    NYQComputePipelineDescriptor missed;
+    missed.computeFunction = library->newFunctionWithName("filter");
+    missed.binaryArchives = {nullptr};
+    const auto fail = [&](Ref<NYQError>* errorOut) {
+        testing::internal::CaptureStderr();
+        device->newLibraryWithFile("/none", errorOut);
+        device->newComputePipelineStateWithDescriptor({}, errorOut);
+        device->newComputePipelineStateWithDescriptor(missed, NYQPipelineOption::kFailOnBinaryArchiveMiss, nullptr,
+                                                      errorOut);
+        return testing::internal::GetCapturedStderr();
+    };
+    EXPECT_EQ(fail(nullptr), "Nyxel error: Cannot read /none\nNyxel error: computeFunction must not be nil\n");
+    EXPECT_EQ(fail(&error), "");
+}
+
 TEST_F(PipelineMistakes, SampleCountsMustSuitTheDeviceAndThePass) {
     const auto errorOf = [&](auto descriptor, uint32_t raster, uint32_t color = 0) -> std::string {
         descriptor.rasterSampleCount = raster;

@@ -12,7 +12,7 @@ const Factory& factoryFor(const NYQBinaryArchive& archive) {
 }
 
 bool succeeded(Ref<NYQError> failure, Ref<NYQError>* error) {
-    storeIfWanted(error, failure);
+    storeError(error, failure);
     return !failure;
 }
 

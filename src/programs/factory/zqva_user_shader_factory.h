@@ -38,13 +38,6 @@ struct PipelineRequest {
 /// With the option that the framework's record of compiles needs, while a tool has that switched on.
 PipelineRequest withEffectiveOptions(PipelineRequest request);
 
-template <class T>
-void storeIfWanted(Ref<T>* destination, std::type_identity_t<Ref<T>> value) {
-    if (destination) {
-        *destination = std::move(value);
-    }
-}
-
 template <class Pipeline, class Reflection>
 struct PipelineResult {
     Ref<Pipeline> pipeline{};

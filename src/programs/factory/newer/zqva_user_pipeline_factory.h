@@ -15,7 +15,7 @@ struct CreationResult {
 
     /// Ends a synchronous call.
     Ref<Object> take(Ref<NYQError>* errorOut) && {
-        storeIfWanted(errorOut, std::move(error));
+        storeError(errorOut, std::move(error));
         return std::move(object);
     }
     /// A completion handler that stores its arguments here.

@@ -1,0 +1,16 @@
+#include <nyxel/error.h>
+
+#include "platform/nyxel/binary_archive.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace nyxel {
+
+void storeError(Ref<NYQError>* destination, Ref<NYQError> error) {
+    if (destination) {
+        *destination = std::move(error);
+    } else if (error && error->localizedDescription() != kArchiveMissMessage) {  // Which programs expect.
+        ZQV::printNotice("Nyxel error: %s\n", error->localizedDescription().c_str());
+    }
+}
+
+}  // namespace nyxel
