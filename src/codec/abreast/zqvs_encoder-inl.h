@@ -22,8 +22,8 @@ HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
 }
 
 template <CodecClass kClass>
-size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid, uint8_t* headers,
-                       uint8_t* slot) {
+ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
+                                 uint8_t* headers, uint8_t* slot) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     if (macroblock.validPartOf({}, valid) != macroblock.subblock) [[unlikely]] {
         return SingleCoder(macroblock, stride).compressAll(rows, valid, headers, slot);

@@ -93,7 +93,7 @@ struct Trial {
 
 /// Takes the first of the cheapest trials for each component. A stream of more than `mostBits` is too long.
 template <CodecClass kClass>
-HWY_NOINLINE void choose(const V* samples, unsigned mostBits, Streams& streams) {
+ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     constexpr bool kHasPlane = kInfo.triesPlane;
     constexpr uint8_t kThirdMode = kHasPlane ? uint8_t{Mode::Plane} : Mode::kDecorrelated;

@@ -58,6 +58,10 @@ HWY_INLINE V joinPair(V first, V second, V bits, Take take) {
     return shiftRightBy<uint64_t>(shiftLeftBy<uint32_t>(take(first, second), gap), gap);
 }
 
+}  // namespace
+namespace any {
+namespace {
+
 /// A region whose samples have up to 16 bits, in 32.
 template <class Places>
 HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
@@ -71,6 +75,10 @@ HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
                         take(fourBits, zeros())));
     });
 }
+
+}  // namespace
+}  // namespace any
+namespace {
 
 /// The same with up to 32 bits.
 template <class Places>
@@ -129,7 +137,7 @@ private:
 
 /// Samples of up to 16 bits, if no first or third component has more than 6, or else any. Longer ones come out wrong.
 template <CodecClass kClass, bool kIsAny>
-HWY_NOINLINE void pack(const V* samples, const Streams& streams, PackedResiduals& packed) {
+ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& packed) {
     V blocks[kSideRegions][kAbreast], sampleBits[kSideRegions];
     ZQV_UNROLL
     for (unsigned r = 0; r < kSideRegions; ++r) {

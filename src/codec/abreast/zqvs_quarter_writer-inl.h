@@ -423,7 +423,7 @@ private:
 };
 
 template <CodecClass kClass, bool kIsSigned>
-HWY_NOINLINE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
+ZQV_STAGE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
     constexpr unsigned kTogether = LossySubblocks::kTogether;
     std::fill_n(lossy.places + lossy.count, kTogether - 1, lossy.places[lossy.count - 1]);
     // Apart from the writer, whose values a compiler need not keep in memory then.

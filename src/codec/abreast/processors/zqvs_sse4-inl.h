@@ -24,6 +24,51 @@ constexpr uint32_t wayDown(unsigned bits) {
     return 128u >> bits;
 }
 
+/// From the n-th on: a look-up that moves the upper half of 16 bytes to byte 8 - n, and has zeros elsewhere.
+inline constexpr auto kMoves = [] {
+    std::array<uint8_t, 8 + 16> indices{};
+    for (unsigned i = 0; i < indices.size(); ++i) {
+        indices[i] = i >= 8 && i < 16 ? i : 0x80;
+    }
+    return indices;
+}();
+
+/// Multiplies instead of shifting, and moves whole bytes. A factor of a whole lane is halved.
+template <class Places>
+HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
+    Numbers moves;
+    moves = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(bits));
+    const V factors = shiftLeftBy<uint32_t>(set<uint32_t>(1), bits);
+    const V halfSquares = multiply<uint32_t>(factors, shiftRight<uint32_t, 1>(factors));
+    V twos[kRegionSamples / 2];
+    ZQV_UNROLL
+    for (unsigned k = 0; k < kRegionSamples / 2; ++k) {
+        twos[k] = add<uint32_t>(samples[2 * k], multiply<uint32_t>(samples[2 * k + 1], factors));
+    }
+    const V isOdd = equal<int32_t>(bitAnd(bits, set<uint32_t>(1)), set<uint32_t>(1));
+    const auto odd = [](V v) HWY_ATTR { return shiftRight<uint64_t, 32>(v); };
+    const auto even = [](V v) HWY_ATTR { return bitAnd(v, set<uint64_t>(0xFFFFFFFF)); };
+    const auto joinPair = [](V first, V second, V factor) HWY_ATTR {
+        const V half = bytesOf(hn::MulEven(as<uint32_t>(second), as<uint32_t>(factor)));
+        return add<uint64_t>(add<uint64_t>(half, half), first);
+    };
+    const auto putTwo = [&](unsigned i, V low, V high, V movesFour) HWY_ATTR {
+        high = select(movesFour, shiftLeft<uint64_t, 4>(high), high);
+        const V pairs[] = {interleaveLower<uint64_t>(low, high), interleaveUpper<uint64_t>(low, high)};
+        ZQV_UNROLL
+        for (unsigned k = 0; k < 2; ++k) {
+            const V moved = lookUp(pairs[k], loadu(&kMoves[moves.of[i + 2 * k]]));
+            places.put(i + 2 * k, 0,
+                       bitOr(bytesOf(hn::ZeroExtendVector(Tag<uint8_t>(), hn::LowerHalf(pairs[k]))), moved));
+        }
+    };
+    putTwo(0, joinPair(even(twos[0]), twos[1], halfSquares), joinPair(even(twos[2]), twos[3], halfSquares),
+           bytesOf(hn::DupEven(as<uint32_t>(isOdd))));
+    const V oddSquares = odd(halfSquares);
+    putTwo(1, joinPair(odd(twos[0]), odd(twos[1]), oddSquares), joinPair(odd(twos[2]), odd(twos[3]), oddSquares),
+           bytesOf(hn::DupOdd(as<uint32_t>(isOdd))));
+}
+
 }  // namespace
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
 HWY_AFTER_NAMESPACE();

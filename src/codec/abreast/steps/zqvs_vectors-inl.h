@@ -4,6 +4,15 @@
 #define ZQV_UNROLL _Pragma("GCC unroll 32")
 #endif
 
+// A function of the encoder that lies beside the others of its class, as together they just fit a processor's cache for
+// code. None that is called amid vectors: its caller would be compiled first, and save them all.
+#undef ZQV_STAGE
+#if __has_attribute(no_reorder)
+#define ZQV_STAGE HWY_NOINLINE __attribute__((no_reorder))
+#else
+#define ZQV_STAGE HWY_NOINLINE
+#endif
+
 #undef ZQV_STEP  // behind the parameters of a lambda
 #define ZQV_STEP HWY_ATTR __attribute__((always_inline))
 
@@ -76,8 +85,8 @@ HWY_INLINE V zeros() {
 }
 
 // Steps that take both vectors lane by lane, whose type is a parameter: their names, the lanes by default, and
-// Highway's names. `multiplyHigh` gives the upper halves of the products. A shift by all of a lane or more leaves
-// nothing.
+// Highway's names; operators where a compiler may call its function. `multiplyHigh` gives the upper halves of the
+// products. A shift by all of a lane or more leaves nothing.
 #undef ZQV_LANE_BY_LANE
 #define ZQV_LANE_BY_LANE(name, DefaultLane, step)     \
     template <class T = DefaultLane>                  \
@@ -96,8 +105,8 @@ ZQV_LANE_BY_LANE(multiply, Lane, Mul)
 ZQV_LANE_BY_LANE(multiplyHigh, uint16_t, MulHigh)
 ZQV_LANE_BY_LANE(max, SignedLane, Max)
 ZQV_LANE_BY_LANE(min, SignedLane, Min)
-ZQV_LANE_BY_LANE(shiftLeftBy, Lane, Shl)
-ZQV_LANE_BY_LANE(shiftRightBy, Lane, Shr)
+ZQV_LANE_BY_LANE(shiftLeftBy, Lane, operator<<)
+ZQV_LANE_BY_LANE(shiftRightBy, Lane, operator>>)
 
 template <class T>
 HWY_INLINE V equal(V a, V b) {
