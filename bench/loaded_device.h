@@ -8,15 +8,18 @@
 
 namespace bench {
 
-/// Also switches off the platform's checks, so that the driver is what is measured.
+/// Also switches off the platform's checks, so that the driver is what is measured. The device stays until the end, as
+/// an application's does: a new one would take all memory from the host again.
 inline nyxel::Ref<nyxel::NYQDevice> loadDevice() {
-    nyxel::travikControl().checkSubmissions = false;
-
-    nyxel::Ref<nyxel::NYQError> error;
-    auto device = nyxel::NYQCreateSystemDefaultDevice(&error);
-    if (!device) {
-        nyxel::sys::crash("%s", error->localizedDescription().c_str());
-    }
+    static const nyxel::Ref<nyxel::NYQDevice> device = [] {
+        nyxel::travikControl().checkSubmissions = false;
+        nyxel::Ref<nyxel::NYQError> error;
+        auto created = nyxel::NYQCreateSystemDefaultDevice(&error);
+        if (!created) {
+            nyxel::sys::crash("%s", error->localizedDescription().c_str());
+        }
+        return created;
+    }();
     return device;
 }
 
