@@ -22,6 +22,12 @@ protected:
     DeviceMemory memory{device};
 };
 
+TEST_F(PoolSnapshotTest, HasEveryPoolFromTheStart) {
+    NYQResourceList command;
+    const auto& pools = memory.poolSnapshot(command).pools;
+    EXPECT_EQ(std::ranges::count(pools, nullptr, &Mempool::ChunkInfo::resource), 0);
+}
+
 TEST_F(PoolSnapshotTest, BuffersGoWithTheLastCommandThatHoldsThem) {
     HeapAllocation block = memory.heaps.indirectCode.allocateImpl(64);
     const WeakRef<NYQResource> chunk(block.resource());
