@@ -1,6 +1,10 @@
 // The whole interface, for applications. The driver includes only the headers that it needs.
 #pragma once
 
+#if __cplusplus < 202002L
+#error "Nyxel's driver has an interface in C++20: build with -std=c++20"
+#else
+
 #include <nyxel/acceleration_structure.h>
 #include <nyxel/acceleration_structure_descriptor.h>
 #include <nyxel/acceleration_structure_encoder.h>
@@ -73,3 +77,5 @@
 #include <nyxel/texture_types.h>
 #include <nyxel/texture_view_pool.h>
 #include <nyxel/types.h>
+
+#endif
