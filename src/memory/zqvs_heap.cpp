@@ -264,7 +264,16 @@ Heap::Allocation Heap::allocateImpl(uint64_t size) {
 }
 
 Heap::Place Heap::takeBlock(Part& part, uint64_t blockSize) {
-    for (auto next = part.chunks.lower_bound(sizeClass(blockSize)); next != part.chunks.end();) {
+    const auto first = part.chunks.lower_bound(sizeClass(blockSize));
+    if (first == part.chunks.end()) {
+        return {};
+    }
+    Block* const block = first->second->pop(blockSize);
+    return block ? Place{first->second.get(), block} : searchChunks(part, first, blockSize);
+}
+
+Heap::Place Heap::searchChunks(Part& part, decltype(Part::chunks)::iterator next, uint64_t blockSize) {
+    while (next != part.chunks.end()) {
         Chunk& chunk = *next->second;
         if (Block* block = chunk.pop(blockSize)) {
             return {&chunk, block};

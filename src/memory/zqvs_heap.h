@@ -84,6 +84,8 @@ private:
         uint64_t chunkSize = 0;  ///< Of the last ordinary one; 0 before that.
         size_t liveBlocks = 0;
     };
+    /// For when the first chunk that may have room has none. It is apart as that is rare, and takes more registers.
+    static Place searchChunks(Part& part, decltype(Part::chunks)::iterator next, uint64_t blockSize);
 
     TravikDevice& device_;
     HeapConfig config_;
