@@ -85,7 +85,9 @@ Ref<NYQCounterSampleBuffer> ZQVQ7TFamilyDevice::newCounterSampleBufferWithLength
 Ref<NYQ4CounterHeap> ZQVQ7TFamilyDevice::newCounterHeapWithDescriptor(const NYQ4CounterHeapDescriptor& descriptor,
                                                                       Ref<NYQError>* error) {
     if (sizeOfCounterHeapEntry(descriptor.type) == 0) {
-        setError(error, "NYQCounterHeapDomain", 1, "Type must be NYQCounterHeapTypeTimestamp");
+        if (error) {  // The size has already said so on standard error.
+            setError(error, "NYQCounterHeapDomain", 1, "Type must be NYQCounterHeapTypeTimestamp");
+        }
         return nullptr;
     }
     return holdingDevice(ZQVTimestampCounterHeap::create(deviceRef(), descriptor, error));

@@ -11,6 +11,8 @@
 #include "support/zqvs_math.h"
 #include "texture/zqva_texture_layout.h"
 
+#include <cinttypes>
+
 namespace ZQV {
 namespace {
 
@@ -21,10 +23,24 @@ NYQTextureDescriptor cpuMapped(NYQTextureDescriptor descriptor) {
     return descriptor;
 }
 
+void reportUnsuitableMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset) {
+    printNotice("ZQV: No texture is made, as the memory does not suit %" PRIu64 " x %" PRIu64 " x %" PRIu64
+                " %s pixels, mipmapLevelCount %" PRIu64 ", bytesPerRow %" PRIu64 ", offset %" PRIu64 "\n",
+                d.width, d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.mipmapLevelCount, bytesPerRow,
+                offset);
+}
+
 }  // namespace
 
 bool ZQVTexture::layOut(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing) {
-    return checkTextureDescriptor(descriptor, device.object) && initImplWithDevice(device, descriptor, backing);
+    if (!checkTextureDescriptor(descriptor, device.object)) {
+        return false;
+    }
+    if (!initImplWithDevice(device, descriptor, backing)) {
+        reportUnsuitableMemory(descriptor, backing.bytesPerRow, 0);
+        return false;
+    }
+    return true;
 }
 
 bool ZQVTexture::allocate(Device& device, const NYQTextureDescriptor& descriptor,
@@ -119,9 +135,12 @@ bool ZQVTexture::initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& d
                                 uint64_t bytesPerRow) {
     const uint64_t available = std::max(buffer.allocatedSize(), buffer.length());
     if (descriptor.placementSparsePageSize != buffer.placementSparsePageSize() ||
-        !layOut(Device::of(*buffer.device()), descriptor, TextureBacking::overBuffer(buffer, bytesPerRow)) ||
-        !rangeFits(offset, _cpuSizeBytes, available) ||
+        !layOut(Device::of(*buffer.device()), descriptor, TextureBacking::overBuffer(buffer, bytesPerRow))) {
+        return false;
+    }
+    if (!rangeFits(offset, _cpuSizeBytes, available) ||
         !TravikNyxelTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
+        reportUnsuitableMemory(descriptor, bytesPerRow, offset);
         return false;
     }
     std::byte* memory = buffer.paneo() ? PaneoGetBaseAddressOfPlane(*buffer.paneo(), 0) + offset : recordedCPUAddress();
@@ -192,8 +211,10 @@ bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescrip
     if (!isInside || !initImplWithTexture(parent, view)) {
         printNotice("ZQV: No view in pixel format %s is made of %s%s\n", reportNameOf(view.pixelFormat).c_str(),
                     reportNameOf(parent).c_str(),
-                    isInside ? ": for other channels, its usage needs NYQTextureUsagePixelFormatView"
-                             : ", which has no such levels, slices or elements, or no memory");
+                    !isInside ? ", which has no such type, levels, slices or elements, or no memory"
+                    : parent.usage() & NYQTextureUsagePixelFormatView
+                        ? ", which stores its pixels in another way"
+                        : ": for other channels, its usage needs NYQTextureUsagePixelFormatView");
         return false;
     }
     updateBindDataWithTexture(parent, narrow<uint32_t>(view.slices.location));

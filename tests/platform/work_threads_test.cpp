@@ -1,4 +1,5 @@
 // How many threads serve the work queues, and what they do first.
+#include "platform/system/delayed_action.h"
 #include "platform/system/event_source.h"
 #include "platform/system/fault.h"
 #include "tests/support/process.h"
@@ -149,15 +150,20 @@ TEST(WorkThreads, AreAnewInAForkedProcess) {
     const MemoryPressureSource source(WorkQueue::serial("pressure"), [&](auto) { ++parentsCalls; });
     Timer later(WorkQueue::serial("later"), [&] { ++parentsCalls; });
     later.schedule(std::chrono::hours(1));
+    std::atomic<int> looks = 0;
+    DelayedAction look(std::chrono::hours(1), [&] { ++looks; });
+    look.request();
     test::runInForkedProcess([&] {
         threadsThatServe(100);
         Timer own(WorkQueue::serial("timer of the child"), [&] { fired->leave(); });
         fire(own, *fired);
 
         postMemoryPressure(MemoryPressure::Critical);
+        look.request();
         ManualClock().advance(std::chrono::hours(2));
         waitUntilIdle();
         EXPECT_EQ(parentsCalls, 0);
+        EXPECT_EQ(looks, 1);
     });
 }
 #endif

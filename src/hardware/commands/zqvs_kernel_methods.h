@@ -25,6 +25,7 @@ enum class KernelNotification : uint64_t { SamplerPatch = 0, ProfileControlChang
 
 enum class GpuRevision : uint32_t { Unknown, A0, A1, B0, B1, C0, C1 };
 inline constexpr std::array kGpuRevisionNames{"UnknownRev", "A0", "A1", "B0", "B1", "C0", "C1"};
+static_assert(kGpuRevisionNames.size() == static_cast<size_t>(GpuRevision::C1) + 1);
 
 /// One bit for each shader core, low word first: core c of cluster k is bit k * coresPerCluster + c.
 using CoreMask = std::array<uint64_t, 2>;

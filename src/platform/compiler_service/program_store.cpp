@@ -43,7 +43,9 @@ std::map<ProgramStore::Key, ProgramStore::Program> ProgramStore::programs() cons
 bool ProgramStore::read(const std::string& path, Ref<NYQError>* error) {
     const auto file = readFile(path);
     if (!file) {
-        setError(error, NYQLibraryError::FileNotFound, "Cannot read " + path);
+        if (error || kind_ != Kind::BinaryArchive) {  // A program's first run finds no archive yet.
+            setError(error, NYQLibraryError::FileNotFound, "Cannot read " + path);
+        }
         return false;
     }
     const stored::Store* store = verifiedStore(*file);

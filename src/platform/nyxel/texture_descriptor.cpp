@@ -79,7 +79,7 @@ const char* wrongMemberOf(const NYQTextureDescriptor& d, const NYQDevice& device
     if (multisample ? !device.supportsSampleCount(d.sampleCount) : d.sampleCount != 1) {
         return "sampleCount";
     }
-    return d.pixelFormat != NYQPixelFormat::Invalid && formatSuitsType(d) ? nullptr : "pixelFormat";
+    return ZQV::formatForPixelFormat(d.pixelFormat).isSupported() && formatSuitsType(d) ? nullptr : "pixelFormat";
 }
 
 /// Types of one family store a slice in the same way.
@@ -129,6 +129,7 @@ bool checkTextureDescriptor(const NYQTextureDescriptor& d, const NYQDevice& devi
                                                  "Type3D",
                                                  "Type2DMultisampleArray",
                                                  "TextureBuffer"};
+    static_assert(std::size(kTypeNames) == static_cast<size_t>(TextureBuffer) + 1);
     const char* const member = wrongMemberOf(d, device);
     if (member) {
         ZQV::printNotice(

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/system/event_source.h"
+#include "platform/system/fork.h"
 
 #include <atomic>
 
@@ -11,23 +12,24 @@ class DelayedAction {
 public:
     DelayedAction(Duration delay, std::function<void()> action)
         : delay_(delay), timer_(Ref(&WorkQueue::global()), [this, action = std::move(action)] {
-              due_ = Duration{};
+              underWayIn_ = 0;
               action();
           }) {}
 
     void request() {
-        const Duration now = monotonicTime();
-        // One that is late is still under way, and must not be put off again. A forked process has lost its parent's.
-        if (const Duration due = due_.load(); due == Duration{} || due + delay_ <= now) {
-            due_ = now + delay_;
+        // What is under way in the parent of a forked process is lost in the child.
+        if (const uint32_t process = process_; underWayIn_.exchange(process) != process) {
             timer_.schedule(delay_);
         }
     }
 
 private:
+    static inline std::atomic<uint32_t> process_ = 1;  ///< Counts the forks that lead to this one.
+    static inline const InForkedProcess inForkedProcess_{[] { ++process_; }};
+
     const Duration delay_;
     Timer timer_;
-    std::atomic<Duration> due_{};  ///< Zero for nothing under way.
+    std::atomic<uint32_t> underWayIn_ = 0;
 };
 
 }  // namespace nyxel::sys
