@@ -257,7 +257,9 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     if (sampler) {
         clamped = context_.device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp);
         // The application does not know this one, so it cannot keep it alive.
-        context_.storage.driverObjects.add(clamped.get());
+        if (!context_.apiResourceList) {
+            context_.storage.driverObjects.add(clamped.get());
+        }
     }
     setSampler(clamped.get(), slot);
 }

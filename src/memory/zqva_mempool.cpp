@@ -148,7 +148,7 @@ bool Mempool::coverRequestedRun(uint32_t first, uint32_t count) {
     return true;
 }
 
-void Mempool::deallocate(uint32_t first, uint32_t count) {
+void Mempool::deallocate(uint32_t first, uint32_t count) try {
     if (count != 1) {
         const std::lock_guard guard(lock_);
         free_.push(first, first + count - 1);
@@ -162,16 +162,26 @@ void Mempool::deallocate(uint32_t first, uint32_t count) {
         }
         const std::lock_guard guard(lock_);
         const auto kept = mayKeep ? own.free.begin() + kMostOwnIndices / 2 : own.free.end();
-        std::for_each(own.free.begin(), kept, [this](uint32_t index) { free_.push(index, index); });
-        own.free.erase(own.free.begin(), kept);
+        auto next = own.free.begin();
+        try {
+            for (; next != kept; ++next) {
+                free_.push(*next, *next);
+            }
+        } catch (const std::bad_alloc&) {  // The others wait for the next time.
+        }
+        own.free.erase(own.free.begin(), next);
     });
+} catch (const std::bad_alloc&) {
+    // The host has no memory to note the indices, of which there are many.
 }
 
 /// Takes back what the threads have in advance or have not given back yet.
 void Mempool::collectIndices() {
     ownIndices_.forEach([&](OwnIndices& own) {
         const std::lock_guard guard(lock_);
-        std::ranges::for_each(own.free, [this](uint32_t index) { free_.push(index, index); });
+        for (; !own.free.empty(); own.free.pop_back()) {
+            free_.push(own.free.back(), own.free.back());
+        }
         own = {};
     });
 }

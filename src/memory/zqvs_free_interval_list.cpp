@@ -41,8 +41,13 @@ void FreeIntervalList::clear() {
 
 void FreeIntervalList::insert(Interval interval) {
     if (!spareIndexNode_) {
-        byIndex_.insert(interval);
-        byRange_.insert(interval);
+        const auto place = byIndex_.insert(interval).first;
+        try {
+            byRange_.insert(interval);
+        } catch (...) {  // In both or in none.
+            byIndex_.erase(place);
+            throw;
+        }
         return;
     }
     spareIndexNode_.value() = spareRangeNode_.value() = interval;

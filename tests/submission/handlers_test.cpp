@@ -129,16 +129,23 @@ TEST_P(HandlersOfEither, AndDeallocatorsTakeLocksThatTheCallerHolds) {
 
 TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
     alignas(16384) static std::array<std::byte, 16384> bytes;
-    bool isReturned = false;
-    const auto commandBuffer = device->newCommandQueue()->commandBuffer();
+    const auto queue = device->newCommandQueue();
+    const std::array inFlight{queue->commandBuffer(), queue->commandBuffer()};
+    std::atomic<int> returned = 0;
     const auto giveBack = [&](void*, uint64_t) {
-        commandBuffer->waitUntilCompleted();  // To be sure that the GPU is done with it.
-        isReturned = true;
+        for (const auto& each : inFlight) {
+            each->waitUntilCompleted();  // To be sure that the GPU is done with it.
+        }
+        ++returned;
     };
-    commandBuffer->setPrivateData(device->newBufferWithBytesNoCopy(bytes, 0, giveBack).get(), 0);
-    commandBuffer->commit();
-    commandBuffer->waitUntilCompleted();
-    EXPECT_TRUE(isReturned);
+    for (const auto& each : inFlight) {
+        each->setPrivateData(device->newBufferWithBytesNoCopy(bytes, 0, giveBack).get(), 0);
+        each->commit();
+    }
+    for (const auto& each : inFlight) {
+        each->waitUntilCompleted();
+    }
+    EXPECT_EQ(returned, 2);
 }
 
 /// The handler of the first work returns only when all that comes behind it is done.

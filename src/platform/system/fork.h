@@ -67,8 +67,8 @@ public:
     void lock_shared();
     void unlock_shared();
 
-    /// Gives in to a fork after half a second of refusals. Whoever still calls the loader then waits for it, and has
-    /// changed nothing there: it is the forking thread that initialises a library.
+    /// Gives in to a fork after half a second of refusals. Whoever still calls the loader then most likely waits for
+    /// it, as it is the forking thread that initialises a library.
     bool try_lock();
     void unlock();
     /// For a forked process: those who called the loader are its parent's.

@@ -144,7 +144,11 @@ public:
         std::optional<T> surplus(std::move(item));
         places_.with(place, [&](Items& items) {
             if (items.kept.size() < mostPerThread_) {
-                items.kept.push_back(*std::exchange(surplus, std::nullopt));
+                try {
+                    items.kept.push_back(std::move(*surplus));
+                    surplus.reset();
+                } catch (const std::bad_alloc&) {  // Then there is no room.
+                }
                 items.count.store(items.kept.size(), std::memory_order_relaxed);
             }
         });

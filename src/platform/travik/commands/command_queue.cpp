@@ -193,7 +193,7 @@ void TravikNyxelCommandBuffer::complete() {
         deliverHandlers(std::move(held));
     }
     if (later.hasAny()) {
-        later.submit([self = Ref(this)] { self->finish(kDeallocators); }, this);
+        later.submit([self = Ref(this)] { self->finish(kDeallocators); });
         finish(kWork);
     } else {
         finish(kWork | kDeallocators);
@@ -212,7 +212,10 @@ void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
         for (const Handler& handler : self->takeHandlers()) {
             handler(*self);
         }
-        held.clear();
+        {
+            const TravikDeallocating deallocating;
+            held.clear();
+        }
         self->finish(kHandlers);
     });
 }
@@ -233,14 +236,15 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
     const sys::WaitingForOthers waiting;
     const TravikLongWait longWait(*this);
-    // Neither a handler nor a deallocator can wait for itself.
-    const uint32_t awaited = TravikDeallocatorsLater::isCalledFor(*this)    ? ~kDeallocators
+    // A handler cannot wait for itself, nor can a deallocator: another one may wait for it, too.
+    const bool isDeallocating = TravikDeallocating::onThisThread();
+    const uint32_t awaited = isDeallocating                                 ? kWork
                              : queue_->channel().isDeliveringOnThisThread() ? kWork | kDeallocators
                                                                             : ~0u;
     for (; unfinished & awaited; unfinished = unfinished_) {
         unfinished_.wait(unfinished);
     }
-    if (unfinished & ~kDeallocators) {
+    if (!isDeallocating && (unfinished & ~kDeallocators)) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
     }
 }

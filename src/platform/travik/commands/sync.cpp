@@ -36,7 +36,10 @@ std::optional<uint16_t> TravikFenceIndices::take() {
 
 void TravikFenceIndices::giveBack(uint16_t index) {
     const std::lock_guard guard(lock_);
-    returned_.push_back(index);
+    try {
+        returned_.push_back(index);
+    } catch (const std::bad_alloc&) {  // It is lost: there are many.
+    }
 }
 
 Ref<TravikNyxelFence> TravikNyxelFence::create(TravikDevice& device) {
@@ -91,6 +94,7 @@ void TravikNyxelEvent::signal(uint64_t value, std::vector<Ref<TravikChannel>>& r
     signaled_.notify_all();
     const auto first =
         std::ranges::stable_partition(deferred_, [this](const Deferred& each) { return each.value > value_; }).begin();
+    resumed.reserve(resumed.size() + static_cast<size_t>(deferred_.end() - first));  // Or none leaves its place.
     std::ranges::transform(first, deferred_.end(), std::back_inserter(resumed),
                            [](Deferred& each) { return std::move(each.channel); });
     deferred_.erase(first, deferred_.end());

@@ -77,16 +77,17 @@ TravikMemory::~TravikMemory() {
 }
 
 constinit thread_local TravikDeallocatorsLater* TravikDeallocatorsLater::innermost_ = nullptr;
-constinit thread_local const NYQObject* TravikDeallocatorsLater::calledFor_ = nullptr;
+constinit thread_local bool TravikDeallocating::onThisThread_ = false;
 
-void TravikDeallocatorsLater::submit(std::function<void()> next, const NYQObject* owner) {
+void TravikDeallocatorsLater::submit(std::function<void()> next) {
     sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
-        .async([calls = std::exchange(calls_, {}), next = std::move(next), owner]() mutable {
-            calledFor_ = owner;
-            for (Call& call : calls) {
-                std::exchange(call.deallocator, nullptr)(call.bytes, call.size);
+        .async([calls = std::exchange(calls_, {}), next = std::move(next)]() mutable {
+            {
+                const TravikDeallocating deallocating;
+                for (Call& call : calls) {
+                    std::exchange(call.deallocator, nullptr)(call.bytes, call.size);
+                }
             }
-            calledFor_ = nullptr;
             if (next) {
                 next();
             }

@@ -20,6 +20,19 @@ inline constexpr uint64_t kTravikPageSize = 16384;
 /// Memory in the aperture lies below 2^32, and is seen a second time this much higher.
 inline constexpr uint64_t kTravikApertureAlias = uint64_t{1} << 36;
 
+/// Lives on a thread of the driver's while that calls deallocators of the application's.
+class TravikDeallocating {
+public:
+    TravikDeallocating() { onThisThread_ = true; }
+    ~TravikDeallocating() { onThisThread_ = false; }
+    TravikDeallocating(const TravikDeallocating&) = delete;
+
+    static bool onThisThread() { return onThisThread_; }
+
+private:
+    [[gnu::tls_model("initial-exec")]] static constinit thread_local bool onThisThread_;
+};
+
 /// While it lives, deallocators of the application's that the calling thread sets off are put off. They then run on the
 /// driver's threads. So whoever completes work has one from the beginning to the end of the call: the application may
 /// hold a lock there that its deallocator takes.
@@ -35,10 +48,8 @@ public:
     TravikDeallocatorsLater(const TravikDeallocatorsLater&) = delete;
 
     bool hasAny() const { return !calls_.empty(); }
-    /// Those so far, which `owner` has set off, and then what is given here.
-    void submit(std::function<void()> next, const NYQObject* owner = nullptr);
-    /// Whether the caller is such a deallocator.
-    static bool isCalledFor(const NYQObject& owner) { return calledFor_ == &owner; }
+    /// Those so far, and then what is given here.
+    void submit(std::function<void()> next);
 
 private:
     friend class TravikMemory;
@@ -49,7 +60,6 @@ private:
     };
 
     [[gnu::tls_model("initial-exec")]] static constinit thread_local TravikDeallocatorsLater* innermost_;
-    [[gnu::tls_model("initial-exec")]] static constinit thread_local const NYQObject* calledFor_;
     TravikDeallocatorsLater* const outer_;
     std::vector<Call> calls_;
 };
