@@ -59,7 +59,7 @@ constexpr uint32_t storagePoolIndex(Pool pool, uint32_t protectionOptions) {
     const size_t place = std::ranges::find(kProtectedPools, pool) - kProtectedPools.begin();
     return kind == kProtectionOptions.size() || place == kProtectedPools.size()
                ? toUnderlying(pool)
-               : kLogicalPoolCount + kind * kProtectedPools.size() + place;
+               : static_cast<uint32_t>(kLogicalPoolCount + kind * kProtectedPools.size() + place);
 }
 
 /// In bytes, by pool of the storage.
