@@ -353,8 +353,9 @@ const Mistake kArgumentMistakes[] = {
          app.commandBuffer->commit();
 
          const auto layout = app.device->newIndirectArgumentBufferLayoutWithStructType({});
-         app.device->newArgumentEncoderWithLayout(*layout)->setBuffers(buffers, {}, 0);
-         app.kernel->newVisibleFunctionTableWithDescriptor({{.functionCount = 1}})->setBuffers(buffers, one, 0);
+         const NYQBuffer* const listed[]{app.buffer.get(), app.buffer.get()};
+         app.device->newArgumentEncoderWithLayout(*layout)->setBuffers(listed, {}, 0);
+         app.kernel->newVisibleFunctionTableWithDescriptor({{.functionCount = 1}})->setBuffers(listed, one, 0);
      },
      {null("setBytes", "source"), "setBuffers of 2 from index 0 has no effect: there are 1 offsets",
       "setBuffers of 2 from index 0 has no effect: there are 1 attribute strides",
