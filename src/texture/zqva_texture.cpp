@@ -24,7 +24,7 @@ NYQTextureDescriptor cpuMapped(NYQTextureDescriptor descriptor) {
 }
 
 void reportUnsuitableMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset) {
-    printNotice("ZQV: No texture is made, as the memory does not suit %" PRIu64 " x %" PRIu64 " x %" PRIu64
+    printNotice("ZQV: No texture is made, as its format or memory does not suit %" PRIu64 " x %" PRIu64 " x %" PRIu64
                 " %s pixels, mipmapLevelCount %" PRIu64 ", bytesPerRow %" PRIu64 ", offset %" PRIu64 "\n",
                 d.width, d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.mipmapLevelCount, bytesPerRow,
                 offset);

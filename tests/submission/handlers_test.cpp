@@ -129,8 +129,9 @@ TEST_P(HandlersOfEither, AndDeallocatorsTakeLocksThatTheCallerHolds) {
 
 TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
     alignas(16384) static std::array<std::byte, 16384> bytes;
-    const auto queue = device->newCommandQueue();
-    const std::array inFlight{queue->commandBuffer(), queue->commandBuffer()};
+    const std::array queues{device->newCommandQueue(), device->newCommandQueue()};
+    const std::array inFlight{queues[0]->commandBuffer(), queues[0]->commandBuffer(), queues[1]->commandBuffer(),
+                              queues[1]->commandBuffer()};
     std::atomic<int> returned = 0;
     const auto giveBack = [&](void*, uint64_t) {
         for (const auto& each : inFlight) {
@@ -138,14 +139,20 @@ TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
         }
         ++returned;
     };
+    travikControl().holdCompletions();
     for (const auto& each : inFlight) {
-        each->setPrivateData(device->newBufferWithBytesNoCopy(bytes, 0, giveBack).get(), 0);
+        if (each == inFlight[0] || each == inFlight[2]) {
+            each->setPrivateData(device->newBufferWithBytesNoCopy(bytes, 0, giveBack).get(), 0);
+        } else {
+            each->addCompletedHandler([held = device->newBufferWithBytesNoCopy(bytes, 0, giveBack)](auto&) {});
+        }
         each->commit();
     }
+    travikControl().releaseCompletions();
     for (const auto& each : inFlight) {
         each->waitUntilCompleted();
     }
-    EXPECT_EQ(returned, 2);
+    EXPECT_EQ(returned, 4);
 }
 
 /// The handler of the first work returns only when all that comes behind it is done.

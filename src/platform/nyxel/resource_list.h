@@ -20,8 +20,10 @@ public:
     size_t size() const { return objects_.size(); }
 
     void clear() {
-        index_.clear();
-        objects_.clear();
+        if (!objects_.empty()) {
+            index_.clear();
+            objects_.clear();
+        }
     }
     /// Leaves the list empty. What is in `except`, too, goes.
     void moveTo(std::vector<Hold>& others, const NYQResourceList& except) {

@@ -209,11 +209,13 @@ std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() 
 void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
     unfinished_ += kHandlers;
     queue_->channel().deliver([self = Ref(this), held = std::move(held)]() mutable {
-        for (const Handler& handler : self->takeHandlers()) {
+        std::vector<Handler> handlers = self->takeHandlers();
+        for (const Handler& handler : handlers) {
             handler(*self);
         }
         {
             const TravikDeallocating deallocating;
+            handlers.clear();  // They may be the last to hold something.
             held.clear();
         }
         self->finish(kHandlers);

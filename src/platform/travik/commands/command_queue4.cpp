@@ -135,11 +135,13 @@ void TravikNyxel4CommandBuffer::addTo(TravikChannel& channel) {
 }
 
 void TravikCommitFeedback::deliver() {
-    for (const auto& handler : std::exchange(options_.feedbackHandlers, {})) {
+    for (const auto& handler : options_.feedbackHandlers) {
         if (handler) {
             handler();
         }
     }
+    const TravikDeallocating deallocating;
+    options_.feedbackHandlers.clear();
 }
 
 bool TravikNyxel4CommandQueue::initWithDevice(TravikDevice& device, const NYQ4CommandQueueDescriptor& descriptor,

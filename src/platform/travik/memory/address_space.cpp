@@ -253,18 +253,19 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
     const uint64_t reservedSize =
         ZQV::alignUp(pageOffset + std::max<uint64_t>(size, 1), kTravikPageSize) + (pinned ? 0 : kTravikPageSize);
 
-    const auto tryAllocate = [&](Share& share) -> Ref<TravikAllocation> {
+    Ref<TravikAllocation> allocation;  // If the host has no more memory, it goes after the lock of the share.
+    const auto tryAllocate = [&](Share& share) {
         const std::optional<uint64_t> start = reserve(share, reservedSize, placement);
         if (!start) {
-            return nullptr;
+            return;
         }
         const uint32_t resourceID = newResourceID(share);
         if (resourceID == 0) {
             FreedAddresses unused{{*start, reservedSize}};
             giveBack(unused);
-            return nullptr;
+            return;
         }
-        auto allocation = Ref<TravikAllocation>::adopt(new TravikAllocation);
+        allocation = Ref<TravikAllocation>::adopt(new TravikAllocation);
         allocation->heldSpace_ = Hold(this);
         allocation->space_ = this;
         allocation->share_ = shares_.ownIndex();
@@ -277,13 +278,12 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
         share.allocatedBytes += memory ? size : 0;
         allocation->memory_ = std::move(memory);
         resources_.set(resourceID, {allocation->gpuAddress_, size});
-        return allocation;
     };
-    Ref<TravikAllocation> allocation = shares_.withOwn(tryAllocate);
+    shares_.withOwn(tryAllocate);
     if (!allocation) {
-        allocation = shares_.whileNobodyKeeps([&] {
+        shares_.whileNobodyKeeps([&] {
             collectAddresses();
-            return shares_.withOwn(tryAllocate);
+            shares_.withOwn(tryAllocate);
         });
     }
     return allocation;

@@ -19,7 +19,13 @@ TravikArena::TravikArena(Ref<TravikNyxelBuffer> backing, RangeAllocator::Packing
       addresses_(backing_->gpuAddress(), backing_->gpuAddress() + backing_->length(), packing) {}
 
 Ref<TravikSubResource> TravikArena::take(uint64_t gpuAddress, uint64_t size) {
-    return Ref<TravikSubResource>::adopt(new TravikSubResource(*this, gpuAddress - backing_->gpuAddress(), size, true));
+    try {
+        return Ref<TravikSubResource>::adopt(
+            new TravikSubResource(*this, gpuAddress - backing_->gpuAddress(), size, true));
+    } catch (const std::bad_alloc&) {
+        free({gpuAddress, size});
+        throw;
+    }
 }
 
 Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) {
@@ -105,12 +111,13 @@ void TravikArena::free(Piece piece) try {
 }
 
 Ref<TravikSubResource> TravikArena::allocateAt(uint64_t offset, uint64_t size, uint64_t alignment) {
-    const std::lock_guard guard(lock_);
+    std::unique_lock guard(lock_);
     const uint64_t address = backing_->gpuAddress() + offset;
     if (offset % atLeastOne(alignment) != 0 || !addresses_.allocateAt(address, atLeastOne(size))) {
         return nullptr;
     }
     usedSize_ += atLeastOne(size);
+    guard.unlock();
     return take(address, atLeastOne(size));
 }
 

@@ -35,7 +35,12 @@ public:
         entry.size.store(range.size, std::memory_order_release);
         entry.resourceID.store(resourceID, std::memory_order_release);
     }
-    void clear(uint32_t resourceID) { entryFor(resourceID % kPlaces).resourceID.store(0, std::memory_order_release); }
+    void clear(uint32_t resourceID) {
+        const uint32_t place = resourceID % kPlaces;
+        if (Page* const page = pages_[place / kPageSize].load(std::memory_order_acquire)) {
+            (*page)[place % kPageSize].resourceID.store(0, std::memory_order_release);
+        }
+    }
 
     /// Empty for one that is not in use.
     std::optional<Range> find(uint32_t resourceID) const {

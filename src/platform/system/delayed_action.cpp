@@ -1,0 +1,33 @@
+#include "platform/system/delayed_action.h"
+
+#include "platform/system/fork.h"
+
+#include <new>
+
+namespace nyxel::sys {
+namespace {
+
+/// Counts the forks that lead to this one.
+constinit std::atomic<uint32_t> process = 1;
+const InForkedProcess countFork{[] { ++process; }};
+
+}  // namespace
+
+DelayedAction::DelayedAction(Duration delay, std::function<void()> action)
+    : delay_(delay), timer_(Ref(&WorkQueue::global()), [this, action = std::move(action)] {
+          underWayIn_ = 0;
+          action();
+      }) {}
+
+void DelayedAction::request() {
+    // What is under way in the parent of a forked process is lost in the child.
+    if (underWayIn_.exchange(process) != process) {
+        try {
+            timer_.schedule(delay_);
+        } catch (const std::bad_alloc&) {  // The next request tries again.
+            underWayIn_ = 0;
+        }
+    }
+}
+
+}  // namespace nyxel::sys
