@@ -153,6 +153,21 @@ struct Block<direction, 1, Stores::Cached> {
             storeHalf(hn::UpperHalf(kHalfVector, odd), linear + 3 * pitch);
         }
     }
+
+    /// Two neighbours, whose rows together are whole vectors.
+    static HWY_INLINE void copyTwo(std::byte* left, std::byte* right, std::byte* linear, uint64_t pitch) {
+        if constexpr (direction == CopyDirection::Write) {
+            const Pair upper = interleave<uint16_t>(load(linear, pitch));
+            const Pair lower = interleave<uint16_t>(load(linear + 2 * pitch, pitch));
+            store<Stores::Cached>(interleave<uint64_t>({upper.first, lower.first}), left, sizeof(Vector));
+            store<Stores::Cached>(interleave<uint64_t>({upper.second, lower.second}), right, sizeof(Vector));
+        } else {
+            const Pair first = deinterleave<uint64_t>(load(left, sizeof(Vector)));
+            const Pair second = deinterleave<uint64_t>(load(right, sizeof(Vector)));
+            store<Stores::Cached>(deinterleave<uint16_t>({first.first, second.first}), linear, pitch);
+            store<Stores::Cached>(deinterleave<uint16_t>({first.second, second.second}), linear + 2 * pitch, pitch);
+        }
+    }
 };
 
 #endif
@@ -186,6 +201,7 @@ HWY_INLINE void announce(const std::byte* first) {
 /// announces the rows instead, because it outruns what the processor fetches by itself.
 template <CopyDirection direction, size_t size, Stores stores>
 void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
+    using Copy = Block<direction, size, stores>;
     constexpr size_t kBlockBytes = kBlock.elements() * size;
     constexpr size_t kPrefetchBytes = 4 * KiB;
     constexpr uint32_t kColumnsAhead = std::max<uint32_t>(kPrefetchBytes / kBlockBytes, 1) * kBlock.width();
@@ -196,20 +212,34 @@ void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, Linea
         std::byte* stored = twiddled + addressing.rowIndex(region.y + y) * size;
         std::byte* rows = linear.first + y * linear.pitch;
         uint64_t column = firstColumn;
-        uint64_t ahead = firstAhead;
-        for (uint32_t x = 0; x < region.width; x += kBlock.width()) {
-            if (x + kColumnsAhead < region.width) {
-                if constexpr (direction == CopyDirection::Write && stores == Stores::Streamed) {
-                    for (uint32_t row = 0; row < kBlock.height(); ++row) {
-                        announce<kBlock.width() * size>(rows + row * linear.pitch + (x + kColumnsAhead) * size);
-                    }
-                } else {
-                    announce<kBlockBytes>(stored + ahead * size);
-                }
+        uint64_t columnAhead = firstAhead;
+        const auto next = [&](uint64_t& index) {
+            return stored + std::exchange(index, MortonOrder::next(index, xMask)) * size;
+        };
+        const auto announceAhead = [&](uint32_t x) {
+            if (x + kColumnsAhead >= region.width) {
+                return;
             }
-            Block<direction, size, stores>::copy(stored + column * size, rows + x * size, linear.pitch);
-            column = MortonOrder::next(column, xMask);
-            ahead = MortonOrder::next(ahead, xMask);
+            if constexpr (direction == CopyDirection::Write && stores == Stores::Streamed) {
+                for (uint32_t row = 0; row < kBlock.height(); ++row) {
+                    announce<kBlock.width() * size>(rows + row * linear.pitch + (x + kColumnsAhead) * size);
+                }
+            } else {
+                announce<kBlockBytes>(next(columnAhead));
+            }
+        };
+        uint32_t x = 0;
+        if constexpr (requires { &Copy::copyTwo; }) {
+            for (; x + 2 * kBlock.width() <= region.width; x += 2 * kBlock.width()) {
+                announceAhead(x);
+                announceAhead(x + kBlock.width());
+                std::byte* left = next(column);
+                Copy::copyTwo(left, next(column), rows + x * size, linear.pitch);
+            }
+        }
+        for (; x < region.width; x += kBlock.width()) {
+            announceAhead(x);
+            Copy::copy(next(column), rows + x * size, linear.pitch);
         }
     }
     if constexpr (stores == Stores::Streamed) {
