@@ -44,7 +44,7 @@ public:
         if constexpr (kInfo.headerModeBits != 0) {
             hn::Store(order.arrange(header), kLanes, lossless.headers);
         }
-        lossless.numbers = bits(losslessSizes > all(0));
+        lossless.numbers = kSides == 1 ? with(SubblockForm::Lossless) : bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);
         end = hn::ExtractLane(hn::Min(ends, all(slotBytes)), kGroupSubblocks - 1);
