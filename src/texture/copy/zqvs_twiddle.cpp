@@ -212,34 +212,33 @@ void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, Linea
         std::byte* stored = twiddled + addressing.rowIndex(region.y + y) * size;
         std::byte* rows = linear.first + y * linear.pitch;
         uint64_t column = firstColumn;
-        uint64_t columnAhead = firstAhead;
-        const auto next = [&](uint64_t& index) {
-            return stored + std::exchange(index, MortonOrder::next(index, xMask)) * size;
-        };
+        uint64_t ahead = firstAhead;
         const auto announceAhead = [&](uint32_t x) {
-            if (x + kColumnsAhead >= region.width) {
-                return;
-            }
-            if constexpr (direction == CopyDirection::Write && stores == Stores::Streamed) {
-                for (uint32_t row = 0; row < kBlock.height(); ++row) {
-                    announce<kBlock.width() * size>(rows + row * linear.pitch + (x + kColumnsAhead) * size);
+            if (x + kColumnsAhead < region.width) {
+                if constexpr (direction == CopyDirection::Write && stores == Stores::Streamed) {
+                    for (uint32_t row = 0; row < kBlock.height(); ++row) {
+                        announce<kBlock.width() * size>(rows + row * linear.pitch + (x + kColumnsAhead) * size);
+                    }
+                } else {
+                    announce<kBlockBytes>(stored + ahead * size);
                 }
-            } else {
-                announce<kBlockBytes>(next(columnAhead));
             }
+            ahead = MortonOrder::next(ahead, xMask);
         };
         uint32_t x = 0;
         if constexpr (requires { &Copy::copyTwo; }) {
             for (; x + 2 * kBlock.width() <= region.width; x += 2 * kBlock.width()) {
                 announceAhead(x);
                 announceAhead(x + kBlock.width());
-                std::byte* left = next(column);
-                Copy::copyTwo(left, next(column), rows + x * size, linear.pitch);
+                const uint64_t right = MortonOrder::next(column, xMask);
+                Copy::copyTwo(stored + column * size, stored + right * size, rows + x * size, linear.pitch);
+                column = MortonOrder::next(right, xMask);
             }
         }
         for (; x < region.width; x += kBlock.width()) {
             announceAhead(x);
-            Copy::copy(next(column), rows + x * size, linear.pitch);
+            Copy::copy(stored + column * size, rows + x * size, linear.pitch);
+            column = MortonOrder::next(column, xMask);
         }
     }
     if constexpr (stores == Stores::Streamed) {
