@@ -188,7 +188,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     });
     if (localMemory_->threadgroupBytes > SpecLM::kMaxLocalMemory) [[unlikely]] {
         sys::reportFailure("A dispatch with %u bytes of threadgroup memory has no effect: there are %u",
-                           localMemory_->threadgroupBytes, kMaxThreadgroupMemory);
+                           localMemory_->threadgroupBytes, SpecLM::kMaxLocalMemory);
         return nullptr;
     }
     reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch.kind));
@@ -217,16 +217,15 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     if (!clonesIntersectionTables_ || driverScopeDepth_ != 0) {
         return;
     }
-    if (const Ref<ClonedFunctionTables> clones =
-            pipeline_->function_tables->cloneIFTs(device, &capture_->tracker, &storage.driverObjects, &resourceList)) {
-        devicePools_.substituteIntersectionTables(clones->heap());
-    }
+    const Ref<ClonedFunctionTables> clones =
+        pipeline_->function_tables->cloneIFTs(device, &capture_->tracker, &storage.driverObjects, &resourceList);
+    devicePools_.substituteIntersectionTables(clones->heap());
 }
 
 bool ComputeContext::canResizeThreadgroup(const ProgramView& view) const {
     const ComputeProgramVariant& variant = pipeline_->variant();
     return variant.allows_direct_threadgroup_size_optimization && !pipeline_->loader_runtime_state.reads_tgsrs &&
-           variant.threadgroup_memory_words == 0 && view.threadgroupBuffers.empty();
+           variant.threadgroupBytes() == 0 && view.threadgroupBuffers.empty();
 }
 
 CDM::Launch ComputeContext::planLaunch(const Dispatch& dispatch, const ProgramView& view) const {
@@ -270,7 +269,7 @@ void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Laun
 
 void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch& launch) {
     const ComputeProgramVariant& variant = pipeline_->variant();
-    uint32_t bytes = variant.threadgroup_memory_words * 4;
+    uint32_t bytes = variant.threadgroupBytes();
     for (const uint32_t index : view.threadgroupBuffers) {
         arguments_.threadgroupOffsets[index] = bytes | kThreadgroupOffsetFlag;
         bytes += arguments_.threadgroupLengths[index];

@@ -21,7 +21,7 @@ void ZQVQ7TFamilyIndirectComputeCommand::setComputePipelineState(const NYQComput
     IndirectKernelThreadgroupMemory& memory = command_.at(layout_.threadgroupMemory);
     memory.spillBytesPerThread = impl.localSpillBytesPerThread();
     memory.spillBytesOfSimdGroups = impl.localSpillBytesOfSimdGroups();
-    memory.staticBytes = kernel.threadgroup_memory_words * 4;
+    memory.staticBytes = kernel.threadgroupBytes();
     memory.imageblockWords = divideRoundingUp(kernel.imageblock_bytes_per_thread, 4);
     recalculateThreadgroupOffsets();
 

@@ -102,8 +102,8 @@ const Mistake kWideNumbers[] = {
       "setImageblockWidth to 64 x 32 has no effect: an image block has up to 1024 pixels",
       "setSubstream at index 2 has no effect: there are 2 substreams",
       "setThreadgroupDistributionModeWithClusterGroupIndex at index 256 has no effect: there are 256 cluster groups",
-      "A dispatch with 65600 bytes of threadgroup memory has no effect: there are 32768",
-      "A dispatch with 65600 bytes of threadgroup memory has no effect: there are 32768"},
+      "A dispatch with 65600 bytes of threadgroup memory has no effect: there are 65536",
+      "A dispatch with 65600 bytes of threadgroup memory has no effect: there are 65536"},
      1},
     {"OfIndirectCommands",
      [](Application& app) {

@@ -83,7 +83,7 @@ void ComputePipeline::createExecuteIndirectState(Device& device) {
     const CDM::CDMLaunchTemplate launch{CDM::LaunchHeaderWord::kLaunchFlag.with(kernel.launchTemplate.header, 0),
                                         kernel.launchTemplate.program | CDM::LaunchProgramWord::kIndirectExecution(1)};
     CDM::writeLaunch(record.launch, launch, {.distribution = CDM::LaunchDistributionWord::kLaunch(1)});
-    record.staticThreadgroupBytes = kernel.threadgroup_memory_words * 4;
+    record.staticThreadgroupBytes = kernel.threadgroupBytes();
     record.imageblockWords = divideRoundingUp(kernel.imageblock_bytes_per_thread, 4);
     record.localSpillBytesPerThread = localSpillBytesPerThread();
     record.localSpillBytesOfSimdGroups = localSpillBytesOfSimdGroups();

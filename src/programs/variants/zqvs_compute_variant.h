@@ -12,7 +12,9 @@ struct ThreadgroupMemory {
     ThreadgroupMemory() = default;
     explicit ThreadgroupMemory(const ZQKDeserializedReply& reply);
 
-    /// The application's threadgroup buffers begin after this many 32-bit words.
+    /// Where the application's threadgroup buffers begin, which may be before the end of the program's own memory.
+    uint32_t threadgroupBytes() const { return threadgroup_memory_words * uint32_t{sizeof(uint32_t)}; }
+
     uint32_t threadgroup_memory_words = 0;
     /// What a pipeline reports, in bytes.
     uint32_t static_threadgroup_memory_length = 0;
@@ -58,8 +60,6 @@ public:
 class BlitComputeProgramVariant final : public DriverProgramVariant, public ThreadgroupMemory {
 public:
     BlitComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply);
-
-    uint32_t threadgroupBytes() const { return threadgroup_memory_words * uint32_t{sizeof(uint32_t)}; }
 
     CDM::CDMLaunchTemplate launchTemplate;
     uint32_t imageblock_bytes_per_thread = 0;

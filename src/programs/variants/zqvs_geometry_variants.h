@@ -83,6 +83,11 @@ public:
         return std::make_shared<ObjectProgramVariant>(*this);
     }
 
+    /// The most that an indirect command can give it.
+    uint32_t indirectThreadgroupBytes() const {
+        return view().threadgroupBuffers.empty() ? esl_state.localMemoryBytes() : kMaxThreadgroupMemory;
+    }
+
     ObjectStageWords stageWords;
     bool isPassThrough;
 

@@ -45,11 +45,6 @@ uint32_t threadsIn(const VDM::Extent& extent) {
     return extent[0] * extent[1] * extent[2];
 }
 
-/// Where the application's threadgroup buffers start, which may lie before the end of the program's own memory.
-uint32_t threadgroupBuffersStartOf(const ThreadgroupMemory& program) {
-    return program.threadgroup_memory_words * static_cast<uint32_t>(sizeof(uint32_t));
-}
-
 }  // namespace
 
 const ObjectDriverArgumentTable& GeometryPipelineContext::getObjectDriverArguments() const {
@@ -100,7 +95,7 @@ bool HWGeometryPipelineContext::bindExtent(RenderSlot index, const Extent& exten
     const auto record = context_.allocateBetweenDraws<Extent>(Pool::Arguments);
     if (record) {
         *record.cpu = extent;
-        object_.setMemoryToList(index, record.gpu, context_.pools[Pool::Arguments].resource, record.cpu);
+        object_.setMemoryToList(index, record.gpu, context_.pools[Pool::Arguments].resource);
     }
     return bool(record);
 }
@@ -247,19 +242,17 @@ bool HWGeometryPipelineContext::prepareMeshDraw(RenderContext::PendingDraw& draw
 }
 
 void HWGeometryPipelineContext::layOutThreadgroupMemory(const ProgramView& object) {
-    uint32_t bytes = threadgroupBuffersStartOf(*objectVariant());
+    uint32_t bytes = objectVariant()->threadgroupBytes();
     for (const uint32_t index : object.threadgroupBuffers) {
         objectTable_.threadgroupOffsets[index] = bytes | kThreadgroupOffsetFlag;
         bytes += objectTable_.threadgroupLengths[index];
     }
     objectTable_.threadgroupBytes = bytes;
-    meshTable_.threadgroupOffset = threadgroupBuffersStartOf(*meshVariant());
+    meshTable_.threadgroupOffset = meshVariant()->threadgroupBytes();
 }
 
 void HWGeometryPipelineContext::checkSpill() {
-    const ObjectProgramVariant& object = *objectVariant();
-    const bool takesBuffers = !object.view().threadgroupBuffers.empty();
-    mergeSpill(takesBuffers ? kMaxThreadgroupMemory : object.esl_state.localMemoryBytes(), 0, 0);
+    mergeSpill(objectVariant()->indirectThreadgroupBytes(), 0, 0);
 }
 
 void HWGeometryPipelineContext::mergeSpill(uint32_t objectBytes, uint32_t objectThreads, uint32_t meshThreads) {

@@ -359,11 +359,11 @@ GpuAddress IndirectRenderExecution::emitPatchUpParameters() {
         const NYQPrimitiveType topology{mesh->isp_primitive_type};
         record->meshSizeWord = mesh->mesh_size_word;
         record->meshOutputState = mesh->output_state;
-        record->meshThreadgroupBytes = mesh->threadgroup_memory_words * uint32_t{sizeof(uint32_t)};
+        record->meshThreadgroupBytes = mesh->threadgroupBytes();
         record->meshPrimitiveType = static_cast<uint8_t>(VDM::meshPrimitiveOf(topology));
         record->meshObjectType = static_cast<uint8_t>(meshObjectTypeOf(topology));
         record->objectIsPassThrough = object.isPassThrough;
-        record->objectThreadgroupBytes = object.threadgroup_memory_words * uint32_t{sizeof(uint32_t)};
+        record->objectThreadgroupBytes = object.threadgroupBytes();
     }
     return record.gpu;
 }

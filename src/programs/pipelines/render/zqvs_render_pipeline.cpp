@@ -29,11 +29,9 @@ RenderPipeline::ColorFormats colorFormatsOf(const auto& descriptor) {
 void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipeline) {
     const GeometryPipelineState& geometry = pipeline.geometry_pipeline_state;
     if (const ObjectProgramVariant* object = pipeline.object_variant()) {
-        const bool takesBuffers = !object->view().threadgroupBuffers.empty();
         spill.checkSpillParamsForObject(
             pipeline.stage(RenderStage::Object).spillBytes(),
-            {.memoryBytes = takesBuffers ? kMaxThreadgroupMemory : object->esl_state.localMemoryBytes(),
-             .threads = threadsIn(geometry.object_tg_dims)});
+            {.memoryBytes = object->indirectThreadgroupBytes(), .threads = threadsIn(geometry.object_tg_dims)});
     }
     spill.checkSpillParamsForMesh(pipeline.stage(RenderStage::Mesh).spillBytes(),
                                   {.memoryBytes = pipeline.mesh_variant()->esl_state.localMemoryBytes(),

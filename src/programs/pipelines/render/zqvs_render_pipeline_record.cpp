@@ -65,13 +65,13 @@ void writeMeshPath(IndirectRecord& record, const RenderPipeline& pipeline) {
     record.flags |= IndirectRecord::kHasMesh;
     record.ppp = pppStateOf(pipeline, mesh, objects);
     record.ppp.meshPrimitiveOutput = mesh.mesh_size_word;
-    record.meshPrimitiveType = static_cast<uint8_t>(VDM::primitiveOf(type));
+    record.meshPrimitiveType = static_cast<uint8_t>(VDM::meshPrimitiveOf(type));
     record.meshObjectType = static_cast<uint8_t>(objects);
-    record.meshThreadgroupBytes = 4 * mesh.threadgroup_memory_words;
+    record.meshThreadgroupBytes = mesh.threadgroupBytes();
     if (object) {
         branchToStateLoad(record.objectBranch, *object);
         record.objectIsPassThrough = object->isPassThrough;
-        record.objectThreadgroupBytes = 4 * object->threadgroup_memory_words;
+        record.objectThreadgroupBytes = object->threadgroupBytes();
     }
 
     const auto state =
