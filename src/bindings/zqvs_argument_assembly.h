@@ -19,7 +19,7 @@ enum class SectionType : uint32_t {
     Textures,
     Samplers,
     AttributeStrides,
-    BufferBases,
+    Reserved5,
     BufferSizes,
     Zero,  ///< Holds nothing but zeros.
 };

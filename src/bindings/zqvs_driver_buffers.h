@@ -16,7 +16,7 @@ struct DriverBuffers {
     GpuAddress gpu(uint32_t slot) const { return gpuAddresses[slot - kUserBufferSlots]; }
 
     std::array<GpuAddress, kCount> gpuAddresses{};
-    std::array<const void*, kCount> cpuAddresses{};
+    std::array<uint64_t, kCount> reserved{};
 };
 
 }  // namespace ZQV

@@ -96,15 +96,13 @@ StageBindingRules StageBindingRules::ofCompute(CommandEncoding encoding) {
 }
 
 StageBindings::StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules,
-                             StageMarks marks, void* driverTable, std::span<GpuAddress> driverAddresses,
-                             std::span<const void*> driverCpuAddresses)
+                             StageMarks marks, void* driverTable, std::span<GpuAddress> driverAddresses)
     : context_(context),
       encoding_(encoding),
       rules_(rules),
       marks_(marks),
       driverTable_(driverTable),
-      driverAddresses_(driverAddresses),
-      driverCpuAddresses_(driverCpuAddresses) {
+      driverAddresses_(driverAddresses) {
     if (encoding == CommandEncoding::Classic) {
         createOwnTable();
     }
@@ -128,36 +126,32 @@ void StageBindings::fillTexturesInUse() {
 
 // Buffers
 
-void StageBindings::bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset,
-                               uint32_t stride) {
-    BufferBase base;
+void StageBindings::bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint32_t stride) {
+    GpuAddress base = 0;
     uint64_t length = 0;
     if (memory) {
-        const _TravikNyxelResource& record = memory->res();
-        base = {record.programAddress, static_cast<const std::byte*>(record.cpuAddress)};
-        length = record.length;
+        base = memory->res().programAddress;
+        length = memory->res().length;
         context_.resourceGroupUsage.setResource(memory, rules_.bufferType, slot);
     }
-    const void* cpu = base.cpu ? base.cpu + cpuOffset : nullptr;
     if (slot < kUserBufferSlots) {
         own_->bases[slot] = base;
-        own_->table.setBounds(slot, base.gpu, length);
+        own_->table.setBounds(slot, base, length);
         own_->table.attributeStrides[slot] = stride;
     } else if (own_) {
         own_->bases[slot] = base;
     }
-    setMemoryToList(slot, entry, memory, cpu);
+    setMemoryToList(slot, entry, memory);
 }
 
 [[gnu::flatten]] void StageBindings::setBuffer(const NYQResource* buffer, uint64_t offset, uint32_t slot,
                                                uint32_t stride) {
-    bindMemory(slot, buffer, buffer ? buffer->res().programAddress + offset : 0, offset, stride);
+    bindMemory(slot, buffer, buffer ? buffer->res().programAddress + offset : 0, stride);
     context_.retainObject(buffer);
 }
 
 void StageBindings::setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride) {
-    const BufferBase& base = own_->bases[slot];
-    setEntry(slot, base.gpu + offset, base.cpu ? base.cpu + offset : nullptr);
+    setEntry(slot, own_->bases[slot] + offset);
     if (slot < kUserBufferSlots) {
         own_->table.attributeStrides[slot] = stride;
     }
@@ -172,7 +166,7 @@ void StageBindings::setBufferView(GpuAddress address, uint64_t length, const NYQ
         own_->table.setBounds(slot, address, length);
     }
     if (own_) {
-        own_->bases[slot] = {address, nullptr};
+        own_->bases[slot] = address;
     }
 }
 
@@ -341,7 +335,6 @@ void StageBindings::unbindAll() {
     constexpr uint32_t kDriverSlotsOfApplications = kFirstDriverBindPoint - kUserBufferSlots;
     createOwnTable();
     std::ranges::fill(driverAddresses_.first(kDriverSlotsOfApplications), GpuAddress{});
-    std::ranges::fill(driverCpuAddresses_.first(kDriverSlotsOfApplications), nullptr);
     std::ranges::fill(std::span(resources_).first(kFirstDriverBindPoint), nullptr);
     boundTextures_ = compressedTextures_ = {};
 }

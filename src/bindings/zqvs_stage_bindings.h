@@ -68,8 +68,7 @@ public:
     template <class DriverTable, uint32_t SlotCount>
     StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules, StageMarks marks,
                   DriverTable& driverTable, DriverBuffers<SlotCount>& driverBuffers)
-        : StageBindings(context, encoding, rules, marks, &driverTable, driverBuffers.gpuAddresses,
-                        driverBuffers.cpuAddresses) {}
+        : StageBindings(context, encoding, rules, marks, &driverTable, driverBuffers.gpuAddresses) {}
     StageBindings(const StageBindings&) = delete;
 
     // The application's bindings. Null unbinds. Without the encoder's own table, only the driver's slots can be set.
@@ -121,24 +120,29 @@ public:
     // What the calls above come to, and the driver's own bindings.
 
     /// Leaves the marks to the caller.
-    void placeMemory(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
-        setEntry(slot, address, cpu);
+    void placeMemory(uint32_t slot, GpuAddress address, const NYQResource* resource) {
+        setEntry(slot, address);
         resources_[slot] = resource;
     }
     /// Memory that is listed already.
-    void setListedMemory(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
-        placeMemory(slot, address, resource, cpu);
+    void setListedMemory(uint32_t slot, GpuAddress address, const NYQResource* resource) {
+        placeMemory(slot, address, resource);
         markArgument(slot);
     }
     /// Memory that a draw or dispatch lists if its program uses it.
-    void setMemoryToList(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
-        placeMemory(slot, address, resource, cpu);
+    void setMemoryToList(uint32_t slot, GpuAddress address, const NYQResource* resource) {
+        placeMemory(slot, address, resource);
         markBuffer(slot);
+    }
+    /// Without a block, the program finds none, and not the last pipeline's.
+    void setHeapBlock(uint32_t slot, const HeapAllocation* block) {
+        const bool exists = block && *block;
+        setMemoryToList(slot, exists ? block->gpuAddress() : 0, exists ? block->resource() : nullptr);
     }
     /// For tools: leaves no mark, and passes over a slot that the stage lacks.
     void setAddress(uint32_t slot, GpuAddress address) {
         if (slot < kUserBufferSlots ? own_.has_value() : slot - kUserBufferSlots < driverAddresses_.size()) {
-            setEntry(slot, address, nullptr);
+            setEntry(slot, address);
         }
     }
     /// The resource may be null, if somebody else keeps it resident.
@@ -194,31 +198,20 @@ public:
     bool hasTiledTextures = false;
 
 private:
-    struct BufferBase {
-        GpuAddress gpu = 0;
-        const std::byte* cpu = nullptr;
-    };
-
     struct OwnBindings {
         OwnBindings() {}  // If it were defaulted, emplace() would clear everything first.
 
         FixedArgumentTable table;
         ArgumentMask filledTextures;                       ///< Those of the table that have contents.
-        std::array<BufferBase, kRenderSlotCount> bases{};  ///< What a later offset is added to.
+        std::array<GpuAddress, kRenderSlotCount> bases{};  ///< What a later offset is added to.
         std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;  ///< Of the bound slots only.
     };
 
     StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules, StageMarks marks,
-                  void* driverTable, std::span<GpuAddress> driverAddresses, std::span<const void*> driverCpuAddresses);
+                  void* driverTable, std::span<GpuAddress> driverAddresses);
 
-    void setEntry(uint32_t slot, GpuAddress gpu, const void* cpu) {
-        if (slot < kUserBufferSlots) {
-            own_->table.buffers[slot] = gpu;
-            own_->table.cpuAddresses[slot] = cpu;
-        } else {
-            driverAddresses_[slot - kUserBufferSlots] = gpu;
-            driverCpuAddresses_[slot - kUserBufferSlots] = cpu;
-        }
+    void setEntry(uint32_t slot, GpuAddress address) {
+        (slot < kUserBufferSlots ? own_->table.buffers[slot] : driverAddresses_[slot - kUserBufferSlots]) = address;
     }
     void markArgument(uint32_t slot) {
         marks_.slots.arguments.buffers.set(slot);
@@ -233,8 +226,7 @@ private:
     FixedArgumentTable& createOwnTable();
     void fillTexturesInUse();
     /// `memory` gives the base, the length and the resource. Null empties the slot.
-    void bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset = 0,
-                    uint32_t stride = 0);
+    void bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint32_t stride = 0);
     void bindNullResource(uint32_t slot, ResourceUsage usage);
     void bindFunctionTable(const FunctionTableResidency& table, ResourceUsage usage);
     void bindTextureResources(uint32_t slot, bool written);
@@ -254,7 +246,6 @@ private:
     const StageMarks marks_;
     void* const driverTable_;
     const std::span<GpuAddress> driverAddresses_;
-    const std::span<const void*> driverCpuAddresses_;
 
     ArgumentSections ownSections_ = ArgumentSections::fixedLayout(driverTable_, nullptr);
     ArgumentSections tableSections_ = ownSections_;

@@ -63,7 +63,7 @@ struct FixedArgumentTable {
     }
 
     std::array<GpuAddress, kUserBufferSlots> buffers{};
-    std::array<const void*, kUserBufferSlots> cpuAddresses{};
+    std::array<uint64_t, kUserBufferSlots> reserved248{};
     union {
         TextureArgument textures[kTextures];  ///< Without contents at first: most are never read.
     };

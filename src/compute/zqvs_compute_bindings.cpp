@@ -21,7 +21,7 @@ void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
     const ArgumentMask used = pipeline.variant().esl_state.bufferUnion();
     rayPayload_.merge(state.ray_payload_size_align);
 
-    bindHeapBlock(kComputeSlotScsConfigTable, &pipeline.scs_per_shader_config_table);
+    bindings_.setHeapBlock(kComputeSlotScsConfigTable, &pipeline.scs_per_shader_config_table);
     if (used.test(kComputeSlotFastDivide)) {
         bindFastDivideBuffer();
     }
@@ -30,22 +30,15 @@ void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
         bindEmulationTable(state.ray_ifb_payload_variants);
     }
     if (pipeline.requires_binary_linking_bindings) {
-        bindHeapBlock(kComputeSlotGlobalOffsetTable, state.got.get());
-        bindHeapBlock(kComputeSlotConstructorTable, state.global_constructors.get());
+        bindings_.setHeapBlock(kComputeSlotGlobalOffsetTable, state.got.get());
+        bindings_.setHeapBlock(kComputeSlotConstructorTable, state.global_constructors.get());
     }
-}
-
-void ComputeContext::bindHeapBlock(uint32_t slot, const HeapAllocation* block) {
-    const bool exists = block && *block;
-    bindings_.setMemoryToList(slot, exists ? block->gpuAddress() : 0, exists ? block->resource() : nullptr,
-                              exists ? block->cpuAddress() : nullptr);
 }
 
 void ComputeContext::bindFastDivideBuffer() {
     // The device keeps it, so that not every command has to.
     const ZQVBuffer* buffer = fastIntegerDivideBuffer(device);
-    bindings_.setMemoryToList(kComputeSlotFastDivide, buffer ? buffer->gpuAddress() : 0, buffer,
-                              buffer ? buffer->contents() : nullptr);
+    bindings_.setMemoryToList(kComputeSlotFastDivide, buffer ? buffer->gpuAddress() : 0, buffer);
 }
 
 void ComputeContext::bindEmulationTable(uint32_t groups) {

@@ -324,7 +324,6 @@ private:
     bool isListNearlyFull() const { return resourceList.remaining() < entriesForPools_; }
 
     // zqvs_compute_bindings.cpp
-    void bindHeapBlock(uint32_t slot, const HeapAllocation* block);
     void bindFastDivideBuffer();
     void bindEmulationTable(uint32_t groups);
     void prepareForEnqueue(bool force);

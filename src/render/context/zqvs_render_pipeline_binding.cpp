@@ -247,22 +247,18 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
     const RenderPipeline& pipeline = *pipeline_;
     const LinkedStage& linked = pipeline.stage(which);
     const DynamicLoader::RuntimeState& state = linked.loader_runtime_state;
-    const auto bind = [&](RenderSlot index, const HeapBuffer* buffer) {
-        const bool exists = buffer && *buffer;  // Otherwise the program finds none, and not the last pipeline's.
-        stages_[which]->setMemoryToList(index, exists ? buffer->gpuAddress() : 0,
-                                        exists ? buffer->resource() : nullptr);
-    };
+    StageBindings& bindings = *stages_[which];
     if (pipeline.requires_binary_linking_bindings) {
-        bind(kRenderSlotGlobalOffsetTable, state.got.get());
-        bind(kRenderSlotConstructorTable, state.global_constructors.get());
+        bindings.setHeapBlock(kRenderSlotGlobalOffsetTable, state.got.get());
+        bindings.setHeapBlock(kRenderSlotConstructorTable, state.global_constructors.get());
     }
     if (pipeline.scs_per_shader_config_table_mask != 0) {
         totals_.geometry.rayPayload.merge(pipeline.max_gtp_ray_payload_size_align);
         totals_.fragment.rayPayload.merge(pipeline.max_frg_ray_payload_size_align);
-        bind(kRenderSlotScsConfigTable, &linked.scs_per_shader_config_table);
+        bindings.setHeapBlock(kRenderSlotScsConfigTable, &linked.scs_per_shader_config_table);
     }
     if (state.ray_ifb_payload_variants != 0 && state.ray_payload_size_align.hasPayloads() &&
-        stages_[which]->usesBuffer(kRenderSlotEmulationTable)) {
+        bindings.usesBuffer(kRenderSlotEmulationTable)) {
         callsThroughBuffers_ = true;
         bindEmulationTable(which, state.ray_ifb_payload_variants);
     }
