@@ -374,7 +374,7 @@ TEST_F(Linker, GlobalBindingsAndConstantSamplersBecomeValues) {
         value = placed.immediate(value);
     }
     EXPECT_THAT(values, ElementsAre(0, 24, 32, 40, 48, 56, 60, sampler, sampler));
-    EXPECT_EQ(state.global_binding_table_layout, (GlobalBindingTableLayout{0, 9, {2, 64}, 4, 160}));
+    EXPECT_EQ(state.global_binding_table_layout, (GlobalBindingTableLayout{9, {2, 64}, 4, 160}));
 }
 
 TEST_F(Linker, LaterLinksShareOrExtendTheTablesOfTheirBase) {

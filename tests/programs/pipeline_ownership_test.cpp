@@ -319,6 +319,14 @@ TEST_F(DerivedPipelines, AddedGlobalBindingsLieBehindThoseThatCodeHoldsAlready) 
     EXPECT_EQ(implOf(derived).variant().view().argumentBytes(), sourceBytes + 4 + 2 * 8 + 8);
 }
 
+TEST_F(DerivedPipelines, AddedFunctionsReadBuffersWhosePointersTheBlockHadAlready) {
+    NYQComputePipelineDescriptor descriptor = kernel("global_buffers: [3]");
+    descriptor.supportAddingBinaryFunctions = true;
+    const Pipeline derived = extend(create(descriptor), compiled("more", "type: Visible, global_buffers: [1]"));
+    ASSERT_TRUE(derived) << outcome();
+    EXPECT_TRUE(implOf(derived).variant().use().buffers.test(1)) << "or nothing makes it resident";
+}
+
 TEST_F(PipelineOwnership, LinkedCodeFindsItsBindingsBehindThoseOfTheKernel) {
     NYQComputePipelineDescriptor descriptor = kernel("global_buffers: [3], calls: [\"tint\"]");
     descriptor.preloadedLibraries = {library("tint", "global_textures: [1]")};

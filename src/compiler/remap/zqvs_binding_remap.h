@@ -105,7 +105,6 @@ struct ProgramBindingRemap {
     std::vector<GatherEntry> firstGatherList, secondGatherList;
     ArgumentMask extraDirectBuffers;
     ArgumentMask extraLoadedBuffers;
-    uint32_t samplerStateRegisters = 0;
     bool texturesElsewhere = false;
     bool samplersElsewhere = false;
     bool buffersElsewhere = false;

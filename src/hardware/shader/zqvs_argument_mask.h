@@ -166,31 +166,18 @@ inline constexpr StageDirtyBits kFragmentDirtyBits{36, false};
 
 /// The bindings that linked code reaches through one shared table instead of through its own arguments.
 struct GlobalBindingTableLayout {
-    uint32_t sampler_state_registers_count = 0;
     uint64_t global_binding_buffers = 0;
     ArgumentMask global_binding_textures{};
     uint64_t global_binding_samplers = 0;
     uint64_t global_binding_tgbuffers = 0;
 
-    constexpr bool hasBindings() const {
-        return (global_binding_buffers | global_binding_samplers | global_binding_tgbuffers) != 0 ||
-               global_binding_textures.any();
-    }
-    /// The block of the bindings has a pointer for every buffer slot up to the highest.
-    constexpr uint64_t bufferSlots() const {
-        return lowBits(static_cast<unsigned>(std::bit_width(global_binding_buffers)));
-    }
-    /// Those of these bindings that the block of the others lacks.
     constexpr GlobalBindingTableLayout without(const GlobalBindingTableLayout& others) const {
-        return {0, global_binding_buffers & ~others.bufferSlots(),
+        return {global_binding_buffers & ~others.global_binding_buffers,
                 global_binding_textures & ~others.global_binding_textures,
                 global_binding_samplers & ~others.global_binding_samplers,
                 global_binding_tgbuffers & ~others.global_binding_tgbuffers};
     }
     constexpr void merge(const GlobalBindingTableLayout& other) {
-        if (other.sampler_state_registers_count > sampler_state_registers_count) {
-            sampler_state_registers_count = other.sampler_state_registers_count;
-        }
         global_binding_buffers |= other.global_binding_buffers;
         global_binding_textures |= other.global_binding_textures;
         global_binding_samplers |= other.global_binding_samplers;
@@ -202,14 +189,9 @@ struct GlobalBindingTableLayout {
 /// The block of all the global bindings that a link needs. Code holds their offsets, so those of functions that are
 /// added later lie behind the ones before.
 struct GlobalBindingBlock : GlobalBindingTableLayout {
-    void append(GlobalBindingTableLayout bindings) {
-        merge({.sampler_state_registers_count = bindings.sampler_state_registers_count});
-        bindings = bindings.without(*this);
-        for (const GlobalBindingTableLayout& earlier : added) {
-            bindings = bindings.without(earlier);
-        }
-        if (bindings.hasBindings()) {
-            added.push_back(bindings);
+    void append(const GlobalBindingTableLayout& bindings) {
+        if (const auto missing = bindings.without(all()); missing != GlobalBindingTableLayout()) {
+            added.push_back(missing);
         }
     }
     GlobalBindingTableLayout all() const {

@@ -74,7 +74,6 @@ public:
         if (remap_.usesGlobalBindingTable && row_.blockBindPoints.globalBindings != ProgramRow::kNoBindPoint) {
             layout_.ownGlobalBindings = bindings_.globalBindings;
         }
-        layout_.ownGlobalBindings.sampler_state_registers_count = remap_.samplerStateRegisters;
     }
 
 private:
@@ -317,11 +316,7 @@ void BindingLayout::updateGlobalBindingTableInfo(const ProgramRow& row, const Gl
     arguments.size += arguments.globalBindings.byteSize();
     arguments.selfAddresses.push_back(
         {row.bufferEntry(row.blockBindPoints.globalBindings), arguments.globalBindingsOffset});
-    uint64_t buffers = global.global_binding_tgbuffers;
-    for (const GlobalBindingTableLayout& added : global.added) {
-        buffers |= added.global_binding_tgbuffers;
-    }
-    for (const uint32_t slot : SetBits(buffers & lowBits(kMaxThreadgroupBuffers))) {
+    for (const uint32_t slot : SetBits(global.all().global_binding_tgbuffers & lowBits(kMaxThreadgroupBuffers))) {
         if (std::ranges::find(threadgroupBuffers, slot) == threadgroupBuffers.end()) {
             threadgroupBuffers.push_back(slot);
         }
