@@ -17,11 +17,6 @@ constexpr std::pair<Pool, uint64_t> kFixedSizes[] = {{Pool::DepthBias, 768 * KiB
                                                      {Pool{28}, 0},
                                                      {Pool::CpuOnly, 15 * KiB}};
 
-template <class... Pools>
-constexpr uint64_t poolSet(Pools... pools) {
-    return (bit(pools) | ...);
-}
-
 struct PoolGroup {
     uint64_t pools;
     uint64_t driverFlags;

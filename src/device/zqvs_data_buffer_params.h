@@ -50,6 +50,12 @@ inline constexpr std::array<uint32_t, 3> kProtectionOptions{1, 3, 7};
 inline constexpr std::array kProtectedPools{Pool::ComputeState, Pool::FragmentState, Pool::GeometryState};
 static_assert(kTravikResourcePoolCount == kLogicalPoolCount + kProtectionOptions.size() * kProtectedPools.size());
 
+/// As bits. Those that no encoder writes have only a number.
+template <class... Pools>
+constexpr uint64_t poolSet(Pools... pools) {
+    return (bit(pools) | ...);
+}
+
 /// The storage's pool that stands behind a logical one under the given protection options.
 constexpr uint32_t storagePoolIndex(Pool pool, uint32_t protectionOptions) {
     if (protectionOptions == 0) [[likely]] {

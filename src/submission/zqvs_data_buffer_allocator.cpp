@@ -9,8 +9,11 @@
 namespace ZQV {
 namespace {
 
-/// By the storage's pool number: those that are set up at their first use and not with every command.
-constexpr uint64_t kOnDemandPools = 0xFFF339E0480;
+/// The storage's pools that are set up at their first use, and not with every command. So are all protected ones.
+constexpr uint64_t kOnDemandPools =
+    poolSet(Pool::DepthBias, Pool::ComputeState, Pool::IndirectRender, Pool::Bounce, Pool::Proxy, Pool::ProgressMarkers,
+            Pool::SparseRequests, Pool::CpuOnly, Pool::SubstreamStream) |
+    ~lowBits(kLogicalPoolCount);
 
 constexpr char kBufferTooSmall[] = "a buffer of the pool is smaller";
 

@@ -17,14 +17,10 @@ constexpr uint64_t kMinimumBytes = 8192;
 // Pools that every command sets up, though nothing writes to them on this GPU.
 constexpr Pool kIdleLinked{13};
 constexpr Pool kIdleRender{15};
-constexpr Pool kIdleComputeStreams[] = {Pool{23}, Pool{24}, Pool{25}};
-constexpr Pool kIdleEmpty{28};
-constexpr Pool kIdleTracked{29};
 
 constexpr DataBufferConfig kPlain{kMinimumBytes, 0, 0, kUsageRead};
 constexpr DataBufferConfig kFragment{kMinimumBytes, 0, 0, kUsageFragmentRead};
 constexpr DataBufferConfig kComputeStream{kMinimumBytes, kComputePrefetchBytes, 28, kUsageRead};
-constexpr DataBufferConfig kTracked{kMinimumBytes, 0, 0, kUsageRead | kUsageFragmentRead | kUsageFirmware};
 
 constexpr DataBufferConfig linked(uint64_t linkBytes, uint64_t prefetchBytes = 0) {
     return {kMinimumBytes, prefetchBytes, linkBytes, kUsageRead};
@@ -56,7 +52,6 @@ const DataBufferConfigs& computeDataBufferConfigs(const ZQVGPUCoreConfig& core) 
             {{kIdleLinked}, linked(12)},
             {{ProgressMarkers}, {64, 0, 0, kUsageRead}},
             {{ComputeStream, IndirectRangeStream, IndirectPatchStream, CpuOnly, SubstreamStream}, kComputeStream},
-            {{kIdleTracked}, kTracked},
         });
     });
 }
@@ -83,9 +78,6 @@ const DataBufferConfigs& renderDataBufferConfigs(const ZQVGPUCoreConfig& core) {
             {{Visibility}, linked(2)},
             {{kIdleLinked}, linked(12)},
             {{kIdleRender, TileDispatch}, linked(4)},
-            {{kIdleComputeStreams[0], kIdleComputeStreams[1], kIdleComputeStreams[2]}, kComputeStream},
-            {{kIdleEmpty}, {0, 0, 0, kUsageRead}},
-            {{kIdleTracked}, kTracked},
             {{RenderState, GeometryState}, {kMinimumBytes, drawPrefetchBytes(core), 0, kUsagePipelineState}},
         });
     });
