@@ -310,13 +310,18 @@ TEST_F(RenderPipelineDerivation, EachStageTakesFunctionsWithoutACompile) {
 }
 
 TEST_F(RenderPipelineDerivation, AFailureLeavesNothingBehind) {
-    const State classic = make(indirect(render("", ""))), meshes = make(meshRender());
+    auto deepCalls = indirect(render("", ""));
+    deepCalls.maxFragmentCallStackDepth = 8;
+    const State classic = make(deepCalls), meshes = make(meshRender());
     const auto good = visible("good"), uncompiled = function("uncompiled", "type: Visible");
     const auto unresolved = visible("unresolved", "calls: [\"missing\"]");
     const auto huge = visible("huge", "program: {spill_bytes: 1000000}");
+    const auto hugeWhenNested = function("nested", "type: Intersection, program: {spill_bytes: 100000}");
+    device->compileVisibleFunction(*hugeWhenNested, {}, &error);
     const std::tuple<State, Ref<NYQFunction>, std::string> cases[] = {
         {classic, uncompiled, "1 Failed to allocate a new pipeline"},
         {classic, huge, "1 Failed to allocate a new pipeline"},
+        {classic, hugeWhenNested, "1 Failed to allocate a new pipeline"},
         {meshes, uncompiled, "1 Failed to allocate a new mesh pipeline"},
         {meshes, unresolved, "1 Undefined symbols:\n  missing, referenced from: unresolved\n"},
     };

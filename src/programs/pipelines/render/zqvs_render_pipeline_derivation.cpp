@@ -44,7 +44,7 @@ bool RenderPipeline::incrementalLoad(Device& device, const RenderPipeline& sourc
         }
         return false;
     }
-    return linked.stackBytes() <= before.stackBytes() || !linked.exceedsStackLimit();
+    return !linked.exceedsStackLimit();
 }
 
 bool RenderPipeline::deriveWithFunctions(Device& device, const RenderPipeline& source,
