@@ -138,21 +138,24 @@ public:
     void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) final;
     void setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) final;
 
-    void dispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) override {
-        whileEncoding([&] { _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup); });
+    void dispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) final {
+        dispatch(threadsPerThreadgroup,
+                 [&] { return _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup); });
     }
-    void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) override {
-        whileEncoding([&] { _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup); });
+    void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) final {
+        dispatch(threadsPerThreadgroup, [&] { return _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup); });
     }
     void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
-                                                NYQSize threadsPerThreadgroup) override {
+                                                NYQSize threadsPerThreadgroup) final {
         if (isEncoding() && checkObject(buffer, "buffer")) {
-            _impl->dispatchThreadgroupsIndirect(BufferPosition::in(*buffer, offset), threadsPerThreadgroup);
+            dispatch(threadsPerThreadgroup, [&] {
+                return _impl->dispatchThreadgroupsIndirect(BufferPosition::in(*buffer, offset), threadsPerThreadgroup);
+            });
         }
     }
-    void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) override {
+    void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) final {
         if (isEncoding() && checkObject(buffer, "buffer")) {
-            _impl->dispatchThreadsIndirect(BufferPosition::in(*buffer, offset));
+            dispatch({1, 1, 1}, [&] { return _impl->dispatchThreadsIndirect(BufferPosition::in(*buffer, offset)); });
         }
     }
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) final {
@@ -273,7 +276,24 @@ public:
     bool setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer, uint32_t startIndex,
                                                uint32_t endIndex) final;
 
+protected:
+    /// For an encoder that a profiling tool samples: `encode` says whether it has encoded the dispatch.
+    virtual void sample(const NYQSize& /*threadsPerThreadgroup*/, sys::FunctionRef<bool()> /*encode*/) {}
+    bool isSampled_ = false;
+
 private:
+    /// Every dispatch of the application's goes through here.
+    template <class Encode>
+    void dispatch(const NYQSize& threadsPerThreadgroup, Encode encode, const char* call = __builtin_FUNCTION()) {
+        if (!isEncoding(call)) {
+            return;
+        }
+        if (isSampled_) [[unlikely]] {
+            const Encode copy = encode;  // So that the usual way needs no address of it.
+            return sample(threadsPerThreadgroup, copy);
+        }
+        encode();
+    }
     bool checkCoalescingMemoryThreshold() const;
     void destroyImpl() { _impl.reset(); }
 

@@ -20,39 +20,12 @@ void ZQVQ7TFamilySampledComputeContext::reInitWithCommandBuffer(ZQVQ7TFamilyComm
     ring_ = ring;
 }
 
-void ZQVQ7TFamilySampledComputeContext::dispatchThreadgroups(NYQSize threadgroupsPerGrid,
-                                                             NYQSize threadsPerThreadgroup) {
-    sample(threadsPerThreadgroup,
-           [&] { return context().dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup); });
-}
-
-void ZQVQ7TFamilySampledComputeContext::dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) {
-    sample(threadsPerThreadgroup, [&] { return context().dispatchThreads(threadsPerGrid, threadsPerThreadgroup); });
-}
-
-void ZQVQ7TFamilySampledComputeContext::dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
-                                                                               NYQSize threadsPerThreadgroup) {
-    if (!checkObject(buffer, "buffer")) {
-        return;
-    }
-    sample(threadsPerThreadgroup, [&] {
-        return context().dispatchThreadgroupsIndirect(BufferPosition::in(*buffer, offset), threadsPerThreadgroup);
-    });
-}
-
-void ZQVQ7TFamilySampledComputeContext::dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) {
-    if (!checkObject(buffer, "buffer")) {
-        return;
-    }
-    sample({1, 1, 1}, [&] { return context().dispatchThreadsIndirect(BufferPosition::in(*buffer, offset)); });
-}
-
-void ZQVQ7TFamilySampledComputeContext::sample(NYQSize threadsPerThreadgroup, sys::FunctionRef<bool()> dispatch) {
-    if (!isEncoding("A dispatch") || !context().canDispatch(threadsPerThreadgroup)) {
+void ZQVQ7TFamilySampledComputeContext::sample(const NYQSize& threadsPerThreadgroup, sys::FunctionRef<bool()> encode) {
+    if (!context().canDispatch(threadsPerThreadgroup)) {
         return;
     }
     const UserCommandScope scope(context().capture());
-    if (dispatch()) {
+    if (encode()) {
         ring_.write(context().device, ProgramInfoRecord::Tag::Kernel, context().pipeline()->variant(),
                     context().trace.encoderTraceId, sequence_++);
     }

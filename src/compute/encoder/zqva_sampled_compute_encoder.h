@@ -8,19 +8,15 @@ namespace ZQV {
 
 class ZQVQ7TFamilySampledComputeContext final : public ZQVQ7TFamilyComputeContext {
 public:
+    ZQVQ7TFamilySampledComputeContext() { isSampled_ = true; }
+
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config,
                                ProgramInfoRing ring);
     void reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config,
                                  ProgramInfoRing ring);
 
-    void dispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) override;
-    void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) override;
-    void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
-                                                NYQSize threadsPerThreadgroup) override;
-    void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) override;
-
 private:
-    void sample(NYQSize threadsPerThreadgroup, sys::FunctionRef<bool()> dispatch);
+    void sample(const NYQSize& threadsPerThreadgroup, sys::FunctionRef<bool()> encode) final;
 
     ProgramInfoRing ring_;
     uint32_t sequence_ = 0;
