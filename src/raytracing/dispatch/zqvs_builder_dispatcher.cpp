@@ -8,6 +8,11 @@
 namespace ZQV {
 namespace {
 
+#define ZQV_KERNEL_INDEX(name, index) index##u,
+static_assert(std::max({ZQV_BUILDER_KERNELS(ZQV_KERNEL_INDEX)}) < BVHKernelWord::kKernelCount,
+              "the driver-shader file would lack a kernel");
+#undef ZQV_KERNEL_INDEX
+
 /// From this size on, an array has a buffer of its own.
 constexpr size_t kPrivateBufferThreshold = 4096;
 
