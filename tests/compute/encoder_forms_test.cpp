@@ -1,3 +1,4 @@
+#include "platform/nyxel/raw_counters.h"
 #include "tests/support/compute_fixture.h"
 
 namespace ZQV {
@@ -33,6 +34,22 @@ TEST_F(EncoderForms, AllMakeTheEncoderOfTheLongestOne) {
             outline(commandBuffer->sampledComputeCommandEncoderWithDescriptor({.dispatchType = type}, nullptr, 0)),
             expected);
     }
+}
+
+TEST_F(EncoderForms, ASampledOneHasTheNumberThatItsSamplesName) {
+    VQKSetCounterSourceGroups({std::make_shared<VQKSourceGroup>(VQKSourceGroup{.sources = {{.name = "Firmware"}}})});
+    std::array<std::byte, 4096> samples{};
+    ASSERT_TRUE(device->mapShaderSampleBufferWithBuffer(samples));
+    for (const uint32_t number : {0, 1}) {
+        const auto encoder = commandBuffer->sampledComputeCommandEncoderWithProgramInfoBuffer(nullptr, 0);
+        encoder->setComputePipelineState(kernel());
+        encoder->dispatchThreadgroups(kOne, kSimdGroup);
+        encoder->endEncoding();
+        const CommandTraceRec trace = commit().at(0).record<ZQVComputeCommandRec>().trace;
+        EXPECT_EQ(trace.encoderTraceId, number);
+        EXPECT_TRUE(trace.sampled);
+    }
+    device->unmapShaderSampleBuffer();
 }
 
 }  // namespace

@@ -29,22 +29,28 @@ TEST_F(PoolSnapshotTest, HasEveryPoolFromTheStart) {
 }
 
 TEST_F(PoolSnapshotTest, BuffersGoWithTheLastCommandThatHoldsThem) {
+    const auto expectToGoWithTheLast = [&](const WeakRef<NYQResource>& buffer, const auto& replace) {
+        NYQResourceList first;
+        NYQResourceList second;
+        EXPECT_EQ(&samplerTable(first), &samplerTable(second));
+        samplerTable(second);
+        EXPECT_EQ(second.size(), 1u);
+        replace();
+        first.clear();
+        EXPECT_FALSE(buffer.expired());
+        second.clear();
+        EXPECT_TRUE(buffer.expired());
+    };
     HeapAllocation block = memory.heaps.indirectCode.allocateImpl(64);
-    const WeakRef<NYQResource> chunk(block.resource());
-    NYQResourceList first;
-    NYQResourceList second;
-    const WeakRef<NYQResource> table(samplerTable(first).resource);
-    EXPECT_EQ(samplerTable(second).resource, table.lock().get());
-    samplerTable(second);
-    EXPECT_EQ(second.size(), 1u);
-
-    const Mempool::RangeAllocation samplers(memory.samplerHeap, 1000);
-    block = {};
-    memory.heaps.shrink();
-    first.clear();
-    EXPECT_FALSE(table.expired() || chunk.expired());
-    second.clear();
-    EXPECT_TRUE(table.expired() && chunk.expired());
+    expectToGoWithTheLast(WeakRef<NYQResource>(block.resource()), [&] {
+        block = {};
+        memory.heaps.shrink();
+    });
+    NYQResourceList command;
+    const WeakRef<NYQResource> table(samplerTable(command).resource);
+    command.clear();
+    std::optional<Mempool::RangeAllocation> samplers;
+    expectToGoWithTheLast(table, [&] { samplers.emplace(memory.samplerHeap, 1000); });
 }
 
 TEST_F(PoolSnapshotTest, ThreadsFindWhatTheyHaveWrittenWhileOthersGrowTheTables) {

@@ -134,6 +134,16 @@ TEST_F(TravikMemoryTest, ThreadsFindEveryAddressThatNobodyUsesAndNewIdentifiers)
     EXPECT_TRUE(space.allocate(kRoom - kTravikPageSize, nullptr, {}));
 }
 
+TEST_F(TravikMemoryTest, NoAddressIsLostNorTakenTwice) {
+    TravikAddressSpace& space = device.addressSpace();
+    for (uint64_t i = 0; i < 1000; ++i) {
+        space.allocate(i % 16 * ZQV::MiB, nullptr, {});
+    }
+    const auto all = space.allocate(896 * GiB - kTravikPageSize, nullptr, {});
+    EXPECT_TRUE(all);
+    EXPECT_FALSE(space.allocate(1, nullptr, {}));
+}
+
 /// After days, small resources that have stayed lie all over the addresses.
 TEST_F(TravikMemoryTest, ScatteredSmallAllocationsLeaveRoomForLargeOnes) {
     TravikAddressSpace& space = device.addressSpace();
@@ -269,6 +279,18 @@ TEST(TravikMemoryLife, WhatABurstHasLeftGoesBackToTheHostThoughSomeOfItIsUsedAga
         }
         EXPECT_EQ(std::ranges::count_if(burst, isResident), 1) << size;
     }
+}
+
+/// An application leaves a level with many textures.
+TEST(TravikMemoryLife, MoreLargeMemoryThanAThreadMayNeedGoesBackAtOnce) {
+    constexpr uint64_t kSize = 4 * ZQV::MiB;
+    std::array<TravikMapping, 24> textures;
+    for (TravikMapping& texture : textures) {
+        texture = TravikMapMemory(kSize);
+        std::memset(texture.memory, 1, kSize);
+    }
+    std::ranges::for_each(textures, TravikUnmapMemory);
+    EXPECT_LE(std::ranges::count_if(textures, isResident), 16);
 }
 
 /// An editor drops its undo steps.
@@ -435,14 +457,17 @@ void leaveNoMoreAddressesThan(uint64_t bytes) {
 
 #ifndef NYXEL_SANITIZED  // Their allocators end a process that is refused memory.
 TEST_F(TravikMemoryTest, SmallMemoryIsNotRefusedWhileLargeIsKept) {
-    test::runInChildProcess([] {
-        std::vector<Ref<TravikMemory>> small(50);
-        TravikUnmapMemory(TravikMapMemory(small.size() * ZQV::MiB));
-        leaveNoMoreAddressesThan(0);
-        for (Ref<TravikMemory>& each : small) {
-            ASSERT_TRUE(each = TravikMemory::allocate(400'000));
-        }
-    });
+    for (const bool isTrimmed : {false, true}) {  // Then only its addresses are kept.
+        test::runInChildProcess([=] {
+            std::vector<Ref<TravikMemory>> small(25);
+            TravikUnmapMemory(TravikMapMemory(small.size() * ZQV::MiB));
+            isTrimmed ? TravikTrimMappedMemory(true) : void();
+            leaveNoMoreAddressesThan(0);
+            for (Ref<TravikMemory>& each : small) {
+                ASSERT_TRUE(each = TravikMemory::allocate(400'000));
+            }
+        });
+    }
 }
 #endif
 

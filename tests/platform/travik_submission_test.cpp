@@ -275,6 +275,23 @@ TEST_F(TravikSubmissionTest, FreedMemoryIsReturnedOnceForAllDevicesUnderPressure
     EXPECT_EQ(mallocTrims, before + 1);
 }
 
+TEST_F(TravikSubmissionTest, WhatABurstOfResourcesHasLeftIsReturnedOnce) {
+    sys::ManualClock clock;
+    TravikDevice other;
+    other.setHwResourcePool({});
+    std::vector<Ref<TravikNyxelBuffer>> buffers(4500);
+    for (auto& buffer : buffers) {
+        buffer = makeRef<TravikNyxelBuffer>();
+        ASSERT_TRUE(buffer->initWithDevice(other, 0, TravikResourceArgs::linear(64, 0)));
+    }
+    buffers.clear();
+    const int before = mallocTrims;
+    for (int i = 0; i < 5; ++i) {
+        clock.advance(std::chrono::seconds(10));
+    }
+    EXPECT_EQ(mallocTrims, before + 1);
+}
+
 TEST_F(TravikSubmissionTest, WithoutMemoryAThreadGetsThePoolBufferThatAnotherKeeps) {
     uint64_t kept = 0;
     for (const bool staysInStorage : {false, true}) {
@@ -331,6 +348,18 @@ TEST_F(TravikSubmissionTest, WorkWaitsInOrderForEventsAndForHeldCompletions) {
     travikControl().releaseCompletions();
     EXPECT_EQ(completions->value, 1);
     EXPECT_TRUE(done->waitUntilSignaledValue(1, 0));
+}
+
+TEST_F(TravikSubmissionTest, VeryMuchWorkBehindAnEventAllRuns) {
+    const auto gate = makeRef<TravikNyxelEvent>(device), done = makeRef<TravikNyxelEvent>(device);
+    channel->add(TravikEventOperation{gate, 1, true});
+    for (uint64_t value = 1; value <= 5000; ++value) {
+        channel->add(TravikEventOperation{done, value, false});
+    }
+    channel->begin();
+    gate->setSignaledValue(1);
+    sys::waitUntilIdle();
+    EXPECT_EQ(done->signaledValue(), 5000u);
 }
 
 TEST_F(TravikSubmissionTest, ListedMemoryMustLiveUntilItsCommandHasRun) {

@@ -517,7 +517,9 @@ TEST_F(ParallelEncoder, SubEncodersHaveWhatHeldWhenTheyWereMade) {
     EXPECT_EQ(contextOf(*encoder).storage.privateData.buffer, data[0].get());
     encoder->endEncoding();
     parallel->endEncoding();
-    EXPECT_EQ(recordOf(submit().at(0)).render.common.skipRender, 0u);
+    const KernelCommand command = submit().at(0);
+    EXPECT_EQ(recordOf(command).render.common.skipRender, 0u);
+    EXPECT_TRUE(command.canReach(data[0]->gpuAddress()));
 }
 
 TEST_F(ParallelEncoder, EightThreadsKeepTheirDrawsTogether) {

@@ -478,6 +478,7 @@ TEST_F(Framebuffers, ATargetIsDescribedAsAPlainViewOfItsImages) {
         {Type2D, 1, 0, 1},
         {Type2D, 3, 0, 1, Type2D, Format::RGBA16F, true},
         {Type2D, 1, 0, 1, Type2D, Format::A8},
+        {Type2D, 0, 0, 1, Type2D, Format::sRGBA8},
         {Type2DArray, 2, 3, 1},
         {Type2DArray, 1, 1, 4, Type2DArray, Format::RGBA8, true},
         {Cube, 0, 3, 1},
@@ -520,7 +521,7 @@ TEST_F(Framebuffers, ATargetIsDescribedAsAPlainViewOfItsImages) {
         EXPECT_EQ(framebuffer->backgroundArguments().textures[1], expected.read);
 
         TextureWords stored = framebuffer->endOfTileArguments(Program::Main).backEndStates[1];
-        // What is resolved goes to the same place.
+        // What is resolved goes to the same place, but a tile holds encoded colours, and their mean is a plain one.
         NYQRenderPassDescriptor resolving{.renderTargetArrayLength = c.layers};
         const auto& drawn = pass.colorAttachments[1];
         attachmentOf(resolving, 1) = {.texture = newTarget({c.format, 4, c.layers}),
@@ -528,11 +529,13 @@ TEST_F(Framebuffers, ATargetIsDescribedAsAPlainViewOfItsImages) {
                                       .resolveLevel = drawn.level,
                                       .resolveSlice = drawn.slice,
                                       .resolveDepthPlane = drawn.depthPlane};
+        using PBEStateEncoderGen9::StateFields;
+        EXPECT_EQ(StateFields::kTransfer.get(stored[1]), 0u);
+        StateFields::kTransfer.set(stored[1], StateFields::kTransfer.get(expected.write[1]));
         EXPECT_EQ(framebufferOf(resolving)->endOfTileArguments(Program::Main).backEndStates[kColorAttachmentCount + 1],
                   stored);
 
         // A store knows volumes, and how the slices lie that it does not reach. Its alpha comes as red.
-        using PBEStateEncoderGen9::StateFields;
         StateFields::kLargeLayers.set(stored[1], StateFields::kLargeLayers.get(expected.write[1]));
         if (isVolume) {
             SurfaceWords::kKind.set(expected.write[0], SurfaceKind::Volume);

@@ -137,6 +137,9 @@ TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
         for (const auto& each : inFlight) {
             each->waitUntilCompleted();  // To be sure that the GPU is done with it.
         }
+        for (int i = 0; i < 1000; ++i) {
+            std::this_thread::yield();  // Whoever does not wait for this one goes on meanwhile.
+        }
         ++returned;
     };
     travikControl().holdCompletions();
@@ -153,6 +156,25 @@ TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
         each->waitUntilCompleted();
     }
     EXPECT_EQ(returned, 4);
+}
+
+TEST_F(Handlers, AndDeallocatorsUseTheQueueThatHeldTheMemory) {
+    alignas(16384) static std::array<std::byte, 16384> bytes;
+    const auto queue = device->newCommandQueue();
+    auto set = device->newResidencySetWithDescriptor({});
+    int returned = 0;
+    const auto giveBack = [&](void*, uint64_t) {
+        workFor(queue, [] {})->commit();
+        ++returned;
+    };
+    set->addAllocation(device->newBufferWithBytesNoCopy(bytes, 0, giveBack).get());
+    set->commit();
+    queue->addResidencySet(set.get());
+    NYQResidencySet* const held = set.get();
+    set.reset();
+    EXPECT_EQ(returned, 0);
+    queue->removeResidencySet(held);
+    EXPECT_EQ(returned, 1);
 }
 
 /// The handler of the first work returns only when all that comes behind it is done.
