@@ -358,6 +358,62 @@ TEST_F(TravikMemoryTest, ResourcesGoThoughTheHostHasNoMemoryLeft) {
     EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
     EXPECT_TRUE(newBuffer({.size = 1 * GiB}));
 }
+
+/// Each second piece goes first, so that every one needs a note of its own.
+template <class T>
+void letGoWithoutHostMemory(std::vector<Ref<T>>& pieces) {
+    hostHasNoMemory = true;
+    for (size_t first : {0, 1}) {
+        for (size_t i = first; i < pieces.size(); i += 2) {
+            pieces[i].reset();
+        }
+    }
+    hostHasNoMemory = false;
+}
+
+TEST_F(TravikMemoryTest, WhatGoesWithoutHostMemoryLeavesAllItsRoom) {
+    for (const bool keepsPieces : {false, true}) {
+        constexpr uint64_t kSize = 1 * ZQV::MiB;
+        const auto arena = makeRef<TravikArena>(newBuffer({.size = kSize}), RangeAllocator::Packing::Tight);
+        if (keepsPieces) {
+            arena->letThreadsKeepPieces();
+        }
+        std::vector<Ref<TravikSubResource>> pieces(kSize / 1024);
+        std::ranges::generate(pieces, [&] { return arena->allocate(1024, 256); });
+        letGoWithoutHostMemory(pieces);
+        EXPECT_EQ(arena->usedSize(), 0u);
+        EXPECT_EQ(arena->maxAvailableSize(1), kSize);
+    }
+
+    constexpr TravikAddressSpace::Placement kAperture{.inAperture = true};
+    const auto allocateInAperture = [&](uint64_t size) {
+        return device.addressSpace().allocate(size, nullptr, kAperture);
+    };
+    std::vector<Ref<TravikAllocation>> code(3000);
+    std::ranges::generate(code, [&] { return allocateInAperture(1 * ZQV::MiB); });
+    letGoWithoutHostMemory(code);
+    EXPECT_TRUE(allocateInAperture(3500 * ZQV::MiB));
+}
+
+TEST_F(TravikMemoryTest, DeallocatorsArePutOffWithoutHostMemory) {
+    alignas(kTravikPageSize) static std::array<uint8_t, kTravikPageSize> bytes;
+    ASSERT_TRUE(sys::startServing());  // As for any device that an application gets.
+    std::atomic<int> called = 0;
+    std::vector<Ref<TravikNyxelBuffer>> buffers(300);
+    std::ranges::generate(buffers, [&] {
+        return newBuffer(
+            {.size = bytes.size(), .pointer = bytes.data(), .deallocator = [&](void*, uint64_t) { ++called; }});
+    });
+    {
+        const TravikDeallocatorsLater later;
+        letGoWithoutHostMemory(buffers);
+        EXPECT_EQ(called, 0);
+        hostHasNoMemory = true;
+    }
+    hostHasNoMemory = false;
+    sys::waitUntilIdle();
+    EXPECT_EQ(called, 300);
+}
 #endif
 
 TEST(TouchedPages, AreToldAsRunsOrOneByOne) {

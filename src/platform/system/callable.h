@@ -1,6 +1,7 @@
 // The two kinds of callable that the system services take: a borrowed one and an owned one.
 #pragma once
 
+#include <cstddef>
 #include <memory>
 #include <type_traits>
 #include <utility>
@@ -36,6 +37,18 @@ private:
 /// Owns a piece of deferred work. Unlike std::function it takes callables that can only be moved.
 class Task {
 public:
+    /// For work that is ready long before anybody submits it, which then takes no memory.
+    class Body {
+    public:
+        virtual ~Body() = default;
+        virtual void run() = 0;
+
+    private:
+        friend class TaskList;
+        std::unique_ptr<Body> next_;
+    };
+
+    explicit Task(std::unique_ptr<Body> body) : body_(std::move(body)) {}
     template <class F>
         requires(!std::is_same_v<F, Task> && std::is_invocable_v<F&>)
     Task(F work) : body_(std::make_unique<Holder<F>>(std::move(work))) {}
@@ -44,10 +57,7 @@ public:
     void run() { std::exchange(body_, nullptr)->run(); }
 
 private:
-    struct Body {
-        virtual ~Body() = default;
-        virtual void run() = 0;
-    };
+    friend class TaskList;
 
     template <class F>
     struct Holder final : Body {
@@ -57,6 +67,37 @@ private:
     };
 
     std::unique_ptr<Body> body_;
+};
+
+/// In the order that they came. It never allocates.
+class TaskList {
+public:
+    TaskList() = default;
+    TaskList(const TaskList&) = delete;
+    ~TaskList() {
+        while (!empty()) {
+            pop();
+        }
+    }
+
+    bool empty() const { return size_ == 0; }
+    size_t size() const { return size_; }
+    void push(Task task) {
+        Task::Body* const body = task.body_.get();
+        (empty() ? first_ : last_->next_) = std::move(task.body_);
+        last_ = body;
+        ++size_;
+    }
+    Task pop() {
+        --size_;
+        std::unique_ptr<Task::Body> next = std::move(first_->next_);
+        return Task(std::exchange(first_, std::move(next)));
+    }
+
+private:
+    std::unique_ptr<Task::Body> first_;
+    Task::Body* last_ = nullptr;
+    size_t size_ = 0;
 };
 
 }  // namespace nyxel::sys

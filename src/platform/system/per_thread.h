@@ -221,9 +221,9 @@ private:
 template <size_t kCount>
 class Counters {
 public:
-    void add(size_t counter, uint64_t amount = 1) {
-        places_.unguardedOwn()[counter].fetch_add(amount, std::memory_order_relaxed);
-    }
+    void add(size_t counter, uint64_t amount = 1) { own(counter).fetch_add(amount, std::memory_order_relaxed); }
+    /// The calling thread's part.
+    std::atomic<uint64_t>& own(size_t counter) { return places_.unguardedOwn()[counter]; }
     uint64_t sum(size_t counter) const {
         uint64_t sum = 0;
         for (size_t place = 0; place < Places::kPlaces; ++place) {

@@ -18,17 +18,19 @@ namespace {
 using namespace std::chrono_literals;
 
 /// Whether a thread of this process sleeps. One that has to wait for a processor does not.
-bool isAsleep(pid_t thread) {
+bool isAsleep(pid_t thread) try {
     std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
     std::string status;
     std::getline(file, status);
     const size_t endOfName = status.rfind(") ");
     return endOfName == std::string::npos || status[endOfName + 2] == 'S';
+} catch (const std::bad_alloc&) {  // Then nobody can tell.
+    return false;
 }
 
 /// Whether a process that may have little address space has enough for that many threads, and for its own work.
 /// Otherwise they could take the last of it, and the next allocation of any thread would fail.
-bool hasRoomForThreads(uint64_t count) {
+bool hasRoomForThreads(uint64_t count) try {
     constexpr uint64_t kOfThread = 136 << 20;  ///< The stack, and what the allocator takes for a thread at first.
     constexpr uint64_t kLeft = 128 << 20;
     rlimit limit{};
@@ -38,6 +40,8 @@ bool hasRoomForThreads(uint64_t count) {
     uint64_t pages = 0;
     std::ifstream("/proc/self/statm") >> pages;
     return pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + count * kOfThread + kLeft <= limit.rlim_cur;
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 /// An exception ends the process where it arises. If anything were cleaned up before that, its text would be lost.
@@ -62,7 +66,7 @@ public:
     /// A thread of the pool's that is about to return needs nobody else for the work.
     void submit(Task work, QualityOfService quality, bool callerTakesIt = false) {
         const std::lock_guard guard(mutex_);
-        lanes_[quality != QualityOfService::UserInitiated].ready.push_back(std::move(work));
+        lanes_[quality != QualityOfService::UserInitiated].ready.push(std::move(work));
         ++unfinished_;
         if (!callerTakesIt) {
             callThreads();
@@ -84,7 +88,7 @@ public:
 
 private:
     struct Lane {
-        std::deque<Task> ready;
+        TaskList ready;
         int running = 0;
     };
 
@@ -148,25 +152,36 @@ private:
             resting_.back()->called.notify_one();
             resting_.pop_back();
         } else if (const bool isNeeded = threads_ + called_ < 2;  // One may wait for what another is to run.
-                   !(isNeeded || hasRoomForThreads(called_ + 1)) || !startThread([] { shared().serve(); })) {
+                   !(isNeeded || hasRoomForThreads(called_ + 1)) || !hasRoomToNoteThread() ||
+                   !startThread([] { shared().serve(); })) {
             return false;
         }
         ++called_;
         return true;
     }
 
+    /// So that no thread needs memory to come, or to rest.
+    bool hasRoomToNoteThread() try {
+        workers_.reserve(threads_ + called_ + 1);
+        resting_.reserve(threads_ + called_ + 1);
+        return true;
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+
     void serve() {
-        // An allocation, so that the thread has its share of the allocator before it counts as come.
-        const auto self = std::make_unique<Worker>();
-        self_ = self.get();
+        // So that the thread has its share of the allocator before it counts as come.
+        ::operator delete(::operator new(1, std::nothrow));
+        Worker self;
+        self_ = &self;
         std::unique_lock<std::mutex> guard(mutex_);
         workers_.push_back(self_);
         ++threads_;
         --called_;
         do {
-            while (runNext(guard, *self) || watch(guard)) {
+            while (runNext(guard, self) || watch(guard)) {
             }
-        } while (rest(guard, *self));
+        } while (rest(guard, self));
         std::erase(workers_, self_);
         --threads_;
         self_ = nullptr;  // The destructors of the thread's own objects may still wait for others.
@@ -178,8 +193,7 @@ private:
         if (lane == lanes_.end()) {
             return false;
         }
-        Task work = std::move(lane->ready.front());
-        lane->ready.pop_front();
+        Task work = lane->ready.pop();
         self.lane = &*lane;
         self.work = ++begun_;
         setRunning(self, true);
@@ -322,7 +336,7 @@ void WorkQueue::async(Task work) {
     }
     {
         const std::lock_guard guard(mutex_);
-        pending_.push_back(std::move(work));
+        pending_.push(std::move(work));
         if (std::exchange(isServed_, true)) {
             return;
         }
@@ -366,8 +380,7 @@ void WorkQueue::endTurn() {
 void WorkQueue::runPending() {
     std::unique_lock guard(mutex_);
     for (size_t due = pending_.size(); due != 0; --due) {
-        Task work = std::move(pending_.front());
-        pending_.pop_front();
+        Task work = pending_.pop();
         guard.unlock();
         runOrEnd(work);
         guard.lock();

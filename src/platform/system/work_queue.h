@@ -7,7 +7,6 @@
 #include <nyxel/ref.h>
 
 #include <condition_variable>
-#include <deque>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -68,7 +67,7 @@ private:
     std::atomic<std::thread::id> runner_{};
 
     std::mutex mutex_;
-    std::deque<Task> pending_;
+    TaskList pending_;
     bool isServed_ = false;  ///< One of the pool's threads is on its way, or will look here again.
 };
 

@@ -193,7 +193,7 @@ void TravikNyxelCommandBuffer::complete() {
         deliverHandlers(std::move(held));
     }
     if (later.hasAny()) {
-        later.submit([self = Ref(this)] { self->finish(kDeallocators); });
+        later.submit(this, [](NYQObject& self) { static_cast<TravikNyxelCommandBuffer&>(self).finish(kDeallocators); });
         finish(kWork);
     } else {
         finish(kWork | kDeallocators);

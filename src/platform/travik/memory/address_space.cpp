@@ -28,7 +28,6 @@ constexpr uint64_t kSpareAddresses = 256 * ZQV::GiB;
 /// A thread takes up to that many addresses in advance, for allocations up to a sixteenth.
 constexpr uint64_t kAddressesInAdvance = 256 * ZQV::MiB;
 constexpr uint64_t kLeastInAdvance = kAddressesInAdvance / 16;
-constexpr size_t kMaxFreedAddresses = 64;
 constexpr uint32_t kResourceIDsInAdvance = 64;
 
 /// In tests, some bytes lie behind any memory, and must not change. Others pay nothing for them.
@@ -66,32 +65,40 @@ TravikMemory::TravikMemory(void* bytes, uint64_t size, NYQDeallocator deallocato
     : bytes_(static_cast<uint8_t*>(bytes)), size_(size), deallocator_(std::move(deallocator)) {}
 
 TravikMemory::~TravikMemory() {
-    if (!deallocator_) {
-        return;
-    }
-    if (TravikDeallocatorsLater* const later = TravikDeallocatorsLater::innermost_; later && callsApplication_) {
-        later->calls_.push_back({std::move(deallocator_), bytes_, size_});
-    } else {
+    if (deallocator_) {
         deallocator_(bytes_, size_);
+    }
+    if (deallocation_) {
+        TravikDeallocatorsLater* const later = TravikDeallocatorsLater::innermost_;
+        later ? later->add(std::move(deallocation_)) : deallocation_->call();
     }
 }
 
 constinit thread_local TravikDeallocatorsLater* TravikDeallocatorsLater::innermost_ = nullptr;
 constinit thread_local bool TravikDeallocating::onThisThread_ = false;
 
-void TravikDeallocatorsLater::submit(std::function<void()> next) {
-    sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
-        .async([calls = std::exchange(calls_, {}), next = std::move(next)]() mutable {
-            {
-                const TravikDeallocating deallocating;
-                for (Call& call : calls) {
-                    std::exchange(call.deallocator, nullptr)(call.bytes, call.size);
-                }
-            }
-            if (next) {
-                next();
-            }
-        });
+void TravikDeallocation::run() {
+    {
+        const TravikDeallocating deallocating;
+        call();
+    }
+    while (!others_.empty()) {
+        others_.pop().run();
+    }
+    if (told_) {
+        tell_(*told_);
+    }
+}
+
+void TravikDeallocatorsLater::add(std::unique_ptr<TravikDeallocation> deallocation) {
+    first_ ? first_->others_.push(sys::Task(std::move(deallocation))) : first_.swap(deallocation);
+}
+
+void TravikDeallocatorsLater::submit(Ref<NYQObject> told, void (*tell)(NYQObject& told)) {
+    first_->told_ = std::move(told);
+    first_->tell_ = tell;
+    sys::WorkQueue& queue = first_->queue_;
+    queue.async(sys::Task(std::move(first_)));
 }
 
 template <class F>
@@ -99,22 +106,22 @@ void TravikAllocation::withShare(F&& use) {
     space_->shares_.with(share_, std::forward<F>(use));
 }
 
-TravikAllocation::~TravikAllocation() {
+TravikAllocation::TravikAllocation(TravikAddressSpace& space)
+    : heldSpace_(&space), space_(&space), share_(space.shares_.ownIndex()) {}
+
+void TravikAllocation::destroy() {
+    const Hold space = std::move(heldSpace_);
+    Ref<TravikMemory> memory;  // It goes after the lock, as it may call the application.
+    Pieces pieces;             // As above.
     space_->resources_.clear(resourceID_);
     withShare([&](TravikAddressSpace::Share& share) {
         share.byAddress.erase(gpuAddress_);
         share.allocatedBytes -= memory_ ? size_ : 0;
         share.departedAt(resourceID_).size = size_;
-        try {
-            share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
-            share.resourceIDs.push_back(TravikResourceTable::successorOf(resourceID_));
-            if (share.freedAddresses.size() >= kMaxFreedAddresses || reservedStart_ < kOrdinaryStart ||
-                !space_->shares_.mayKeep()) {
-                // Within the lock, so that whoever collects these addresses finds them all.
-                space_->giveBack(share.freedAddresses);
-            }
-        } catch (const std::bad_alloc&) {  // What cannot be noted is lost: there are very many of both.
-        }
+        memory.swap(memory_);
+        pieces.swap(pieces_);
+        nextUnnoted_ = std::exchange(share.firstUnnoted, this);
+        space_->noteDeparted(share);
     });
 }
 
@@ -165,14 +172,15 @@ RangeAllocator& TravikAddressSpace::zoneOf(uint64_t address) {
 
 bool TravikAddressSpace::reserveInAdvance(Share& share, uint64_t size) {
     const std::lock_guard guard(lock_);
+    if (share.nextAddress != share.endOfAddresses) {
+        ordinary_.free(share.nextAddress, share.endOfAddresses - share.nextAddress);
+        share.nextAddress = share.endOfAddresses;
+    }
     auto piece = ordinary_.allocateSome(kLeastInAdvance, kAddressesInAdvance, kTravikPageSize);
     if (!piece) {
         piece = ordinary_.allocateSome(size, kAddressesInAdvance, kTravikPageSize);
     }
     if (piece) {
-        if (share.nextAddress != share.endOfAddresses) {
-            ordinary_.free(share.nextAddress, share.endOfAddresses - share.nextAddress);
-        }
         share.nextAddress = piece->start;
         share.endOfAddresses = piece->end;
     }
@@ -198,14 +206,38 @@ std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size,
     return std::exchange(share.nextAddress, share.nextAddress + size);
 }
 
-/// Of which nothing is left, unless the host has no memory to note them.
-void TravikAddressSpace::giveBack(FreedAddresses& pieces) {
+/// Those that the host has no memory to note are left.
+void TravikAddressSpace::giveBack(FreedAddresses& pieces) try {
     if (!pieces.empty()) {
         const std::lock_guard guard(lock_);
         for (; !pieces.empty(); pieces.pop_back()) {
             const auto [start, size] = pieces.back();
             zoneOf(start).free(start, size);
         }
+    }
+} catch (const std::bad_alloc&) {
+}
+
+void TravikAddressSpace::noteDeparted(Share& share) {
+    bool isAwaited = !shares_.mayKeep();
+    try {
+        while (TravikAllocation* const departed = share.firstUnnoted) {
+            if (departed->resourceID_ != 0) {
+                share.freedResourceIDs.push_back(TravikResourceTable::successorOf(departed->resourceID_));
+                departed->resourceID_ = 0;
+            }
+            if (departed->reservedSize_ != 0) {
+                share.freedAddresses.emplace_back(departed->reservedStart_, departed->reservedSize_);
+                isAwaited |= departed->reservedStart_ < kOrdinaryStart;
+            }
+            share.firstUnnoted = departed->nextUnnoted_;
+            delete departed;
+        }
+    } catch (const std::bad_alloc&) {  // The next call goes on.
+    }
+    if (isAwaited || share.freedAddresses.size() >= kMostFreedAddresses) {
+        // Within the lock, so that whoever collects these addresses finds them all.
+        giveBack(share.freedAddresses);
     }
 }
 
@@ -216,28 +248,31 @@ void TravikAddressSpace::collectAddresses() {
             share.freedAddresses.emplace_back(share.nextAddress, share.endOfAddresses - share.nextAddress);
         }
         share.nextAddress = share.endOfAddresses = 0;
-        giveBack(share.freedAddresses);
+        noteDeparted(share);
     });
 }
 
 /// An identifier comes back only after a while, so that one that is used too late is noticed. 0 when there is none
 /// left.
 uint32_t TravikAddressSpace::newResourceID(Share& share) {
-    if (share.resourceIDs.size() <= kResourceIDsInAdvance) {
-        uint32_t first = nextResourceID_.load(std::memory_order_relaxed);
-        while (first < TravikResourceTable::kPlaces &&
-               !nextResourceID_.compare_exchange_weak(first, first + kResourceIDsInAdvance)) {
+    if (share.freedResourceIDs.size() <= kResourceIDsInAdvance) {
+        if (share.nextResourceID == share.endOfResourceIDs) {
+            uint32_t first = nextResourceID_.load(std::memory_order_relaxed);
+            while (first < TravikResourceTable::kPlaces &&
+                   !nextResourceID_.compare_exchange_weak(first, first + kResourceIDsInAdvance)) {
+            }
+            share.nextResourceID = std::min(first, TravikResourceTable::kPlaces);
+            share.endOfResourceIDs = std::min(first + kResourceIDsInAdvance, TravikResourceTable::kPlaces);
         }
-        const uint32_t end = std::min(first + kResourceIDsInAdvance, TravikResourceTable::kPlaces);
-        for (uint32_t resourceID = end; resourceID > first; --resourceID) {
-            share.resourceIDs.push_front(resourceID - 1);
+        if (share.nextResourceID != share.endOfResourceIDs) {
+            return share.nextResourceID++;
         }
     }
-    if (share.resourceIDs.empty()) {
+    if (share.freedResourceIDs.empty()) {
         return 0;
     }
-    const uint32_t resourceID = share.resourceIDs.front();
-    share.resourceIDs.pop_front();
+    const uint32_t resourceID = share.freedResourceIDs.front();
+    share.freedResourceIDs.pop_front();
     return resourceID;
 }
 
@@ -253,40 +288,34 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
     const uint64_t reservedSize =
         ZQV::alignUp(pageOffset + std::max<uint64_t>(size, 1), kTravikPageSize) + (pinned ? 0 : kTravikPageSize);
 
-    Ref<TravikAllocation> allocation;  // If the host has no more memory, it goes after the lock of the share.
+    // Whatever it has by then goes back with it if the host has no memory for the rest.
+    auto allocation = Ref<TravikAllocation>::adopt(new TravikAllocation(*this));
     const auto tryAllocate = [&](Share& share) {
+        if (share.firstUnnoted) [[unlikely]] {
+            noteDeparted(share);
+        }
+        if (allocation->resourceID_ == 0 && (allocation->resourceID_ = newResourceID(share)) == 0) {
+            return false;
+        }
         const std::optional<uint64_t> start = reserve(share, reservedSize, placement);
         if (!start) {
-            return;
+            return false;
         }
-        const uint32_t resourceID = newResourceID(share);
-        if (resourceID == 0) {
-            FreedAddresses unused{{*start, reservedSize}};
-            giveBack(unused);
-            return;
-        }
-        allocation = Ref<TravikAllocation>::adopt(new TravikAllocation);
-        allocation->heldSpace_ = Hold(this);
-        allocation->space_ = this;
-        allocation->share_ = shares_.ownIndex();
-        allocation->resourceID_ = resourceID;
         allocation->gpuAddress_ = *start + pageOffset;
-        allocation->size_ = size;
         allocation->reservedStart_ = *start;
         allocation->reservedSize_ = reservedSize;
         share.byAddress.emplace(allocation->gpuAddress_, allocation.get());
+        resources_.set(allocation->resourceID_, {allocation->gpuAddress_, size});
         share.allocatedBytes += memory ? size : 0;
+        allocation->size_ = size;
         allocation->memory_ = std::move(memory);
-        resources_.set(resourceID, {allocation->gpuAddress_, size});
+        return true;
     };
-    shares_.withOwn(tryAllocate);
-    if (!allocation) {
-        shares_.whileNobodyKeeps([&] {
-            collectAddresses();
-            shares_.withOwn(tryAllocate);
-        });
-    }
-    return allocation;
+    const bool isAllocated = shares_.withOwn(tryAllocate) || shares_.whileNobodyKeeps([&] {
+        collectAddresses();
+        return shares_.withOwn(tryAllocate);
+    });
+    return isAllocated ? std::move(allocation) : nullptr;
 }
 
 std::optional<TravikMappedRange> TravikAddressSpace::resolve(uint64_t gpuAddress) const {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/system/per_thread.h"
+#include "platform/system/work_queue.h"
 #include "platform/travik/memory/range_allocator.h"
 #include "platform/travik/memory/resource_table.h"
 
@@ -33,6 +34,29 @@ private:
     [[gnu::tls_model("initial-exec")]] static constinit thread_local bool onThisThread_;
 };
 
+/// The application's, for memory of its own. It has all that it takes to be put off, as the host may have no memory
+/// then.
+class TravikDeallocation final : public sys::Task::Body {
+public:
+    TravikDeallocation(NYQDeallocator deallocator, void* bytes, uint64_t size)
+        : deallocator_(std::move(deallocator)), bytes_(bytes), size_(size) {}
+
+    void call() { std::exchange(deallocator_, nullptr)(bytes_, size_); }
+
+private:
+    friend class TravikDeallocatorsLater;
+    void run() override;
+
+    NYQDeallocator deallocator_;
+    void* bytes_;
+    uint64_t size_;
+    sys::WorkQueue& queue_ = sys::WorkQueue::global(sys::QualityOfService::UserInitiated);
+    // What follows on the same thread.
+    sys::TaskList others_;
+    Ref<NYQObject> told_;
+    void (*tell_)(NYQObject& told) = nullptr;
+};
+
 /// While it lives, deallocators of the application's that the calling thread sets off are put off. They then run on the
 /// driver's threads. So whoever completes work has one from the beginning to the end of the call: the application may
 /// hold a lock there that its deallocator takes.
@@ -41,27 +65,23 @@ public:
     TravikDeallocatorsLater() : outer_(std::exchange(innermost_, this)) {}
     ~TravikDeallocatorsLater() {
         innermost_ = outer_;
-        if (!calls_.empty()) [[unlikely]] {
-            submit(nullptr);
+        if (first_) [[unlikely]] {
+            submit();
         }
     }
     TravikDeallocatorsLater(const TravikDeallocatorsLater&) = delete;
 
-    bool hasAny() const { return !calls_.empty(); }
-    /// Those so far, and then what is given here.
-    void submit(std::function<void()> next);
+    bool hasAny() const { return first_ != nullptr; }
+    /// Those so far. Then `tell` is called with that object.
+    void submit(Ref<NYQObject> told = nullptr, void (*tell)(NYQObject& told) = nullptr);
 
 private:
     friend class TravikMemory;
-    struct Call {
-        NYQDeallocator deallocator;
-        void* bytes;
-        uint64_t size;
-    };
+    void add(std::unique_ptr<TravikDeallocation> deallocation);
 
     [[gnu::tls_model("initial-exec")]] static constinit thread_local TravikDeallocatorsLater* innermost_;
     TravikDeallocatorsLater* const outer_;
-    std::vector<Call> calls_;
+    std::unique_ptr<TravikDeallocation> first_;  ///< It has the others.
 };
 
 class TravikMemory final : public NYQObject {
@@ -74,17 +94,16 @@ public:
 
     uint8_t* bytes() const { return bytes_; }
     uint64_t size() const { return size_; }
-    /// The application's.
-    void setDeallocator(NYQDeallocator deallocator) {
-        deallocator_ = std::move(deallocator);
-        callsApplication_ = true;
+    void setApplicationsDeallocator(NYQDeallocator deallocator) {
+        deallocation_ =
+            deallocator ? std::make_unique<TravikDeallocation>(std::move(deallocator), bytes_, size_) : nullptr;
     }
 
 private:
     uint8_t* bytes_;
     uint64_t size_;
-    NYQDeallocator deallocator_;
-    bool callsApplication_ = false;
+    NYQDeallocator deallocator_;  ///< The driver's, for memory that it has allocated.
+    std::unique_ptr<TravikDeallocation> deallocation_;
 };
 
 /// GPU addresses with contiguous memory behind them. The range keeps that memory readable.
@@ -108,8 +127,6 @@ class TravikAddressSpace;
 /// What a resource identifier names: a run of GPU addresses, backed whole or piece by piece.
 class TravikAllocation final : public NYQObject {
 public:
-    ~TravikAllocation() override;
-
     uint32_t resourceID() const { return resourceID_; }
     uint64_t gpuAddress() const { return gpuAddress_; }
     uint64_t size() const { return size_; }
@@ -122,7 +139,8 @@ public:
 
 private:
     friend class TravikAddressSpace;
-    TravikAllocation() = default;
+    explicit TravikAllocation(TravikAddressSpace& space);
+    void destroy() override;
 
     using Pieces = std::map<uint64_t, TravikMappedRange>;
 
@@ -132,8 +150,8 @@ private:
     TravikMappedRange whole() const { return {gpuAddress_, size_, memory_->bytes(), resourceID_, memory_}; }
 
     Hold heldSpace_;
-    TravikAddressSpace* space_ = nullptr;
-    size_t share_ = 0;  ///< Of the thread that allocated.
+    TravikAddressSpace* space_;
+    size_t share_;  ///< Of the thread that allocated.
     uint32_t resourceID_ = 0;
     uint64_t gpuAddress_ = 0;
     uint64_t size_ = 0;
@@ -141,6 +159,7 @@ private:
     uint64_t reservedSize_ = 0;
     Ref<TravikMemory> memory_;
     Pieces pieces_;  ///< By GPU address; guarded by the share's lock.
+    TravikAllocation* nextUnnoted_ = nullptr;
 };
 
 /// Thread-safe. Each thread has a share of its own: addresses and identifiers that it took in advance, and the list of
@@ -184,13 +203,27 @@ private:
         std::string label;
     };
 
+    static constexpr size_t kMostFreedAddresses = 64;
+
     struct Share {
+        Share() { freedAddresses.reserve(kMostFreedAddresses); }
+        ~Share() {
+            while (firstUnnoted) {
+                delete std::exchange(firstUnnoted, firstUnnoted->nextUnnoted_);
+            }
+        }
+
         /// For small allocations, one after the other.
         uint64_t nextAddress = 0;
         uint64_t endOfAddresses = 0;
         /// Addresses to be given back together: where each piece starts, and its size.
         std::vector<std::pair<uint64_t, uint64_t>> freedAddresses;
-        std::deque<uint32_t> resourceIDs;
+        uint32_t nextResourceID = 0;
+        uint32_t endOfResourceIDs = 0;
+        std::deque<uint32_t> freedResourceIDs;
+        /// Those that have gone, and whose addresses and identifiers are not noted yet. Only while the host has no
+        /// memory for that, any stay here.
+        TravikAllocation* firstUnnoted = nullptr;
         std::map<uint64_t, TravikAllocation*> byAddress;
         uint64_t allocatedBytes = 0;
         std::array<Departed, 256> departed;  ///< Those that went last, by the low bits of the ID.
@@ -204,6 +237,7 @@ private:
     std::optional<uint64_t> reserveInCommon(uint64_t size, const Placement& placement);
     uint32_t newResourceID(Share& share);
     void giveBack(FreedAddresses& pieces);
+    void noteDeparted(Share& share);
     void collectAddresses();
     RangeAllocator& zoneOf(uint64_t address);
 

@@ -18,25 +18,23 @@ TravikArena::TravikArena(Ref<TravikNyxelBuffer> backing, RangeAllocator::Packing
     : backing_(std::move(backing)),
       addresses_(backing_->gpuAddress(), backing_->gpuAddress() + backing_->length(), packing) {}
 
-Ref<TravikSubResource> TravikArena::take(uint64_t gpuAddress, uint64_t size) {
-    try {
-        return Ref<TravikSubResource>::adopt(
-            new TravikSubResource(*this, gpuAddress - backing_->gpuAddress(), size, true));
-    } catch (const std::bad_alloc&) {
-        free({gpuAddress, size});
-        throw;
+TravikArena::~TravikArena() {
+    for (TravikSubResource* piece = unnoted_; piece;) {
+        delete std::exchange(piece, piece->nextUnnoted_);
     }
 }
 
 Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) {
+    giveBackUnnoted();
     size = atLeastOne(size);
     alignment = atLeastOne(alignment);
+    // What needs memory of the host's comes before the room is taken.
+    auto piece = Ref<TravikSubResource>::adopt(new TravikSubResource(*this));
+    std::atomic<uint64_t>& usedSize = ownUsedSize();
     std::optional<uint64_t> address = takeKept(size, alignment);
     const auto takeFree = [&] {
         const std::lock_guard guard(lock_);
-        const std::optional<uint64_t> free = addresses_.allocate(size, alignment);
-        usedSize_ += free && !ofThreads_ ? size : 0;
-        return free;
+        return addresses_.allocate(size, alignment);
     };
     if (!address && !(address = takeFree()) && ofThreads_) {
         address = ofThreads_->kept.whileNobodyKeeps([&] {
@@ -45,10 +43,12 @@ Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) 
         });
         ofThreads_->refusals += !address;
     }
-    if (address && ofThreads_) {
-        ofThreads_->usedSize.add(0, size);
+    if (!address) {
+        return nullptr;
     }
-    return address ? take(*address, size) : nullptr;
+    usedSize += size;
+    piece->place(*address - backing_->gpuAddress(), size, true);
+    return piece;
 }
 
 std::optional<uint64_t> TravikArena::takeKept(uint64_t size, uint64_t alignment) {
@@ -91,54 +91,75 @@ void TravikArena::collectKeptPieces() {
     });
 }
 
-void TravikArena::free(Piece piece) try {
-    if (ofThreads_) {
-        ofThreads_->usedSize.add(0, -piece.size);
-        if (keep(piece)) {
-            return;
+/// Without memory for the note, it throws and has done nothing.
+void TravikArena::free(Piece piece) {
+    std::atomic<uint64_t>& usedSize = ownUsedSize();
+    if (!ofThreads_ || !keep(piece)) {
+        const std::lock_guard guard(lock_);
+        if (returns_ && !hasReturns_) {
+            const std::lock_guard returnsGuard(returns_->lock);
+            nextReturn_ = std::exchange(returns_->first, this);
+            hasReturns_ = true;
+        }
+        addresses_.free(piece.gpuAddress, piece.size);
+    }
+    usedSize -= piece.size;  // Last, as a pool lets go of an arena without any.
+}
+
+void TravikArena::giveBack(TravikSubResource& piece) {
+    try {
+        free({backing_->gpuAddress() + piece.offset_, piece.size_});
+    } catch (const std::bad_alloc&) {
+        piece.nextUnnoted_ = unnoted_;
+        while (!unnoted_.compare_exchange_weak(piece.nextUnnoted_, &piece)) {
+        }
+        return;
+    }
+    delete &piece;
+}
+
+void TravikArena::giveBackUnnoted() {
+    if (unnoted_.load(std::memory_order_relaxed)) [[unlikely]] {
+        for (TravikSubResource* piece = unnoted_.exchange(nullptr); piece;) {
+            giveBack(*std::exchange(piece, piece->nextUnnoted_));
         }
     }
-    const std::lock_guard guard(lock_);
-    usedSize_ -= ofThreads_ ? 0 : piece.size;
-    addresses_.free(piece.gpuAddress, piece.size);
-    if (returns_ && !hasReturns_) {
-        const std::lock_guard returnsGuard(returns_->lock);
-        returns_->arenas.push_back(this);
-        hasReturns_ = true;
-    }
-} catch (const std::bad_alloc&) {
-    // The host has no memory to note the piece, which stays taken until the arena goes.
 }
 
 Ref<TravikSubResource> TravikArena::allocateAt(uint64_t offset, uint64_t size, uint64_t alignment) {
-    std::unique_lock guard(lock_);
-    const uint64_t address = backing_->gpuAddress() + offset;
-    if (offset % atLeastOne(alignment) != 0 || !addresses_.allocateAt(address, atLeastOne(size))) {
+    giveBackUnnoted();
+    size = atLeastOne(size);
+    auto piece = Ref<TravikSubResource>::adopt(new TravikSubResource(*this));
+    const std::lock_guard guard(lock_);
+    if (offset % atLeastOne(alignment) != 0 || !addresses_.allocateAt(backing_->gpuAddress() + offset, size)) {
         return nullptr;
     }
-    usedSize_ += atLeastOne(size);
-    guard.unlock();
-    return take(address, atLeastOne(size));
+    usedSize_ += size;
+    piece->place(offset, size, true);
+    return piece;
 }
 
 Ref<TravikSubResource> TravikArena::placeAt(uint64_t offset, uint64_t size, uint64_t alignment) {
     if (offset % atLeastOne(alignment) != 0 || !ZQV::rangeFits(offset, size, backing_->length())) {
         return nullptr;
     }
-    return Ref<TravikSubResource>::adopt(new TravikSubResource(*this, offset, size, false));
+    auto piece = Ref<TravikSubResource>::adopt(new TravikSubResource(*this));
+    piece->place(offset, size, false);
+    return piece;
 }
 
-uint64_t TravikArena::usedSize() const {
+uint64_t TravikArena::usedSize() {
+    giveBackUnnoted();
     if (ofThreads_) {
         // While others take and free pieces, the sum may miss one of the two.
         return static_cast<uint64_t>(std::clamp<int64_t>(static_cast<int64_t>(ofThreads_->usedSize.sum(0)), 0,
                                                          static_cast<int64_t>(backing_->length())));
     }
-    const std::lock_guard guard(lock_);
     return usedSize_;
 }
 
 uint64_t TravikArena::maxAvailableSize(uint64_t alignment) {
+    giveBackUnnoted();
     if (ofThreads_) {
         collectKeptPieces();
     }
@@ -146,10 +167,9 @@ uint64_t TravikArena::maxAvailableSize(uint64_t alignment) {
     return addresses_.largestFreePiece(atLeastOne(alignment));
 }
 
-TravikSubResource::~TravikSubResource() {
-    if (taken_) {
-        arena_->free({backing().gpuAddress() + offset_, size_});
-    }
+void TravikSubResource::destroy() {
+    const Hold arena = std::move(heldArena_);  // It may go with its last piece.
+    isTaken_ ? arena_->giveBack(*this) : delete this;
 }
 
 }  // namespace nyxel

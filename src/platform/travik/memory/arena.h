@@ -16,6 +16,7 @@ class TravikArena final : public NYQObject {
 public:
     explicit TravikArena(Ref<TravikNyxelBuffer> backing,
                          RangeAllocator::Packing packing = RangeAllocator::Packing::Loose);
+    ~TravikArena() override;
 
     Ref<TravikSubResource> allocate(uint64_t size, uint64_t alignment);
     Ref<TravikSubResource> allocateAt(uint64_t offset, uint64_t size, uint64_t alignment);
@@ -23,7 +24,7 @@ public:
     Ref<TravikSubResource> placeAt(uint64_t offset, uint64_t size, uint64_t alignment);
 
     TravikNyxelBuffer& backing() const { return *backing_; }
-    uint64_t usedSize() const;
+    uint64_t usedSize();
     uint64_t maxAvailableSize(uint64_t alignment);
 
     /// For an arena that several threads use: each keeps the last few pieces that it has given back for requests of the
@@ -37,7 +38,7 @@ private:
     /// The arenas of a pool to which pieces have come back, on any thread.
     struct Returns {
         std::mutex lock;
-        std::vector<TravikArena*> arenas;
+        TravikArena* first = nullptr;
     };
 
     struct Piece {
@@ -59,42 +60,51 @@ private:
         std::atomic<uint32_t> refusals{0};
     };
 
-    Ref<TravikSubResource> take(uint64_t gpuAddress, uint64_t size);
+    std::atomic<uint64_t>& ownUsedSize() { return ofThreads_ ? ofThreads_->usedSize.own(0) : usedSize_; }
     std::optional<uint64_t> takeKept(uint64_t size, uint64_t alignment);
     bool keep(Piece piece);
     void collectKeptPieces();
     void free(Piece piece);
+    void giveBack(TravikSubResource& piece);
+    void giveBackUnnoted();
 
     Ref<TravikNyxelBuffer> backing_;
     mutable sys::UnfairLock lock_;
     RangeAllocator addresses_;
-    uint64_t usedSize_ = 0;
+    std::atomic<uint64_t> usedSize_ = 0;
     std::unique_ptr<ThreadShares> ofThreads_;  ///< Null unless letThreadsKeepPieces() was called.
-    bool hasReturns_ = false;                  ///< Named in `returns_` already.
+    /// Those that have gone while the host had no memory to note their room. It counts as used until somebody asks.
+    std::atomic<TravikSubResource*> unnoted_ = nullptr;
     // Of an arena in a pool.
     std::shared_ptr<Returns> returns_;
-    uint64_t openClasses_ = 0;  ///< The pool's own, outside the lock.
+    bool hasReturns_ = false;            ///< Named there already,
+    TravikArena* nextReturn_ = nullptr;  ///< before this one.
+    uint64_t openClasses_ = 0;           ///< The pool's own, outside the lock.
 };
 
 /// A piece of an arena, which goes back to it with the last reference.
 class TravikSubResource final : public NYQObject {
 public:
-    ~TravikSubResource() override;
-
     TravikNyxelBuffer& backing() const { return arena_->backing(); }
     uint64_t offset() const { return offset_; }
     uint64_t size() const { return size_; }
 
 private:
     friend class TravikArena;
-    TravikSubResource(TravikArena& arena, uint64_t offset, uint64_t size, bool taken)
-        : heldArena_(&arena), arena_(&arena), offset_(offset), size_(size), taken_(taken) {}
+    explicit TravikSubResource(TravikArena& arena) : heldArena_(&arena), arena_(&arena) {}
+    void place(uint64_t offset, uint64_t size, bool isTaken) {
+        offset_ = offset;
+        size_ = size;
+        isTaken_ = isTaken;
+    }
+    void destroy() override;
 
     Hold heldArena_;
     TravikArena* arena_;
-    uint64_t offset_;
-    uint64_t size_;
-    bool taken_;
+    uint64_t offset_ = 0;
+    uint64_t size_ = 0;
+    bool isTaken_ = false;  ///< From the arena, to which it goes back.
+    TravikSubResource* nextUnnoted_ = nullptr;
 };
 
 }  // namespace nyxel

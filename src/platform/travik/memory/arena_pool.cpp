@@ -28,9 +28,14 @@ Ref<TravikSubResource> TravikArenaPool::allocate(uint64_t size, NYQResourceOptio
 }
 
 void TravikArenaPool::add(Ref<TravikArena> arena) {
+    for (std::vector<TravikArena*>& open : open_[arena->backing().resourceOptions()]) {
+        if (open.capacity() <= arenas_.size()) {  // So that no arena needs memory to be opened again.
+            open.reserve(2 * arenas_.size() + 1);
+        }
+    }
+    arenas_.push_back(arena);
     arena->returns_ = returns_;
     open(*arena);
-    arenas_.push_back(std::move(arena));
 }
 
 void TravikArenaPool::open(TravikArena& arena) {
@@ -47,17 +52,19 @@ void TravikArenaPool::open(TravikArena& arena) {
 }
 
 void TravikArenaPool::reopenArenas() {
-    std::vector<TravikArena*> arenas;
+    TravikArena* arena = nullptr;
     {
         const std::lock_guard guard(returns_->lock);
-        arenas.swap(returns_->arenas);
+        arena = std::exchange(returns_->first, nullptr);
     }
-    for (TravikArena* arena : arenas) {
+    while (arena) {
+        TravikArena& returned = *arena;
         {
-            const std::lock_guard guard(arena->lock_);
-            arena->hasReturns_ = false;
+            const std::lock_guard guard(returned.lock_);
+            arena = returned.nextReturn_;
+            returned.hasReturns_ = false;
         }
-        open(*arena);
+        open(returned);
     }
 }
 
@@ -69,10 +76,11 @@ std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() {
     // Before they go, since their last pieces may have named them here.
     reopenArenas();
     arenas_.erase(firstUnused, arenas_.end());
-    open_.clear();
-    for (const Ref<TravikArena>& arena : arenas_) {
-        arena->openClasses_ = 0;
-        open(*arena);
+    std::ranges::for_each(unused, [](const Ref<TravikArena>& arena) { arena->openClasses_ = 0; });
+    for (auto& [options, classes] : open_) {
+        for (std::vector<TravikArena*>& open : classes) {
+            std::erase_if(open, [](const TravikArena* arena) { return arena->openClasses_ == 0; });
+        }
     }
     return unused;
 }

@@ -63,7 +63,7 @@ bool TravikResourceRecord::initWithMemory(TravikDevice& owner, const TravikMemor
         return false;
     }
     if (request.pointer) {
-        memory->setDeallocator(request.deallocator);
+        memory->setApplicationsDeallocator(request.deallocator);
     } else if (request.patterned && travikControl().fillFreshMemory) {
         std::memset(memory->bytes(), kTravikFreshMemoryPattern, std::min(request.size, kMostPatternedBytes));
     }
