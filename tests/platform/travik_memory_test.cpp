@@ -175,9 +175,9 @@ TEST(RangeAllocator, FindsRoomWhereverThereIsSome) {
                 taken[place] = isTaken;
             }
         };
-        const auto largestPiece = [&](uint64_t alignment) {
+        const auto largestPiece = [&](uint64_t alignment, uint64_t from) {
             uint64_t largest = 0;
-            for (uint64_t first = ZQV::roundUp(kStart, alignment) - kStart; first < kSize; first += alignment) {
+            for (uint64_t first = ZQV::roundUp(kStart + from, alignment) - kStart; first < kSize; first += alignment) {
                 const auto end = std::find(taken.begin() + first, taken.end(), true);
                 largest = std::max<uint64_t>(largest, end - taken.begin() - first);
             }
@@ -188,13 +188,15 @@ TEST(RangeAllocator, FindsRoomWhereverThereIsSome) {
         for (int step = 0; step < 20'000; ++step) {
             const uint64_t size = dice.upTo(step % 1000 < 500 ? 10 : 60);
             const uint64_t alignment = uint64_t{1} << dice.below(6);
-            const uint64_t largest = largestPiece(alignment);
+            const uint64_t largest = largestPiece(alignment, 0);
+            const uint64_t behindSpare = spare == 0 ? largest : largestPiece(alignment, spare);
             ASSERT_EQ(range.largestFreePiece(alignment * unit), largest * unit);
             const std::optional<uint64_t> address = range.allocate(size * unit, alignment * unit);
             ASSERT_EQ(address.has_value(), size <= largest);
             if (address) {
                 const uint64_t start = *address / unit;
                 ASSERT_EQ(*address % (alignment * unit), 0u);
+                ASSERT_EQ(start<kStart + spare, size> behindSpare) << "The spare is for what fits nowhere else";
                 mark(start, size, true);
                 pieces.emplace_back(start, size);
             }
