@@ -79,8 +79,7 @@ void ComputeContext::setBytes(std::span<const std::byte> bytes, uint32_t slot, u
     restartIfListIsNearlyFull();
     const auto copy = allocateDataBuffer<std::byte>(bytes.size());
     std::ranges::copy(bytes, copy.cpu);
-    bindings_.setBufferView(copy.gpu, bytes.size(), nullptr, slot, attributeStride);
-    bindAddress(slot, copy.gpu, dataBufferResource());
+    bindings_.setBufferView(copy.gpu, bytes.size(), dataBufferResource(), slot, attributeStride);
 }
 
 void ComputeContext::setToolsDispatchBuffer(GpuAddress address, int32_t index) {

@@ -95,7 +95,7 @@ bool HWGeometryPipelineContext::bindExtent(RenderSlot index, const Extent& exten
     const auto record = context_.allocateBetweenDraws<Extent>(Pool::Arguments);
     if (record) {
         *record.cpu = extent;
-        object_.setMemoryToList(index, record.gpu, context_.pools[Pool::Arguments].resource);
+        object_.setListedMemory(index, record.gpu, context_.pools[Pool::Arguments].resource);
     }
     return bool(record);
 }
