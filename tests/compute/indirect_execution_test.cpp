@@ -205,12 +205,19 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
 }
 
 TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
+    std::string constants;
+    uint32_t constantWords = 0;
+    for (const DriverConstant& constant : kComputeRow.constants) {
+        if (constant.kind != ConstantKind::ConstantsSelfAddress) {
+            constants += sys::format("{kind: %u, words: %u}, ", toUnderlying(constant.kind), constant.count);
+            constantWords += constant.count;
+        }
+    }
     auto* pipeline = kernel(R"(buffers: [35, 36, 40, 62], linker: {constructor_bytes: 8},
         threadgroup: {memory_words: 8}, program: {lm_spill_bytes: 8, invariant_ipr_bytes: 64,
-        invariant_spill_bytes: 32}, constants: [{kind: 32},
-        {kind: 33}, {kind: 35}, {kind: 36}, {kind: 38}, {kind: 39}, {kind: 45}, {kind: 46}, {kind: 47}, {kind: 111},
-        {kind: 43, slot: 0}, {kind: 43, slot: 1}, {kind: 72, words: 3}, {kind: 73, words: 3}],
-        constant_data: [1], data_symbols: [{name: "t"}], table_references: ["t"])",
+        invariant_spill_bytes: 32}, constant_data: [1], data_symbols: [{name: "t"}], table_references: ["t"],
+        constants: [)" + constants +
+                                "{kind: 43, slot: 1}]",
                             true);
     // Three buffers of the dispatch's own, and then four tables, of which only the last is empty.
     constexpr uint32_t kSizes = 3, kTables = 6, kPointerWords = 2 * (kTables + 1);
@@ -250,7 +257,7 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
                                         : one != 0 && one == other)
                 << "dispatch " << index << ", buffer " << buffer;
         }
-        for (uint32_t word = kPointerWords; word < kPointerWords + 18; ++word) {
+        for (uint32_t word = kPointerWords; word <= kPointerWords + constantWords; ++word) {
             EXPECT_EQ(indirect.word(word), direct.word(word)) << "dispatch " << index << ", word " << word;
         }
         EXPECT_EQ(own.localMemory->localGranules, direct.localMemory->localGranules);
@@ -260,7 +267,7 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
         };
         EXPECT_EQ(sizesOf(launch), sizesOf(launches[index]));
         EXPECT_TRUE(sizesOf(launch).first != 0 && sizesOf(launch).second != 0);
-        EXPECT_NE(direct.word(kPointerWords + 12), 0u);
+        EXPECT_NE(direct.word(kPointerWords + constantWords), 0u);
     }
 }
 
