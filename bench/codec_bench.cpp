@@ -130,6 +130,7 @@ std::vector<Case> allCases() {
     constexpr const char* kClassNames[kPixelClassCount] = {
         "r8",   "r10",     "r12",     "r16",    "rg8",   "rg10", "rg12", "rgb565", "rgba4",    "rgb5a1", "a1rgb5",
         "rg16", "rg11b10", "rgb10a2", "rgb9e5", "rgba8", "r32",  "rg32", "rgba16", "rgba10xr", "rgba32"};
+    static_assert(kClassNames[kPixelClassCount - 1], "a class has no name here");
     constexpr CodecClass kClassesInUse[] = {R8, RG8, RGBA8, RGB10A2, R16, RG16, RGBA16};
     std::vector<Case> cases{
         {"rgba8", configOf(RGBA8, Percent50)},

@@ -1,5 +1,6 @@
 #include "hardware/texture/zqvs_texture_format.h"
 
+#include "codec/format/zqvs_pixel_format_info.h"
 #include "hardware/texture/zqvs_interchange.h"
 #include "hardware/texture/zqvs_texture_words.h"
 
@@ -97,11 +98,11 @@ TEST(TextureFormat, TellingRecords) {
 }
 
 TEST(TextureFormat, RawHeaderAndSizeAgreeWithTheCodecClass) {
-    constexpr uint8_t kBytes[] = {1, 2, 2, 2, 2, 4, 4, 2, 2, 2, 2, 4, 4, 4, 4, 4, 4, 8, 8, 8, 16};
     for (uint32_t value = 1; value <= 645; ++value) {
         const TextureFormat& format = record(value);
         if (format.codecClass != CodecClass::None && format.bytesPerPixel != 0) {
-            EXPECT_EQ(format.bytesPerPixel, kBytes[uint32_t(format.codecClass)]) << value;
+            EXPECT_EQ(format.bytesPerPixel, VantorCompressionGen2::pixelFormatInfo(format.codecClass).sampleBytes)
+                << value;
             EXPECT_EQ(rawSubblockHeader(format, 0), std::min(32 * format.bytesPerPixel - 1, 255)) << value;
         }
     }

@@ -56,8 +56,17 @@ const AbreastCoder* coderOf(CodecClass) {
     return nullptr;
 }
 #else
+/// `TargetRows` knows how to put narrower components behind each other for RGB10A2 alone.
+template <CodecClass kClass>
+inline constexpr bool kFitsLanes = abreast::kFillsLanes<kClass> || kClass == CodecClass::RGB10A2;
+template <CodecClass kClass>
+inline constexpr bool kIsLossyAtEveryFootprint =
+    std::ranges::all_of(kLossyFormats.of[toUnderlying(kClass)], &LossyFormat::quarterBytes);
+
 template <CodecClass... kClasses>
 const AbreastCoder* coderAmong(CodecClass pixelClass) {
+    static_assert((kFitsLanes<kClasses> && ...), "the components of each class fill the lanes of this coder");
+    static_assert((kIsLossyAtEveryFootprint<kClasses> && ...), "each class has a lossy form at every footprint");
     static constexpr AbreastCoder kCoders[] = {
         {abreast::compressAbreast<kClasses>, abreast::decompressAbreast<kClasses>}...};
     const AbreastCoder* coder = kCoders;

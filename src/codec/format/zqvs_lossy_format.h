@@ -76,6 +76,24 @@ constexpr DQuadFmtId familyOfWidth(unsigned bits) {
     return static_cast<DQuadFmtId>(family - kDQuadFamilies);
 }
 
+constexpr bool hasOneFamily(const LossyClassRow& row) {
+    const PixelFormatInfo& info = pixelFormatInfo(row.pixelClass);
+    const auto isOfFirst = [&](unsigned bits) { return bits == info.compBits[0]; };
+    const auto others = std::span(info.compBits).first(info.componentCount - (info.compBits.back() == 2));
+    return familyOfWidth(info.compBits[0]) < DQuadFmtId::Bits2 && std::ranges::all_of(others, isOfFirst);
+}
+static_assert(std::ranges::all_of(kLossyClassRows, hasOneFamily),
+              "all components have the modes of one width, but for a fourth one of 2 bits");
+
+constexpr bool holdsFallbacks(const LossyClassRow& row) {
+    const unsigned sampleBits = sumOf(pixelFormatInfo(row.pixelClass).compBits);
+    return std::ranges::all_of(row.footprints, [=](const LossyFootprintRow& footprint) {
+        const unsigned keptBits = sampleBits - sumOf(footprint.droppedBits);
+        return footprint.quarterBytes == 0 || kRegionSamples * keptBits <= 8u * footprint.quarterBytes;
+    });
+}
+static_assert(std::ranges::all_of(kLossyClassRows, holdsFallbacks), "a quarter has room for what its fallback keeps");
+
 constexpr LossyFormat makeLossyFormat(const PixelFormatInfo& info, const LossyFootprintRow& row) {
     LossyFormat format{
         .quarterBytes = row.quarterBytes, .componentCount = info.componentCount, .compBits = info.compBits};

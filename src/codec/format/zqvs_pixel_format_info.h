@@ -144,7 +144,33 @@ inline constexpr auto kPixelFormatInfos = [] {
 
 static_assert(std::ranges::equal(kPixelFormatInfos, std::array{12, 16, 18, 22, 30, 38, 42, 40,  48, 48, 48,
                                                                50, 64, 64, 68, 64, 42, 84, 100, 76, 168},
-                                 {}, &PixelFormatInfo::headBits));
+                                 {}, &PixelFormatInfo::headBits),
+              "the head of each class has as many bits as counted here");
+
+// What the coders count on.
+template <class Condition>
+constexpr bool holdsForEveryClass(Condition condition) {
+    return std::ranges::all_of(kPixelFormatInfos, condition);
+}
+constexpr bool fillsWholeBytes(const PixelFormatInfo& info) {
+    return info.heldIn16Bits || info.rawBytes == info.verbatimBytes();
+}
+static_assert(holdsForEveryClass([](const auto& info) {
+                  return fillsWholeBytes(info) && info.sampleBytes <= 16 && std::has_single_bit(info.sampleBytes);
+              }),
+              "a sample fills 1, 2, 4, 8 or 16 bytes");
+static_assert(holdsForEveryClass([](const auto& info) { return info.verbatimBytes() <= info.losslessBytes(0xFF); }),
+              "a header can tell the size of any form");
+static_assert(holdsForEveryClass([](const auto& info) {
+                  return std::ranges::equal(info.compBits, info.widthCodeBits,
+                                            [](int bits, int codeBits) { return bits <= 1 << codeBits; });
+              }),
+              "a width code can tell any width up to that of its component");
+static_assert(holdsForEveryClass([](const auto& info) {
+                  return info.componentCount == 1 ||
+                         info.compBits[info.referenceComponent] == std::ranges::max(info.compBits);
+              }),
+              "no component is wider than the reference");
 
 constexpr const PixelFormatInfo& pixelFormatInfo(CodecClass pixelClass) {
     return kPixelFormatInfos[toUnderlying(pixelClass)];

@@ -9,6 +9,8 @@
 namespace ZQV::VantorCompressionGen2::yardstick {
 namespace {
 
+using enum CodecClass;
+
 /// By pixel class.
 const ClassRow kClassRows[] = {
     {{8}, {3}, {4}, 3, 0, 0, {}, true},
@@ -34,27 +36,29 @@ const ClassRow kClassRows[] = {
     {{32, 32, 32, 32}, {5, 5, 5, 5}, {5, 5, 5, 5}, 0, 0, 1, {0, 2, 3}, false, false, 2},
 };
 
+static_assert(std::size(kClassRows) == kPixelClassCount);
+
 constexpr LossyRow evenly(int quarterBytes, int dropped, int extraBits) {
     return {quarterBytes, {dropped, dropped, dropped, dropped}, extraBits};
 }
 
-/// By pixel class, then 75, 62.5 and 50 percent.
-const std::map<int, std::array<LossyRow, 3>> kLossyRows = {
-    {0, {evenly(6, 4, 2), evenly(5, 4, 1), evenly(4, 4, 0)}},
-    {1, {evenly(8, 2, 3), evenly(6, 4, 1), evenly(5, 5, 0)}},
-    {2, {evenly(9, 3, 3), evenly(8, 4, 2), evenly(6, 6, 0)}},
-    {3, {evenly(12, 4, 4), evenly(10, 8, 2), evenly(8, 8, 0)}},
-    {4, {evenly(12, 2, 2), evenly(8, 4, 0), evenly(8, 4, 0)}},
-    {5, {evenly(16, 2, 3), evenly(12, 4, 1), evenly(12, 4, 0)}},
-    {6, {evenly(20, 2, 3), evenly(16, 4, 2), evenly(12, 6, 0)}},
-    {11, {evenly(24, 4, 4), evenly(20, 6, 2), evenly(16, 8, 0)}},
-    {13, {LossyRow{28, {1, 1, 2, 0}, 3}, LossyRow{20, {4, 4, 4, 0}, 1}, LossyRow{16, {5, 5, 6, 0}, 0}}},
-    {15, {evenly(24, 2, 2), evenly(20, 3, 1), evenly(16, 4, 0)}},
-    {16, {LossyRow{}, LossyRow{}, evenly(16, 16, 0)}},
-    {17, {LossyRow{}, LossyRow{}, evenly(32, 16, 0)}},
-    {18, {evenly(48, 4, 4), evenly(40, 6, 2), evenly(32, 8, 0)}},
-    {19, {evenly(32, 2, 3), evenly(24, 4, 1), evenly(24, 4, 0)}},
-    {20, {LossyRow{}, LossyRow{}, evenly(64, 16, 0)}},
+/// At 75, 62.5 and 50 percent.
+const std::map<CodecClass, std::array<LossyRow, 3>> kLossyRows = {
+    {R8, {evenly(6, 4, 2), evenly(5, 4, 1), evenly(4, 4, 0)}},
+    {R10, {evenly(8, 2, 3), evenly(6, 4, 1), evenly(5, 5, 0)}},
+    {R12, {evenly(9, 3, 3), evenly(8, 4, 2), evenly(6, 6, 0)}},
+    {R16, {evenly(12, 4, 4), evenly(10, 8, 2), evenly(8, 8, 0)}},
+    {RG8, {evenly(12, 2, 2), evenly(8, 4, 0), evenly(8, 4, 0)}},
+    {RG10, {evenly(16, 2, 3), evenly(12, 4, 1), evenly(12, 4, 0)}},
+    {RG12, {evenly(20, 2, 3), evenly(16, 4, 2), evenly(12, 6, 0)}},
+    {RG16, {evenly(24, 4, 4), evenly(20, 6, 2), evenly(16, 8, 0)}},
+    {RGB10A2, {LossyRow{28, {1, 1, 2, 0}, 3}, LossyRow{20, {4, 4, 4, 0}, 1}, LossyRow{16, {5, 5, 6, 0}, 0}}},
+    {RGBA8, {evenly(24, 2, 2), evenly(20, 3, 1), evenly(16, 4, 0)}},
+    {R32, {LossyRow{}, LossyRow{}, evenly(16, 16, 0)}},
+    {RG32, {LossyRow{}, LossyRow{}, evenly(32, 16, 0)}},
+    {RGBA16, {evenly(48, 4, 4), evenly(40, 6, 2), evenly(32, 8, 0)}},
+    {RGBA10XR, {evenly(32, 2, 3), evenly(24, 4, 1), evenly(24, 4, 0)}},
+    {RGBA32, {LossyRow{}, LossyRow{}, evenly(64, 16, 0)}},
 };
 
 class PlainCodec {
@@ -65,7 +69,7 @@ public:
           sampleBits_(std::accumulate(row_.bits.begin(), row_.bits.end(), 0)),
           sampleBytes_(packSample(config.pixelClass, {}).size()) {
         if (config.footprint != ZQVTextureFootprint::Lossless) {
-            lossy_ = &kLossyRows.at(toUnderlying(config.pixelClass))[toUnderlying(config.footprint) - 1];
+            lossy_ = &kLossyRows.at(config.pixelClass)[toUnderlying(config.footprint) - 1];
         }
     }
 
