@@ -91,6 +91,7 @@ void Mempool::noteInUse(uint32_t index) {
 uint32_t Mempool::takeOwnIndex() {
     return ownIndices_.withOwn([this](OwnIndices& own) -> uint32_t {
         if (own.free.empty()) {
+            own.free.reserve(kMostOwnIndices);  // So that it takes no memory to keep them.
             const std::lock_guard guard(lock_);
             // Only what is free anyway: the pool does not grow for the sake of later requests.
             const uint32_t run =

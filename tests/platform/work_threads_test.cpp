@@ -9,6 +9,7 @@
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -135,6 +136,17 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
 
 #ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
 /// What listens or waits for its time is the parent's.
+#ifndef NYXEL_SANITIZED  // Some have a thread of their own.
+TEST(WorkThreads, DoNotKeepAProcessWhoseOtherThreadsHaveEnded) {
+    const auto leaveMain = [] {
+        Timer timer(Ref(&WorkQueue::global()), [] {});
+        timer.schedule(std::chrono::milliseconds(1), std::chrono::milliseconds(1));
+        syscall(SYS_exit, EXIT_FAILURE);  // What pthread_exit() ends with.
+    };
+    EXPECT_EXIT(leaveMain(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+}
+#endif
+
 TEST(WorkThreads, AreAnewInAForkedProcess) {
     const auto fire = [](Timer& timer, WorkGroup& fired) {
         fired.enter();

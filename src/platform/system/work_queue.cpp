@@ -28,6 +28,22 @@ bool isAsleep(pid_t thread) try {
     return false;
 }
 
+/// Whether main() has ended by pthread_exit(), and so many threads are left.
+bool isLeftByMain(size_t threads) try {
+    std::ifstream file("/proc/self/status");
+    bool hasEnded = false;
+    for (std::string word; file >> word;) {
+        if (word == "State:") {
+            hasEnded = file >> word && word == "Z";
+        } else if (size_t count = 0; word == "Threads:") {
+            return hasEnded && file >> count && count == threads + 1;
+        }
+    }
+    return false;
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
 /// Whether a process that may have little address space has enough for that many threads, and for its own work.
 /// Otherwise they could take the last of it, and the next allocation of any thread would fail.
 bool hasRoomForThreads(uint64_t count) try {
@@ -79,6 +95,11 @@ public:
             shared().setRunning(*self_, !waits);
             shared().callThreads();
         }
+    }
+
+    bool hasProcessToItself() {
+        const std::lock_guard guard(mutex_);
+        return unfinished_ == 0 && isLeftByMain(threads_ + 1);
     }
 
     void waitUntilIdle() {
@@ -297,6 +318,12 @@ bool startThread(void (*body)()) {
 
 bool startServing() {
     return ThreadPool::shared().start();
+}
+
+void endWithLastThread() {
+    if (ThreadPool::shared().hasProcessToItself()) {
+        std::exit(EXIT_SUCCESS);
+    }
 }
 
 void waitUntilIdle() {

@@ -112,6 +112,10 @@ bool startThread(void (*body)());
 /// Sees to it that there is a thread to serve the queues, which then stays. False when the host has none to give.
 bool startServing();
 
+/// For the clock's thread. Ends the process as the host does with its last thread, if nobody is left but the caller and
+/// the queues' idle threads: a main() that calls pthread_exit() counts on it.
+void endWithLastThread();
+
 /// Waits until no queue has asynchronous work left. For tests; never call it from such work.
 void waitUntilIdle();
 
