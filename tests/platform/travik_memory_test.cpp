@@ -284,7 +284,7 @@ TEST(TravikMemoryLife, WhatABurstHasLeftGoesBackToTheHostThoughSomeOfItIsUsedAga
 }
 
 /// An application leaves a level with many textures.
-TEST(TravikMemoryLife, MoreLargeMemoryThanAThreadMayNeedGoesBackAtOnce) {
+TEST(TravikMemoryLife, OfMuchLargeMemoryMostGoesBackAtOnce) {
     constexpr uint64_t kSize = 4 * ZQV::MiB;
     std::array<TravikMapping, 24> textures;
     for (TravikMapping& texture : textures) {
