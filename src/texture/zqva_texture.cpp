@@ -7,7 +7,7 @@
 #include "platform/nyxel/texture_images.h"
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
-#include "support/zqvs_diagnostics.h"
+#include "platform/system/log.h"
 #include "support/zqvs_math.h"
 #include "texture/zqva_texture_layout.h"
 
@@ -23,11 +23,13 @@ NYQTextureDescriptor cpuMapped(NYQTextureDescriptor descriptor) {
     return descriptor;
 }
 
-void reportUnsuitableMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset) {
-    printNotice("ZQV: No texture is made, as its format or memory does not suit %" PRIu64 " x %" PRIu64 " x %" PRIu64
-                " %s pixels, mipmapLevelCount %" PRIu64 ", bytesPerRow %" PRIu64 ", offset %" PRIu64 "\n",
-                d.width, d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.mipmapLevelCount, bytesPerRow,
-                offset);
+/// False, for whoever gives up.
+bool refuseMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset) {
+    sys::printSparingly(
+        "ZQV: No texture is made, as its format or memory does not suit %" PRIu64 " x %" PRIu64 " x %" PRIu64
+        " %s pixels, mipmapLevelCount %" PRIu64 ", bytesPerRow %" PRIu64 ", offset %" PRIu64 "\n",
+        d.width, d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.mipmapLevelCount, bytesPerRow, offset);
+    return false;
 }
 
 }  // namespace
@@ -36,11 +38,7 @@ bool ZQVTexture::layOut(Device& device, const NYQTextureDescriptor& descriptor, 
     if (!checkTextureDescriptor(descriptor, device.object)) {
         return false;
     }
-    if (!initImplWithDevice(device, descriptor, backing)) {
-        reportUnsuitableMemory(descriptor, backing.bytesPerRow, 0);
-        return false;
-    }
-    return true;
+    return initImplWithDevice(device, descriptor, backing) || refuseMemory(descriptor, backing.bytesPerRow, 0);
 }
 
 bool ZQVTexture::allocate(Device& device, const NYQTextureDescriptor& descriptor,
@@ -118,9 +116,11 @@ bool ZQVTexture::initWithSparseHeap(ZQVQ7TFamilySparseHeap& heap, const NYQTextu
 bool ZQVTexture::initWithHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor& descriptor,
                               std::optional<uint64_t> offset) {
     Device& device = Device::of(*heap.device());
-    if (heap.type() != (offset ? NYQHeapType::Placement : NYQHeapType::Automatic) ||
-        !layOut(device, descriptor, {.isHeapBacked = true})) {
+    if (!layOut(device, descriptor, {.isHeapBacked = true})) {
         return false;
+    }
+    if (heap.type() != (offset ? NYQHeapType::Placement : NYQHeapType::Automatic)) {
+        return refuseMemory(descriptor, 0, offset.value_or(0));
     }
     Ref<TravikSubResource> piece = isMemoryless() ? nullptr : heap.newSubResource(_cpuSizeBytes, _alignment, offset);
     if ((!piece && !isMemoryless()) ||
@@ -134,27 +134,28 @@ bool ZQVTexture::initWithHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor
 bool ZQVTexture::initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
                                 uint64_t bytesPerRow) {
     const uint64_t available = std::max(buffer.allocatedSize(), buffer.length());
-    if (descriptor.placementSparsePageSize != buffer.placementSparsePageSize() ||
-        !layOut(Device::of(*buffer.device()), descriptor, TextureBacking::overBuffer(buffer, bytesPerRow))) {
+    if (!layOut(Device::of(*buffer.device()), descriptor, TextureBacking::overBuffer(buffer, bytesPerRow))) {
         return false;
     }
-    if (!rangeFits(offset, _cpuSizeBytes, available) ||
+    if (descriptor.placementSparsePageSize != buffer.placementSparsePageSize() ||
+        !rangeFits(offset, _cpuSizeBytes, available) ||
         !TravikNyxelTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
-        reportUnsuitableMemory(descriptor, bytesPerRow, offset);
-        return false;
+        return refuseMemory(descriptor, bytesPerRow, offset);
     }
     std::byte* memory = buffer.paneo() ? PaneoGetBaseAddressOfPlane(*buffer.paneo(), 0) + offset : recordedCPUAddress();
     const bool holdsPicture = ZQVTextureLayout::hasWatermark(memory, _cpuSizeBytes, available - offset);
     finishInRecordedMemory(memory, holdsPicture ? TextureHeaders::Keep : TextureHeaders::Reset);
-    return validateBufferTextureWithSize(available - offset);
+    return validateBufferTextureWithSize(available - offset) || refuseMemory(descriptor, bytesPerRow, offset);
 }
 
 bool ZQVTexture::initWithSharedTextureHandle(Device& device, NYQTextureDescriptor descriptor, PaneoSurface& surface,
                                              NYQTextureCompressionType compressionMode) {
     descriptor.compressionType = compressionMode;
-    if (!layOut(device, descriptor, {.allowNPOT = true}) ||
-        !initWithPaneoMemory(device.deviceRef, descriptor, surface, _cpuSizeBytes, initNewTextureData())) {
+    if (!layOut(device, descriptor, {.allowNPOT = true})) {
         return false;
+    }
+    if (!initWithPaneoMemory(device.deviceRef, descriptor, surface, _cpuSizeBytes, initNewTextureData())) {
+        return refuseMemory(descriptor, 0, 0);
     }
     finishInRecordedMemory(PaneoGetBaseAddressOfPlane(surface, 0), TextureHeaders::Keep);
     return true;
@@ -162,20 +163,27 @@ bool ZQVTexture::initWithSharedTextureHandle(Device& device, NYQTextureDescripto
 
 bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                                uint32_t plane, uint32_t slice) {
+    if (plane >= PaneoGetPlaneCount(surface) || slice >= PaneoGetSliceCount(surface)) {
+        sys::printSparingly("ZQV: No texture is made, as its surface has no plane %u or no slice %u\n", plane, slice);
+        return false;
+    }
     const PaneoCompressionType compression = PaneoGetCompressionTypeOfPlane(surface, plane);
+    const uint64_t bytesPerRow = PaneoGetBytesPerRowOfPlane(surface, plane);
     if (compression == PaneoCompressionType::Display || compression > PaneoCompressionType::InterchangeLossy ||
         PaneoIsTiled(surface)) {
-        return false;
+        return refuseMemory(descriptor, bytesPerRow, 0);
     }
     const TextureBacking backing{.paneo = &surface,
                                  .plane = plane,
                                  .slice = slice,
-                                 .bytesPerRow = PaneoGetBytesPerRowOfPlane(surface, plane),
+                                 .bytesPerRow = bytesPerRow,
                                  .allowNPOT = true,
                                  .isCompressedPaneo = compression != PaneoCompressionType::None};
-    if (!layOut(device, descriptor, backing) ||
-        !TravikNyxelTexture::initWithPaneo(device.deviceRef, descriptor, surface, plane, slice, initNewTextureData())) {
+    if (!layOut(device, descriptor, backing)) {
         return false;
+    }
+    if (!TravikNyxelTexture::initWithPaneo(device.deviceRef, descriptor, surface, plane, slice, initNewTextureData())) {
+        return refuseMemory(descriptor, bytesPerRow, 0);
     }
 
     const bool hasSlices = PaneoGetSliceCount(surface) > 1;
@@ -188,11 +196,12 @@ bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descr
     const auto sliceOffset = static_cast<uint64_t>(pixels - firstSlice);
     // Without a stride it is the driver, not the surface, that says how much memory the levels take.
     if (_bytesPerRow == 0 && !rangeFits(sliceOffset, _cpuSizeBytes, _res.allocatedSize)) {
-        return false;
+        return refuseMemory(descriptor, bytesPerRow, sliceOffset);
     }
     updateBindDataWithAddresses(pixels, headers, _res.hardwareAddress + sliceOffset, TextureHeaders::Keep);
     finalizeTextureCreation();
-    return validateBufferTextureWithSize(_res.allocatedSize - sliceOffset);
+    return validateBufferTextureWithSize(_res.allocatedSize - sliceOffset) ||
+           refuseMemory(descriptor, bytesPerRow, sliceOffset);
 }
 
 bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descriptor, std::span<std::byte> bytes,
@@ -209,12 +218,12 @@ bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descr
 bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescriptor& view) {
     const bool isInside = !parent.isMemoryless() && TravikNyxelTexture::initWithTexture(parent, view);
     if (!isInside || !initImplWithTexture(parent, view)) {
-        printNotice("ZQV: No view in pixel format %s is made of %s%s\n", reportNameOf(view.pixelFormat).c_str(),
-                    reportNameOf(parent).c_str(),
-                    !isInside ? ", which has no such type, levels, slices or elements, or no memory"
-                    : parent.usage() & NYQTextureUsagePixelFormatView
-                        ? ", which stores its pixels in another way"
-                        : ": for other channels, its usage needs NYQTextureUsagePixelFormatView");
+        sys::printSparingly("ZQV: No view in pixel format %s is made of %s%s\n", reportNameOf(view.pixelFormat).c_str(),
+                            reportNameOf(parent).c_str(),
+                            !isInside ? ", which has no such type, levels, slices or elements, or no memory"
+                            : parent.usage() & NYQTextureUsagePixelFormatView
+                                ? ", which stores its pixels in another way"
+                                : ": for other channels, its usage needs NYQTextureUsagePixelFormatView");
         return false;
     }
     updateBindDataWithTexture(parent, narrow<uint32_t>(view.slices.location));

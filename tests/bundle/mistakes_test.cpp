@@ -374,34 +374,55 @@ const Mistake kLifeMistakes[] = {
      {}},
     {"WaitForWhatNeverComes",
      [](Application& app) {
-         const auto waitsUntilReported = [](NYQCommandBuffer& commandBuffer, auto letGoOn) {
+         sys::ManualClock clock;
+         const auto toldUntil = [&](size_t count, auto wait, auto letGoOn) {
              const sys::Recorder log;
-             sys::ManualClock clock;
-             std::jthread waiting([&] { commandBuffer.waitUntilCompleted(); });
-             while (log.failures().empty()) {
+             std::jthread waiting(wait);
+             while (log.messages(sys::LogLevel::Default).size() < count) {
                  clock.advance(std::chrono::seconds(10));
              }
              letGoOn();
              waiting.join();
-             return log.failures();
+             return log.messages(sys::LogLevel::Default);
          };
-         const auto event = app.device->newSharedEvent();
-         event->setLabel("\"frame\"");
-         event->setSignaledValue(1);
-         app.commandBuffer->encodeWaitForEvent(event.get(), 2);
-         app.commandBuffer->commit();
-         EXPECT_THAT(waitsUntilReported(*app.commandBuffer, [&] { event->setSignaledValue(2); }),
-                     testing::ElementsAre("waitUntilCompleted still waits, as the queue does for an event \"frame\" to "
-                                          "reach 2. It is at 1"));
+         const auto frame = app.device->newSharedEvent();
+         const auto done = app.device->newSharedEvent();
+         frame->setLabel("\"frame\"");
+         frame->setSignaledValue(1);
+         app.queue4->waitForEvent(frame.get(), 2);
+         app.queue4->signalEvent(done.get(), 1);
+         EXPECT_THAT(toldUntil(
+                         2, [&] { EXPECT_TRUE(done->waitUntilSignaledValue(1, UINT64_MAX)); },
+                         [&] { frame->setSignaledValue(2); }),
+                     testing::UnorderedElementsAre(
+                         "Nyxel: A command queue still waits for an event \"frame\" to reach 2. It is at 1\n",
+                         "Nyxel: waitUntilSignaledValue still waits for an event to reach 1. It is at 0\n"));
 
-         const auto next = app.queue->commandBuffer();
          std::binary_semaphore lock(0);
-         next->addCompletedHandler([&](NYQCommandBuffer&) { lock.acquire(); });
-         next->commit();
+         app.commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { lock.acquire(); });
+         app.commandBuffer->commit();
+         const auto compiler = app.device->newCompilerWithDescriptor({}, nullptr);
+         const auto library =
+             app.device->newLibraryWithSource("{functions: [{name: \"main\", type: Vertex}]}", nullptr);
+         const auto task =
+             compiler->newDynamicLibrary(*library, [&](Ref<NYQDynamicLibrary>, Ref<NYQError>) { lock.acquire(); });
+         const std::string isLong =
+             "Nyxel: waitUntilCompleted still waits for a handler or a deallocator to return. Either it takes long, or "
+             "it needs a lock that the caller holds\n";
+         EXPECT_THAT(toldUntil(
+                         1, [&] { app.commandBuffer->waitUntilCompleted(); }, [&] { lock.release(); }),
+                     testing::ElementsAre(isLong));
          EXPECT_THAT(
-             waitsUntilReported(*next, [&] { lock.release(); }),
-             testing::ElementsAre("waitUntilCompleted still waits for a handler or a deallocator to return. Does "
-                                  "that need a lock that the caller holds?"));
+             toldUntil(1, [&] { task->waitUntilCompleted(); }, [&] { lock.release(); }), testing::ElementsAre(isLong));
+     },
+     {}},
+    {"HandlerWithoutACommit",
+     [](Application& app) {
+         const sys::Recorder log;
+         app.queue->commandBuffer()->addCompletedHandler([](NYQCommandBuffer&) {});
+         EXPECT_THAT(log.messages(sys::LogLevel::Default),
+                     testing::ElementsAre(
+                         "Nyxel: A command buffer is released before its commit, so its handlers never run\n"));
      },
      {}},
     {"HandlerAfterTheCommit",

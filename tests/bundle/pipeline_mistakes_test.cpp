@@ -82,15 +82,16 @@ TEST_F(PipelineMistakes, AnErrorThatNobodyTakesGoesToStandardError) {
     missed.computeFunction = library->newFunctionWithName("filter");
     missed.binaryArchives = {nullptr};
     const auto fail = [&](Ref<NYQError>* errorOut) {
-        testing::internal::CaptureStderr();
+        const sys::Recorder log;
         device->newLibraryWithFile("/none", errorOut);
         device->newComputePipelineStateWithDescriptor({}, errorOut);
         device->newComputePipelineStateWithDescriptor(missed, NYQPipelineOption::kFailOnBinaryArchiveMiss, nullptr,
                                                       errorOut);
-        return testing::internal::GetCapturedStderr();
+        return log.messages(sys::LogLevel::Default);
     };
-    EXPECT_EQ(fail(nullptr), "Nyxel error: Cannot read /none\nNyxel error: computeFunction must not be nil\n");
-    EXPECT_EQ(fail(&error), "");
+    EXPECT_THAT(fail(nullptr),
+                ElementsAre("Nyxel error: Cannot read /none\n", "Nyxel error: computeFunction must not be nil\n"));
+    EXPECT_THAT(fail(&error), IsEmpty());
 }
 
 TEST_F(PipelineMistakes, SampleCountsMustSuitTheDeviceAndThePass) {

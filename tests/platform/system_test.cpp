@@ -161,6 +161,20 @@ TEST(WeakRef, RacesWithTheLastRelease) {
     }
 }
 
+TEST(Log, StopsToPrintWhatEachFrameRepeats) {
+    test::runInChildProcess([] {
+        const std::string printed = test::captureStandardError([] {
+            for (int frame = 1; frame <= 100; ++frame) {
+                printSparingly("No shadow in frame %d\n", frame);
+            }
+            printSparingly("No light in frame 100\n");
+        });
+        EXPECT_THAT(printed, testing::StartsWith("No shadow in frame 1\nNo shadow in frame 2\n"));
+        EXPECT_THAT(printed, testing::EndsWith("No shadow in frame 10\nNyxel: No more lines like that are printed\n"
+                                               "No light in frame 100\n"));
+    });
+}
+
 /// Its fractions may have a comma.
 TEST(Log, LeavesTheApplicationsLocaleInPlace) {
     uselocale(LC_GLOBAL_LOCALE);

@@ -138,22 +138,27 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
         EXPECT_EQ(device->heapTextureSizeAndAlignWithDescriptor(descriptor), NYQSizeAndAlign());
     }
 
-    testing::internal::CaptureStderr();
+    const sys::Recorder log;
     make({.width = 8, .height = 8, .sampleCount = 4});
     const auto texture = make({.width = 64, .height = 64});
     texture->newTextureViewWithPixelFormat(F::R32UI);
     texture->newTextureViewWithPixelFormat(F::R8);
     device->newBufferWithLength(MiB)->newTextureWithDescriptor({.width = 64, .height = 64}, 4, 256);
-    EXPECT_EQ(
-        testing::internal::GetCapturedStderr(),
-        "ZQV: No texture is made, as its sampleCount does not suit the rest: Type2D, 8 x 8 x 1 RGBA8 pixels, "
-        "arrayLength 1, mipmapLevelCount 1, sampleCount 4\n"
-        "ZQV: No view in pixel format R32UI is made of an unlabelled texture of 64 x 64 RGBA8 pixels: for other "
-        "channels, its usage needs NYQTextureUsagePixelFormatView\n"
-        "ZQV: No view in pixel format R8 is made of an unlabelled texture of 64 x 64 RGBA8 pixels, which has no "
-        "such type, levels, slices or elements, or no memory\n"
-        "ZQV: No texture is made, as its format or memory does not suit 64 x 64 x 1 RGBA8 pixels, mipmapLevelCount 1, "
-        "bytesPerRow 256, offset 4\n");
+    const auto surface = PaneoCreate({.planes = {{.width = 64, .height = 32, .bytesPerRow = 256}}});
+    device->newTextureWithDescriptor({.width = 64, .height = 64}, *surface, 0);
+    EXPECT_THAT(
+        log.messages(sys::LogLevel::Default),
+        testing::ElementsAre(
+            "ZQV: No texture is made, as its sampleCount does not suit the rest: Type2D, 8 x 8 x 1 RGBA8 pixels, "
+            "arrayLength 1, mipmapLevelCount 1, sampleCount 4\n",
+            "ZQV: No view in pixel format R32UI is made of an unlabelled texture of 64 x 64 RGBA8 pixels: for other "
+            "channels, its usage needs NYQTextureUsagePixelFormatView\n",
+            "ZQV: No view in pixel format R8 is made of an unlabelled texture of 64 x 64 RGBA8 pixels, which has no "
+            "such type, levels, slices or elements, or no memory\n",
+            "ZQV: No texture is made, as its format or memory does not suit 64 x 64 x 1 RGBA8 pixels, "
+            "mipmapLevelCount 1, bytesPerRow 256, offset 4\n",
+            "ZQV: No texture is made, as its format or memory does not suit 64 x 64 x 1 RGBA8 pixels, "
+            "mipmapLevelCount 1, bytesPerRow 256, offset 0\n"));
 }
 
 TEST_F(TextureCreation, SparseTiers) {

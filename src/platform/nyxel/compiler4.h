@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/nyxel/binary_archive.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/work_queue.h"
 
 #include <nyxel/compiler4.h>
@@ -32,7 +33,13 @@ public:
 
     NYQ4Compiler& compiler() const override { return *compiler_; }
     NYQ4CompilerTaskStatus status() const override { return status_; }
-    void waitUntilCompleted() override { pendingHandlers_->wait(); }
+    void waitUntilCompleted() override {
+        const auto describe = [this] {
+            return status_ == NYQ4CompilerTaskStatus::Finished ? sys::LongWait::kForHandler : "";
+        };
+        const sys::LongWait longWait(describe);
+        pendingHandlers_->wait();
+    }
 
     /// Once: marks the task finished, calls its handler, and then lets go of those who wait.
     void complete(sys::FunctionRef<void()> callHandler) {

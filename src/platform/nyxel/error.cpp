@@ -1,7 +1,7 @@
 #include <nyxel/error.h>
 
 #include "platform/nyxel/binary_archive.h"
-#include "support/zqvs_diagnostics.h"
+#include "platform/system/log.h"
 
 namespace nyxel {
 
@@ -9,7 +9,7 @@ void storeError(Ref<NYQError>* destination, Ref<NYQError> error) {
     if (destination) {
         *destination = std::move(error);
     } else if (error && error->localizedDescription() != kArchiveMissMessage) {  // Which programs expect.
-        ZQV::printNotice("Nyxel error: %s\n", error->localizedDescription().c_str());
+        sys::printSparingly("Nyxel error: %s\n", error->localizedDescription().c_str());
     }
 }
 

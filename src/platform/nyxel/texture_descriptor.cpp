@@ -3,7 +3,6 @@
 #include "platform/nyxel/report_names.h"
 #include "platform/nyxel/texture_images.h"
 #include "platform/system/log.h"
-#include "support/zqvs_diagnostics.h"
 #include "support/zqvs_math.h"
 
 #include <nyxel/device.h>
@@ -132,7 +131,7 @@ bool checkTextureDescriptor(const NYQTextureDescriptor& d, const NYQDevice& devi
     static_assert(std::size(kTypeNames) == static_cast<size_t>(TextureBuffer) + 1);
     const char* const member = wrongMemberOf(d, device);
     if (member) {
-        ZQV::printNotice(
+        sys::printSparingly(
             "ZQV: No texture is made, as its %s does not suit the rest: %s, %" PRIu64 " x %" PRIu64 " x %" PRIu64
             " %s pixels, arrayLength %" PRIu64 ", mipmapLevelCount %" PRIu64 ", sampleCount %" PRIu64 "\n",
             member, d.textureType <= TextureBuffer ? kTypeNames[static_cast<size_t>(d.textureType)] : "?", d.width,

@@ -1,20 +1,40 @@
 #include "platform/system/log.h"
 
 #include "platform/system/analytics.h"
+#include "platform/system/fork.h"
+#include "platform/system/lock.h"
 #include "platform/system/recorder.h"
 
 #include <locale.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <mutex>
 
 namespace nyxel::sys {
 namespace {
 
+constexpr int kMostRepetitions = 10;
+
+/// How often a text of these words has been printed with this one, whatever the numbers in it.
+int countPrinted(std::string text) {
+    struct Printed {
+        ProcessLock<UnfairLock> lock;
+        std::map<std::string, int> timesOfWords;
+    };
+    std::erase_if(text, [](char each) { return each >= '0' && each <= '9'; });
+    Printed& printed = onlyOne<Printed>();
+    const std::lock_guard guard(printed.lock);
+    int& times = printed.timesOfWords[std::move(text)];
+    times = std::min(times + 1, kMostRepetitions + 1);
+    return times;
+}
+
 void printFailure(const std::string& message) {
-    std::fprintf(stderr, "Nyxel failure: %s\n", message.c_str());
+    printSparingly("Nyxel failure: %s\n", message.c_str());
 }
 
 const locale_t plainLocale = newlocale(LC_ALL_MASK, "C", nullptr);
@@ -94,6 +114,21 @@ void crash(const char* pattern, ...) {
     std::fprintf(stderr, "%s\n", message.c_str());
     log(LogLevel::Fault, message);
     std::abort();
+}
+
+void printSparingly(const char* pattern, ...) {
+    va_list arguments;
+    va_start(arguments, pattern);
+    try {
+        const std::string text = formatList(pattern, arguments);
+        log(LogLevel::Default, text);
+        if (const int times = countPrinted(text); times <= kMostRepetitions) {
+            std::fprintf(stderr, "%s%s", text.c_str(),
+                         times == kMostRepetitions ? "Nyxel: No more lines like that are printed\n" : "");
+        }
+    } catch (const std::bad_alloc&) {  // The program may go on without it.
+    }
+    va_end(arguments);
 }
 
 void reportFailure(const char* pattern, ...) {

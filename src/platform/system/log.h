@@ -28,6 +28,10 @@ void log(LogLevel level, std::string_view message);
 /// The failure for a method that the object does not have.
 void reportUnrecognizedSelector(const char* className, const char* selector);
 
+/// Tells whoever runs the program what may be wrong with it, on standard error and in the log. A program may go wrong
+/// in each frame, so only the first ten texts are printed that differ in nothing but numbers.
+[[gnu::cold, gnu::format(printf, 1, 2)]] void printSparingly(const char* pattern, ...);
+
 struct SignpostLog {
     const char* subsystem;
     const char* category;

@@ -1,7 +1,6 @@
 #include "platform/travik/commands/channel.h"
 
 #include "platform/system/exit.h"
-#include "platform/travik/commands/sync.h"
 
 namespace nyxel {
 
@@ -107,12 +106,6 @@ void TravikChannel::begin() {
     }
 }
 
-TravikEventOperation TravikChannel::awaitedEvent() {
-    const std::lock_guard guard(lock_);
-    const TravikEventOperation next = next_ < pending_.size() ? pending_[next_].operation : TravikEventOperation();
-    return next.isWait && next.event->signaledValue() < next.value ? next : TravikEventOperation();
-}
-
 void TravikChannel::resume(std::vector<Ref<TravikChannel>> channels) {
     const TravikDeallocatorsLater later;
     finish({.resumed = std::move(channels)});
@@ -120,7 +113,11 @@ void TravikChannel::resume(std::vector<Ref<TravikChannel>> channels) {
 
 bool TravikChannel::mustWait(const Work& work) {
     if (const TravikEventOperation& wait = work.operation; wait.isWait) {
-        return wait.event->signaledValue() < wait.value && wait.event->deferUntil(wait.value, *this);
+        if (wait.event->signaledValue() >= wait.value || !wait.event->deferUntil(wait.value, *this)) {
+            return false;
+        }
+        eventWait_.emplace("A command queue", *wait.event, wait.value);
+        return true;
     }
     return work.completion.run && travikControl().holdsCompletions() &&
            travikControl().deferUntilRelease([self = Ref(this)] { resume({self}); });
@@ -141,6 +138,7 @@ void TravikChannel::finish(Run run) {
 }
 
 void TravikChannel::work(std::unique_lock<std::mutex> guard, Run& run) {
+    eventWait_.reset();
     for (; next_ < pending_.size(); --run.left) {
         if (run.left == 0) {
             run.resumed.emplace_back(this);

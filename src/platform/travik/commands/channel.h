@@ -4,8 +4,10 @@
 
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/submission.h"
+#include "platform/travik/commands/sync.h"
 
 #include <mutex>
+#include <optional>
 
 namespace nyxel {
 
@@ -51,9 +53,6 @@ public:
     /// Goes on with channels that have waited, and with those that their signals resume.
     static void resume(std::vector<Ref<TravikChannel>> channels);
 
-    /// The wait for which the GPU has stopped; without an event when it has not.
-    TravikEventOperation awaitedEvent();
-
     /// Calls the application on a thread of the driver's, one call after the other. The GPU does not wait for that.
     void deliver(sys::Task call) { deliveries_->async(std::move(call)); }
     bool isDeliveringOnThisThread() const { return deliveries_->isCurrent(); }
@@ -92,6 +91,8 @@ private:
     uint64_t submissions_ = 0;
     /// Somebody sees to the pending list: a thread, or what its head waits for.
     bool busy_ = false;
+    /// While the GPU has stopped for an event.
+    std::optional<TravikEventWait> eventWait_;
 };
 
 }  // namespace nyxel

@@ -1,14 +1,13 @@
 #include "platform/travik/commands/command_queue.h"
 
 #include "platform/system/log.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/work_queue.h"
-#include "platform/travik/commands/long_wait.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
 #include "support/zqvs_misuse.h"
 
 #include <algorithm>
-#include <cinttypes>
 
 namespace nyxel {
 namespace {
@@ -56,6 +55,9 @@ void TravikNyxelCommandBuffer::leaveStorage() {
 }
 
 TravikNyxelCommandBuffer::~TravikNyxelCommandBuffer() {
+    if (status_ == NYQCommandBufferStatus::NotEnqueued && !completedHandlers_.empty()) {  // Somebody may wait for them.
+        sys::printSparingly("Nyxel: A command buffer is released before its commit, so its handlers never run\n");
+    }
     if (storage_) {
         queue_->deviceRef().recycleStorage(std::move(storage_));
     }
@@ -237,7 +239,10 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     }
     const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
     const sys::WaitingForOthers waiting;
-    const TravikLongWait longWait(*this);
+    const auto describe = [this] {
+        return status_ == NYQCommandBufferStatus::Completed ? sys::LongWait::kForHandler : "";
+    };
+    const sys::LongWait longWait(describe);
     // A handler cannot wait for itself, nor can a deallocator: another one may wait for it, too.
     const bool isDeallocating = TravikDeallocating::onThisThread();
     const uint32_t awaited = isDeallocating                                 ? kWork
@@ -248,19 +253,6 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     }
     if (!isDeallocating && (unfinished & ~kDeallocators)) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
-    }
-}
-
-void TravikNyxelCommandBuffer::reportLongWait() {
-    if (status_ == NYQCommandBufferStatus::Completed) {
-        sys::reportFailure(
-            "waitUntilCompleted still waits for a handler or a deallocator to return. Does that need a "
-            "lock that the caller holds?");
-    } else if (const TravikEventOperation wait = queue_->channel().awaitedEvent(); wait.event) {
-        const std::string label = wait.event->label();
-        sys::reportFailure("waitUntilCompleted still waits, as the queue does for an event%s%s to reach %" PRIu64
-                           ". It is at %" PRIu64,
-                           label.empty() ? "" : " ", label.c_str(), wait.value, wait.event->signaledValue());
     }
 }
 

@@ -92,8 +92,6 @@ public:
     void commit() override;
     /// Returns, with a report, in a completed handler of the queue's if a later one is still to come.
     void waitUntilCompleted() final;
-    /// Says what the work is waiting for, if that is not the GPU.
-    void reportLongWait();
     NYQCommandBufferStatus status() const final { return status_; }
     std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
 

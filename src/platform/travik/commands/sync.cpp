@@ -112,6 +112,7 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
     }
     const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
     const sys::WaitingForOthers waiting;
+    const TravikEventWait eventWait("waitUntilSignaledValue", *this, value);
     std::unique_lock guard(lock_);
     return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });
 }
@@ -122,6 +123,12 @@ bool TravikNyxelEvent::deferUntil(uint64_t value, TravikChannel& channel) {
         deferred_.push_back({value, &channel});
     }
     return value_ < value;
+}
+
+std::string TravikEventWait::operator()() const {
+    const std::string label = event_.label();
+    return sys::format("%s still waits for an event%s%s to reach %" PRIu64 ". It is at %" PRIu64, who_,
+                       label.empty() ? "" : " ", label.c_str(), value_, event_.signaledValue());
 }
 
 bool TravikCheckSignal(const NYQEvent* event, uint64_t value, const char* call) {

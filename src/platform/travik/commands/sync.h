@@ -4,6 +4,7 @@
 #include "hardware/commands/zqvs_kernel_command.h"
 #include "platform/system/fork.h"
 #include "platform/system/lock.h"
+#include "platform/system/long_wait.h"
 
 #include <nyxel/sync.h>
 
@@ -99,6 +100,21 @@ private:
     std::condition_variable signaled_;
     uint64_t value_ = 0;
     std::vector<Deferred> deferred_;
+};
+
+/// For as long as something waits for an event, which is told if it takes long.
+class TravikEventWait {
+public:
+    TravikEventWait(const char* who, const TravikNyxelEvent& event, uint64_t value)
+        : who_(who), event_(event), value_(value) {}
+
+    std::string operator()() const;
+
+private:
+    const char* const who_;
+    const TravikNyxelEvent& event_;
+    const uint64_t value_;
+    const sys::LongWait longWait_{*this};
 };
 
 /// Whether there is an event to signal. A value that makes no difference is reported, too.

@@ -1,0 +1,77 @@
+#include "platform/system/long_wait.h"
+
+#include "platform/system/delayed_action.h"
+#include "platform/system/fork.h"
+#include "platform/system/log.h"
+
+#include <vector>
+
+namespace nyxel::sys {
+namespace {
+
+/// A wait is reported when it is seen for the second time.
+constexpr std::chrono::seconds kLookInterval{10};
+
+constinit LongWait* first = nullptr;
+
+}  // namespace
+
+struct LongWait::All {
+    ProcessLock<UnfairLock> lock;  ///< Of the list.
+    DelayedAction look{kLookInterval, lookAtAll};
+    /// What waits in its parent has stopped in it.
+    const InForkedProcess inForkedProcess{[] {
+        for (LongWait* wait = std::exchange(first, nullptr); wait; wait = std::exchange(wait->next_, nullptr)) {
+            wait->link_ = nullptr;
+        }
+    }};
+};
+
+LongWait::LongWait(FunctionRef<std::string()> describe) : describe_(describe) {
+    All& all = onlyOne<All>();
+    {
+        const std::lock_guard guard(all.lock);
+        next_ = std::exchange(first, this);
+        link_ = &first;
+        if (next_) {
+            next_->link_ = &next_;
+        }
+    }
+    all.look.request();
+}
+
+LongWait::~LongWait() {
+    const std::lock_guard guard(onlyOne<All>().lock);
+    if (link_) {
+        *link_ = next_;
+    }
+    if (next_) {
+        next_->link_ = link_;
+    }
+}
+
+void LongWait::lookAtAll() {
+    All& all = onlyOne<All>();
+    std::vector<std::string> descriptions;
+    bool anyIsNew = false;
+    {
+        const std::lock_guard guard(all.lock);
+        for (LongWait* wait = first; wait; wait = wait->next_) {
+            ++wait->timesSeen_;
+            anyIsNew |= wait->timesSeen_ == 1;
+            if (wait->timesSeen_ == 2) {
+                descriptions.push_back(wait->describe_());
+            }
+        }
+    }
+    for (const std::string& description : descriptions) {
+        if (!description.empty()) {
+            printSparingly("Nyxel: %s\n", description.c_str());
+        }
+    }
+    if (anyIsNew) {
+        all.look.request();
+    }
+}
+
+}  // namespace nyxel::sys
