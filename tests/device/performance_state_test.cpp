@@ -30,6 +30,9 @@ TEST_F(PerformanceStateTest, OneLevelIsHeldUntilItsLastReferenceGoes) {
     EXPECT_THAT(error->localizedDescription(), HasSubstr("NYQDevicePerformanceState (2) is incompatible"));
     EXPECT_FALSE(state.newPerformanceStateAssertion(NYQDevicePerformanceState{3}, &error));
     EXPECT_EQ(error->code(), 2);
+    EXPECT_THAT(
+        test::captureStandardError([&] { state.newPerformanceStateAssertion(NYQDevicePerformanceState{3}, nullptr); }),
+        Not(HasSubstr("Nyxel error")));
     EXPECT_EQ(recorder.calls(269).size(), 1u);
 
     held.reset();

@@ -36,7 +36,9 @@ namespace {
 using enum NYQPerformanceStateError;
 
 std::nullptr_t refuse(Ref<NYQError>* error, NYQPerformanceStateError code, std::string description) {
-    setError(error, NYQPerformanceStateAssertionDomain, toUnderlying(code), std::move(description));
+    if (error) {  // Standard error has been told already.
+        setError(error, NYQPerformanceStateAssertionDomain, toUnderlying(code), std::move(description));
+    }
     return nullptr;
 }
 
