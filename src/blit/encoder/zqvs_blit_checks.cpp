@@ -101,8 +101,13 @@ bool checkDifferentElements(const NYQTexture& destination, const NYQTexture& sou
     if (haveEqualElements(to, from)) {
         return true;
     }
-    sys::reportFailure("%s has no effect: pixel format %s has other elements than %s", call,
-                       reportNameOf(source.pixelFormat()).c_str(), reportNameOf(destination.pixelFormat()).c_str());
+    const auto nameOf = [](const NYQTexture& texture) {
+        const std::string samples =
+            texture.sampleCount() > 1 ? sys::format(" with %" PRIu64 " samples", texture.sampleCount()) : "";
+        return reportNameOf(texture.pixelFormat()) + samples;
+    };
+    sys::reportFailure("%s has no effect: pixel format %s has other elements than %s", call, nameOf(source).c_str(),
+                       nameOf(destination).c_str());
     return false;
 }
 
