@@ -64,10 +64,17 @@ class BitWriter : public FieldWriter {
 public:
     using FieldWriter::FieldWriter;
 
+    // As a rule both halves together are less than a word.
     template <class T>
     ZQV_VECTOR_INLINE void putVector(Vector<T> fields, Vector<T> mask) {
-        putMasked(low64(fields), low64(mask));
-        putMasked(high64(fields), high64(mask));
+        uint64_t bits = packBits(low64(fields), low64(mask));
+        unsigned count = hwy::PopCount(low64(mask));
+        const unsigned highCount = hwy::PopCount(high64(mask));
+        if (count + highCount >= 64) {
+            put(bits, count);
+            bits = count = 0;
+        }
+        put(packBits(high64(fields), high64(mask)) << count | bits, count + highCount);
     }
 
     // One field for each component.

@@ -20,7 +20,7 @@ struct LaneFormat {
             headerModeMask[lane] = c == 0 ? lowOnes(info.headerModeBits) : 0;
             modeMask[lane] = lowOnes(info.modeBits[c]) & ~headerModeMask[lane];
             widthCodeMask[lane] = lowOnes(info.widthCodeBits[c]);
-            triesDecorrelated[lane] = info.triesDecorrelated[c] ? lowOnes(kLaneBits<T>) : 0;
+            decorrelatedMask[lane] = info.triesDecorrelated[c] ? valueMask[lane] : 0;
         }
     }
 
@@ -46,7 +46,7 @@ struct LaneFormat {
     LaneArray<T> headerModeMask{};
     LaneArray<T> modeMask{};  // the bits of the mode that the stream holds
     LaneArray<T> widthCodeMask{};
-    LaneArray<T> triesDecorrelated{};
+    LaneArray<T> decorrelatedMask{};  // of the components for which that is tried
     PixelFormatInfo info;
 };
 
@@ -64,32 +64,22 @@ const LaneFormat<T>& LaneFormat<T>::of(CodecClass pixelClass) {
     return kFormats[toUnderlying(pixelClass)];
 }
 
-/// Reads 32 samples whose bits, back to back, are those of `mask`.
 template <class T>
-HWY_NOINLINE void spreadSamples(const uint8_t* bytes, const LaneArray<T>& mask, Subblock<T>& samples) {
-    BitReader reader(bytes);
-    const Vector<T> fields = load(mask);
-    for (Vector<T>& vector : samples) {
-        vector = reader.takeVector(fields);
-    }
-}
-
-template <class T>
-HWY_NOINLINE void packSamples(const Subblock<T>& samples, const LaneArray<T>& mask, SubblockSamples& packed) {
-    BitWriter writer(packed.bytes);
-    const Vector<T> fields = load(mask);
-    for (const Vector<T>& vector : samples) {
-        writer.putVector(vector, fields);
-    }
-    writer.finish();
-}
-
-template <class T>
-ZQV_VECTOR_INLINE void unpack(const LaneFormat<T>& format, const SubblockSamples& stored, Subblock<T>& samples) {
+HWY_NOINLINE void unpack(const LaneFormat<T>& format, const SubblockSamples& stored, Subblock<T>& samples) {
+    // Short runs of pixels have just been stored here, and a load of more than one waits until all are in the cache.
+    using Run = std::conditional_t<sizeof(T) == sizeof(uint32_t), uint64_t, uint32_t>;
     if (format.fillsLanes()) {
         std::memcpy(static_cast<void*>(samples.data()), stored.bytes, sizeof samples);
     } else {
-        spreadSamples(stored.bytes, format.rowMask, samples);
+        const uint64_t lowMask = low64(load(format.rowMask)), highMask = high64(load(format.rowMask));
+        const uint8_t* bytes = stored.bytes;  // each half of a vector takes whole ones
+        for (Vector<T>& vector : samples) {
+            const uint64_t low = spreadBits(loadUnaligned<Run>(bytes), lowMask);
+            bytes += hwy::PopCount(lowMask) / 8;
+            const uint64_t high = spreadBits(loadUnaligned<Run>(bytes), highMask);
+            bytes += hwy::PopCount(highMask) / 8;
+            vector = as<T>(hn::InsertLane(hn::Set(kTag<uint64_t>, low), 1, high));
+        }
     }
     if (format.info.heldIn16Bits) {
         for (Vector<T>& vector : samples) {
@@ -99,11 +89,17 @@ ZQV_VECTOR_INLINE void unpack(const LaneFormat<T>& format, const SubblockSamples
 }
 
 template <class T>
-ZQV_VECTOR_INLINE void pack(const LaneFormat<T>& format, const Subblock<T>& samples, SubblockSamples& stored) {
+HWY_NOINLINE void pack(const LaneFormat<T>& format, const Subblock<T>& samples, SubblockSamples& stored) {
     if (format.fillsLanes()) {
         std::memcpy(stored.bytes, samples.data(), sizeof samples);
-    } else {
-        packSamples(samples, format.rowMask, stored);
+        return;
+    }
+    const uint64_t lowMask = low64(load(format.rowMask)), highMask = high64(load(format.rowMask));
+    const size_t lowCount = hwy::PopCount(lowMask), highCount = hwy::PopCount(highMask);
+    uint8_t* bytes = stored.bytes;
+    for (const Vector<T>& vector : samples) {  // of which each gives at most a word
+        storeUnaligned(bytes, packBits(low64(vector), lowMask) | packBits(high64(vector), highMask) << lowCount % 64);
+        bytes += (lowCount + highCount) / 8;
     }
 }
 

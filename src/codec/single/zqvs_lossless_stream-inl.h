@@ -24,7 +24,7 @@ ZQV_VECTOR_INLINE Vector<T> withoutAnchor(Vector<T> first) {
 
 /// Writes `bytes` bytes, which the search has counted, and returns the header.
 template <class T>
-ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const Predictor<T>& predictor, size_t bytes,
+ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const Trial<T>& predictor, size_t bytes,
                                               uint8_t* stream) {
     BitWriter writer(stream);
     writer.putSample(predictor.mode, load(format.modeMask));
@@ -32,9 +32,11 @@ ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const
     writer.put(0, format.info.paddingBits);
     writer.putSample(predictor.base, load(format.valueMask));
 
-    Vector<T> reductions = predictor.reduction.back();
-    for (unsigned region = kRegions - 1; region-- > 0;) {
-        reductions = hn::ShiftLeft<kReductionBits<T>>(reductions) | predictor.reduction[region];
+    Vector<T> reductions = hn::Zero(kTag<T>);
+    ZQV_UNROLL
+    for (unsigned i = 1; i <= kRegions; ++i) {
+        reductions = hn::ShiftLeft<kReductionBits<T>>(reductions) |
+                     (predictor.residualWidth - ofRegion<T>(predictor.widths, kRegions - i));
     }
     writer.putSample(reductions, reductionsMask(predictor));
     writer.putSample(predictor.offset, format.fieldMask(offsetWidth(predictor)));
@@ -44,10 +46,16 @@ ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const
         writer.putSample(predictor.gradientY, mask);
     }
 
+    PerRegion<T> masks, offsets;
+    ZQV_UNROLL
+    for (unsigned i = 0; i < masks.size(); ++i) {
+        masks[i] = format.fieldMask(predictor.widths[i]);
+        offsets[i] = predictor.offsetAt(predictor.widths[i]);
+    }
     ZQV_UNROLL
     for (unsigned region = 0; region < kRegions; ++region) {
-        const Vector<T> mask = format.fieldMask(predictor.regionWidth(region));
-        const Vector<T> offset = predictor.regionOffset(region);
+        const Vector<T> mask = ofRegion<T>(masks, region);
+        const Vector<T> offset = ofRegion<T>(offsets, region);
 #pragma GCC unroll 2
         for (unsigned i = region * kVectorsPerRegion<T>; i < (region + 1) * kVectorsPerRegion<T>; ++i) {
             writer.putVector(predictor.residuals[i] + offset, i == 0 ? withoutAnchor(mask) : mask);
@@ -74,7 +82,8 @@ public:
         }
         predictor_.offset = takeFields<false>(offsetWidth(predictor_));
         readSlopes();
-        const size_t bits = reader_.position() + sumOfComponents(predictor_.residualBitCount());
+        const Vector<T> sumOfWidths = widths_[0] + widths_[1] + widths_[2] + widths_[3];
+        const size_t bits = reader_.position() + sumOfComponents(hn::ShiftLeft<3>(sumOfWidths) - widths_[0]);
         if (format_.info.bytesForBits(bits) != format_.info.losslessBytes(header)) {
             return false;
         }
@@ -101,10 +110,11 @@ private:
         Vector<T> reductions = reader_.takeSample(reductionsMask(predictor_));
         Vector<T> excess = hn::Zero(kTag<T>);
         ZQV_UNROLL
-        for (Vector<T>& reduction : predictor_.reduction) {
-            reduction = reductions & splat<T>(lowOnes(kReductionBits<T>));
+        for (Vector<T>& width : widths_) {
+            const Vector<T> reduction = reductions & splat<T>(lowOnes(kReductionBits<T>));
             reductions = hn::ShiftRight<kReductionBits<T>>(reductions);
             excess |= subtractCounts(reduction, predictor_.residualWidth);
+            width = predictor_.residualWidth - reduction;
         }
         return !any(hn::Not(isZero(excess)));
     }
@@ -125,8 +135,8 @@ private:
     ZQV_VECTOR_INLINE void readResiduals() {
         ZQV_UNROLL
         for (unsigned region = 0; region < kRegions; ++region) {
-            const Vector<T> width = predictor_.regionWidth(region);
-            const Vector<T> offset = predictor_.regionOffset(region);
+            const Vector<T> width = widths_[region];
+            const Vector<T> offset = predictor_.offsetAt(width);
 #pragma GCC unroll 2
             for (unsigned i = region * kVectorsPerRegion<T>; i < (region + 1) * kVectorsPerRegion<T>; ++i) {
                 predictor_.residuals[i] = takeFields<true>(i == 0 ? withoutAnchor(width) : width) - offset;
@@ -175,6 +185,7 @@ private:
     const LaneFormat<T>& format_;
     BitReader reader_;
     Predictor<T> predictor_;
+    std::array<Vector<T>, kRegions> widths_;
     bool hasOverlongFields_ = false;
 };
 

@@ -48,26 +48,24 @@ struct Predictor {
     }
     ZQV_VECTOR_INLINE LaneMask<T> has(uint8_t flag) const { return hn::TestBit(mode, splat<T>(flag)); }
 
-    ZQV_VECTOR_INLINE Vector<T> regionWidth(unsigned region) const { return residualWidth - reduction[region]; }
-
     // A reduced region fits without the offset, and is stored without it.
-    ZQV_VECTOR_INLINE Vector<T> regionOffset(unsigned region) const {
-        return hn::IfThenElseZero(isZero(reduction[region]), offset);
-    }
-
-    ZQV_VECTOR_INLINE Vector<T> residualBitCount() const {
-        const Vector<T> widths = regionWidth(0) + regionWidth(1) + regionWidth(2) + regionWidth(3);
-        return hn::ShiftLeft<3>(widths) - regionWidth(0);
+    ZQV_VECTOR_INLINE Vector<T> offsetAt(Vector<T> regionWidth) const {
+        return hn::IfThenElseZero(regionWidth == residualWidth, offset);
     }
 
     Vector<T> mode;
     Vector<T> residualWidth;
-    std::array<Vector<T>, kRegions> reduction;
     Vector<T> base;
     Vector<T> offset;
     Vector<T> gradientX;
     Vector<T> gradientY;
     Subblock<T> residuals;  // by slot, without the offset
+};
+
+/// A predictor of the encoder's.
+template <class T>
+struct Trial : Predictor<T> {
+    PerRegion<T> widths;  // of the residuals
 };
 
 /// `gradientX` * x + `gradientY` * y, built up from the bits of the stored index.
@@ -98,32 +96,28 @@ ZQV_VECTOR_INLINE Vector<T> referenceOf(Vector<T> samples, unsigned referenceCom
 
 template <class T>
 struct CoveredLanes {
-    /// All ones in the lanes of the covered samples.
-    std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;
-    /// A sample's lanes for each region. A region without covered samples is not reduced.
+    CoveredLanes() = default;
+
+    constexpr explicit CoveredLanes(Coverage coverage) {
+        for (unsigned i = 0; i < samples.size(); ++i) {
+            samples[i] = makeLanes<T>(
+                [&](unsigned lane) { return -(coverage >> (i * kSamplesPerVector<T> + lane / kMaxComponents) & 1); });
+        }
+        for (unsigned i = 0; i < maxReductions.size(); ++i) {
+            maxReductions[i] = makeLanes<T>([&](unsigned lane) {
+                const unsigned region = i * kSamplesPerVector<T> + lane / kMaxComponents;
+                return regionCoverage(coverage, region) != 0 ? lowOnes(kReductionBits<T>) : 0;
+            });
+        }
+    }
+
+    std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;  // all ones in those that are covered
+    /// A region without covered samples is not reduced.
     std::array<LaneArray<T>, kRegions / kSamplesPerVector<T>> maxReductions;
 };
 
 template <class T>
-constexpr void markCoveredLanes(Coverage coverage, CoveredLanes<T>& covered) {
-    for (unsigned i = 0; i < covered.maxReductions.size(); ++i) {
-        covered.maxReductions[i] = makeLanes<T>([&](unsigned lane) {
-            const unsigned region = i * kSamplesPerVector<T> + lane / kMaxComponents;
-            return regionCoverage(coverage, region) != 0 ? lowOnes(kReductionBits<T>) : 0;
-        });
-    }
-    for (LaneArray<T>& lanes : covered.samples) {
-        lanes = makeLanes<T>([&](unsigned lane) { return -(coverage >> lane / kMaxComponents & 1); });
-        coverage >>= kSamplesPerVector<T>;
-    }
-}
-
-template <class T>
-inline constexpr CoveredLanes<T> kAllLanesCovered = [] {
-    CoveredLanes<T> covered{};
-    markCoveredLanes<T>(kFullCoverage, covered);
-    return covered;
-}();
+inline constexpr CoveredLanes<T> kAllLanesCovered(kFullCoverage);
 
 /// Runs the trials of a class on one subblock, and keeps for each component the first of the cheapest.
 template <class T>
@@ -150,7 +144,7 @@ public:
         }
     }
 
-    const Predictor<T>& best() const { return best_; }
+    const Trial<T>& best() const { return best_; }
 
     // The bits of the stream behind its head.
     ZQV_VECTOR_INLINE unsigned bitCount() const { return sumOfComponents(cost_); }
@@ -159,8 +153,8 @@ public:
     ZQV_VECTOR_INLINE bool isConstant() const { return !any(best_.mode != splat<T>(Mode::Flat)); }
 
 private:
-    static ZQV_VECTOR_INLINE void predictFromFirst(const Subblock<T>& samples, Predictor<T>& trial) {
-        trial.base = sampleAt(samples, kFirstSample);
+    static ZQV_VECTOR_INLINE void predictFromFirst(const Subblock<T>& samples, Trial<T>& trial) {
+        trial.base = sampleAt<kFirstSample>(samples);
         ZQV_UNROLL
         for (unsigned i = 0; i < samples.size(); ++i) {
             trial.residuals[i] = samples[i] - trial.base;
@@ -168,8 +162,8 @@ private:
     }
 
     ZQV_VECTOR_INLINE void tryNeighbor(const Subblock<T>& samples) {
-        Predictor<T> trial;
-        trial.base = sampleAt(samples, kNeighborRoot);
+        Trial<T> trial;
+        trial.base = sampleAt<kNeighborRoot>(samples);
         const Subblock<T> values = reorder<kNeighborSlots>(samples);
         const Subblock<T> predictions = reorder<kNeighborOfSlot>(samples);
         ZQV_UNROLL
@@ -180,12 +174,12 @@ private:
     }
 
     ZQV_VECTOR_INLINE void tryPlane(const Subblock<T>& samples) {
-        Predictor<T> trial;
+        Trial<T> trial;
         predictFromFirst(samples, trial);
         // A slope that does not fit its field wraps.
         const Vector<T> mask = load(format_.slopeMask);
-        best_.gradientX = signExtend(sampleAt(trial.residuals, {1, 0}) & mask, topBitOf(mask));
-        best_.gradientY = signExtend(sampleAt(trial.residuals, {0, 1}) & mask, topBitOf(mask));
+        best_.gradientX = signExtend(sampleAt<Position{1, 0}>(trial.residuals) & mask, topBitOf(mask));
+        best_.gradientY = signExtend(sampleAt<Position{0, 1}>(trial.residuals) & mask, topBitOf(mask));
         const Subblock<T> plane = slopes(best_.gradientX, best_.gradientY);
         ZQV_UNROLL
         for (unsigned i = 0; i < samples.size(); ++i) {
@@ -198,13 +192,13 @@ private:
 
     // A component that is not to be decorrelated repeats its first trial here, which cannot win.
     ZQV_VECTOR_INLINE void tryDecorrelated(const Subblock<T>& samples) {
-        const Vector<T> mask = load(format_.valueMask) & load(format_.triesDecorrelated);
+        const Vector<T> mask = load(format_.decorrelatedMask);
         Subblock<T> differences;
         ZQV_UNROLL
         for (unsigned i = 0; i < samples.size(); ++i) {
             differences[i] = samples[i] - referenceOf(samples[i], format_.info.referenceComponent, mask);
         }
-        Predictor<T> trial;
+        Trial<T> trial;
         predictFromFirst(differences, trial);
         const Vector<T> cost = measure(Mode::Base, trial);
         trial.mode |= splat<T>(Mode::kDecorrelated);
@@ -215,9 +209,7 @@ private:
     static ZQV_VECTOR_INLINE Vector<T> signChanges(Vector<T> value) { return value ^ (value + value); }
 
     // The fields are as wide as the residuals' range. Where that is narrower than their values, an offset centres them.
-    ZQV_VECTOR_INLINE void chooseWidthAndOffset(Predictor<T>& trial) const {
-        const Vector<T> lowest = foldSamples<Fold::Min, kVectorsPerSubblock<T>>(trial.residuals.data());
-        const Vector<T> highest = foldSamples<Fold::Max, kVectorsPerSubblock<T>>(trial.residuals.data());
+    ZQV_VECTOR_INLINE void chooseWidthAndOffset(Vector<T> lowest, Vector<T> highest, Trial<T>& trial) const {
         const Vector<T> rangeLength = bitLength(highest - lowest);
         const Vector<T> rangeMask = lowLaneBits(rangeLength);
         const LaneMask<T> fits = isZero(hn::AndNot(rangeMask, signChanges(lowest) | signChanges(highest)));
@@ -225,54 +217,38 @@ private:
         trial.offset = hn::IfThenZeroElse(fits, hn::Not(hn::ShiftRight<1>(rangeMask)) - lowest);
     }
 
-    // For as many regions from `first` on as a vector has samples, each in the lanes of one.
-    ZQV_VECTOR_INLINE Vector<T> reductionsFrom(const Predictor<T>& trial, unsigned first) const {
-        std::array<Vector<T>, kSamplesPerVector<T>> changes;
-        ZQV_UNROLL
-        for (unsigned region = 0; region < changes.size(); ++region) {
-            const Vector<T>* residuals = &trial.residuals[(first + region) * kVectorsPerRegion<T>];
-            changes[region] = signChanges(residuals[0]);
-            ZQV_UNROLL
-            for (unsigned i = 1; i < kVectorsPerRegion<T>; ++i) {
-                changes[region] |= signChanges(residuals[i]);
-            }
-        }
-        const Vector<T> widths = format_.fieldWidth(foldEachToSample<T>(changes));
-        return hn::Min(subtractCounts(trial.residualWidth, widths),
-                       load(covered_.maxReductions[first / kSamplesPerVector<T>]));
-    }
-
     // Completes a trial from its residuals. Returns the bits that it takes behind the head, less any slopes.
-    ZQV_VECTOR_INLINE Vector<T> measure(Mode::Type type, Predictor<T>& trial) const {
+    ZQV_VECTOR_INLINE Vector<T> measure(Mode::Type type, Trial<T>& trial) const {
         // The anchor's residual is zero anyway, so more zeros change no extreme and no width.
         ZQV_UNROLL
         for (unsigned i = 0; i < covered_.samples.size(); ++i) {
             trial.residuals[i] &= load(covered_.samples[i]);
         }
-        chooseWidthAndOffset(trial);
+        const PerRegion<T> lowest = foldEachRegion<Fold::Min>(trial.residuals);
+        const PerRegion<T> highest = foldEachRegion<Fold::Max>(trial.residuals);
+        chooseWidthAndOffset(foldRegions<Fold::Min>(lowest), foldRegions<Fold::Max>(highest), trial);
         if (type == Mode::Plane) {  // `Flat` would lose the slopes
             trial.residualWidth = hn::Max(trial.residualWidth, splat<T>(1));
         }
         ZQV_UNROLL
-        for (unsigned first = 0; first < kRegions; first += kSamplesPerVector<T>) {
-            const Vector<T> reductions = reductionsFrom(trial, first);
-            ZQV_UNROLL
-            for (unsigned i = 0; i < kSamplesPerVector<T>; ++i) {
-                trial.reduction[first + i] = repeatSample(reductions, i);
-            }
+        for (unsigned i = 0; i < trial.widths.size(); ++i) {
+            const Vector<T> needed = format_.fieldWidth(signChanges(lowest[i]) | signChanges(highest[i]));
+            const Vector<T> least = subtractCounts(trial.residualWidth, load(covered_.maxReductions[i]));
+            trial.widths[i] = hn::Min(hn::Max(needed, least), trial.residualWidth);
         }
 
-        const auto& reduction = trial.reduction;
-        const LaneMask<T> unreduced = isZero(reduction[0] | reduction[1] | reduction[2] | reduction[3]);
+        const Vector<T> sumOfWidths = foldRegions<Fold::Sum>(trial.widths);
+        const LaneMask<T> unreduced = sumOfWidths == hn::ShiftLeft<2>(trial.residualWidth);
         const LaneMask<T> centred = isZero(trial.offset);
         trial.mode = splat<T>(type) | hn::IfThenElseZero(isZero(trial.residualWidth), splat<T>(Mode::Flat)) |
                      hn::IfThenZeroElse(unreduced, splat<T>(Mode::kHasReductions)) |
                      hn::IfThenZeroElse(centred, splat<T>(Mode::kHasOffset));
-        return trial.residualBitCount() + hn::IfThenZeroElse(unreduced, splat<T>(kRegions * kReductionBits<T>)) +
+        return hn::ShiftLeft<3>(sumOfWidths) - ofRegion<T>(trial.widths, 0) +
+               hn::IfThenZeroElse(unreduced, splat<T>(kRegions * kReductionBits<T>)) +
                hn::IfThenZeroElse(centred, trial.residualWidth);
     }
 
-    ZQV_VECTOR_INLINE void keepCheaper(const Predictor<T>& trial, Vector<T> cost) {
+    ZQV_VECTOR_INLINE void keepCheaper(const Trial<T>& trial, Vector<T> cost) {
         const Vector<T> lower = hn::Min(cost, cost_);
         const LaneMask<T> stays = lower == cost_;
         cost_ = lower;
@@ -281,8 +257,8 @@ private:
         best_.base = hn::IfThenElse(stays, best_.base, trial.base);
         best_.offset = hn::IfThenElse(stays, best_.offset, trial.offset);
         ZQV_UNROLL
-        for (unsigned region = 0; region < kRegions; ++region) {
-            best_.reduction[region] = hn::IfThenElse(stays, best_.reduction[region], trial.reduction[region]);
+        for (unsigned i = 0; i < trial.widths.size(); ++i) {
+            best_.widths[i] = hn::IfThenElse(stays, best_.widths[i], trial.widths[i]);
         }
         ZQV_UNROLL
         for (unsigned i = 0; i < trial.residuals.size(); ++i) {
@@ -292,7 +268,7 @@ private:
 
     const LaneFormat<T>& format_;
     const CoveredLanes<T>& covered_;
-    Predictor<T> best_;
+    Trial<T> best_;
     Vector<T> cost_;
 };
 

@@ -114,10 +114,10 @@ ZQV_VECTOR_INLINE Vector<T> repeatSample(Vector<T> vector, unsigned sample) {
     }
 }
 
-template <class T>
-ZQV_VECTOR_INLINE Vector<T> sampleAt(const Subblock<T>& samples, Position position) {
-    const unsigned index = position.storedIndex();
-    return repeatSample(samples[index / kSamplesPerVector<T>], index % kSamplesPerVector<T>);
+template <Position kPosition, class T>
+ZQV_VECTOR_INLINE Vector<T> sampleAt(const Subblock<T>& samples) {
+    constexpr unsigned kIndex = kPosition.storedIndex();
+    return repeatSample(samples[kIndex / kSamplesPerVector<T>], kIndex % kSamplesPerVector<T>);
 }
 
 /// The byte shuffle that repeats one component throughout each sample.
@@ -128,33 +128,64 @@ ZQV_VECTOR_INLINE Vector<uint8_t> componentShuffle(unsigned component) {
     return load(kFirstComponent) + splat<uint8_t>(component * sizeof(T));
 }
 
-enum class Fold { Min, Max };
+enum class Fold { Min, Max, Sum };
 
+/// Minimum and maximum are signed.
 template <Fold kFold, class T>
 ZQV_VECTOR_INLINE Vector<T> combine(Vector<T> a, Vector<T> b) {
     using Signed = hwy::MakeSigned<T>;
     if constexpr (kFold == Fold::Min) {
         return as<T>(hn::Min(as<Signed>(a), as<Signed>(b)));
-    } else {
+    } else if constexpr (kFold == Fold::Max) {
         return as<T>(hn::Max(as<Signed>(a), as<Signed>(b)));
-    }
-}
-
-/// By halves, so that the steps do not wait for each other.
-template <Fold kFold, unsigned kCount, class T>
-ZQV_VECTOR_INLINE Vector<T> foldVectors(const Vector<T>* vectors) {
-    if constexpr (kCount == 1) {
-        return vectors[0];
     } else {
-        return combine<kFold>(foldVectors<kFold, kCount / 2>(vectors),
-                              foldVectors<kFold, kCount / 2>(vectors + kCount / 2));
+        return a + b;
     }
 }
 
-/// Folds the samples of `kCount` vectors into one value per component. Minimum and maximum are signed.
-template <Fold kFold, unsigned kCount, class T>
-ZQV_VECTOR_INLINE Vector<T> foldSamples(const Vector<T>* vectors) {
-    Vector<T> folded = foldVectors<kFold, kCount>(vectors);
+/// A value for each region and component. Each region has a sample of its own.
+template <class T>
+using PerRegion = std::array<Vector<T>, kRegions / kSamplesPerVector<T>>;
+
+/// One region's, per component.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> ofRegion(const PerRegion<T>& values, unsigned region) {
+    return repeatSample(values[region / kSamplesPerVector<T>], region % kSamplesPerVector<T>);
+}
+
+/// Folds the two halves of each vector, and takes units from the two results in turn.
+template <Fold kFold, class Unit, class T>
+ZQV_VECTOR_INLINE Vector<T> foldPair(Vector<T> a, Vector<T> b) {
+    return combine<kFold>(as<T>(hn::InterleaveLower(kTag<Unit>, as<Unit>(a), as<Unit>(b))),
+                          as<T>(hn::InterleaveUpper(kTag<Unit>, as<Unit>(a), as<Unit>(b))));
+}
+
+template <Fold kFold, class T>
+ZQV_VECTOR_INLINE PerRegion<T> foldEachRegion(const Subblock<T>& samples) {
+    std::array<Vector<T>, kRegions> folded;
+    ZQV_UNROLL
+    for (unsigned i = 0; i < samples.size(); ++i) {
+        Vector<T>& region = folded[i / kVectorsPerRegion<T>];
+        region = i % kVectorsPerRegion<T> == 0 ? samples[i] : combine<kFold>(region, samples[i]);
+    }
+    if constexpr (kSamplesPerVector<T> == 4) {
+        return {foldPair<kFold, uint64_t>(foldPair<kFold, uint32_t>(folded[0], folded[1]),
+                                          foldPair<kFold, uint32_t>(folded[2], folded[3]))};
+    } else if constexpr (kSamplesPerVector<T> == 2) {
+        return {foldPair<kFold, uint64_t>(folded[0], folded[1]), foldPair<kFold, uint64_t>(folded[2], folded[3])};
+    } else {
+        return folded;
+    }
+}
+
+/// Folds the regions into one value per component.
+template <Fold kFold, class T>
+ZQV_VECTOR_INLINE Vector<T> foldRegions(const PerRegion<T>& values) {
+    Vector<T> folded = values[0];
+    ZQV_UNROLL
+    for (unsigned i = 1; i < values.size(); ++i) {
+        folded = combine<kFold>(folded, values[i]);
+    }
     if constexpr (kSamplesPerVector<T> >= 2) {
         folded = combine<kFold>(folded, as<T>(hn::Shuffle1032(as<uint32_t>(folded))));
     }
@@ -162,26 +193,6 @@ ZQV_VECTOR_INLINE Vector<T> foldSamples(const Vector<T>* vectors) {
         folded = combine<kFold>(folded, as<T>(hn::Shuffle2301(as<uint32_t>(folded))));
     }
     return folded;
-}
-
-/// Joins the bits of each vector's two halves, and takes units from the two results in turn.
-template <class Unit, class T>
-ZQV_VECTOR_INLINE Vector<Unit> foldPair(Vector<T> a, Vector<T> b) {
-    return hn::InterleaveLower(kTag<Unit>, as<Unit>(a), as<Unit>(b)) |
-           hn::InterleaveUpper(kTag<Unit>, as<Unit>(a), as<Unit>(b));
-}
-
-/// The bits that are set anywhere in each of as many vectors as a vector has samples, as one sample each.
-template <class T>
-ZQV_VECTOR_INLINE Vector<T> foldEachToSample(const std::array<Vector<T>, kSamplesPerVector<T>>& vectors) {
-    if constexpr (kSamplesPerVector<T> == 4) {
-        return as<T>(
-            foldPair<uint64_t>(foldPair<uint32_t>(vectors[0], vectors[1]), foldPair<uint32_t>(vectors[2], vectors[3])));
-    } else if constexpr (kSamplesPerVector<T> == 2) {
-        return as<T>(foldPair<uint64_t>(vectors[0], vectors[1]));
-    } else {
-        return vectors[0];
-    }
 }
 
 template <class T>
@@ -251,11 +262,13 @@ struct SampleShuffles {
         unsigned to = 0;
         unsigned from = 0;
         LaneArray<uint8_t> indices{};
+        bool takesAll = false;
     };
 
     constexpr explicit SampleShuffles(const SampleOrder& order) {
         constexpr size_t kBytes = sizeof(PerComponent<T>);
         constexpr uint8_t kZeroByte = 0x80;
+        constexpr auto kWholeVector = makeLanes<uint8_t>([](unsigned byte) { return byte; });
         for (unsigned to = 0; to < kVectorsPerSubblock<T>; ++to) {
             for (unsigned from = 0; from < kVectorsPerSubblock<T>; ++from) {
                 bool needed = false;
@@ -266,7 +279,7 @@ struct SampleShuffles {
                     return isHere ? source % kSamplesPerVector<T> * kBytes + byte % kBytes : kZeroByte;
                 });
                 if (needed) {
-                    steps[count++] = {to, from, indices};
+                    steps[count++] = {to, from, indices, indices == kWholeVector};
                 }
             }
         }
@@ -287,7 +300,7 @@ ZQV_VECTOR_INLINE Subblock<T> reorder(const Subblock<T>& samples) {
     ZQV_UNROLL
     for (unsigned i = 0; i < kShuffles.count; ++i) {
         const auto& step = kShuffles.steps[i];
-        if constexpr (kSamplesPerVector<T> == 1) {
+        if (step.takesAll) {
             result[step.to] = samples[step.from];
         } else {
             result[step.to] |= as<T>(hn::TableLookupBytesOr0(as<uint8_t>(samples[step.from]), load(step.indices)));

@@ -18,56 +18,45 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 
-/// The quarter coder takes every class alike: each component at the bottom of a 32-bit lane.
+/// The quarter coder takes every class alike: each component at the bottom of a 32-bit lane. Its samples are aligned,
+/// as vectors that cross a cache line take longer.
 template <class T>
-class QuarterConverter {
-public:
-    explicit QuarterConverter(const LaneFormat<T>& format)
-        : shift_(hn::Min(widen(format.unusedBits.data()), splat<uint32_t>(kLaneBits<T> - 1))) {}
-
-    void read(const Subblock<T>& samples, unsigned quarter, QuarterSamples& values) const {
-        const T* lanes = reinterpret_cast<const T*>(&samples[quarter * kVectorsPerRegion<T>]);
-        for (unsigned i = 0; i < kRegionSamples; ++i) {
-            hn::StoreU(widen(lanes + i * kMaxComponents) >> shift_, kTag<uint32_t>, values[i].data());
-        }
+ZQV_VECTOR_INLINE Vector<uint32_t> widen(const T* sample) {
+    const auto lanes = hn::LoadU(hn::FixedTag<T, kMaxComponents>(), sample);
+    if constexpr (sizeof(T) == sizeof(uint32_t)) {
+        return lanes;
+    } else {
+        return hn::PromoteTo(kTag<uint32_t>, lanes);
     }
+}
 
-    void write(const QuarterSamples& values, unsigned quarter, Subblock<T>& samples) const {
-        T* lanes = reinterpret_cast<T*>(&samples[quarter * kVectorsPerRegion<T>]);
-        for (unsigned i = 0; i < kRegionSamples; ++i) {
-            narrow(hn::LoadU(kTag<uint32_t>, values[i].data()) << shift_, lanes + i * kMaxComponents);
-        }
+template <class T>
+ZQV_VECTOR_INLINE void narrow(Vector<uint32_t> values, T* sample) {
+    constexpr hn::FixedTag<T, kMaxComponents> kLanes;
+    if constexpr (sizeof(T) == sizeof(uint32_t)) {
+        hn::StoreU(values, kLanes, sample);
+    } else {
+        hn::StoreU(hn::TruncateTo(kLanes, values), kLanes, sample);
     }
+}
 
-private:
-    static constexpr hn::FixedTag<T, kMaxComponents> kSampleTag{};
-
-    static Vector<uint32_t> widen(const T* sample) {
-        if constexpr (sizeof(T) == sizeof(uint32_t)) {
-            return hn::LoadU(kSampleTag, sample);
-        } else {
-            return hn::PromoteTo(kTag<uint32_t>, hn::LoadU(kSampleTag, sample));
-        }
-    }
-
-    static void narrow(Vector<uint32_t> values, T* sample) {
-        if constexpr (sizeof(T) == sizeof(uint32_t)) {
-            hn::StoreU(values, kSampleTag, sample);
-        } else {
-            hn::StoreU(hn::TruncateTo(kSampleTag, values), kSampleTag, sample);
-        }
-    }
-
-    Vector<uint32_t> shift_;
-};
+/// How far each component lies above the bottom of its lane. One that the class lacks is zero.
+template <class T>
+ZQV_VECTOR_INLINE Vector<uint32_t> shiftOf(CodecClass pixelClass) {
+    return hn::Min(widen(LaneFormat<T>::of(pixelClass).unusedBits.data()), splat<uint32_t>(kLaneBits<T> - 1));
+}
 
 template <class T>
 HWY_NOINLINE StoredSubblock compressLossySubblock(const SubblockFormat& format, const Subblock<T>& samples,
                                                   Coverage coverage, uint8_t* data) {
-    const QuarterConverter<T> converter(LaneFormat<T>::of(format.pixelClass));
-    SubblockQuarters quarters;
-    for (unsigned quarter = 0; quarter < kRegions; ++quarter) {
-        converter.read(samples, quarter, quarters[quarter]);
+    const Vector<uint32_t> shift = shiftOf<T>(format.pixelClass);
+    const T* lanes = reinterpret_cast<const T*>(samples.data());
+    alignas(kVectorBytes) SubblockQuarters quarters;
+    for (QuarterSamples& quarter : quarters) {
+        for (PerComponent<uint32_t>& sample : quarter) {
+            hn::StoreU(widen(lanes) >> shift, kTag<uint32_t>, sample.data());
+            lanes += kMaxComponents;
+        }
     }
     const uint8_t fallbacks =
         compressLossyCompressedSubblockDQuad(*format.lossy, format.componentType, quarters, coverage, data);
@@ -77,13 +66,17 @@ HWY_NOINLINE StoredSubblock compressLossySubblock(const SubblockFormat& format, 
 template <class T>
 HWY_NOINLINE void decompressLossyCompressedSubblock(const SubblockFormat& format, uint8_t header,
                                                     std::span<const uint8_t> data, Subblock<T>& samples) {
-    const QuarterConverter<T> converter(LaneFormat<T>::of(format.pixelClass));
+    const Vector<uint32_t> shift = shiftOf<T>(format.pixelClass);
+    T* lanes = reinterpret_cast<T*>(samples.data());
     for (unsigned quarter = 0; quarter < kRegions; ++quarter) {
         const auto decode =
             header >> quarter & 1 ? decompressLossyCompressedSubblockFallback : decompressLossyCompressedSubblockDQuad;
-        QuarterSamples values;
+        alignas(kVectorBytes) QuarterSamples values;
         decode(*format.lossy, format.componentType, data.subspan(quarter * format.lossy->quarterBytes), values);
-        converter.write(values, quarter, samples);
+        for (const PerComponent<uint32_t>& sample : values) {
+            narrow(hn::LoadU(kTag<uint32_t>, sample.data()) << shift, lanes);
+            lanes += kMaxComponents;
+        }
     }
 }
 
@@ -95,7 +88,11 @@ StoredSubblock writeUncompressedSubblock(CodecClass pixelClass, const SubblockSa
     if (lanes.info.heldIn16Bits) {
         Subblock<T> samples;
         unpack(lanes, stored, samples);
-        packSamples(samples, lanes.valueMask, packed);
+        BitWriter writer(packed.bytes);
+        for (const Vector<T>& vector : samples) {
+            writer.putVector(vector, load(lanes.valueMask));
+        }
+        writer.finish();
     }
     std::memcpy(data, lanes.info.heldIn16Bits ? packed.bytes : stored.bytes, lanes.info.rawBytes);
     return {lanes.info.rawCode, lanes.info.rawBytes};
@@ -118,7 +115,7 @@ StoredSubblock compressSubblock(const SubblockFormat& format, const SubblockSamp
     const LaneFormat<T>& lanes = LaneFormat<T>::of(format.pixelClass);
     CoveredLanes<T> partlyCovered;
     if (coverage != kFullCoverage) {
-        markCoveredLanes<T>(coverage, partlyCovered);
+        partlyCovered = CoveredLanes<T>(coverage);
     }
     Subblock<T> samples;
     unpack(lanes, stored, samples);
@@ -179,9 +176,14 @@ size_t decompressSubblock(const SubblockFormat& format, uint8_t header, std::spa
         switch (form) {
             case SubblockForm::Zero: std::memset(stored.bytes, 0, lanes.info.verbatimBytes()); return bytes;
             case SubblockForm::Verbatim: std::memcpy(stored.bytes, data.data(), bytes); return bytes;
-            case SubblockForm::Packed:
-                spreadSamples(ReadableBytes(data, bytes).data(), lanes.valueMask, samples);
+            case SubblockForm::Packed: {
+                const ReadableBytes packed(data, bytes);
+                BitReader reader(packed.data());
+                for (Vector<T>& vector : samples) {
+                    vector = reader.takeVector(load(lanes.valueMask));
+                }
                 break;
+            }
             case SubblockForm::Constant:
                 fill(BitReader(ReadableBytes(data, bytes).data()).takeSample(load(lanes.valueMask)), samples);
                 break;
