@@ -22,7 +22,6 @@
 
 #include "codec/abreast/steps/zqvs_blocks-inl.h"
 #include "codec/abreast/steps/zqvs_fields-inl.h"
-#include "codec/abreast/steps/zqvs_splits-inl.h"
 #include "codec/abreast/zqvs_samples-inl.h"
 
 // Vectors of 512 bits have room for two samples of each subblock, if lanes have 8 bits: one of its left half and one of

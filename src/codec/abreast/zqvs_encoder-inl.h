@@ -63,8 +63,7 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
             StoredSubblock stored;
             if (!(isRare >> i & 1)) [[likely]] {
                 const size_t room = std::max(end, data) - data;
-                packed.template writeStream<kClass>(streams.places, streams.fronts[i], i, streams.bytes.of[i], isAny,
-                                                    room, data);
+                packed.template writeStream<kClass>(streams, i, isAny, room, data);
                 streamEnd = data + std::min<size_t>(kInfo.rawBytes, room);
                 stored = {static_cast<uint8_t>(streams.headers.of[i]), streams.bytes.of[i]};
             } else if (source.isCut >> i & 1) {

@@ -21,12 +21,21 @@ struct Streams {
 
     alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
     SubblockNumbers headers, bytes;
-    ResidualPlaces places;
+    SubblockNumbers startBytes, startBits, restBits;  ///< Where the residuals do, and what is left of that byte
+    Numbers ends[kSideRegions];                       ///< Of the residuals of each region, in bytes from their start
 
     // A bit for each subblock.
     unsigned isConstant, isTooLong;
     unsigned hasLongSamples;  ///< Too long for `pack<kClass, false>`
 };
+
+/// One value for each region.
+template <class Fold>
+HWY_INLINE V foldRegions(const V* regions, Fold fold) {
+    const V first = fold(regions[0], regions[1]);
+    return kSides == 1 ? fold(first, fold(regions[2 % kSideRegions], regions[3 % kSideRegions]))
+                       : foldSides(first, fold);
+}
 
 /// The bits of all residuals of components of some widths.
 HWY_INLINE V timesResiduals(V widths) {
@@ -128,7 +137,11 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     const Which isNeighbor = hn::AndNot(keepsFirst, notThird);
     const V zero = zeros();
 
-    const V allReductions = joinReductions(reduction);
+    // Of two bits each, behind each other.
+    const auto twoReductions = [&](unsigned r) HWY_ATTR {
+        return bitOr(reduction[r % kSideRegions], shiftLeft<uint16_t, 2>(reduction[(r + 1) % kSideRegions]));
+    };
+    const V allReductions = bitOr(leftSide(twoReductions(0)), shiftLeft<uint16_t, 4>(rightSide(twoReductions(2))));
     const Which unreduced = whereEqual(allReductions, zero), centred = whereEqual(offset, zero);
     V mode = keepWhere(isNeighbor, set<Lane>(Mode::Neighbor));
     mode = bitOr(mode, dropWhere(notThird, set<Lane>(kThirdMode)));
@@ -143,11 +156,13 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     streams.base = dropWhere(isNeighbor, base);
     streams.offset = offset;
     streams.notPlane = notThird;
-    V hasLong = zero, sampleBits[kSideRegions];
+    V hasLong = zero, end = zero, sampleBits[kSideRegions];
     ZQV_UNROLL
     for (unsigned r = 0; r < kSideRegions; ++r) {
         const V w = sub(width, reduction[r]);
         sampleBits[r] = sumComponents(w);
+        end = add<Word>(end, sampleBits[r]);  // Eight samples of n bits are n bytes.
+        streams.ends[r] = end;
         streams.widths[r] = w;
         streams.isUnreduced[r] = whereEqual(reduction[r], zero);
         if constexpr (sizeof(Lane) == 1) {
@@ -155,7 +170,6 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
                                            greater<int8_t>(w, set<int16_t>(8 << 8 | 6))));
         }
     }
-    streams.places.setRegions(sampleBits);
     hasLong = foldSides(hasLong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     streams.hasLongSamples = ~bitsBySubblock(equal<Word>(hasLong, zero)) & lowOnes(kAbreast);
 
@@ -222,7 +236,11 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     streams.headers =
         bitOr(sub<Word>(bytes, set<Word>(1)),
               shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
-    streams.places.setStart(sub<Word>(front, leftSide(sampleBits[0])));  // the anchor's residual would come first
+    const V start = sub<Word>(front, leftSide(sampleBits[0]));  // the anchor's residual would come first
+    const V startBits = bitAnd(start, set<Word>(7));
+    streams.startBytes = shiftRight<Word, 3>(start);
+    streams.startBits = startBits;
+    streams.restBits = sub<Word>(set<Word>(8), startBits);
     streams.isConstant = bitsBySubblock(equal<Word>(mode, set<Lane>(Mode::Flat)));
     streams.isTooLong = bitsBySubblock(greater<std::make_signed_t<Word>>(bits, set<Word>(mostBits)));
 }

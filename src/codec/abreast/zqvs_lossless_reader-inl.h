@@ -91,8 +91,8 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     wrong = kInfo.triesPlane ? wrong : bitOr(wrong, isPlane);
 
     const V width = bitAndNot(hasBits<Mode::kTypeMask, Mode::Flat>(mode), add<Lane>(code, set<Lane>(1)));
-    static constexpr auto kCompBits = makePerComponent([](unsigned c) { return kInfo.compBits[c]; });
     if constexpr (!kFillsLanes<kClass>) {
+        static constexpr auto kCompBits = makePerComponent([](unsigned c) { return kInfo.compBits[c]; });
         wrong = bitOr(wrong, subtractSaturated<Lane>(width, kCompBits));
     }
     const V side = front.template at<kInfo.headBits, kSideBits<kClass>>();
@@ -100,7 +100,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     V reductions = Split(reductionWidths)(side);
     const V reductionBits = sumComponents(reductionWidths);
     const V offsetWidths = bitAnd(hasBits<Mode::kHasOffset, Mode::kHasOffset>(mode), width),
-            offsetSign = topBitOf(lowLaneBits(offsetWidths));
+            offsetSign = halfOf(offsetWidths);
     V behind = shiftRightBy<Word>(side, reductionBits);
     if constexpr (kSideBits<kClass> > kWordBits) {
         const V rest = front.template at<kInfo.headBits + kWordBits, kSideBits<kClass> - kWordBits>();
@@ -131,7 +131,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         wrong = bitOr(wrong, subtractSaturated<Lane>(reduction[r], width));
         wrong = bitOr(wrong, subtractSaturated(sampleBits[r], set<Word>(PackedSamples::kMostBits)));
         region.split = Split(regionWidth);
-        region.sign = topBitOf(region.split.mask);
+        region.sign = halfOf(regionWidth);
         const V excess = add<Lane>(region.sign, keepWhere(whereEqual(reduction[r], zeros()), offset));
         region.constant = sub<Lane>(fromBase, excess);
     }
@@ -146,7 +146,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     }
     wrong = foldSides(wrong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     const V bytes = shiftRight<Word, 3>(add<Word>(sub<Word>(rightSide(position), start), set<Word>(7)));
-    return bitsBySubblock(as<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes)))) == as<Word>(zeros()));
+    return bitsBySubblock(equal<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes))), zeros()));
 }
 
 /// The samples of a region, so that every one comes after its parent on its side.
@@ -230,9 +230,7 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
                 out[i] = add<Lane>(out[i], plane.at(r * kRegionSamples + i));
             }
             if constexpr (!kFillsLanes<kClass>) {
-                static constexpr auto kValues =
-                    makePerComponent([](unsigned c) { return lowOnes(kInfoOf<kClass>.compBits[c]); });
-                out[i] = bitAnd(out[i], kValues);
+                out[i] = bitAnd(out[i], kHighest<kClass>);
             }
         }
         rows.write(first, r, out, before);

@@ -139,6 +139,7 @@ private:
 template <CodecClass kClass, bool kIsAny>
 ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& packed) {
     V blocks[kSideRegions][kAbreast], sampleBits[kSideRegions];
+    static constexpr Numbers kNone{};
     ZQV_UNROLL
     for (unsigned r = 0; r < kSideRegions; ++r) {
         const RegionFields<kClass> fields(samples, streams, r);
@@ -157,7 +158,8 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
             joined[k] = n == 0 ? joinSides(zeros(), joined[k]) : joined[k];
         }
 
-        const RegionPlaces places(packed, streams.places, r, blocks[r]);
+        const Numbers& start = r == 0 ? kNone : streams.ends[r - 1];
+        const RegionPlaces places(packed, start, blocks[r]);
         if constexpr (sizeof(Lane) == 1) {
             if constexpr (kIsAny) {
                 putLong(joined, bits, places);
@@ -169,7 +171,9 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
             joinFour(joined + 4, bits);
             alignSecondHalf(joined, joined + 4, bits);
             putFour(places, 0, joined);
-            putFour(RegionPlaces(packed, streams.places, r, blocks[r], true), 0, joined + 4);
+            Numbers middle;
+            middle = add<Word>(start, shiftRight<Word, 1>(bits));
+            putFour(RegionPlaces(packed, middle, blocks[r]), 0, joined + 4);
         } else {
             V parts[4];
             for (unsigned i = 0; i < 4; ++i) {
@@ -179,7 +183,7 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
             putFour(places, 0, parts);
         }
     }
-    packed.finish<kIsAny>(blocks, sampleBits, streams.places);
+    packed.finish<kIsAny>(blocks, sampleBits, streams.ends[kSideRegions - 1]);
 }
 
 }  // namespace

@@ -11,13 +11,7 @@ inline constexpr unsigned kQuarters = kVectorBytes / sizeof(Word);  ///< That go
 /// The lanes of each sample as the digits of a number, the first one lowest.
 template <unsigned kBase>
 HWY_INLINE V joinDigits(V digits) {
-    if constexpr (sizeof(Lane) == 1) {
-        return join16(join8(digits, set<uint16_t>(kBase << 8 | 1)), set<uint32_t>(kBase * kBase << 16 | 1));
-    } else {
-        const V pairs = join16(digits, set<uint32_t>(kBase << 16 | 1));
-        const V upper = multiply<uint32_t>(pairs, set<uint64_t>(uint64_t{kBase * kBase} << 32));
-        return add<uint64_t>(bitAnd(pairs, set<uint64_t>(UINT32_MAX)), shiftRight<uint64_t, 32>(upper));
-    }
+    return joinLanes<kBase, kBase * kBase, kBase>(digits);
 }
 
 /// How the lossy form sees the components of a class. A value lies at the bottom of its lane.
@@ -40,7 +34,6 @@ struct QuarterComponents {
     }
 
     static constexpr auto kBits = makePerComponent([](unsigned c) { return kInfo.compBits[c]; });
-    static constexpr auto kHighest = makePerComponent([](unsigned c) { return lowOnes(kInfo.compBits[c]); });
     static constexpr auto kSignedZero = makePerComponent([](unsigned c) { return 1u << kInfo.compBits[c] >> 1; });
 
     static constexpr PerComponent<uint8_t> kModeCodeBits = [] {
@@ -52,6 +45,12 @@ struct QuarterComponents {
     }();
     static constexpr unsigned kModeCodesEnd = sumOf(kModeCodeBits);
 };
+
+/// The low bits that a fallback drops.
+HWY_INLINE V droppedBits(const LossyFormat& format) {
+    const V bits = set<uint32_t>(loadUnaligned<uint32_t>(format.lossyFallBackInfo.data()));
+    return sizeof(Lane) == 1 ? bits : interleaveLower<uint8_t>(bits, zeros());
+}
 
 struct QuarterLayouts {
     V baseShift, codeBits, rangeBits, stepShift;

@@ -4,50 +4,6 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// The first eight bytes of each quarter, or sixteen if that is too little.
-template <bool kIsLong>
-struct HeadWords {
-    HWY_INLINE HeadWords() {}
-    /// `at` gives the place of each, by block and word.
-    template <class At>
-    HWY_INLINE explicit HeadWords(At at)
-        : first(load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })) {
-        if constexpr (sizeof(Lane) == 1) {
-            second = load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word + 2); });
-        } else if constexpr (kIsLong) {
-            second = load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word) + 8; });
-        }
-    }
-
-    HWY_INLINE V front() const { return sizeof(Lane) == 1 ? even32(first, second) : first; }
-    HWY_INLINE HeadWords behind(V bits) const {
-        HeadWords rest;
-        if constexpr (sizeof(Lane) == 1) {
-            rest.first = shiftRightBy<uint64_t>(first, interleaveLower<uint32_t>(bits, zeros()));
-            rest.second = shiftRightBy<uint64_t>(second, interleaveUpper<uint32_t>(bits, zeros()));
-        } else {
-            rest.first = shiftRightBy<Word>(first, bits);
-            if constexpr (kIsLong) {
-                rest.first = bitOr(rest.first, shiftLeftBy<Word>(second, sub<Word>(set<Word>(64), bits)));
-                rest.second = shiftRightBy<Word>(second, bits);
-            }
-        }
-        return rest;
-    }
-
-    V first, second;
-};
-
-/// What decides the layout of each quarter.
-template <bool kHasLongHead>
-struct QuarterModes {
-    HWY_INLINE QuarterModes() {}
-
-    HeadWords<kHasLongHead> head;
-    V mode, subCode, subCodeBits;
-    V layout;  ///< Its number
-};
-
 /// What the codes of each quarter stand for.
 struct QuarterCodes {
     HWY_INLINE QuarterCodes() {}
@@ -69,8 +25,48 @@ public:
     static constexpr size_t kLeastBytes = kInfoOf<kClass>.rawBytes / 8;  ///< Of a quarter
     static constexpr bool kIsShort = kLeastBytes < kReadBytes;           ///< So is any, at every footprint
     static constexpr bool kHasLongHead = QuarterBounds(QuarterComponents<kClass>::kFormats[0]).anchors().end > 64;
-    using Head = HeadWords<kHasLongHead>;
-    using Modes = QuarterModes<kHasLongHead>;
+
+    /// The first eight bytes of each quarter, or sixteen if that is too little.
+    struct Head {
+        HWY_INLINE Head() {}
+        /// `at` gives the place of each, by block and word.
+        template <class At>
+        HWY_INLINE explicit Head(At at)
+            : first(load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })) {
+            if constexpr (sizeof(Lane) == 1) {
+                second = load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word + 2); });
+            } else if constexpr (kHasLongHead) {
+                second = load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word) + 8; });
+            }
+        }
+
+        HWY_INLINE V front() const { return sizeof(Lane) == 1 ? even32(first, second) : first; }
+        HWY_INLINE Head behind(V bits) const {
+            Head rest;
+            if constexpr (sizeof(Lane) == 1) {
+                rest.first = shiftRightBy<uint64_t>(first, interleaveLower<uint32_t>(bits, zeros()));
+                rest.second = shiftRightBy<uint64_t>(second, interleaveUpper<uint32_t>(bits, zeros()));
+            } else {
+                rest.first = shiftRightBy<Word>(first, bits);
+                if constexpr (kHasLongHead) {
+                    rest.first = bitOr(rest.first, shiftLeftBy<Word>(second, sub<Word>(set<Word>(64), bits)));
+                    rest.second = shiftRightBy<Word>(second, bits);
+                }
+            }
+            return rest;
+        }
+
+        V first, second;
+    };
+
+    /// What decides the layout of each quarter.
+    struct Modes {
+        HWY_INLINE Modes() {}
+
+        Head head;
+        V mode, subCode, subCodeBits;
+        V layout;  ///< Its number
+    };
 
     explicit QuarterReader(const SubblockFormat& format)
         : quarterBits_(8 * format.lossy->quarterBytes), layouts_(*format.lossy) {
@@ -78,11 +74,7 @@ public:
         isFloat_ = format.componentType == Float;
         isSigned_ = format.componentType == Snorm || format.componentType == Sint;
         signedZero_ = isSigned_ ? V(Components::kSignedZero) : zeros();
-        droppedBits_ = set<uint32_t>(loadUnaligned<uint32_t>(format.lossy->lossyFallBackInfo.data()));
-        if constexpr (sizeof(Lane) == 2) {
-            static constexpr auto kWiden = make<uint8_t>([](unsigned i) { return i % 2 ? 0x80 : i % 8 / 2; });
-            droppedBits_ = lookUp(droppedBits_, kWiden);
-        }
+        dropped_ = droppedBits(*format.lossy);
     }
 
     /// `at` gives the place of each quarter, by block and word.
@@ -131,7 +123,7 @@ public:
         const Head bases = modes.head.behind(toBases), anchors = bases.behind(toAnchors);
         V base = FieldSplit(baseBits, layout.baseShift)(bases.front());
         if constexpr (kFamily.hasAllOnesConstant) {
-            base = bitOr(base, bitAnd(equal<Lane>(modes.subCode, set<Lane>(1)), Components::kHighest));
+            base = bitOr(base, bitAnd(equal<Lane>(modes.subCode, set<Lane>(1)), kHighest<kClass>));
         }
         codes.anchor = bitOr(Split(anchorBits)(anchors.front()), bitAnd(hasNoCodes, set<Lane>(kRegionSamples)));
         const V headBits = add<Word>(add<Word>(toBases, toAnchors), sumComponents(anchorBits));
@@ -143,7 +135,7 @@ public:
         const V ones = set<Lane>(-1), hasNoBase = equal<Lane>(base, zeros());
         const V halfStep = bitAndNot(hasNoCodes, halfOf(layout.stepShift));
         const V isExact = bitOr(hasNoBase, equal<Lane>(base, signedZero_));
-        const V headroom = bitXor(base, Components::kHighest);
+        const V headroom = bitXor(base, kHighest<kClass>);
         const V reachesMaximum = equal<Lane>(subtractSaturated<Lane>(headroom, lowLaneBits(layout.rangeBits)), zeros());
         codes.atAnchor = add<Lane>(base, bitAndNot(isExact, min<Lane>(halfStep, halfOf(layout.baseShift))));
         codes.hasBase = bitXor(hasNoBase, ones);
@@ -167,7 +159,7 @@ public:
     /// The samples of the quarters that one word of each block serves. `at` gives where each starts.
     template <unsigned kWord, class At>
     HWY_INLINE void decode(const QuarterCodes& codes, At at, V (&samples)[kRegionVectors]) const {
-        const auto all = [](V words) HWY_ATTR { return repeatWord<kWord>(words); };
+        const auto all = [](V words) HWY_ATTR { return bytesOf(hn::Broadcast<kWord>(as<Word>(words))); };
         FieldSplit split;
         split.change(codes.split, [&](V& values, V words) HWY_ATTR { values = all(words); });
         V fields[kRegionVectors + 1];
@@ -181,15 +173,16 @@ public:
             static constexpr auto kIndices = make<Lane>([](unsigned k) { return k / kMaxComponents % kWordsOfBlock; });
             const V index = add<Lane>(kIndices, set<Lane>(i * kWordsOfBlock));
             // The anchor has no slot, so the samples before it have the next one each.
-            const V code = selectWhere(whereGreater(anchor, index), nextSample(fields[i], fields[i + 1]), fields[i]);
+            const V next = hn::CombineShiftRightBytes<sizeof(Word)>(Tag<uint8_t>(), fields[i + 1], fields[i]);
+            const V code = selectWhere(whereGreater(anchor, index), next, fields[i]);
             V value = addSaturated<Lane>(code, min<Lane>(bitOr(code, hasBase), firstMiddle));
             value = sub<Lane>(value, min<Lane>(bitAnd(code, oddBit), set<Lane>(1)));
             if (isSigned_) {
                 value = selectWhere(whereEqual(code, all(codes.codeOfZero)), signedZero_, value);
             }
-            value = selectWhere(whereEqual(code, topCode), Components::kHighest, value);
+            value = selectWhere(whereEqual(code, topCode), kHighest<kClass>, value);
             if constexpr (Components::kFamilyBits < kLaneBits) {
-                value = min<Lane>(value, Components::kHighest);
+                value = min<Lane>(value, kHighest<kClass>);
             }
             value = selectWhere(whereEqual(anchor, index), atAnchor, value);
             if constexpr (Components::kFamilyBits == 16) {
@@ -206,12 +199,6 @@ private:
     using Components = QuarterComponents<kClass>;
     static constexpr const DQuadFamily& kFamily = Components::kFamily;
 
-    /// Half of 2 to the power of each lane.
-    static HWY_INLINE V halfOf(V exponents) {
-        const V ones = lowLaneBits(exponents);
-        return bitXor(ones, shiftRight<Lane, 1>(ones));
-    }
-
     /// Quantising must not make an infinity or a NaN of a finite number, nor cross from the positive to the negative
     /// half.
     static HWY_INLINE V moveOffSpecialFloats(V value) {
@@ -225,9 +212,9 @@ private:
     /// A fallback is like a quarter without base and anchors, but that it rounds odd fields down.
     HWY_INLINE void useFallbacks(V isFallback, QuarterCodes& codes, V& slotBits, V& ends) const {
         const auto choose = [&](V& values, V ofFallback) HWY_ATTR { values = select(isFallback, ofFallback, values); };
-        const V keptBits = sub<Lane>(Components::kBits, droppedBits_), ones = set<Lane>(-1);
-        const V halfStep = isFloat_ ? zeros() : halfOf(droppedBits_);
-        const FieldSplit split(keptBits, droppedBits_);
+        const V keptBits = sub<Lane>(Components::kBits, dropped_), ones = set<Lane>(-1);
+        const V halfStep = isFloat_ ? zeros() : halfOf(dropped_);
+        const FieldSplit split(keptBits, dropped_);
         const V sampleBits = sumComponents(keptBits);  // and so many bytes have all eight
         choose(slotBits, sampleBits);
         choose(ends, sampleBits);
@@ -243,7 +230,7 @@ private:
     unsigned quarterBits_;
     LayoutFinder<kClass> layouts_;
     bool isFloat_, isSigned_;
-    V droppedBits_;
+    V dropped_;
     V signedZero_;  ///< The sign bit is flipped, so that the order is that of the numbers
 };
 

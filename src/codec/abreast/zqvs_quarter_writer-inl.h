@@ -96,15 +96,15 @@ struct QuarterWords {
     HWY_INLINE void store(Place placeOf) const {
         constexpr size_t kBlockBytes = 16, kInBlocks = kBytes / kBlockBytes * kBlockBytes;
         if constexpr (kBytes < kBlockBytes && kBytes == kWords * sizeof(Word) && std::has_single_bit(kWords)) {
-            constexpr unsigned kTogether = std::min(kQuarters, kRegions);
+            constexpr unsigned kAtOnce = std::min(kQuarters, kRegions);
             alignas(kVectorBytes) Word joined[kQuarters * kWords];
             if constexpr (kWords == 2) {
                 hn::StoreInterleaved2(as<Word>(words[0]), as<Word>(words[1]), Tag<Word>(), joined);
             } else {
                 hn::Store(as<Word>(words[0]), Tag<Word>(), joined);
             }
-            for (unsigned i = 0; i < kQuarters; i += kTogether) {
-                std::memcpy(placeOf(i), joined + i * kWords, kTogether * kBytes);
+            for (unsigned i = 0; i < kQuarters; i += kAtOnce) {
+                std::memcpy(placeOf(i), joined + i * kWords, kAtOnce * kBytes);
             }
             return;
         }
@@ -137,10 +137,11 @@ struct QuarterWords {
     V words[kWords];
 };
 
+/// Subblocks whose quarters go side by side.
+inline constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
+
 /// Lossy subblocks that are still to be written. As their size is known, that can wait until there are several.
 struct LossySubblocks {
-    static constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
-
     HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
         // All behind it, too, in case that it lacks partners.
         const uint64_t start = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
@@ -164,10 +165,8 @@ public:
         : format_(*format.lossy),
           layouts_(layouts),
           mergesLowest_(format.componentType == eZQVTextureFormatComponentType::Snorm),
-          isFloat_(format.componentType == eZQVTextureFormatComponentType::Float) {
-        const V dropped = set<uint32_t>(loadUnaligned<uint32_t>(format_.lossyFallBackInfo.data()));
-        dropped_ = sizeof(Lane) == 1 ? dropped : interleaveLower<uint8_t>(dropped, zeros());
-    }
+          isFloat_(format.componentType == eZQVTextureFormatComponentType::Float),
+          dropped_(droppedBits(format_)) {}
 
     /// Writes the whole footprints of the subblocks that go together. Returns a bit for each quarter that took the
     /// fallback.
@@ -196,13 +195,11 @@ public:
         return fallbacks;
     }
 
-    static constexpr unsigned kTogether = LossySubblocks::kTogether;
-
 private:
     using Components = QuarterComponents<kClass>;
     static constexpr unsigned kComponents = Components::kCount, kFamilyBits = Components::kFamilyBits;
     static constexpr const DQuadFamily& kFamily = Components::kFamily;
-    static constexpr auto kHighest = Components::kHighest, kSignedZero = Components::kSignedZero;
+    static constexpr auto kSignedZero = Components::kSignedZero;
 
     /// Whether a vector has room for all of a subblock at half of its size.
     static constexpr bool kIsTransposed =
@@ -266,7 +263,7 @@ private:
             isTested = bitOr(isTested, isAroundZero);
         }
         const V lost = subtractSaturated<Lane>(bitAnd(minimum_, unstored), tolerance);
-        const V change = bitXor(min<Lane>(addSaturated<Lane>(range, lost), kHighest), range);
+        const V change = bitXor(min<Lane>(addSaturated<Lane>(range, lost), kHighest<kClass>), range);
         const V staysNarrow = equal<Lane>(max<Lane>(change, range), range);
         mode_ = sub<Lane>(mode, bitAndNot(staysNarrow, isTested));
         layout_ = layouts_.find(mode_, joinDigits<Components::kModes>(mode_));
@@ -277,10 +274,11 @@ private:
     HWY_INLINE V findModes(V maximum, V range) const {
         const V length = bitLength(range), one = set<Lane>(1), isFlat = equal<Lane>(range, zeros());
         if constexpr (kFamilyBits == 16) {
-            const V isTopPair = bitAnd(equal<Lane>(range, one), equal<Lane>(maximum, kHighest));
+            const V isTopPair = bitAnd(equal<Lane>(range, one), equal<Lane>(maximum, kHighest<kClass>));
             return sub<Lane>(subtractSaturated<Lane>(length, one), isTopPair);
         }
-        const V isConstant = bitAnd(isFlat, bitOr(equal<Lane>(minimum_, zeros()), equal<Lane>(minimum_, kHighest)));
+        const V isConstant =
+            bitAnd(isFlat, bitOr(equal<Lane>(minimum_, zeros()), equal<Lane>(minimum_, kHighest<kClass>)));
         if constexpr (kFamilyBits == 8) {
             return bitAndNot(isConstant, add<Lane>(length, one));
         } else {
@@ -310,7 +308,7 @@ private:
         anchors_ = joinComponents(bitAndNot(isFlat, anchor_), anchorWidths);
         const V end = set<Word>(8 * format_.quarterBytes);
         const V left = sub<Word>(end, add<Word>(anchorsAt_, sumComponents(anchorWidths)));
-        slotBits_ = shiftRight<uint32_t, 16>(multiply<uint32_t>(left, set<Word>(65536 / kDQuadSlots + 1)));
+        slotBits_ = multiplyHigh(left, set<Word>((1u << 16) / kDQuadSlots + 1));
         slotsAt_ = sub<Word>(end, sub<Word>(shiftLeft<Word, 3>(slotBits_), slotBits_));
     }
 
@@ -323,12 +321,12 @@ private:
         const V lowest = bitAnd(equal<Lane>(base, zeros()), step);
         V oddBit = bitAndNot(equal<Lane>(below, zeros()), step);
         const V excess = excessOfFallbacks(), isFallback = bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
-        const bool hasFallbacks = !isAllZero(excess);
+        const bool hasFallbacks = !hn::AllTrue(Tag<Word>(), as<Word>(excess) == as<Word>(zeros()));
         if (hasFallbacks) [[unlikely]] {
             // With these, a value is its own code.
             stepShift = select(isFallback, dropped_, stepShift);
             widths = select(isFallback, sub<Lane>(Components::kBits, dropped_), widths);
-            top = select(isFallback, kHighest, top);
+            top = select(isFallback, kHighest<kClass>, top);
             base = bitAndNot(isFallback, base);
             oddBit = bitAndNot(isFallback, oddBit);
             anchor = bitOr(isFallback, anchor);
@@ -353,7 +351,7 @@ private:
                 less = bitAndNot(equal<Lane>(bitAndNot(step, bitXor(value, kSignedZero)), zeros()), less);
             }
             const V rounded = max<Lane>(sub<Lane>(above, less), min<Lane>(above, lowest));
-            const V code = min<Lane>(onesIfEqual(value, kHighest, rounded), top);
+            const V code = min<Lane>(onesIfEqual(value, kHighest<kClass>, rounded), top);
             if (k != 0) {
                 fields_[k] = packing(selectWhere(whereGreater(anchor, set<Lane>(k - 1)), previous, code));
             } else if (hasFallbacks) [[unlikely]] {
@@ -424,7 +422,6 @@ private:
 
 template <CodecClass kClass, bool kIsSigned>
 ZQV_STAGE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
-    constexpr unsigned kTogether = LossySubblocks::kTogether;
     std::fill_n(lossy.places + lossy.count, kTogether - 1, lossy.places[lossy.count - 1]);
     // Apart from the writer, whose values a compiler need not keep in memory then.
     const LayoutFinder<kClass> layouts(*format.lossy);

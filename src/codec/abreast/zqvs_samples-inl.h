@@ -19,6 +19,10 @@ inline constexpr unsigned kSideBits = [] {
     return kBits;
 }();
 
+/// What each component has at most, at the bottom of its lane.
+template <CodecClass kClass>
+inline constexpr auto kHighest = makePerComponent([](unsigned c) { return lowOnes(kInfoOf<kClass>.compBits[c]); });
+
 /// Whether no component leaves a part of its lane unused.
 template <CodecClass kClass>
 inline constexpr bool kFillsLanes =
@@ -43,6 +47,12 @@ HWY_INLINE V atBottom(V components) {
     }
 }
 
+/// In a sample of the caller's rows.
+template <CodecClass kClass>
+constexpr unsigned highestBitOf(unsigned component) {
+    return bitsBefore(component + 1, kInfoOf<kClass>.compBits) - 1;
+}
+
 /// As many samples from the caller's rows as a block has room for, each four lanes. `at` says where a block's lie.
 template <CodecClass kClass, class At>
 HWY_INLINE V loadSamples(At at) {
@@ -54,11 +64,7 @@ HWY_INLINE V loadSamples(At at) {
             const unsigned sample = i % 16 / sizeof(Word), byte = i % sizeof(Word);
             unsigned source = byte;
             if (!kFillsLanes<kClass>) {  // the upper byte of a lane has the component's highest bit
-                unsigned end = 0;
-                for (unsigned c = 0; c <= byte / sizeof(Lane); ++c) {
-                    end += kInfoOf<kClass>.compBits[c];
-                }
-                source = (end - 1) / 8 - 1 + byte % sizeof(Lane);
+                source = highestBitOf<kClass>(byte / sizeof(Lane)) / 8 - 1 + byte % sizeof(Lane);
             }
             return source < kInfoOf<kClass>.sampleBytes ? sample * kInfoOf<kClass>.sampleBytes + source : 0x80;
         });
@@ -68,13 +74,8 @@ HWY_INLINE V loadSamples(At at) {
         });
         samples = lookUp(samples, kBytes);
         if constexpr (!kFillsLanes<kClass>) {
-            static constexpr auto kFactors = make<uint16_t>([](unsigned i) {
-                unsigned end = 0;
-                for (unsigned c = 0; c <= i % kMaxComponents; ++c) {
-                    end += kInfoOf<kClass>.compBits[c];
-                }
-                return 1u << (7 - (end - 1) % 8);
-            });
+            static constexpr auto kFactors =
+                makePerComponent([](unsigned c) { return 1u << (7 - highestBitOf<kClass>(c) % 8); });
             static constexpr auto kValues =
                 makePerComponent([](unsigned c) { return ~lowOnes(16 - kInfoOf<kClass>.compBits[c]); });
             samples = bitAnd(multiply<uint16_t>(samples, kFactors), kValues);

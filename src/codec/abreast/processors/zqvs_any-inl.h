@@ -26,10 +26,6 @@ HWY_INLINE V hasBits(V v) {
 HWY_INLINE V onesIfEqual(V a, V b, V otherwise) {
     return bitOr(equal<Lane>(a, b), otherwise);
 }
-/// Any bits of either.
-HWY_INLINE V selectBits(V mask, V yes, V no) {
-    return bitOr(bitAnd(mask, yes), bitAndNot(mask, no));
-}
 /// Adds `b` to some lanes of `a`.
 HWY_INLINE V addWhere(Which which, V a, V b) {
     return add(a, keepWhere(which, b));

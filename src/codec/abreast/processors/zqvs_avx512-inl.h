@@ -17,9 +17,6 @@ HWY_INLINE V hasBits(V v) {
 HWY_INLINE V onesIfEqual(V a, V b, V otherwise) {
     return selectWhere(whereEqual(a, b), set<Lane>(-1), otherwise);
 }
-HWY_INLINE V selectBits(V mask, V yes, V no) {
-    return select(mask, yes, no);
-}
 HWY_INLINE V addWhere(Which which, V a, V b) {
     return selectWhere(which, add(a, b), a);
 }
@@ -97,11 +94,8 @@ struct Split {
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V split(V samples) {
     static constexpr auto kStarts = make<uint8_t>([](unsigned i) {
-        unsigned start = i / sizeof(Word) * kWordBits + i % sizeof(Lane) * 8;
-        for (unsigned c = 0; c < i / sizeof(Lane) % kMaxComponents; ++c) {
-            start += kWidths[c];
-        }
-        return start % 64;
+        const unsigned field = bitsBefore(i / sizeof(Lane) % kMaxComponents, kWidths);
+        return (i / sizeof(Word) * kWordBits + field + i % sizeof(Lane) * 8) % 64;
     });
     static constexpr auto kMask = makePerComponent([](unsigned c) { return lowOnes(kWidths[c]); });
     return bitAnd(bitsAt(samples, kStarts), kMask);

@@ -28,21 +28,9 @@ template <class Fold>
 HWY_INLINE V foldSides(V v, Fold /*fold*/) {
     return v;
 }
-/// One value for each region.
-template <class Fold>
-HWY_INLINE V foldRegions(const V* regions, Fold fold) {
-    return fold(fold(regions[0], regions[1]), fold(regions[2], regions[3]));
-}
-/// Of two bits each, behind each other.
-HWY_INLINE V joinReductions(const V* reductions) {
-    const auto two = [&](unsigned r)
-                         HWY_ATTR { return bitOr(reductions[r], shiftLeft<uint16_t, 2>(reductions[r + 1])); };
-    return bitOr(two(0), shiftLeft<uint16_t, 4>(two(2)));
-}
 
 /// A bit for each subblock.
-template <class Mask>
-HWY_INLINE unsigned bitsBySubblock(Mask mask) {
+HWY_INLINE unsigned bitsBySubblock(V mask) {
     return bitsByWord(mask);
 }
 /// A number for each subblock.
@@ -169,59 +157,39 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     });
 }
 
-/// Where the residuals of each subblock go.
-struct ResidualPlaces {
-    HWY_INLINE void setRegions(const V* sampleBits) {
-        V end = zeros();
-        ZQV_UNROLL
-        for (unsigned r = 0; r < kRegions; ++r) {
-            end = add<Word>(end, sampleBits[r]);
-            endOf[r] = end;
-        }
-    }
-    /// In bits.
-    HWY_INLINE void setStart(V start) {
-        const V inByte = bitAnd(start, set<Word>(7));
-        startBytes = shiftRight<Word, 3>(start);
-        startBits = inByte;
-        restBits = sub<Word>(set<Word>(8), inByte);
-    }
-
-    SubblockNumbers startBytes, startBits, restBits;  ///< In the stream, and what is left of that byte
-    Numbers endOf[kRegions];                          ///< In bytes from there
-};
-
 /// The residuals of each subblock, region by region, from a whole byte on.
 struct PackedResiduals {
     static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
 
     /// Eight samples of n bits are n bytes, so a region ends with a whole one.
     template <bool /*kIsAny*/>
-    HWY_INLINE void finish(const V (* /*blocks*/)[kAbreast], const V* /*sampleBits*/, const ResidualPlaces& places) {
+    HWY_INLINE void finish(const V (* /*blocks*/)[kAbreast], const V* /*sampleBits*/, const Numbers& ends) {
         for (unsigned i = 0; i < kAbreast; ++i) {
             for (unsigned at = 0; at < kStart; at += kVectorBytes) {
                 storeu(bytes[i] + at, zeros());
             }
-            bytes[i][kStart + places.endOf[kRegions - 1].of[i]] = 0;  // the last byte may have bits left
+            bytes[i][kStart + ends.of[i]] = 0;  // the last byte may have bits left
         }
     }
 
     /// `room` is for this stream and all that follow.
-    template <CodecClass kClass>
-    HWY_INLINE void writeStream(const ResidualPlaces& places, const uint8_t* front, unsigned i, size_t size,
-                                bool /*isAny*/, size_t room, uint8_t* data) const {
+    template <CodecClass kClass, class Streams>
+    HWY_INLINE void writeStream(const Streams& streams, unsigned i, bool /*isAny*/, size_t room, uint8_t* data) const {
         constexpr size_t kMost = kInfoOf<kClass>.rawBytes, kSure = std::min(kMost, 64 * sizeof(Lane));
-        const int up = static_cast<int>(places.startBits.of[i]), down = static_cast<int>(places.restBits.of[i]);
-        const uint8_t* const residuals = bytes[i] + kStart - places.startBytes.of[i];
+        const int up = static_cast<int>(streams.startBits.of[i]), down = static_cast<int>(streams.restBits.of[i]);
+        const uint8_t* const residuals = bytes[i] + kStart - streams.startBytes.of[i];
         const auto residualsFrom = [&](size_t offset) HWY_ATTR { return loadShifted(residuals + offset, up, down); };
         uint8_t copy[kMost];
         uint8_t* const stream = room < kSure ? copy : data;
         ZQV_UNROLL
         for (size_t offset = 0; offset < kSure; offset += kVectorBytes) {
             const V residuals = residualsFrom(offset);
-            storeu(stream + offset,
-                   offset < kFrontBytes ? bitOr(residuals, loadFront<kFrontBytes>(front + offset)) : residuals);
+            const hn::FixedTag<uint8_t, std::min(kFrontBytes, kVectorBytes)> part;
+            storeu(stream + offset, offset < kFrontBytes
+                                        ? bitOr(residuals, zeroExtend(hn::LoadU(part, streams.fronts[i] + offset)))
+                                        : residuals);
         }
+        const size_t size = streams.bytes.of[i];
         if (kSure < kMost && size > kSure) [[unlikely]] {
             uint8_t rest[std::max(kMost - kSure, kVectorBytes)];
             ZQV_UNROLL
@@ -240,32 +208,24 @@ struct PackedResiduals {
     alignas(std::max<size_t>(kVectorBytes, 32)) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
 };
 
-/// Where a region's residuals go, or the second half of them.
+/// Where residuals go that start at some byte of each subblock's.
 class RegionPlaces {
 public:
-    HWY_INLINE RegionPlaces(PackedResiduals& packed, const ResidualPlaces& places, unsigned region, V* /*blocks*/,
-                            bool isSecondHalf = false)
-        : packed_(packed),
-          start_(region == 0 ? kNone : places.endOf[region - 1]),
-          end_(places.endOf[region]),
-          isSecondHalf_(isSecondHalf) {}
+    HWY_INLINE RegionPlaces(PackedResiduals& packed, const Numbers& start, V* /*blocks*/)
+        : packed_(packed), start_(start) {}
 
     /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
         ZQV_UNROLL
         for (unsigned block = 0; block < kBlocks; ++block, subblock += kWordsOfBlock) {
-            const size_t start = start_.of[subblock], half = isSecondHalf_ ? (end_.of[subblock] - start) / 2 : 0;
-            storeBlock(packed_.bytes[subblock] + PackedResiduals::kStart + start + half + offset,
+            storeBlock(packed_.bytes[subblock] + PackedResiduals::kStart + start_.of[subblock] + offset,
                        blockOf(blocks, block));
         }
     }
 
 private:
-    static constexpr Numbers kNone{};
-
     PackedResiduals& packed_;
-    const Numbers &start_, &end_;
-    const bool isSecondHalf_;
+    const Numbers& start_;
 };
 
 /// The packed samples of a region of each subblock, if lanes have 8 bits.
@@ -440,10 +400,12 @@ struct QuarterSlots {
 /// bits, from `startOfQuarter` on.
 HWY_INLINE V takeQuarters(const V* samples, V indices) {
     const auto of = [&](unsigned quarter) HWY_ATTR { return take32(samples[quarter * kRegionSamples], indices); };
-    if constexpr (kAbreast >= kRegions) {
-        return joinHalves(oddEven<Word>(of(1), of(0)), oddEven<Word>(of(3), of(2)));
+    const V lower = oddEven<Word>(of(1), of(0));
+    if constexpr (kAbreast < kRegions) {
+        return lower;
     } else {
-        return oddEven<Word>(of(1), of(0));
+        const V upper = oddEven<Word>(of(3), of(2));
+        return sizeof(Lane) == 1 ? oddEven<uint64_t>(upper, lower) : hn::OddEvenBlocks(upper, lower);
     }
 }
 constexpr unsigned startOfQuarter(unsigned /*quarter*/) {

@@ -29,20 +29,9 @@ template <class Fold>
 HWY_INLINE V foldSides(V v, Fold fold) {
     return fold(v, V{_mm512_shuffle_i64x2(v.raw, v.raw, 0xB1)});
 }
-/// One value for each region.
-template <class Fold>
-HWY_INLINE V foldRegions(const V* regions, Fold fold) {
-    return foldSides(fold(regions[0], regions[1]), fold);
-}
-/// Of two bits each, behind each other.
-HWY_INLINE V joinReductions(const V* reductions) {
-    const V two = bitOr(reductions[0], shiftLeft<uint16_t, 2>(reductions[1]));
-    return bitOr(leftSide(two), shiftLeft<uint16_t, 4>(rightSide(two)));
-}
 
 /// A bit for each subblock.
-template <class Mask>
-HWY_INLINE unsigned bitsBySubblock(Mask mask) {
+HWY_INLINE unsigned bitsBySubblock(V mask) {
     const unsigned bits = bitsByWord(mask);
     return (bits & 0xF) | (bits >> 4 & 0xF0);
 }
@@ -75,15 +64,12 @@ HWY_INLINE void storeHalves(V v, At at) {
     hn::StoreU(hn::LowerHalf(v), half, at(0));
     hn::StoreU(hn::UpperHalf(half, v), half, at(1));
 }
-/// The lower two blocks of `a`, or the upper ones, each with the one of `b` behind it.
-HWY_INLINE V zipBlocks(V a, V b, bool isUpper) {
-    static constexpr auto kLower = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 4; });
-    return takeFromBoth(a, b, add<uint32_t>(kLower, set<uint32_t>(isUpper * 8)));
-}
-/// The same with the left side of both, or the right one.
-HWY_INLINE V zipSides(V a, V b, bool isRight) {
-    static constexpr auto kLeft = make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * 8; });
-    return takeFromBoth(a, b, add<uint32_t>(kLeft, set<uint32_t>(isRight * 4)));
+/// The `first` block of `a` and one that is `kStep` further, each with the one of `b` behind it.
+template <unsigned kStep>
+HWY_INLINE V zipBlocks(V a, V b, unsigned first) {
+    static constexpr auto kIndices =
+        make<uint32_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 16 + i / 8 * kStep * 4; });
+    return takeFromBoth(a, b, add<uint32_t>(kIndices, set<uint32_t>(first * 4)));
 }
 
 /// How the subblocks of a macroblock are numbered in vectors, each of which has whole rows of it: the subblocks on its
@@ -211,24 +197,12 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     storeu(fronts[4], interleaveUpper<uint64_t>(front.low, front.high));
 }
 
-/// Where the residuals of each subblock go.
-struct ResidualPlaces {
-    HWY_INLINE void setRegions(const V* /*sampleBits*/) {}
-    /// In bits.
-    HWY_INLINE void setStart(V start) {
-        startBytes = shiftRight<Word, 3>(start);
-        startBits = bitAnd(start, set<Word>(7));
-    }
-
-    SubblockNumbers startBytes, startBits;  ///< In the stream
-};
-
 /// The residuals of each subblock, region by region, from a whole byte on. What lies behind them is zero.
 struct PackedResiduals {
     /// Puts the used bytes of all regions of a subblock behind each other. `regions` are the first and the second of
     /// each side, with two vectors for each two subblocks. `bits` are those of a sample.
     template <bool kIsAny>
-    HWY_INLINE void finish(const V (*regions)[kAbreast], const V* bits, const ResidualPlaces& /*places*/) {
+    HWY_INLINE void finish(const V (*regions)[kAbreast], const V* bits, const Numbers& /*ends*/) {
         // Eight samples of n bits are n bytes.
         const V one = set<uint32_t>(1), next = set<uint32_t>(kIsAny ? 1 : 1 << 16);
         const V used = sub<uint32_t>(shiftLeftBy<uint32_t>(one, bits[0]), one);
@@ -261,15 +235,14 @@ struct PackedResiduals {
                 storeu(bytes[i], fillGaps(left, count < 64 ? ~uint64_t{0} << count : 0, right));
                 storeu(bytes[i] + kVectorBytes, closeGaps(right, ~(count < 64 ? ~uint64_t{0} >> count : 0)));
             } else {
-                storeu(bytes[i], closeGaps(zipBlocks(*first, *second, i / 4 != 0), masks[0][i]));
+                storeu(bytes[i], closeGaps(zipBlocks<1>(*first, *second, i / 4 * 2), masks[0][i]));
             }
         }
     }
 
     /// `room` is for this stream and all that follow.
-    template <CodecClass kClass>
-    HWY_INLINE void writeStream(const ResidualPlaces& places, const uint8_t* front, unsigned i, size_t size, bool isAny,
-                                size_t room, uint8_t* data) const {
+    template <CodecClass kClass, class Streams>
+    HWY_INLINE void writeStream(const Streams& streams, unsigned i, bool isAny, size_t room, uint8_t* data) const {
         constexpr size_t kMostFront = 16, kSure = kMostFront + kVectorBytes;
         static constexpr auto kRests = [] {
             std::array<uint8_t, 2 * kMostFront> rests{};
@@ -278,10 +251,10 @@ struct PackedResiduals {
             }
             return rests;
         }();
-        const unsigned start = places.startBytes.of[i];
-        const V first = loadu(bytes[i]), up = set<int32_t>(places.startBits.of[i]);
+        const size_t start = streams.startBytes.of[i], size = streams.bytes.of[i];
+        const V first = loadu(bytes[i]), up = set<int32_t>(streams.startBits.of[i]);
         const hn::FixedTag<uint8_t, kMostFront> block;
-        const Block whole = hn::Load(block, front);
+        const Block whole = hn::Load(block, streams.fronts[i]);
         const Block restOfFront = hn::TableLookupBytesOr0(whole, hn::LoadU(block, &kRests[start]));
         uint8_t copy[kSure + kVectorBytes];
         const bool isLong = size > start + kVectorBytes;
@@ -305,9 +278,7 @@ struct PackedResiduals {
 /// Where a region's residuals wait until those of all regions can be joined.
 class RegionPlaces {
 public:
-    HWY_INLINE RegionPlaces(PackedResiduals& /*packed*/, const ResidualPlaces& /*places*/, unsigned /*region*/,
-                            V* blocks, bool /*isSecondHalf*/ = false)
-        : blocks_(blocks) {}
+    HWY_INLINE RegionPlaces(PackedResiduals& /*packed*/, const Numbers& /*start*/, V* blocks) : blocks_(blocks) {}
 
     /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
@@ -463,15 +434,15 @@ HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V*
             storeu(to, upper);
             storeu(to + toLower, lower);
         } else if (rows.samplesPerPixel == 4) {  // so is the lower row of a region, behind the upper one
-            storeu(to, zipBlocks(upper, lower, false));
-            storeu(to + kVectorBytes, zipBlocks(upper, lower, true));
+            storeu(to, zipBlocks<1>(upper, lower, 0));
+            storeu(to + kVectorBytes, zipBlocks<1>(upper, lower, 2));
         } else if (region == 0) {  // the next region is
             before[i] = upper;
             before[i + kWordsOfBlock] = lower;
         } else {
             const auto write = [&](V left, V right, uint8_t* to) HWY_ATTR {
-                storeu(to - 16, zipSides(left, right, false));
-                storeu(to - 16 + toRight, zipSides(left, right, true));
+                storeu(to - 16, zipBlocks<2>(left, right, 0));
+                storeu(to - 16 + toRight, zipBlocks<2>(left, right, 1));
             };
             write(before[i], upper, to);
             write(before[i + kWordsOfBlock], lower, to + toLower);

@@ -36,33 +36,9 @@ HWY_INLINE V zeroExtend(Vector front) {
         return zeroExtend(hn::ZeroExtendVector(hn::FixedTag<uint8_t, 2 * sizeof(Vector)>(), front));
     }
 }
-/// At most that many bytes, and zeros.
-template <size_t kBytes>
-HWY_INLINE V loadFront(const uint8_t* data) {
-    return zeroExtend(hn::LoadU(hn::FixedTag<uint8_t, std::min(kBytes, kVectorBytes)>(), data));
-}
-
-/// The lower half of each block, or of the whole vector if a sample has half of a block, and the upper half of another.
-HWY_INLINE V joinHalves(V lower, V upper) {
-    if constexpr (sizeof(Lane) == 2 && kBlocks > 1) {
-        static constexpr auto kUpper = make<uint8_t>([](unsigned i) { return i / 16 % 2 ? 0xFF : 0; });
-        return kBlocks == 2 ? hn::ConcatUpperLower(Tag<uint8_t>(), upper, lower) : select(kUpper, upper, lower);
-    } else {
-        return oddEven<uint64_t>(upper, lower);
-    }
-}
 /// Any numbers of 32 bits.
 HWY_INLINE V take32(V v, V indices) {
     return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
-}
-/// One word of each block, in all its places.
-template <int kWord>
-HWY_INLINE V repeatWord(V words) {
-    return bytesOf(hn::Broadcast<kWord>(as<Word>(words)));
-}
-/// Each block moved down by a sample, the last of which comes from `next`.
-HWY_INLINE V nextSample(V samples, V next) {
-    return hn::CombineShiftRightBytes<sizeof(Word)>(Tag<uint8_t>(), next, samples);
 }
 
 /// Each word that the first vector has in a block comes first in a block of its own, and so on.

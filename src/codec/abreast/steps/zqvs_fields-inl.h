@@ -33,25 +33,115 @@ HWY_INLINE V joinComponents(V fields, V widths) {
                  shiftLeftBy<Word>(shiftRight<Word, kWordBits / 2>(pairs), bitAnd(sumHalves(widths), lowerPair)));
 }
 
-/// The same for fields whose widths never change. One without a width may have any value.
+/// Each sample's lanes as one number: the first, the second times `kSecond`, and `kThird` times what the third has with
+/// the fourth times `kFourth`.
+template <uint64_t kSecond, uint64_t kThird, uint64_t kFourth>
+HWY_INLINE V joinLanes(V lanes) {
+    constexpr uint64_t kFactors = 1 | kSecond << kLaneBits | uint64_t{1} << 2 * kLaneBits | kFourth << 3 * kLaneBits;
+    if constexpr (sizeof(Lane) == 1) {
+        return join16(join8(lanes, set<Word>(kFactors)), set<Word>(kThird << 16 | 1));
+    } else {
+        const V pairs = join16(lanes, set<Word>(kFactors));
+        const V upper = multiply<uint32_t>(shiftRight<Word, 32>(pairs), set<Word>(kThird));
+        return add<Word>(bitAnd(pairs, set<Word>(UINT32_MAX)), upper);
+    }
+}
+/// As `joinComponents`, for fields whose widths never change. One without a width may have any value.
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V joinFields(V fields) {
-    constexpr unsigned kFirstTwo = kWidths[0] + kWidths[1];
-    static constexpr auto kWeights = make<Lane>([](unsigned i) {
-        const unsigned c = i % kMaxComponents;
-        return c % 2 == 0 ? 1 : kWidths[c] == 0 ? 0 : 1u << kWidths[c - 1];
-    });
-    static constexpr auto kPairWeights = make<uint16_t>([](unsigned i) {
-        return i % 2 == 0 ? 1 : kWidths[2] == 0 ? 0 : 1u << kFirstTwo;
-    });
-    if constexpr (sizeof(Lane) == 1) {
-        return join16(join8(fields, kWeights), kPairWeights);
-    } else {
-        const V pairs = join16(fields, kWeights), first = bitAnd(pairs, set<uint64_t>(UINT32_MAX));
-        return kWidths[2] == 0 ? first : bitOr(first, shiftLeft<uint64_t, kFirstTwo>(shiftRight<uint64_t, 32>(pairs)));
-    }
+    constexpr auto factorOf = [](unsigned c, unsigned bits) { return kWidths[c] == 0 ? 0 : 1u << bits; };
+    return joinLanes<factorOf(1, kWidths[0]), factorOf(2, kWidths[0] + kWidths[1]), factorOf(3, kWidths[2])>(fields);
 }
 
 }  // namespace
+namespace any {
+namespace {
+
+// By shifts. A processor that takes bits from anywhere has steps of its own.
+
+/// To shift both lanes of a pair by one count, and each pair by another. Only numbers of 32 bits or more can, so those
+/// of 16 are multiplied.
+HWY_INLINE V scaleFor(V counts) {
+    if constexpr (sizeof(HalfWord) == 4) {
+        return counts;
+    }
+    static constexpr auto kPowers = make<uint8_t>([](unsigned i) { return i % 16 < 8 ? 1u << i % 16 : 0; });
+    const V both = bitOr(counts, shiftLeft<uint16_t, 8>(counts));
+    return lookUp(kPowers, bitXor(both, set<uint16_t>(0x800)));
+}
+HWY_INLINE V scale(V pairs, V by) {
+    if constexpr (sizeof(HalfWord) == 4) {
+        return shiftLeftBy<HalfWord>(pairs, by);
+    }
+    return multiply<HalfWord>(pairs, by);
+}
+
+/// Takes each sample apart into components, which lie behind each other from its lowest bit up.
+struct Split {
+    HWY_INLINE Split() {}  // NOLINT
+    HWY_INLINE explicit Split(V widths) : mask(lowLaneBits(widths)) {
+        const V lowerHalf = set<Word>(lowOnes(kWordBits / 2)), lowerLane = set<HalfWord>(lowOnes(kLaneBits));
+        thirdUp = sub<Word>(set<Word>(kWordBits / 2), bitAnd(sumHalves(widths), lowerHalf));
+        if constexpr (sizeof(Lane) == 1) {
+            static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << 8 >> i % 16) - 1; });
+            secondScale = add<HalfWord>(bitAnd(lookUp(kFactors, widths), lowerLane), set<HalfWord>(1));
+        } else {
+            secondScale = sub<HalfWord>(set<HalfWord>(kLaneBits), bitAnd(widths, lowerLane));
+        }
+    }
+
+    HWY_INLINE V operator()(V samples) const {
+        const V pairs = oddEven<HalfWord>(shiftLeftBy<Word>(samples, thirdUp), samples);
+        return bitAnd(oddEven<Lane>(scale(pairs, secondScale), pairs), mask);
+    }
+
+    V thirdUp, secondScale, mask;
+};
+/// The same for widths that are known.
+template <PerComponent<uint8_t> kWidths>
+HWY_INLINE V split(V samples) {
+    static constexpr auto kScale = make<HalfWord>([](unsigned i) {
+        const unsigned up = kLaneBits - kWidths[i % 2 * 2];
+        return sizeof(HalfWord) == 4 ? up : 1u << up;
+    });
+    static constexpr auto kMask = makePerComponent([](unsigned c) { return lowOnes(kWidths[c]); });
+    const V pairs = oddEven<HalfWord>(shiftLeft<Word, kWordBits / 2 - kWidths[0] - kWidths[1]>(samples), samples);
+    return bitAnd(oddEven<Lane>(scale(pairs, kScale), pairs), kMask);
+}
+
+/// As `Split`, but takes the fields from some bit of each word on, and leaves each so much above the bottom of its
+/// lane.
+struct FieldSplit {
+    HWY_INLINE FieldSplit() {}  // NOLINT
+    HWY_INLINE FieldSplit(V widths, V shifts)
+        : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))), thirdUp(Split(widths).thirdUp) {
+        const V lowerLane = set<HalfWord>(lowOnes(kLaneBits)), second = shiftRight<HalfWord, kLaneBits>(shifts);
+        firstScale = scaleFor(bitAnd(shifts, lowerLane));
+        secondScale =
+            scaleFor(add<HalfWord>(second, sub<HalfWord>(set<HalfWord>(kLaneBits), bitAnd(widths, lowerLane))));
+    }
+
+    static constexpr Word startOf(unsigned /*word*/, unsigned bit) { return bit; }
+    HWY_INLINE V operator()(V words, V starts) const { return (*this)(shiftRightBy<Word>(words, starts)); }
+    HWY_INLINE V operator()(V words) const {
+        const V pairs = oddEven<HalfWord>(shiftLeftBy<Word>(words, thirdUp), words);
+        return bitAnd(oddEven<Lane>(scale(pairs, secondScale), scale(pairs, firstScale)), mask);
+    }
+
+    template <class Change>
+    HWY_INLINE void change(const FieldSplit& other, Change change) {
+        change(mask, other.mask);
+        change(thirdUp, other.thirdUp);
+        change(firstScale, other.firstScale);
+        change(secondScale, other.secondScale);
+    }
+
+    V mask;
+    V thirdUp;
+    V firstScale, secondScale;
+};
+
+}  // namespace
+}  // namespace any
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast
 HWY_AFTER_NAMESPACE();

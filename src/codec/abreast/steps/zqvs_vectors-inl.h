@@ -67,6 +67,15 @@ constexpr Lanes<Lane> makePerComponent(Value valueOf) {
     return make<Lane>([=](unsigned i) { return valueOf(i % kMaxComponents); });
 }
 
+/// What the fields of the components before take.
+constexpr unsigned bitsBefore(unsigned component, const PerComponent<uint8_t>& widths) {
+    unsigned bits = 0;
+    for (unsigned c = 0; c < component; ++c) {
+        bits += widths[c];
+    }
+    return bits;
+}
+
 HWY_INLINE V loadu(const uint8_t* data) {
     return hn::LoadU(Tag<uint8_t>(), data);
 }
@@ -144,6 +153,10 @@ HWY_INLINE V lookUp(V table, V indices) {
 HWY_INLINE V select(V mask, V yes, V no) {
     return hn::IfVecThenElse(mask, yes, no);
 }
+/// Any bits of either, not only whole lanes.
+HWY_INLINE V selectBits(V mask, V yes, V no) {
+    return bitOr(bitAnd(mask, yes), bitAndNot(mask, no));
+}
 
 /// Some lanes, as the processor likes to have them named.
 using Which = hn::Mask<Tag<Lane>>;
@@ -176,23 +189,16 @@ HWY_INLINE V lowLaneBits(V counts) {
     }
     return lookUp(kOnes, counts);
 }
-/// Of masks without gaps.
-HWY_INLINE V topBitOf(V mask) {
-    return bytesOf(hn::AverageRound(as<Lane>(mask), hn::Zero(Tag<Lane>())));
+/// Half of 2 to the power of each lane.
+HWY_INLINE V halfOf(V exponents) {
+    return bytesOf(hn::AverageRound(as<Lane>(lowLaneBits(exponents)), hn::Zero(Tag<Lane>())));
 }
 
-HWY_INLINE bool isAllZero(V v) {
-    return hn::AllTrue(Tag<Word>(), as<Word>(v) == hn::Zero(Tag<Word>()));
-}
 /// A bit for each word.
-using WordFlags = hn::Mask<Tag<Word>>;
-HWY_INLINE unsigned bitsByWord(WordFlags flags) {
-    uint8_t bits[8] = {};
-    hn::StoreMaskBits(Tag<Word>(), flags, bits);
-    return loadUnaligned<uint16_t>(bits);
-}
 HWY_INLINE unsigned bitsByWord(V mask) {
-    return bitsByWord(hn::MaskFromVec(as<Word>(mask)));
+    uint8_t bits[8] = {};
+    hn::StoreMaskBits(Tag<Word>(), hn::MaskFromVec(as<Word>(mask)), bits);
+    return loadUnaligned<uint16_t>(bits);
 }
 HWY_INLINE Word wordOf(const V& v, unsigned i) {
     return loadUnaligned<Word>(reinterpret_cast<const uint8_t*>(&v) + i * sizeof(Word));
@@ -200,6 +206,7 @@ HWY_INLINE Word wordOf(const V& v, unsigned i) {
 /// The words in memory.
 struct alignas(kVectorBytes) Numbers {
     HWY_INLINE void operator=(V v) { hn::Store(as<Word>(v), Tag<Word>(), of); }
+    HWY_INLINE operator V() const { return bytesOf(hn::Load(Tag<Word>(), of)); }
 
     Word of[kVectorBytes / sizeof(Word)];
 };
