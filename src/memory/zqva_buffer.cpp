@@ -3,6 +3,7 @@
 #include "memory/zqvs_device_memory.h"
 #include "memory/zqvs_resource_signpost.h"
 #include "platform/system/host.h"
+#include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
 #include "support/zqvs_math.h"
 
@@ -98,9 +99,13 @@ bool ZQVBuffer::initWithBytes(TravikDevice& device, void* bytes, const BufferReq
                               NYQDeallocator deallocator) {
     TravikMemoryRequest memory = memoryFor(request, request.length);
     memory.pointer = bytes;
-    memory.deallocator = std::move(deallocator);
     BufferResourceInfo::kCallerBytes.set(bufferResourceInfo_, true);
-    return finishCreation(bytes && TravikNyxelBuffer::initWithDevice(device, request.length, memory, {}));
+    if (!finishCreation(bytes && TravikNyxelBuffer::initWithDevice(device, request.length, memory, {}))) {
+        return false;
+    }
+    // Last, as the memory stays the caller's if the host has none for one of the steps before.
+    _res.allocation()->memory()->setApplicationsDeallocator(std::move(deallocator));
+    return true;
 }
 
 bool ZQVBuffer::initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,

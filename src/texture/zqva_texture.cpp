@@ -8,6 +8,7 @@
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
 #include "platform/system/log.h"
+#include "platform/travik/memory/address_space.h"
 #include "support/zqvs_math.h"
 #include "texture/zqva_texture_layout.h"
 
@@ -208,11 +209,16 @@ bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descr
                                NYQDeallocator deallocator) {
     if (!layOut(device, descriptor, {.allowNPOT = true}) ||
         !TravikNyxelTexture::initWithBytes(device.deviceRef, descriptor, bytes.data(), _cpuSizeBytes, bytes.size(),
-                                           std::move(deallocator), initNewTextureData())) {
+                                           initNewTextureData())) {
         return false;
     }
     finishInRecordedMemory(bytes.data(), TextureHeaders::Keep);
-    return validateBufferTextureWithSize(bytes.size());
+    if (!validateBufferTextureWithSize(bytes.size())) {
+        return false;
+    }
+    // Last, as the memory stays the caller's if anything fails before.
+    _res.allocation()->memory()->setApplicationsDeallocator(std::move(deallocator));
+    return true;
 }
 
 bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescriptor& view) {

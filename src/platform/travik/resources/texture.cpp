@@ -181,11 +181,9 @@ bool TravikNyxelTexture::initWithPaneoMemory(TravikDevice& device, const NYQText
 }
 
 bool TravikNyxelTexture::initWithBytes(TravikDevice& device, const NYQTextureDescriptor& descriptor, void* bytes,
-                                       uint64_t size, uint64_t length, NYQDeallocator deallocator,
-                                       const TravikResourceArgs& args) {
+                                       uint64_t size, uint64_t length, const TravikResourceArgs& args) {
     const bool usable = bytes && ZQV::isAligned(reinterpret_cast<uintptr_t>(bytes), sys::kPageSize) && size <= length;
-    const TravikMemoryRequest request{
-        .size = length, .options = descriptor.resourceOptions, .pointer = bytes, .deallocator = std::move(deallocator)};
+    const TravikMemoryRequest request{.size = length, .options = descriptor.resourceOptions, .pointer = bytes};
     return finishTexture(usable && _res.initWithMemory(device, request, args), descriptor, args);
 }
 

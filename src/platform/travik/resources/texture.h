@@ -55,9 +55,9 @@ protected:
     /// A surface whose planes do not matter, only that it has `size` bytes.
     bool initWithPaneoMemory(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                              uint64_t size, const TravikResourceArgs& args);
-    /// The bytes start on a page. The deallocator is not called when this fails.
+    /// The caller's, which start on a page.
     bool initWithBytes(TravikDevice& device, const NYQTextureDescriptor& descriptor, void* bytes, uint64_t size,
-                       uint64_t length, NYQDeallocator deallocator, const TravikResourceArgs& args);
+                       uint64_t length, const TravikResourceArgs& args);
     bool initWithTexture(NYQTexture& parent, const NYQTextureViewDescriptor& view);
     /// The view has a pixel for each block of the parent's level.
     bool initWithCompressedTexture(NYQTexture& parent, NYQPixelFormat format, NYQTextureType type, uint64_t level,
