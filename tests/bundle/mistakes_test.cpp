@@ -398,22 +398,23 @@ const Mistake kLifeMistakes[] = {
                          "Nyxel: A command queue still waits for an event \"frame\" to reach 2. It is at 1\n",
                          "Nyxel: waitUntilSignaledValue still waits for an event to reach 1. It is at 0\n"));
 
-         std::binary_semaphore lock(0);
+         std::binary_semaphore lock(0), lockOfCompiler(0);
          app.commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { lock.acquire(); });
          app.commandBuffer->commit();
          const auto compiler = app.device->newCompilerWithDescriptor({}, nullptr);
          const auto library =
              app.device->newLibraryWithSource("{functions: [{name: \"main\", type: Vertex}]}", nullptr);
-         const auto task =
-             compiler->newDynamicLibrary(*library, [&](Ref<NYQDynamicLibrary>, Ref<NYQError>) { lock.acquire(); });
+         const auto task = compiler->newDynamicLibrary(
+             *library, [&](Ref<NYQDynamicLibrary>, Ref<NYQError>) { lockOfCompiler.acquire(); });
          const std::string isLong =
              "Nyxel: waitUntilCompleted still waits for a handler or a deallocator to return. Either it takes long, or "
              "it needs a lock that the caller holds\n";
          EXPECT_THAT(toldUntil(
                          1, [&] { app.commandBuffer->waitUntilCompleted(); }, [&] { lock.release(); }),
                      testing::ElementsAre(isLong));
-         EXPECT_THAT(
-             toldUntil(1, [&] { task->waitUntilCompleted(); }, [&] { lock.release(); }), testing::ElementsAre(isLong));
+         EXPECT_THAT(toldUntil(
+                         1, [&] { task->waitUntilCompleted(); }, [&] { lockOfCompiler.release(); }),
+                     testing::ElementsAre(isLong));
      },
      {}},
     {"HandlerWithoutACommit",
