@@ -435,6 +435,10 @@ void countUp(Thread&) {
     onThreads("arithmetic", countUp);
     registerCommandBuffers();
     onThreads<PassThread>("parallel_pass", [](PassThread& thread) { thread.openPass(); });
+    onThreads<NewerThread>("event_wait", [](NewerThread& thread) {
+        thread.newerQueue->waitForEvent(thread.finished.get(), ++thread.frameCount);
+        thread.finished->setSignaledValue(thread.frameCount);
+    });
     registerCopies();
     registerPipelines();
     registerResources();

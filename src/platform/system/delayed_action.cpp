@@ -20,8 +20,9 @@ DelayedAction::DelayedAction(Duration delay, std::function<void()> action)
       }) {}
 
 void DelayedAction::request() {
-    // What is under way in the parent of a forked process is lost in the child.
-    if (underWayIn_.exchange(process) != process) {
+    // What is under way in the parent of a forked process is lost in the child. Most often it is, and threads that ask
+    // all the time then write nothing in common.
+    if (underWayIn_ != process && underWayIn_.exchange(process) != process) {
         try {
             timer_.schedule(delay_);
         } catch (const std::bad_alloc&) {  // The next request tries again.

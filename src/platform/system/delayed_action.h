@@ -11,6 +11,7 @@ class DelayedAction {
 public:
     DelayedAction(Duration delay, std::function<void()> action);
 
+    /// What the action is to see has been changed before, under a lock that the action takes.
     void request();
 
 private:

@@ -18,6 +18,7 @@ namespace nyxel::sys {
 namespace {
 
 constexpr int kMostRepetitions = 10;
+constexpr size_t kMostTextsKept = 1000;
 
 /// How often a text of these words has been printed with this one, whatever the numbers in it.
 int countPrinted(std::string text) {
@@ -28,6 +29,9 @@ int countPrinted(std::string text) {
     std::erase_if(text, [](char each) { return each >= '0' && each <= '9'; });
     Printed& printed = onlyOne<Printed>();
     const std::lock_guard guard(printed.lock);
+    if (printed.timesOfWords.size() == kMostTextsKept) {  // Names of the application's may differ without end.
+        printed.timesOfWords.clear();
+    }
     int& times = printed.timesOfWords[std::move(text)];
     times = std::min(times + 1, kMostRepetitions + 1);
     return times;

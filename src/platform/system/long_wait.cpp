@@ -3,6 +3,7 @@
 #include "platform/system/delayed_action.h"
 #include "platform/system/fork.h"
 #include "platform/system/log.h"
+#include "platform/system/per_thread.h"
 
 #include <vector>
 
@@ -12,58 +13,57 @@ namespace {
 /// A wait is reported when it is seen for the second time.
 constexpr std::chrono::seconds kLookInterval{10};
 
-constinit LongWait* first = nullptr;
-
 }  // namespace
 
-struct LongWait::All {
-    ProcessLock<UnfairLock> lock;  ///< Of the list.
+/// Each thread has a list of those that it began, which may end on another.
+struct LongWait::All : PerThread<LongWait*, ProcessLock<UnfairLock>> {
     DelayedAction look{kLookInterval, lookAtAll};
     /// What waits in its parent has stopped in it.
     const InForkedProcess inForkedProcess{[] {
-        for (LongWait* wait = std::exchange(first, nullptr); wait; wait = std::exchange(wait->next_, nullptr)) {
-            wait->link_ = nullptr;
-        }
+        onlyOne<All>().forEach([](LongWait*& first) {
+            for (LongWait* wait = std::exchange(first, nullptr); wait; wait = std::exchange(wait->next_, nullptr)) {
+                wait->link_ = nullptr;
+            }
+        });
     }};
 };
 
-LongWait::LongWait(FunctionRef<std::string()> describe) : describe_(describe) {
+LongWait::LongWait(FunctionRef<std::string()> describe) : describe_(describe), place_(All::ownIndex()) {
     All& all = onlyOne<All>();
-    {
-        const std::lock_guard guard(all.lock);
+    all.withOwn([this](LongWait*& first) {
         next_ = std::exchange(first, this);
         link_ = &first;
         if (next_) {
             next_->link_ = &next_;
         }
-    }
+    });
     all.look.request();
 }
 
 LongWait::~LongWait() {
-    const std::lock_guard guard(onlyOne<All>().lock);
-    if (link_) {
-        *link_ = next_;
-    }
-    if (next_) {
-        next_->link_ = link_;
-    }
+    onlyOne<All>().with(place_, [this](LongWait*) {
+        if (link_) {
+            *link_ = next_;
+        }
+        if (next_) {
+            next_->link_ = link_;
+        }
+    });
 }
 
 void LongWait::lookAtAll() {
     All& all = onlyOne<All>();
     std::vector<std::string> descriptions;
     bool anyIsNew = false;
-    {
-        const std::lock_guard guard(all.lock);
-        for (LongWait* wait = first; wait; wait = wait->next_) {
+    all.forEach([&](LongWait* wait) {
+        for (; wait; wait = wait->next_) {
             ++wait->timesSeen_;
             anyIsNew |= wait->timesSeen_ == 1;
             if (wait->timesSeen_ == 2) {
                 descriptions.push_back(wait->describe_());
             }
         }
-    }
+    });
     for (const std::string& description : descriptions) {
         if (!description.empty()) {
             printSparingly("Nyxel: %s\n", description.c_str());

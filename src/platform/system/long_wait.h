@@ -26,6 +26,7 @@ private:
     static void lookAtAll();
 
     const FunctionRef<std::string()> describe_;
+    const size_t place_;
     LongWait* next_ = nullptr;
     LongWait** link_ = nullptr;
     int timesSeen_ = 0;
