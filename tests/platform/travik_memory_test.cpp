@@ -1,9 +1,11 @@
 #include "platform/system/clock.h"
+#include "platform/system/hold_counts.h"
 #include "platform/travik/control.h"
 #include "platform/travik/device.h"
 #include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
 #include "platform/travik/memory/mapped_memory.h"
+#include "platform/travik/memory/storage.h"
 #include "platform/travik/memory/touched_pages.h"
 #include "support/zqvs_math.h"
 #include "tests/support/dice.h"
@@ -415,6 +417,44 @@ TEST_F(TravikMemoryTest, DeallocatorsArePutOffWithoutHostMemory) {
     hostHasNoMemory = false;
     sys::waitUntilIdle();
     EXPECT_EQ(called, 300);
+}
+
+TEST(TravikMemoryLife, ADeviceGoesThoughTheHostHasNoMemoryLeft) {
+    auto device = std::make_unique<TravikDevice>();
+    device->startUpkeep();
+    test::runOnThreads(2, [&](unsigned) {
+        device->allocBufferSubData(100, 0, 256);
+        device->recycleStorage(device->takeStorage());
+    });
+    hostHasNoMemory = true;
+    device.reset();
+    hostHasNoMemory = false;
+}
+
+/// Each has counts of its own once two threads have met there.
+TEST(TravikMemoryLife, WhatThreadsHaveSharedGoesThoughTheHostHasNoMemoryLeft) {
+    auto& store = sys::onlyOne<detail::HoldCountStore>();
+    std::vector<detail::HoldCount*> shared(300);
+    std::ranges::generate(shared, [&] { return &store.take(0); });
+    hostHasNoMemory = true;
+    std::ranges::for_each(shared, [&](auto* counts) { store.giveBack(*counts); });
+    hostHasNoMemory = false;
+}
+
+TEST(TravikMemoryLife, WorkThatIsReadyIsDoneThoughTheHostHasNoMemoryLeft) {
+    ASSERT_TRUE(sys::startServing());
+    const auto queue = sys::WorkQueue::serial("handlers");
+    int done = 0;
+    sys::Task second([&] { ++done; });
+    sys::Task first([&] {
+        ++done;
+        queue->async(std::move(second));
+    });
+    hostHasNoMemory = true;
+    queue->async(std::move(first));
+    sys::waitUntilIdle();
+    hostHasNoMemory = false;
+    EXPECT_EQ(done, 2);
 }
 #endif
 

@@ -41,6 +41,7 @@ public:
     class Body {
     public:
         virtual ~Body() = default;
+        /// Is called once. From then on the object belongs to itself: it deletes itself, or waits for its next turn.
         virtual void run() = 0;
 
     private:
@@ -54,7 +55,7 @@ public:
     Task(F work) : body_(std::make_unique<Holder<F>>(std::move(work))) {}
 
     /// Runs the work and then releases what it captured.
-    void run() { std::exchange(body_, nullptr)->run(); }
+    void run() { body_.release()->run(); }
 
 private:
     friend class TaskList;
@@ -62,7 +63,10 @@ private:
     template <class F>
     struct Holder final : Body {
         explicit Holder(F&& work) : work(std::move(work)) {}
-        void run() override { work(); }
+        void run() override {
+            const std::unique_ptr<Holder> self(this);
+            work();
+        }
         F work;
     };
 

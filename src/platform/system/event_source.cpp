@@ -20,9 +20,10 @@ public:
         topics_[name].listeners.push_back(handler);
     }
 
-    void unsubscribe(const std::string& name, const Ref<EventHandler>& handler) {
+    /// Of those who have subscribed. It needs no memory.
+    void unsubscribe(std::string_view name, const Ref<EventHandler>& handler) {
         const std::lock_guard guard(mutex_);
-        std::erase(topics_[name].listeners, handler);
+        std::erase(topics_.find(name)->second.listeners, handler);
     }
 
     uint64_t state(const std::string& name) {
@@ -47,7 +48,7 @@ private:
     };
 
     ProcessLock<std::mutex> mutex_;
-    std::map<std::string, Topic> topics_;
+    std::map<std::string, Topic, std::less<>> topics_;
 
     /// Those who listen are the parent's.
     const InForkedProcess inForkedProcess_{[] {

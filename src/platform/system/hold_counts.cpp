@@ -5,19 +5,35 @@
 
 namespace nyxel::detail {
 
+void HoldCountStore::add(Block& block) {
+    block.link = &withRoom_;
+    block.next = withRoom_;
+    if (withRoom_) {
+        withRoom_->link = &block.next;
+    }
+    withRoom_ = &block;
+}
+
+void HoldCountStore::remove(Block& block) {
+    *block.link = block.next;
+    if (block.next) {
+        block.next->link = block.link;
+    }
+}
+
 HoldCount& HoldCountStore::take(uint32_t start) {
     HoldCount* counts = nullptr;
     {
         const std::lock_guard guard(lock_);
-        if (withRoom_.empty()) {
-            withRoom_.push_back(new Block);
+        if (!withRoom_) {
+            add(*new Block);
         }
-        Block& block = *withRoom_.back();
+        Block& block = *withRoom_;
         const int object = std::countr_one(block.taken);
         counts = &block.counts[object];
         block.taken |= 1 << object;
         if (block.taken == Block::kFull) {
-            withRoom_.pop_back();
+            remove(block);
         }
     }
     forEachOf(*counts, [=](HoldCount& count) { count.store(start, std::memory_order_relaxed); });
@@ -29,14 +45,11 @@ void HoldCountStore::giveBack(HoldCount& counts) {
     std::unique_ptr<Block> unneeded;  // It goes after the lock.
     const std::lock_guard guard(lock_);
     if (block.taken == Block::kFull) {
-        block.position = withRoom_.size();
-        withRoom_.push_back(&block);
+        add(block);
     }
     block.taken &= ~(1 << (&counts - block.counts.data()));
-    if (block.taken == 0 && withRoom_.size() > 1) {
-        withRoom_.back()->position = block.position;
-        withRoom_[block.position] = withRoom_.back();
-        withRoom_.pop_back();
+    if (block.taken == 0 && (block.next || withRoom_ != &block)) {
+        remove(block);
         unneeded.reset(&block);
     }
 }

@@ -8,7 +8,6 @@
 #include <nyxel/ref.h>
 
 #include <array>
-#include <vector>
 
 namespace nyxel::detail {
 
@@ -36,13 +35,18 @@ private:
         static constexpr uint16_t kFull = 0xFFFF;
 
         Counts counts;
-        uint16_t taken = 0;   ///< A bit for each object.
-        size_t position = 0;  ///< Among those with room.
+        uint16_t taken = 0;  ///< A bit for each object.
+        // Among those with room.
+        Block** link = nullptr;
+        Block* next = nullptr;
     };
     static_assert(sizeof(Block) == alignof(Block));
 
+    void add(Block& block);
+    static void remove(Block& block);
+
     sys::ProcessLock<sys::UnfairLock> lock_;
-    std::vector<Block*> withRoom_;
+    Block* withRoom_ = nullptr;  ///< A list, so that an object can go though the host has no memory.
 };
 
 }  // namespace nyxel::detail

@@ -160,6 +160,17 @@ public:
         return takeFromAll([](const Items& items) { return items.fewest; });
     }
     std::vector<T> takeAll() { return takeOldest(1); }
+    /// Needs no memory for a list of them.
+    void letGoOfAll() {
+        for (size_t place = 0; place < Places::kPlaces; ++place) {
+            std::vector<T> all;  // They go after the lock.
+            places_.with(place, [&](Items& items) {
+                all.swap(items.kept);
+                items.count.store(0, std::memory_order_relaxed);
+                items.fewest = 0;
+            });
+        }
+    }
     /// That fraction of what each thread keeps, rounded down.
     std::vector<T> takeOldest(float fraction) {
         return takeFromAll([=](const Items& items) {

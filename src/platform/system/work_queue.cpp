@@ -339,7 +339,10 @@ WaitingForOthers::~WaitingForOthers() {
 }
 
 WorkQueue::WorkQueue(std::string label, QualityOfService quality, bool isSerial)
-    : label_(std::move(label)), quality_(quality), isSerial_(isSerial) {}
+    : label_(std::move(label)),
+      quality_(quality),
+      isSerial_(isSerial),
+      service_(isSerial ? std::make_unique<Service>() : nullptr) {}
 
 Ref<WorkQueue> WorkQueue::serial(std::string label, QualityOfService quality) {
     if (systemFaults().workQueueCreation.fires()) {
@@ -361,26 +364,37 @@ void WorkQueue::async(Task work) {
     if (!isSerial_) {
         return ThreadPool::shared().submit(std::move(work), quality_);
     }
+    std::unique_ptr<Service> service;
     {
         const std::lock_guard guard(mutex_);
         pending_.push(std::move(work));
-        if (std::exchange(isServed_, true)) {
-            return;
-        }
+        service = std::move(service_);
     }
-    ThreadPool::shared().submit([self = Ref(this)] { self->serve(); }, quality_);
+    if (service) {
+        callThread(std::move(service), /*callerTakesIt=*/false);
+    }
+}
+
+void WorkQueue::callThread(std::unique_ptr<Service> service, bool callerTakesIt) {
+    service->queue = this;
+    ThreadPool::shared().submit(Task(std::move(service)), quality_, callerTakesIt);
+}
+
+void WorkQueue::Service::run() {
+    const Ref<WorkQueue> served = std::move(queue);  // This may go with it.
+    served->serve(std::unique_ptr<Service>(this));
 }
 
 /// What comes in meanwhile waits behind the work of other queues.
-void WorkQueue::serve() {
+void WorkQueue::serve(std::unique_ptr<Service> service) {
     {
         const Turn turn(*this);
     }
     const std::lock_guard guard(mutex_);
     if (pending_.empty()) {
-        isServed_ = false;
+        service_ = std::move(service);
     } else {
-        ThreadPool::shared().submit([self = Ref(this)] { self->serve(); }, quality_, /*callerTakesIt=*/true);
+        callThread(std::move(service), /*callerTakesIt=*/true);
     }
 }
 

@@ -183,16 +183,20 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
 }
 
 void TravikDevice::giveBack(bool all) {
-    all ? idleStorages_.takeAll() : idleStorages_.takeUnneeded();
-    std::vector<Ref<TravikArena>> arenas;  // They go after the locks.
-    primaries_.forEach(
-        [&](TravikArenaPool& pool) { std::ranges::move(pool.takeUnused(), std::back_inserter(arenas)); });
+    if (all) {
+        releaseIdleStorages();
+    } else {
+        idleStorages_.takeUnneeded();
+    }
+    for (size_t place = 0; place < decltype(primaries_)::kPlaces; ++place) {
+        std::vector<Ref<TravikArena>> arenas;  // They go after the lock.
+        primaries_.with(place, [&](TravikArenaPool& pool) { arenas = pool.takeUnused(); });
+    }
     for (size_t index = 0; hasPools_.load(std::memory_order_acquire) && index < pools_.size(); ++index) {
         if (const Ref<TravikNyxelResourcePool>& pool = pools_[index]) {
             all ? pool->purge() : pool->trim();
         }
     }
-    arenas.clear();
     // Last, since threads keep memory of what has just gone.
     TravikTrimMappedMemory(all);
 }

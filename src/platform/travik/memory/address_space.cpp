@@ -78,6 +78,7 @@ constinit thread_local TravikDeallocatorsLater* TravikDeallocatorsLater::innermo
 constinit thread_local bool TravikDeallocating::onThisThread_ = false;
 
 void TravikDeallocation::run() {
+    const std::unique_ptr<TravikDeallocation> self(this);
     {
         const TravikDeallocating deallocating;
         call();
@@ -288,7 +289,9 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
     const uint64_t reservedSize =
         ZQV::alignUp(pageOffset + std::max<uint64_t>(size, 1), kTravikPageSize) + (pinned ? 0 : kTravikPageSize);
 
-    // Whatever it has by then goes back with it if the host has no memory for the rest.
+    // Whatever it has by then goes back with it if the host has no memory for the rest. So there must be a share
+    // before.
+    shares_.unguardedOwn();
     auto allocation = Ref<TravikAllocation>::adopt(new TravikAllocation(*this));
     const auto tryAllocate = [&](Share& share) {
         if (share.firstUnnoted) [[unlikely]] {

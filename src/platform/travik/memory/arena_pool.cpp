@@ -68,14 +68,19 @@ void TravikArenaPool::reopenArenas() {
     }
 }
 
-std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() {
+std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() try {
     const auto firstUnused = std::ranges::stable_partition(arenas_, [](const Ref<TravikArena>& arena) {
                                  return arena->usedSize() != 0;
                              }).begin();
-    const std::vector<Ref<TravikArena>> unused(firstUnused, arenas_.end());
     // Before they go, since their last pieces may have named them here.
     reopenArenas();
-    arenas_.erase(firstUnused, arenas_.end());
+    std::vector<Ref<TravikArena>> unused;
+    if (firstUnused == arenas_.begin()) {
+        unused.swap(arenas_);  // A device that goes needs no memory for it.
+    } else {
+        unused.assign(firstUnused, arenas_.end());
+        arenas_.erase(firstUnused, arenas_.end());
+    }
     std::ranges::for_each(unused, [](const Ref<TravikArena>& arena) { arena->openClasses_ = 0; });
     for (auto& [options, classes] : open_) {
         for (std::vector<TravikArena*>& open : classes) {
@@ -83,6 +88,8 @@ std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() {
         }
     }
     return unused;
+} catch (const std::bad_alloc&) {  // The host has none for the list, and they stay until the next time.
+    return {};
 }
 
 }  // namespace nyxel

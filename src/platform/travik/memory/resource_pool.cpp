@@ -57,7 +57,7 @@ void TravikNyxelResourcePool::trim() {
 }
 
 void TravikNyxelResourcePool::purge() {
-    idle_.takeAll();
+    idle_.letGoOfAll();
 }
 
 }  // namespace nyxel
