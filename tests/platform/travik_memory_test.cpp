@@ -136,6 +136,14 @@ TEST_F(TravikMemoryTest, ThreadsFindEveryAddressThatNobodyUsesAndNewIdentifiers)
     EXPECT_TRUE(space.allocate(kRoom - kTravikPageSize, nullptr, {}));
 }
 
+TEST_F(TravikMemoryTest, AnIdentifierComesBackOnlyAfterAWhile) {
+    std::set<uint32_t> identifiers;
+    for (int i = 0; i < 30'000; ++i) {
+        identifiers.insert(device.addressSpace().allocate(1, nullptr, {})->resourceID());
+    }
+    EXPECT_EQ(identifiers.size(), 30'000u);
+}
+
 TEST_F(TravikMemoryTest, NoAddressIsLostNorTakenTwice) {
     TravikAddressSpace& space = device.addressSpace();
     for (uint64_t i = 0; i < 1000; ++i) {

@@ -29,6 +29,8 @@ constexpr uint64_t kSpareAddresses = 256 * ZQV::GiB;
 constexpr uint64_t kAddressesInAdvance = 256 * ZQV::MiB;
 constexpr uint64_t kLeastInAdvance = kAddressesInAdvance / 16;
 constexpr uint32_t kResourceIDsInAdvance = 64;
+/// Each can be given out 256 times before the first comes back.
+constexpr size_t kLeastFreedResourceIDs = 128;
 
 /// In tests, some bytes lie behind any memory, and must not change. Others pay nothing for them.
 uint64_t guardSizeOfFreshMemory() {
@@ -256,7 +258,7 @@ void TravikAddressSpace::collectAddresses() {
 /// An identifier comes back only after a while, so that one that is used too late is noticed. 0 when there is none
 /// left.
 uint32_t TravikAddressSpace::newResourceID(Share& share) {
-    if (share.freedResourceIDs.size() <= kResourceIDsInAdvance) {
+    if (share.freedResourceIDs.size() < kLeastFreedResourceIDs) {
         if (share.nextResourceID == share.endOfResourceIDs) {
             uint32_t first = nextResourceID_.load(std::memory_order_relaxed);
             while (first < TravikResourceTable::kPlaces &&
