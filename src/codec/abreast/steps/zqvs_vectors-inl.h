@@ -5,10 +5,11 @@
 #endif
 
 // A function of the encoder that lies beside the others of its class, as together they just fit a processor's cache for
-// code. None that is called amid vectors: its caller would be compiled first, and save them all.
+// code. It starts a line of that, so that no change elsewhere moves its loops. None that is called amid vectors: its
+// caller would be compiled first, and save them all.
 #undef ZQV_STAGE
 #if __has_attribute(no_reorder)
-#define ZQV_STAGE HWY_NOINLINE __attribute__((no_reorder))
+#define ZQV_STAGE HWY_NOINLINE __attribute__((no_reorder, aligned(64)))
 #else
 #define ZQV_STAGE HWY_NOINLINE
 #endif
