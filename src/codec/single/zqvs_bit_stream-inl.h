@@ -68,8 +68,8 @@ public:
     template <class T>
     ZQV_VECTOR_INLINE void putVector(Vector<T> fields, Vector<T> mask) {
         uint64_t bits = packBits(low64(fields), low64(mask));
-        unsigned count = hwy::PopCount(low64(mask));
-        const unsigned highCount = hwy::PopCount(high64(mask));
+        auto count = static_cast<unsigned>(hwy::PopCount(low64(mask)));
+        const auto highCount = static_cast<unsigned>(hwy::PopCount(high64(mask)));
         if (count + highCount >= 64) {
             put(bits, count);
             bits = count = 0;

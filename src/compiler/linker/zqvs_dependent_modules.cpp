@@ -17,7 +17,9 @@ struct BindingKind {
 
 /// In the order of the block, as appendGlobalBindings() writes it.
 std::array<BindingKind, 4> kindsOf(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
-    return {{{{own.global_binding_buffers}, ArgumentMask::first(std::bit_width(all.global_binding_buffers)), 8},
+    return {{{{own.global_binding_buffers},
+              ArgumentMask::first(static_cast<uint32_t>(std::bit_width(all.global_binding_buffers))),
+              8},
              {own.global_binding_textures, all.global_binding_textures, 8},
              {{own.global_binding_samplers}, {all.global_binding_samplers}, 8},
              {{own.global_binding_tgbuffers}, {all.global_binding_tgbuffers}, 4}}};
