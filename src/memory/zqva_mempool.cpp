@@ -89,30 +89,35 @@ void Mempool::noteInUse(uint32_t index) {
 }
 
 uint32_t Mempool::takeOwnIndex() {
-    return ownIndices_.withOwn([this](OwnIndices& own) -> uint32_t {
+    return ownIndices_.withOwn([this](OwnIndices& own) {
         if (own.free.empty()) {
-            own.free.reserve(kMostOwnIndices);  // So that it takes no memory to keep them.
-            const std::lock_guard guard(lock_);
-            // Only what is free anyway: the pool does not grow for the sake of later requests.
-            const uint32_t run =
-                ownIndices_.mayKeep() ? std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun)) : 1;
-            uint32_t first = run > 1 ? free_.pop(run) : 0;
-            if (first != 0 && !backIndex(first + run - 1)) {
-                free_.push(first, first + run - 1);
-                first = 0;
-            }
-            if (first == 0) {
-                return takeFreeRun(1);
-            }
-            for (uint32_t index = first + run - 1; index > first; --index) {
-                own.free.push_back(index);
-            }
-            return first;
+            return takeInAdvance(own);
         }
         const uint32_t index = own.free.back();
         own.free.pop_back();
         return index;
     });
+}
+
+/// Returns one index, and leaves the others of a run to the thread.
+uint32_t Mempool::takeInAdvance(OwnIndices& own) {
+    own.free.reserve(kMostOwnIndices);  // So that it takes no memory to keep them.
+    const std::lock_guard guard(lock_);
+    // Only what is free anyway: the pool does not grow for the sake of later requests.
+    const uint32_t run =
+        ownIndices_.mayKeep() ? std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun)) : 1;
+    uint32_t first = run > 1 ? free_.pop(run) : 0;
+    if (first != 0 && !backIndex(first + run - 1)) {
+        free_.push(first, first + run - 1);
+        first = 0;
+    }
+    if (first == 0) {
+        return takeFreeRun(1);
+    }
+    for (uint32_t index = first + run - 1; index > first; --index) {
+        own.free.push_back(index);
+    }
+    return first;
 }
 
 uint32_t Mempool::takeFreeRun(uint32_t count, bool mayGrow) {

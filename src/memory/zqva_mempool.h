@@ -95,8 +95,15 @@ public:
     std::vector<FreeIntervalList::Interval> freeIntervals();
 
 private:
+    /// Indices that a thread has given back, or taken in advance. The next to take is at the end.
+    struct OwnIndices {
+        std::vector<uint32_t> free;
+        uint32_t nextRun = 1;
+    };
+
     uint32_t allocate(uint32_t count, uint32_t requestedIndex);
     uint32_t takeOwnIndex();
+    uint32_t takeInAdvance(OwnIndices& own);
     void collectIndices();
     void noteInUse(uint32_t index);
     uint32_t takeFreeRun(uint32_t count, bool mayGrow = true);
@@ -117,12 +124,6 @@ private:
     TravikDevice& device_;
     AtomicVersion& version_;
     const MempoolLayout layout_;
-
-    /// Indices that a thread has given back, or taken in advance. The next to take is at the end.
-    struct OwnIndices {
-        std::vector<uint32_t> free;
-        uint32_t nextRun = 1;
-    };
 
     /// Taken after the lock of the free runs, to change what follows it.
     sys::ReadMostlyLock storageLock_;
