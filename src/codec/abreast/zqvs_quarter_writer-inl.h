@@ -6,8 +6,8 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Puts the fields of each sample behind each other. A field starts at some bit of its lane, and has zeros above it.
-/// None is wider than its lane, so it can only move down.
+/// Puts the fields of each sample behind each other, from its lowest bit up. A field starts at some bit of its lane,
+/// and has zeros above it.
 template <unsigned kComponents>
 struct FieldPacking {
     HWY_INLINE FieldPacking(V starts, V widths) : bits(sumComponents(widths)) {
@@ -23,16 +23,17 @@ struct FieldPacking {
             masks[0] = bitAnd(lowLaneBits(widths), lowerLane);
             masks[1] = bitXor(shiftLeftBy<Word>(set<Word>(-1), firstTwo), set<Word>(-1));
         } else {
-            V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
-            ends = add<Word>(ends, shiftLeft<Word, 2 * kLaneBits>(ends));
-            static constexpr auto kLanes = make<Lane>([](unsigned i) { return i % kMaxComponents * kLaneBits; });
-            const V down = add<Lane>(add<Lane>(starts, kLanes), sub<Lane>(widths, ends));
-            const V lane = set<Word>(lowOnes(kLaneBits));
-            moves[0] = bitAnd(down, lane);
-            moves[1] = bitAnd(shiftRight<Word, kLaneBits>(down), lane);
-            moves[2] = bitAnd(shiftRight<Word, 2 * kLaneBits>(down), lane);
-            moves[3] = shiftRight<Word, 3 * kLaneBits>(down);
-            masks[0] = lowLaneBits(starts);
+            // The first field of each pair goes up to the second, and then the pairs go down.
+            const V lowerLane = set<HalfWord>(lowOnes(kLaneBits)), below = lowLaneBits(starts);
+            const V second = add<HalfWord>(shiftRight<HalfWord, kLaneBits>(starts), set<HalfWord>(kLaneBits));
+            const V pairs = sub<HalfWord>(second, bitAnd(widths, lowerLane));
+            const V lowerHalf = set<Word>(lowOnes(kWordBits / 2));
+            moves[0] = scaleFor(sub<HalfWord>(pairs, bitAnd(starts, lowerLane)));
+            moves[1] = bitAnd(pairs, lowerHalf);
+            moves[2] = sub<Word>(add<Word>(shiftRight<Word, kWordBits / 2>(pairs), set<Word>(kWordBits / 2)),
+                                 bitAnd(sumHalves(widths), lowerHalf));
+            masks[0] = bitAndNot(below, lowerLane);
+            masks[1] = bitAndNot(bitOr(below, lowerLane), set<Word>(-1));
         }
     }
 
@@ -47,17 +48,19 @@ struct FieldPacking {
             }
             return joined;
         }
-        V joined = zeros();
-        fields = bitAndNot(masks[0], fields);
-        ZQV_UNROLL
-        for (unsigned c = 0; c < kComponents; ++c) {
-            const V lane = set<Word>(static_cast<Word>(Word{lowOnes(kLaneBits)} << c * kLaneBits));
-            joined = bitOr(joined, shiftRightBy<Word>(bitAnd(fields, lane), moves[c]));
+        V pairs = scale(bitAnd(fields, masks[0]), moves[0]);
+        if constexpr (kComponents > 1) {
+            pairs = bitOr(pairs, bitAnd(fields, masks[1]));
+        }
+        const V lowerHalf = set<Word>(lowOnes(kWordBits / 2));
+        V joined = shiftRightBy<Word>(bitAnd(pairs, lowerHalf), moves[1]);
+        if constexpr (kComponents > 2) {
+            joined = bitOr(joined, shiftRightBy<Word>(bitAndNot(lowerHalf, pairs), moves[2]));
         }
         return joined;
     }
 
-    V masks[kMaxComponents], moves[kMaxComponents];
+    V masks[2], moves[3];
     V bits;  ///< Of a sample
 };
 
@@ -348,7 +351,7 @@ private:
             const V value = samples_[k], above = sub<Lane>(value, base);
             V less = min<Lane>(bitAnd(above, oddBit), one);
             if constexpr (kIsSigned) {
-                less = bitAndNot(equal<Lane>(bitAndNot(step, bitXor(value, kSignedZero)), zeros()), less);
+                less = min<Lane>(less, bitAndNot(step, bitXor(value, kSignedZero)));
             }
             const V rounded = max<Lane>(sub<Lane>(above, less), min<Lane>(above, lowest));
             const V code = min<Lane>(onesIfEqual(value, kHighest<kClass>, rounded), top);
