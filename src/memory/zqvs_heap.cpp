@@ -168,7 +168,7 @@ Heap::~Heap() {
 
 Heap::Block* Heap::makeBlock(std::byte* start, uint64_t size) {
     static_assert(offsetof(Block, link) <= kDefaultHeaderSize && sizeof(Block) <= kBlockGranule);
-    return config_.inlineHeaders ? new (start) Block{size} : new OutOfLineBlock{{size}, start};
+    return config_.inlineHeaders ? new (start) Block{size} : new (std::nothrow) OutOfLineBlock{{size}, start};
 }
 
 std::byte* Heap::startOf(Block* block) const {
@@ -177,6 +177,9 @@ std::byte* Heap::startOf(Block* block) const {
 
 void Heap::split(Chunk& chunk, Block* block, uint64_t size) {
     Block* rest = makeBlock(startOf(block) + size, block->size - size);
+    if (!rest) [[unlikely]] {
+        return;
+    }
     rest->before = block;
     rest->after = std::exchange(block->after, rest);
     if (rest->after) {
@@ -311,20 +314,27 @@ const char* Heap::addChunk(Part& part, uint64_t blockSize, Place& place, bool ju
     chunk->buffer = buffer;
     chunk->part = &part;
     chunk->usableBytes = buffer->resourceSize() - config_.guardSize;
+    // What needs memory of the host's comes before anybody sees the chunk.
+    decltype(buffers_) listed{buffer};
+    chunk->listed = listed.begin();
+    const Place whole{chunk.get(), makeBlock(chunk->start(), chunk->usableBytes)};
+    if (!whole.block) {
+        return "malloc failed";
+    }
+    whole.chunk->place = part.chunks.emplace(0, std::move(chunk));
     {
         const std::lock_guard guard(buffersLock_);
-        chunk->listed = buffers_.insert(buffers_.end(), buffer);
+        buffers_.splice(buffers_.end(), listed);
     }
     if (config_.version) {
         config_.version->bump();
     }
-    place = {chunk.get(), makeBlock(chunk->start(), chunk->usableBytes)};
-    place.chunk->place = part.chunks.emplace(0, std::move(chunk));
+    place = whole;
     return nullptr;
 }
 
 void Heap::deallocateImpl(Chunk& chunk, Block* block) {
-    std::unique_ptr<Chunk> unused;  // It goes after the lock.
+    decltype(Part::chunks)::node_type unused;  // It goes after the lock.
     {
         Part& part = *chunk.part;
         const std::lock_guard guard(part.lock);
@@ -342,12 +352,12 @@ void Heap::deallocateImpl(Chunk& chunk, Block* block) {
         --part.liveBlocks;
         if (config_.args.size == 0 && chunk.isUnused()) {
             if (const Chunk* gone = unneeded(chunk)) {
-                unused = std::move(part.chunks.extract(gone->place).mapped());
+                unused = part.chunks.extract(gone->place);
             }
         }
     }
     if (unused) {
-        release({&unused, 1});
+        release(*unused.mapped());
     }
 }
 
@@ -360,36 +370,30 @@ Heap::Chunk* Heap::unneeded(Chunk& chunk) {
 }
 
 void Heap::shrink() {
-    std::vector<std::unique_ptr<Chunk>> unused;  // They go after the locks.
+    decltype(Part::chunks) unused;  // They go after the locks.
     for (Part& part : parts_) {
         const std::lock_guard guard(part.lock);
         part.kept = nullptr;
         for (auto next = part.chunks.begin(); next != part.chunks.end();) {
             const auto place = next++;
             if (place->second->isUnused()) {
-                unused.push_back(std::move(part.chunks.extract(place).mapped()));
+                unused.insert(part.chunks.extract(place));
             }
         }
     }
-    if (!unused.empty()) {
-        release(unused);
-    }
+    std::ranges::for_each(unused, [this](const auto& each) { release(*each.second); });
 }
 
-void Heap::release(std::span<const std::unique_ptr<Chunk>> unused) {
+void Heap::release(Chunk& unused) {
     {
         const std::lock_guard guard(buffersLock_);
-        for (const auto& chunk : unused) {
-            buffers_.erase(chunk->listed);
-        }
+        buffers_.erase(unused.listed);
     }
     if (config_.version) {
         config_.version->dropSnapshot();
     }
-    for (const auto& chunk : unused) {
-        emitZQVHeapResourceInfoSignpost("Destroy", *chunk->buffer);
-        disposeOfRecords(*chunk);
-    }
+    emitZQVHeapResourceInfoSignpost("Destroy", *unused.buffer);
+    disposeOfRecords(unused);
 }
 
 size_t Heap::liveBlockCount() {

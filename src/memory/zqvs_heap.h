@@ -54,9 +54,10 @@ private:
     };
 
     void deallocateImpl(Chunk& chunk, Block* block);
+    /// Null when the host has no memory for a record apart from the block.
     Block* makeBlock(std::byte* start, uint64_t size);
     std::byte* startOf(Block* block) const;
-    /// Leaves the block `size` bytes, and the rest free.
+    /// Leaves the block `size` bytes, and the rest free, unless the host has no memory for the record of that.
     void split(Chunk& chunk, Block* block, uint64_t size);
     /// Gives the block the next one's bytes.
     void join(Block* block, Block* next);
@@ -71,8 +72,8 @@ private:
     static void noteLargest(Chunk& chunk, unsigned sizeClass);
     /// The chunk that goes now that this one is all free, if any does. Only for chunks that were made to fit.
     static Chunk* unneeded(Chunk& chunk);
-    /// For chunks that no part has any more.
-    void release(std::span<const std::unique_ptr<Chunk>> unused);
+    /// For a chunk that no part has any more.
+    void release(Chunk& unused);
     void disposeOfRecords(Chunk& chunk);
 
     /// A thread stays with its part until it finds another thread there, and then moves to one that is free.
