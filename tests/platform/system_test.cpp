@@ -131,6 +131,21 @@ TEST(Timer, FiresFromItsOwnThreadUnderTheRealClock) {
     fired.get_future().wait();
 }
 
+#ifndef NYXEL_SANITIZED
+TEST(Timer, GoesOnThoughTheHostHadNoMemory) {
+    ManualClock clock;
+    std::vector<int> done;
+    Timer timer(WorkQueue::serial("upkeep"), [&] { done.push_back(1); });
+    test::hostHasNoMemory = true;
+    timer.schedule(1s, 1s);
+    clock.advance(1s);
+    test::hostHasNoMemory = false;
+    EXPECT_THAT(done, ElementsAre());
+    clock.advance(1s);
+    EXPECT_THAT(done, ElementsAre(1));
+}
+#endif
+
 TEST(MemoryPressure, ReachesLiveSourcesOnly) {
     std::vector<MemoryPressure> levels;
     {

@@ -24,6 +24,8 @@ uint64_t nyxel::test::allocatedBytes() {
 
 #else
 
+constinit std::atomic<bool> nyxel::test::hostHasNoMemory = false;
+
 uint64_t nyxel::test::allocatedBytes() {
     const auto heap = mallinfo2();
     return heap.uordblks + heap.hblkhd;
@@ -39,22 +41,22 @@ void* __libc_memalign(size_t alignment, size_t size);
 
 void* malloc(size_t size) noexcept {
     ++threadAllocations;
-    return __libc_malloc(size);
+    return nyxel::test::hostHasNoMemory ? nullptr : __libc_malloc(size);
 }
 
 void* calloc(size_t count, size_t size) noexcept {
     ++threadAllocations;
-    return __libc_calloc(count, size);
+    return nyxel::test::hostHasNoMemory ? nullptr : __libc_calloc(count, size);
 }
 
 void* realloc(void* block, size_t size) noexcept {
     ++threadAllocations;
-    return __libc_realloc(block, size);
+    return nyxel::test::hostHasNoMemory ? nullptr : __libc_realloc(block, size);
 }
 
 void* aligned_alloc(size_t alignment, size_t size) noexcept {
     ++threadAllocations;
-    return __libc_memalign(alignment, size);
+    return nyxel::test::hostHasNoMemory ? nullptr : __libc_memalign(alignment, size);
 }
 }
 

@@ -1,6 +1,8 @@
-// Counts heap allocations, for the tests which show that a path allocates nothing or leaves nothing behind.
+// Counts heap allocations, for the tests which show that a path allocates nothing or leaves nothing behind, and refuses
+// them, for those which show that something goes or goes on without.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 namespace nyxel::test {
@@ -17,5 +19,10 @@ private:
 
 /// What the process has allocated and not freed.
 uint64_t allocatedBytes();
+
+#ifndef NYXEL_SANITIZED  // They own the allocator.
+/// While this is set, every thread is refused whatever it asks for.
+extern std::atomic<bool> hostHasNoMemory;
+#endif
 
 }  // namespace nyxel::test

@@ -21,6 +21,19 @@ public:
     Duration now() const { return manual_ ? manualTime_.load() : steadyTime() + lead_.load(); }
     Duration wallTime() const { return now() + wallOffset_; }
 
+    /// Makes room for its alarm, as the host may have no memory when it is armed.
+    void addTimer() {
+        const std::lock_guard guard(mutex_);
+        alarms_.reserve(timers_ + 1);
+        ++timers_;
+    }
+
+    void removeTimer(const Ref<EventHandler>& handler) {
+        const std::lock_guard guard(mutex_);
+        remove(handler);
+        --timers_;
+    }
+
     void arm(const Ref<EventHandler>& handler, Duration delay, Duration interval) {
         const std::lock_guard guard(mutex_);
         remove(handler);
@@ -73,7 +86,8 @@ private:
 
     /// A forked process has no thread for the timers yet, and its parent's are not its own.
     void beginAnew() {
-        std::construct_at(&alarms_);
+        std::ranges::for_each(alarms_, [](Alarm& parents) { std::construct_at(&parents); });
+        alarms_.clear();
         std::construct_at(&changed_);
         threadStarted_ = false;
     }
@@ -99,6 +113,7 @@ private:
 
     [[noreturn]] void fireInRealTime() {
         constexpr Duration kLongestRest = std::chrono::seconds(10);
+        constexpr Duration kRestWithoutMemory = std::chrono::milliseconds(100);
         std::unique_lock<std::mutex> guard(mutex_);
         for (;;) {
             const auto next = earliest();
@@ -109,11 +124,13 @@ private:
                     endWithLastThread();
                     guard.lock();
                 }
-            } else {
+            } else if (std::optional<Task> delivery = next->handler->newDelivery()) {
                 const Ref<EventHandler> handler = expire(next);
                 guard.unlock();
-                handler->deliverLater(0);
+                handler->queue().async(*std::move(delivery));
                 guard.lock();
+            } else {
+                changed_.wait_for(guard, kRestWithoutMemory);
             }
         }
     }
@@ -125,7 +142,8 @@ private:
 
     ProcessLock<std::mutex> mutex_;
     std::condition_variable changed_;
-    std::vector<Alarm> alarms_;
+    std::vector<Alarm> alarms_;  ///< At most one for each timer.
+    size_t timers_ = 0;
     bool threadStarted_ = false;
 
     const InForkedProcess inForkedProcess_{[] { shared().beginAnew(); }};
@@ -159,6 +177,17 @@ ManualClock::~ManualClock() {
 
 void ManualClock::advance(Duration duration) {
     Clock::shared().advance(duration);
+}
+
+Timer::Timer(Ref<WorkQueue> queue, std::function<void()> handler)
+    : EventSource(EventHandler::withoutValue(std::move(queue), std::move(handler))) {
+    Clock::shared().addTimer();
+}
+
+Timer::~Timer() {
+    // Cancel first: a handler that is still running may schedule the timer again.
+    cancel();
+    Clock::shared().removeTimer(handler_);
 }
 
 void Timer::schedule(Duration delay, Duration interval) {

@@ -2,8 +2,6 @@
 
 #include "platform/system/fork.h"
 
-#include <new>
-
 namespace nyxel::sys {
 namespace {
 
@@ -23,11 +21,7 @@ void DelayedAction::request() {
     // What is under way in the parent of a forked process is lost in the child. Most often it is, and threads that ask
     // all the time then write nothing in common.
     if (underWayIn_ != process && underWayIn_.exchange(process) != process) {
-        try {
-            timer_.schedule(delay_);
-        } catch (const std::bad_alloc&) {  // The next request tries again.
-            underWayIn_ = 0;
-        }
+        timer_.schedule(delay_);
     }
 }
 

@@ -58,27 +58,31 @@ private:
     }};
 };
 
-Ref<EventHandler> handlerWithoutValue(Ref<WorkQueue> queue, std::function<void()> handler) {
-    return makeRef<EventHandler>(std::move(queue), [handler = std::move(handler)](uint64_t) { handler(); });
-}
-
 }  // namespace
 
 EventHandler::EventHandler(Ref<WorkQueue> queue, std::function<void(uint64_t)> function)
     : queue_(std::move(queue)), function_(std::move(function)) {}
 
-void EventHandler::invoke(uint64_t value) {
+Ref<EventHandler> EventHandler::withoutValue(Ref<WorkQueue> queue, std::function<void()> function) {
+    return makeRef<EventHandler>(std::move(queue), [function = std::move(function)](uint64_t) { function(); });
+}
+
+void EventHandler::invoke(uint64_t value) try {
     if (!cancelled_) {
         function_(value);
     }
+} catch (const std::bad_alloc&) {
+    // What the driver does by itself is not worth the process. It goes on with the next event.
 }
 
 void EventHandler::deliver(uint64_t value) {
     queue_->sync([&] { invoke(value); });
 }
 
-void EventHandler::deliverLater(uint64_t value) {
-    queue_->async([self = Ref(this), value] { self->invoke(value); });
+std::optional<Task> EventHandler::newDelivery() try {
+    return Task([self = Ref(this)] { self->invoke(0); });
+} catch (const std::bad_alloc&) {
+    return std::nullopt;
 }
 
 void EventHandler::cancel() {
@@ -86,15 +90,6 @@ void EventHandler::cancel() {
     if (!queue_->isCurrent()) {
         queue_->sync([] {});
     }
-}
-
-Timer::Timer(Ref<WorkQueue> queue, std::function<void()> handler)
-    : EventSource(handlerWithoutValue(std::move(queue), std::move(handler))) {}
-
-Timer::~Timer() {
-    // Cancel first: a handler that is still running may schedule the timer again.
-    cancel();
-    disarm();
 }
 
 MemoryPressureSource::MemoryPressureSource(Ref<WorkQueue> queue, std::function<void(MemoryPressure)> handler)
@@ -113,7 +108,7 @@ void postMemoryPressure(MemoryPressure level) {
 }
 
 NotificationSource::NotificationSource(std::string name, Ref<WorkQueue> queue, std::function<void()> handler)
-    : EventSource(handlerWithoutValue(std::move(queue), std::move(handler))), name_(std::move(name)) {
+    : EventSource(EventHandler::withoutValue(std::move(queue), std::move(handler))), name_(std::move(name)) {
     Topics::shared().subscribe(name_, handler_);
 }
 

@@ -14,10 +14,13 @@ namespace nyxel::sys {
 class EventHandler final : public NYQObject {
 public:
     EventHandler(Ref<WorkQueue> queue, std::function<void(uint64_t)> function);
+    static Ref<EventHandler> withoutValue(Ref<WorkQueue> queue, std::function<void()> function);
 
     /// Runs the handler on its queue, unless it was cancelled, and waits for it.
     void deliver(uint64_t value);
-    void deliverLater(uint64_t value);
+    /// The same with no value, to be submitted to that queue. Empty when the host has no memory for it.
+    std::optional<Task> newDelivery();
+    WorkQueue& queue() const { return *queue_; }
     void cancel();
     bool cancelled() const { return cancelled_; }
 
@@ -50,7 +53,7 @@ public:
     Timer(Ref<WorkQueue> queue, std::function<void()> handler);
     ~Timer();
 
-    /// Replaces the schedule: once after `delay`, and then at every `interval` unless that is zero.
+    /// Replaces the schedule: once after `delay`, and then at every `interval` unless that is zero. It takes no memory.
     void schedule(Duration delay, Duration interval = {});
     void disarm();
 };
