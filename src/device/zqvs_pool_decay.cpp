@@ -56,7 +56,7 @@ void PoolDecay::alertCommandBufferActivityStart() {
 }
 
 void PoolDecay::alertCommandBufferActivityComplete() {
-    Activity& own = activities_.unguardedOwn();
+    Activity& own = activities_.unguardedOwnOrOthers();  // This may be a destructor's call.
     own.lastEndMicroseconds.store(sys::wallTimeMicroseconds(), std::memory_order_relaxed);
     own.ended.fetch_add(1, std::memory_order_release);
 }

@@ -10,6 +10,7 @@ namespace {
 
 // Precedes each block, and keeps it aligned.
 struct alignas(PooledAllocator::kBlockAlignment) BlockHeader {
+    PooledAllocator& allocator;
     size_t size;
     size_t place;  ///< In the stock, of the thread that uses the block.
 };
@@ -21,44 +22,47 @@ BlockHeader* headerOf(void* block) {
 
 }  // namespace
 
-void* PooledAllocator::allocate(size_t size) {
+PooledAllocator::Block PooledAllocator::allocate(size_t size) {
     void* memory =
         sys::hostAllocationFails() ? nullptr : ::operator new(sizeof(BlockHeader) + size, kAlignment, std::nothrow);
     if (!memory) {
         return nullptr;
     }
     allocatedBytes_.fetch_add(size, std::memory_order_relaxed);
-    return new (memory) BlockHeader{size, 0} + 1;
+    return Block(new (memory) BlockHeader{*this, size, 0} + 1);
 }
 
-void PooledAllocator::free(void* block) {
-    allocatedBytes_.fetch_sub(headerOf(block)->size, std::memory_order_relaxed);
-    ::operator delete(headerOf(block), kAlignment);
+void PooledAllocator::Free::operator()(void* block) const {
+    BlockHeader* const header = headerOf(block);
+    header->allocator.allocatedBytes_.fetch_sub(header->size, std::memory_order_relaxed);
+    ::operator delete(header, kAlignment);
 }
 
 void* PooledAllocator::take(size_t size) {
     size_t blockSize = blockSize_.load(std::memory_order_relaxed);
     while (blockSize < size && !blockSize_.compare_exchange_weak(blockSize, size, std::memory_order_relaxed)) {
     }
-    void* block = cached_.take(leftToOthers_).value_or(nullptr);
-    if (block && headerOf(block)->size < size) {
-        free(std::exchange(block, nullptr));
+    Block block = cached_.take(leftToOthers_).value_or(nullptr);
+    if (block && headerOf(block.get())->size < size) {
+        block.reset();
     }
     if (!block && !(block = allocate(std::max(blockSize, size)))) {
         return nullptr;
     }
-    headerOf(block)->place = cached_.ownPlace();
-    return block;
+    headerOf(block.get())->place = cached_.ownPlace();
+    return block.release();
 }
 
 void PooledAllocator::giveBack(void* block) {
-    if (const std::optional<void*> surplus = cached_.give(block, headerOf(block)->place)) {
-        free(*surplus);
-    }
+    cached_.give(Block(block), headerOf(block)->place);
 }
 
 void PooledAllocator::shrink(float fraction) {
-    std::ranges::for_each(cached_.takeOldest(fraction), [this](void* block) { free(block); });
+    if (fraction >= 0 && fraction < 1) {
+        cached_.takeOldest(fraction);
+    } else {
+        cached_.letGoOfAll();
+    }
 }
 
 }  // namespace ZQV

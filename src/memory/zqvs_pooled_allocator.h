@@ -33,21 +33,23 @@ public:
     /// With `leftToOthers` 0, for threads that only take turns, one finds whatever another has given back.
     explicit PooledAllocator(size_t depth = kDefaultDepth, size_t leftToOthers = sys::Stock<void*>::kLeftToOthers)
         : leftToOthers_(leftToOthers), cached_(depth) {}
-    ~PooledAllocator() { shrink(1); }
 
     /// Null when the host has no memory. Without arguments, members that have no initialiser are left as they are.
     template <class T, class... Arguments>
     Pooled<T> make(Arguments&&... arguments) {
         static_assert(alignof(T) <= kBlockAlignment);
-        void* block = take(sizeof(T));
+        Pooled<std::byte> block(static_cast<std::byte*>(take(sizeof(T))), {this});
         if (!block) {
             return nullptr;
         }
+        T* object = nullptr;
         if constexpr (sizeof...(Arguments) == 0) {
-            return Pooled<T>(new (block) T, {this});
+            object = new (block.get()) T;
         } else {
-            return Pooled<T>(new (block) T(std::forward<Arguments>(arguments)...), {this});
+            object = new (block.get()) T(std::forward<Arguments>(arguments)...);
         }
+        block.release();
+        return Pooled<T>(object, {this});
     }
 
     /// The classes that share an allocator may differ in size: blocks are as large as the largest asked for so far.
@@ -62,13 +64,17 @@ public:
     uint64_t allocatedBytes() const { return allocatedBytes_.load(std::memory_order_relaxed); }
 
 private:
-    void* allocate(size_t size);
-    void free(void* block);
+    struct Free {
+        void operator()(void* block) const;
+    };
+    using Block = std::unique_ptr<void, Free>;
+
+    Block allocate(size_t size);
 
     const size_t leftToOthers_;
     std::atomic<uint64_t> allocatedBytes_ = 0;
     std::atomic<size_t> blockSize_ = 0;
-    sys::Stock<void*> cached_;
+    sys::Stock<Block> cached_;
 };
 
 template <class T>

@@ -8,6 +8,7 @@
 #include "platform/travik/memory/storage.h"
 #include "platform/travik/memory/touched_pages.h"
 #include "support/zqvs_math.h"
+#include "tests/support/allocation_counter.h"
 #include "tests/support/dice.h"
 #include "tests/support/process.h"
 
@@ -26,7 +27,6 @@
 
 #ifndef NYXEL_SANITIZED  // They have their own.
 static std::atomic<bool> hostKeepsMappings = false;
-static std::atomic<bool> hostHasNoMemory = false;
 
 /// In place of the C library's.
 int munmap(void* memory, size_t size) noexcept {
@@ -35,12 +35,6 @@ int munmap(void* memory, size_t size) noexcept {
         return -1;
     }
     return static_cast<int>(syscall(SYS_munmap, memory, size));
-}
-
-/// The library's own delete calls free().
-void* operator new(size_t size) {
-    void* const memory = hostHasNoMemory ? nullptr : std::malloc(size);
-    return memory ? memory : throw std::bad_alloc();
 }
 #endif
 
@@ -352,6 +346,8 @@ TEST(TravikMemoryLife, AddressesThatTheHostDoesNotTakeBackServeAgain) {
 #endif
 
 #ifndef NYXEL_SANITIZED
+using test::hostHasNoMemory;
+
 /// An application lets go of them to have some again.
 TEST_F(TravikMemoryTest, ResourcesGoThoughTheHostHasNoMemoryLeft) {
     for (const uint64_t size : {100, 20'000, 700'000, 9'000'000}) {
@@ -436,6 +432,18 @@ TEST(TravikMemoryLife, ADeviceGoesThoughTheHostHasNoMemoryLeft) {
     });
     hostHasNoMemory = true;
     device.reset();
+    hostHasNoMemory = false;
+}
+
+/// Their numbers go back, of which there have never been so many.
+TEST(TravikMemoryLife, ThreadsEndThoughTheHostHasNoMemoryLeft) {
+    constexpr unsigned kThreads = 100;
+    std::barrier meeting(kThreads);
+    test::runOnThreads(kThreads, [&](unsigned) {
+        sys::threadNumber();
+        meeting.arrive_and_wait();
+        hostHasNoMemory = true;
+    });
     hostHasNoMemory = false;
 }
 

@@ -5,8 +5,9 @@
 
 #include <pthread.h>
 
-#include <queue>
+#include <algorithm>
 #include <thread>
+#include <vector>
 
 namespace nyxel::sys {
 namespace {
@@ -38,10 +39,14 @@ public:
     [[gnu::noinline]] void giveToThisThread() {
         const std::lock_guard guard(mutex_);
         if (free_.empty()) {
-            free_.push(++highest_);
+            if (free_.capacity() <= highest_) {  // So that no thread needs memory to give its number back.
+                free_.reserve(2 * highest_ + 8);
+            }
+            free_.push_back(++highest_);
         }
-        thisThread.number = free_.top();
-        free_.pop();
+        std::ranges::pop_heap(free_, std::greater());
+        thisThread.number = free_.back();
+        free_.pop_back();
         pthread_setspecific(key_, this);
     }
 
@@ -53,12 +58,13 @@ private:
     /// Runs after the thread's other destructors. If one of the host's still takes a lock, this runs once more.
     void takeFromThisThread() {
         const std::lock_guard guard(mutex_);
-        free_.push(std::exchange(thisThread.number, 0));
+        free_.push_back(std::exchange(thisThread.number, 0));
+        std::ranges::push_heap(free_, std::greater());
     }
 
     ProcessLock<std::mutex> mutex_;
     pthread_key_t key_{};
-    std::priority_queue<uint32_t, std::vector<uint32_t>, std::greater<>> free_;
+    std::vector<uint32_t> free_;  ///< A heap, the lowest first.
     uint32_t highest_ = 0;
 };
 

@@ -3,7 +3,9 @@
 
 #include "platform/system/lock.h"
 
+#include <algorithm>
 #include <memory>
+#include <new>
 #include <optional>
 #include <vector>
 
@@ -67,6 +69,16 @@ public:
 
     /// Without the lock, for members that are atomic.
     T& unguardedOwn() { return ownPlace().value; }
+    /// For sums, to which another thread's can be added as well: that of any thread that has been here if the host has
+    /// no memory for an own one.
+    T& unguardedOwnOrOthers() {
+        try {
+            return unguardedOwn();
+        } catch (const std::bad_alloc&) {
+            const auto other = std::ranges::find_if(places_, [](const auto& place) { return place.load() != nullptr; });
+            return other != places_.end() ? other->load()->value : throw;
+        }
+    }
     T* unguarded(size_t place) {
         Place* const found = places_[place].load(std::memory_order_acquire);
         return found ? &found->value : nullptr;
@@ -133,7 +145,11 @@ public:
 
     /// Returns the item if there is no room for it, so that it goes after the lock.
     std::optional<T> give(T item) {
-        places_.unguardedOwn();  // Makes the place.
+        try {
+            places_.unguardedOwn();  // Makes the place.
+        } catch (const std::bad_alloc&) {
+            return item;
+        }
         return give(std::move(item), ownPlace());
     }
     /// `place` is that of the thread that took the item.
@@ -155,11 +171,21 @@ public:
         return surplus;
     }
 
-    /// What nobody has needed since the last call. The caller lets go of it without a lock.
+    // The caller lets go of these without a lock. Those for whose list the host has no memory stay.
+
+    /// What nobody has needed since the last call.
     std::vector<T> takeUnneeded() {
         return takeFromAll([](const Items& items) { return items.fewest; });
     }
-    std::vector<T> takeAll() { return takeOldest(1); }
+    std::vector<T> takeAll() {
+        return takeFromAll([](const Items& items) { return items.kept.size(); });
+    }
+    /// That fraction of what each thread keeps, rounded down.
+    std::vector<T> takeOldest(float fraction) {
+        return takeFromAll(
+            [=](const Items& items) { return static_cast<size_t>(static_cast<float>(items.kept.size()) * fraction); });
+    }
+
     /// Needs no memory for a list of them.
     void letGoOfAll() {
         for (size_t place = 0; place < Places::kPlaces; ++place) {
@@ -170,13 +196,6 @@ public:
                 items.fewest = 0;
             });
         }
-    }
-    /// That fraction of what each thread keeps, rounded down.
-    std::vector<T> takeOldest(float fraction) {
-        return takeFromAll([=](const Items& items) {
-            const size_t count = items.kept.size();
-            return fraction >= 0 && fraction < 1 ? static_cast<size_t>(static_cast<float>(count) * fraction) : count;
-        });
     }
 
     size_t count() {
@@ -216,7 +235,11 @@ private:
         std::vector<T> taken;
         places_.forEach([&](Items& items) {
             const auto end = items.kept.begin() + static_cast<ptrdiff_t>(howMany(items));
-            taken.insert(taken.end(), std::move_iterator(items.kept.begin()), std::move_iterator(end));
+            try {
+                taken.insert(taken.end(), std::move_iterator(items.kept.begin()), std::move_iterator(end));
+            } catch (const std::bad_alloc&) {
+                return;
+            }
             items.kept.erase(items.kept.begin(), end);
             items.count.store(items.kept.size(), std::memory_order_relaxed);
             items.fewest = items.kept.size();
@@ -234,7 +257,7 @@ class Counters {
 public:
     void add(size_t counter, uint64_t amount = 1) { own(counter).fetch_add(amount, std::memory_order_relaxed); }
     /// The calling thread's part.
-    std::atomic<uint64_t>& own(size_t counter) { return places_.unguardedOwn()[counter]; }
+    std::atomic<uint64_t>& own(size_t counter) { return places_.unguardedOwnOrOthers()[counter]; }
     uint64_t sum(size_t counter) const {
         uint64_t sum = 0;
         for (size_t place = 0; place < Places::kPlaces; ++place) {

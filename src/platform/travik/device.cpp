@@ -88,6 +88,7 @@ TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
 TravikDevice::~TravikDevice() {
     upkeep_.reset();
     purge();
+    primaries_.forEach([](TravikArenaPool& pool) { pool.letGoOfAll(); });
     if (const size_t left = addressSpace_->allocationCount(); left != 0 && travikControl().checkSubmissions) {
         travikControl().reportViolation("%zu resources are left when their device goes", left);
     }

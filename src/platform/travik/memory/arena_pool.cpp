@@ -74,13 +74,8 @@ std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() try {
                              }).begin();
     // Before they go, since their last pieces may have named them here.
     reopenArenas();
-    std::vector<Ref<TravikArena>> unused;
-    if (firstUnused == arenas_.begin()) {
-        unused.swap(arenas_);  // A device that goes needs no memory for it.
-    } else {
-        unused.assign(firstUnused, arenas_.end());
-        arenas_.erase(firstUnused, arenas_.end());
-    }
+    const std::vector<Ref<TravikArena>> unused(firstUnused, arenas_.end());
+    arenas_.erase(firstUnused, arenas_.end());
     std::ranges::for_each(unused, [](const Ref<TravikArena>& arena) { arena->openClasses_ = 0; });
     for (auto& [options, classes] : open_) {
         for (std::vector<TravikArena*>& open : classes) {
@@ -90,6 +85,11 @@ std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() try {
     return unused;
 } catch (const std::bad_alloc&) {  // The host has none for the list, and they stay until the next time.
     return {};
+}
+
+void TravikArenaPool::letGoOfAll() {
+    open_.clear();
+    arenas_.clear();
 }
 
 }  // namespace nyxel
