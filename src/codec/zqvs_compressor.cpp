@@ -67,15 +67,16 @@ Compressor::Compressor(const CompressorConfig& config)
 size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
                                       std::span<uint8_t> headers, std::span<uint8_t> slot, uintptr_t slotAhead) const {
     ZQV_ASSERT(headers.size() >= headerBytes() && slot.size() >= slotBytes());
+    const Extent valid{std::min(width, macroblockWidth()), std::min(height, macroblockHeight())};
     if (config_.storeUncompressed) {
-        return SingleCoder(macroblock_, stride).storeUncompressed(rows, {width, height}, headers.data(), slot.data());
+        return SingleCoder(macroblock_, stride).storeUncompressed(rows, valid, headers.data(), slot.data());
     }
     announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
     if (abreast_) {
-        announceRowsAhead<false>(rows, stride, height);
-        return abreast_->compressMacroblock(macroblock_, rows, stride, {width, height}, headers.data(), slot.data());
+        announceRowsAhead<false>(rows, stride, valid.height);
+        return abreast_->compressMacroblock(macroblock_, rows, stride, valid, headers.data(), slot.data());
     }
-    return SingleCoder(macroblock_, stride).compressAll(rows, {width, height}, headers.data(), slot.data());
+    return SingleCoder(macroblock_, stride).compressAll(rows, valid, headers.data(), slot.data());
 }
 
 size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,

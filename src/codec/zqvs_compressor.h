@@ -20,8 +20,9 @@ public:
     size_t headerBytes() const { return macroblock_.positions.size(); }
     size_t slotBytes() const { return slotBytes_; }
 
-    /// Stores the `width` by `height` pixels at the macroblock's top left corner, and reads no others. Writes every
-    /// header; the slot's bytes behind the last subblock have no meaning. Returns the bytes of the slot in use.
+    /// Stores the `width` by `height` pixels at the macroblock's top left corner, and reads no others. More than there
+    /// are mean all. Writes every header; the slot's bytes behind the last subblock have no meaning. Returns the bytes
+    /// of the slot in use.
     ///
     /// `slotAhead` is the address of a slot that the caller will come to soon, which the processor does not foresee: by
     /// default the one behind this. It is only a hint, and may point anywhere.

@@ -52,8 +52,10 @@ void codeBetweenGuards(const GuardedMacroblock& memory, const CompressorConfig& 
     const auto headers = memory.headers.place(Bytes(codec.headerBytes()), atEnd);
     constexpr uint8_t kUntouched = 0xCD;
     const auto slot = memory.slot.place(Bytes(codec.slotBytes(), kUntouched), atEnd);
-    const size_t used = codec.compressMacroblock(memory.rows.place(pixels.bytes, atEnd).data(), pixels.stride,
-                                                 valid.width, valid.height, headers, slot);
+    const auto orMore = [&](unsigned size, unsigned all) { return size < all ? size : all + unsigned(random() % 200); };
+    const size_t used =
+        codec.compressMacroblock(memory.rows.place(pixels.bytes, atEnd).data(), pixels.stride,
+                                 orMore(valid.width, width), orMore(valid.height, height), headers, slot);
     // Others see the whole slot, so nothing of the coder's own may stay there.
     EXPECT_TRUE(std::ranges::all_of(slot.subspan(used), [](uint8_t byte) { return byte == 0 || byte == kUntouched; }))
         << describe(config);
