@@ -66,6 +66,7 @@ template <CodecClass... kClasses>
 const AbreastCoder* coderAmong(CodecClass pixelClass) {
     static_assert((kFitsLanes<kClasses> && ...), "the components of each class fill the lanes of this coder");
     static_assert((kIsLossyAtEveryFootprint<kClasses> && ...), "each class has a lossy form at every footprint");
+    static_assert((abreast::kInfoOf<kClasses>.triesNeighbor && ...), "each class tries the neighbour");
     static constexpr AbreastCoder kCoders[] = {
         {abreast::compressAbreast<kClasses>, abreast::decompressAbreast<kClasses>}...};
     const AbreastCoder* coder = kCoders;

@@ -22,9 +22,12 @@ struct QuarterCodes {
 template <CodecClass kClass>
 class QuarterReader {
 public:
-    static constexpr size_t kLeastBytes = kInfoOf<kClass>.rawBytes / 8;  ///< Of a quarter
-    static constexpr bool kIsShort = kLeastBytes < kReadBytes;           ///< So is any, at every footprint
-    static constexpr bool kHasLongHead = QuarterBounds(QuarterComponents<kClass>::kFormats[0]).anchors().end > 64;
+    static constexpr const auto& kFormats = QuarterComponents<kClass>::kFormats;  ///< The longest first
+    static constexpr size_t kMostBytes = kFormats[0].quarterBytes, kLeastBytes = kFormats[2].quarterBytes;
+    static constexpr bool kIsShort = kLeastBytes < kReadBytes;
+    static_assert(!kIsShort || kMostBytes <= std::min<size_t>(2 * kLeastBytes, kReadBytes),
+                  "two pieces of the least size cover any short quarter");
+    static constexpr bool kHasLongHead = QuarterBounds(kFormats[0]).anchors().end > 64;
 
     /// The first eight bytes of each quarter, or sixteen if that is too little.
     struct Head {
@@ -235,7 +238,7 @@ private:
 };
 
 /// The lossy ones of a group, a bit for each. Nothing is read behind a subblock. Returns those with an invalid quarter,
-/// which the other coder decodes and reports.
+/// which the single coder decodes and reports.
 template <CodecClass kClass, class Group>
 HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned subblocks, const Group& group,
                                       const TargetRows<kClass>& rows) {

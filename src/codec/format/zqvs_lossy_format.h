@@ -2,6 +2,9 @@
 // a fixed number of bytes and in one of two modes: DQuad, or the fallback that only drops low bits.
 #pragma once
 
+#include <optional>
+#include <span>
+
 #include "codec/format/zqvs_dquad_modes.h"
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
 

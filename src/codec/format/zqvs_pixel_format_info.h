@@ -3,8 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <optional>
-#include <span>
 
 #include "hardware/texture/zqvs_texture_format.h"
 #include "support/zqvs_bits.h"
@@ -159,6 +157,12 @@ static_assert(holdsForEveryClass([](const auto& info) {
                   return fillsWholeBytes(info) && info.sampleBytes <= 16 && std::has_single_bit(info.sampleBytes);
               }),
               "a sample fills 1, 2, 4, 8 or 16 bytes");
+static_assert(holdsForEveryClass([](const auto& info) {
+                  return info.laneBytes < 4 || (info.compBits[0] + info.compBits[1]) % 8 == 0;
+              }),
+              "the first two of components beyond 16 bits fill whole bytes");
+static_assert(holdsForEveryClass([](const auto& info) { return info.componentCount == 1 || !info.triesPlane; }),
+              "only a component that is alone is tried as a plane");
 static_assert(holdsForEveryClass([](const auto& info) { return info.verbatimBytes() <= info.losslessBytes(0xFF); }),
               "a header can tell the size of any form");
 static_assert(holdsForEveryClass([](const auto& info) {
