@@ -9,7 +9,7 @@ namespace {
 template <CodecClass kClass>
 class StoredGroup {
 public:
-    HWY_INLINE StoredGroup(const SubblockFormat& format, const SubblockOrder& order, const uint8_t* headers,
+    HWY_INLINE StoredGroup(const SubblockFormat& format, const SubblockNumbering& numbering, const uint8_t* headers,
                            std::span<const uint8_t> slot, size_t start)
         : headers(headers), slot_(slot.data()) {
         static_assert(!kInfo.heldIn16Bits && kInfo.sizeUnit == 1);
@@ -38,11 +38,11 @@ public:
         fits_ = ~bits(isBeyond);
         const auto isLossless = hn::AndNot(isBeyond, hn::AndNot(isTooLong, isOpen));
         ofForm_[toUnderlying(SubblockForm::Lossless)] = bits(isLossless);
-        const auto losslessSizes = order.arrange(hn::IfThenElseZero(isLossless, sizes));
+        const auto losslessSizes = numbering.arrange(hn::IfThenElseZero(isLossless, sizes));
         hn::Store(losslessSizes, kLanes, lossless.sizes);
-        hn::Store(order.arrange(hn::IfThenElseZero(isLossless, ends - sizes)), kLanes, lossless.starts);
+        hn::Store(numbering.arrange(hn::IfThenElseZero(isLossless, ends - sizes)), kLanes, lossless.starts);
         if constexpr (kInfo.headerModeBits != 0) {
-            hn::Store(order.arrange(header), kLanes, lossless.headers);
+            hn::Store(numbering.arrange(header), kLanes, lossless.headers);
         }
         lossless.numbers = kSides == 1 ? with(SubblockForm::Lossless) : bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
@@ -84,11 +84,11 @@ private:
 template <CodecClass kClass>
 size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                          std::span<const uint8_t> slot) {
-    const SubblockOrder order(macroblock);
+    const SubblockNumbering numbering(macroblock);
     size_t used = 0;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
-        StoredGroup<kClass> group(macroblock.format, order, headers + first, slot, used);
-        const TargetRows<kClass> to(macroblock, order, first, rows, stride);
+        StoredGroup<kClass> group(macroblock.format, numbering, headers + first, slot, used);
+        const TargetRows<kClass> to(macroblock, numbering, first, rows, stride);
         // Form by form, so that the processor seldom guesses wrong.
         unsigned lossless = group.with(SubblockForm::Lossless);
         if (lossless != 0) {
@@ -111,7 +111,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
                     // There is no telling where they would read.
                     for (unsigned k : SetBits(damaged)) {
                         group.lossless.starts[i + k] = 0;
-                        lossless &= ~(1u << order[i + k]);
+                        lossless &= ~(1u << numbering[i + k]);
                     }
                     read(fields);
                 }
@@ -134,7 +134,8 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
             lossy &= ~decompressLossy(macroblock.format, lossy, group, to);
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~(lossless | raw | constant | zero | lossy))) {
-            const size_t start = group.offsets[i], taken = to.walk(i, group.headers[i], slot.subspan(start));
+            const size_t start = group.offsets[i],
+                         taken = to.decompressSingly(i, group.headers[i], slot.subspan(start));
             if (taken != static_cast<size_t>(group.sizes[i])) {
                 return SingleCoder(macroblock, stride)
                     .decompressFrom(first + i + 1, headers, slot, start + taken, rows);

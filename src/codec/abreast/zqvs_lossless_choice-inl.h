@@ -20,9 +20,9 @@ struct Streams {
     Which isUnreduced[kSideRegions];
 
     alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
-    SubblockNumbers headers, bytes;
-    SubblockNumbers startBytes, startBits, restBits;  ///< Where the residuals do, and what is left of that byte
-    Numbers ends[kSideRegions];                       ///< Of the residuals of each region, in bytes from their start
+    PerSubblock headers, bytes;
+    PerSubblock startBytes, startBits, restBits;  ///< Where the residuals do, and what is left of that byte
+    PerWord ends[kSideRegions];                   ///< Of the residuals of each region, in bytes from their start
 
     // A bit for each subblock.
     unsigned isConstant, isTooLong;
@@ -173,7 +173,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     hasLong = foldSides(hasLong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     streams.hasLongSamples = ~bitsBySubblock(equal<Word>(hasLong, zero)) & lowOnes(kAbreast);
 
-    // Behind the head, which has a fixed size, come what reductions, offsets and slopes there are.
+    // Behind the head, which has a fixed size, come the optional fields: what reductions, offsets and slopes there are.
     constexpr unsigned kModeBits = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
     constexpr unsigned kBasesAt = kModeBits + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
     const V modes = joinFields<kInfo.modeBits>(mode);
@@ -188,18 +188,18 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     const V reductions = joinComponents(allReductions, reductionWidths);
     const V offsets = joinComponents(bitAnd(atBottom<kClass>(offset), lowLaneBits(width)), offsetWidths);
     const V reductionBits = sumComponents(reductionWidths);
-    V sideBits = add<Word>(reductionBits, sumComponents(offsetWidths));
-    V slopes = zero, slopesAt = sideBits;
+    V optionalBits = add<Word>(reductionBits, sumComponents(offsetWidths));
+    V slopes = zero, slopesAt = optionalBits;
     if constexpr (kHasPlane) {
         slopes = dropWhere(notThird, plane.fields);
-        sideBits = add<Word>(sideBits, dropWhere(notThird, kSlopeBits<kClass>));
+        optionalBits = add<Word>(optionalBits, dropWhere(notThird, kSlopeBits<kClass>));
     }
     if constexpr (sizeof(Lane) == 1) {
         storeFronts(streams.fronts, [&](auto take) HWY_ATTR {
             const auto widen = [&](V numbers) HWY_ATTR { return take(numbers, zero); };
-            V side = bitOr(widen(reductions), shiftLeftBy<uint64_t>(widen(offsets), widen(reductionBits)));
+            V optional = bitOr(widen(reductions), shiftLeftBy<uint64_t>(widen(offsets), widen(reductionBits)));
             if constexpr (kHasPlane) {
-                side = bitOr(side, shiftLeftBy<uint64_t>(widen(slopes), widen(slopesAt)));
+                optional = bitOr(optional, shiftLeftBy<uint64_t>(widen(slopes), widen(slopesAt)));
             }
             V head;
             if constexpr (kBasesAt == 32) {
@@ -208,17 +208,17 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
                 head = bitOr(widen(modesAndWidths), shiftLeft<uint64_t, kBasesAt>(widen(bases)));
             }
             if constexpr (kInfo.headBits < 64) {  // then all of it fits 64
-                head = bitOr(head, shiftLeft<uint64_t, kInfo.headBits>(side));
-                side = zero;
+                head = bitOr(head, shiftLeft<uint64_t, kInfo.headBits>(optional));
+                optional = zero;
             }
-            return Pieces{head, side};
+            return Bits128{head, optional};
         });
     } else {
         const V parts[][2] = {{modesAndWidths, set<Word>(kBasesAt)},
                               {bases, set<Word>(sumOf(kInfo.compBits))},
                               {reductions, reductionBits},
                               {offsets, sub<Word>(slopesAt, reductionBits)},
-                              {slopes, sub<Word>(sideBits, slopesAt)}};
+                              {slopes, sub<Word>(optionalBits, slopesAt)}};
         for (unsigned i = 0; i < kAbreast; ++i) {
             std::memset(streams.fronts[i], 0, sizeof streams.fronts[i]);
             FieldWriter writer(streams.fronts[i]);
@@ -229,7 +229,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
         }
     }
 
-    const V front = add<Word>(sideBits, set<Word>(kInfo.headBits));
+    const V front = add<Word>(optionalBits, set<Word>(kInfo.headBits));
     const V bits = add<Word>(sumComponents(cost), set<Word>(kInfo.headBits));
     const V bytes = shiftRight<Word, 3>(add<Word>(bits, set<Word>(7)));
     streams.bytes = bytes;

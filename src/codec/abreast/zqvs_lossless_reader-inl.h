@@ -95,15 +95,15 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         static constexpr auto kCompBits = makePerComponent([](unsigned c) { return kInfo.compBits[c]; });
         wrong = bitOr(wrong, subtractSaturated<Lane>(width, kCompBits));
     }
-    const V side = front.template at<kInfo.headBits, kSideBits<kClass>>();
+    const V optional = front.template at<kInfo.headBits, kOptionalBits<kClass>>();
     const V reductionWidths = bitAnd(hasBits<Mode::kHasReductions, Mode::kHasReductions>(mode), set<Lane>(8));
-    V reductions = Split(reductionWidths)(side);
+    V reductions = Split(reductionWidths)(optional);
     const V reductionBits = sumComponents(reductionWidths);
     const V offsetWidths = bitAnd(hasBits<Mode::kHasOffset, Mode::kHasOffset>(mode), width),
             offsetSign = halfOf(offsetWidths);
-    V behind = shiftRightBy<Word>(side, reductionBits);
-    if constexpr (kSideBits<kClass> > kWordBits) {
-        const V rest = front.template at<kInfo.headBits + kWordBits, kSideBits<kClass> - kWordBits>();
+    V behind = shiftRightBy<Word>(optional, reductionBits);
+    if constexpr (kOptionalBits<kClass> > kWordBits) {
+        const V rest = front.template at<kInfo.headBits + kWordBits, kOptionalBits<kClass> - kWordBits>();
         behind = bitOr(behind, shiftLeftBy<Word>(rest, sub<Word>(set<Word>(kWordBits), reductionBits)));
     }
     const V offset = sub<Lane>(bitXor(Split(offsetWidths)(behind), offsetSign), offsetSign);

@@ -1,14 +1,14 @@
-// Packs the residuals of lossless streams: components to samples, and samples to regions. Only here do the regions of a
-// subblock change sides, as numbers.
+// Packs the residuals of lossless streams: components to samples, and samples to regions. Only here are vectors
+// transposed, so that each gets a region of one subblock.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
 template <class Places>
-HWY_INLINE void putTwo(const Places& places, unsigned subblock, unsigned offset, Pieces pieces) {
-    places.put(subblock, offset, interleaveLower<uint64_t>(pieces.low, pieces.high));
-    places.put(subblock + 1, offset, interleaveUpper<uint64_t>(pieces.low, pieces.high));
+HWY_INLINE void putTwo(const Places& places, unsigned subblock, unsigned offset, Bits128 bits) {
+    places.put(subblock, offset, interleaveLower<uint64_t>(bits.low, bits.high));
+    places.put(subblock + 1, offset, interleaveUpper<uint64_t>(bits.low, bits.high));
 }
 template <class Places>
 HWY_INLINE void putFour(const Places& places, unsigned subblock, const V* parts) {
@@ -17,14 +17,14 @@ HWY_INLINE void putFour(const Places& places, unsigned subblock, const V* parts)
 }
 
 /// Numbers of `bits` in 64, each two behind each other. `bits` may be anything up to 64.
-HWY_INLINE Pieces append64(V first, V second, V bits) {
+HWY_INLINE Bits128 append64(V first, V second, V bits) {
     return {bitOr(first, shiftLeftBy<uint64_t>(second, bits)),
             shiftRightBy<uint64_t>(second, sub<uint64_t>(set<int64_t>(64), bits))};
 }
 
 /// Four such numbers, as one of four parts.
 HWY_INLINE void joinFour(V* parts, V bits) {
-    const Pieces a = append64(parts[0], parts[1], bits), b = append64(parts[2], parts[3], bits);
+    const Bits128 a = append64(parts[0], parts[1], bits), b = append64(parts[2], parts[3], bits);
     // A shift by more than 64, or by less than nothing, leaves nothing.
     const V all = set<int64_t>(64), twice = add<uint64_t>(bits, bits), beyond = sub<uint64_t>(twice, all);
     const V below = sub<uint64_t>(all, twice), rest = add<uint64_t>(below, all);
@@ -139,7 +139,7 @@ private:
 template <CodecClass kClass, bool kIsAny>
 ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& packed) {
     V blocks[kSideRegions][kAbreast], sampleBits[kSideRegions];
-    static constexpr Numbers kNone{};
+    static constexpr PerWord kNone{};
     ZQV_UNROLL
     for (unsigned r = 0; r < kSideRegions; ++r) {
         const RegionFields<kClass> fields(samples, streams, r);
@@ -158,7 +158,7 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
             joined[k] = n == 0 ? joinSides(zeros(), joined[k]) : joined[k];
         }
 
-        const Numbers& start = r == 0 ? kNone : streams.ends[r - 1];
+        const PerWord& start = r == 0 ? kNone : streams.ends[r - 1];
         const RegionPlaces places(packed, start, blocks[r]);
         if constexpr (sizeof(Lane) == 1) {
             if constexpr (kIsAny) {
@@ -171,7 +171,7 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
             joinFour(joined + 4, bits);
             alignSecondHalf(joined, joined + 4, bits);
             putFour(places, 0, joined);
-            Numbers middle;
+            PerWord middle;
             middle = add<Word>(start, shiftRight<Word, 1>(bits));
             putFour(RegionPlaces(packed, middle, blocks[r]), 0, joined + 4);
         } else {

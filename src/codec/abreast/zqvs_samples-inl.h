@@ -9,9 +9,9 @@ inline constexpr const PixelFormatInfo& kInfoOf = kPixelFormatInfos[toUnderlying
 
 /// Hold whatever a lossless stream has before its residuals.
 inline constexpr size_t kFrontBytes = 4 * sizeof(Word);
-/// The most that reductions, offsets and slopes take of it.
+/// The most that its optional fields take: reductions, offsets and slopes.
 template <CodecClass kClass>
-inline constexpr unsigned kSideBits = [] {
+inline constexpr unsigned kOptionalBits = [] {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     constexpr unsigned kBits =
         8 * kInfo.componentCount + sumOf(kInfo.compBits) + (kInfo.triesPlane ? kInfo.compBits[0] : 0);

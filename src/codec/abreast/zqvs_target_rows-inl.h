@@ -16,12 +16,12 @@ struct Region {
 template <CodecClass kClass>
 class TargetRows {
 public:
-    HWY_INLINE TargetRows(const Macroblock& macroblock, const SubblockOrder& order, unsigned first, uint8_t* rows,
-                          size_t stride)
+    HWY_INLINE TargetRows(const Macroblock& macroblock, const SubblockNumbering& numbering, unsigned first,
+                          uint8_t* rows, size_t stride)
         : samplesPerPixel(macroblock.samples),
           toLower(samplesPerPixel == 4 ? 4 * kSampleBytes : stride),
           macroblock_(macroblock),
-          order_(order),
+          numbering_(numbering),
           first_(first),
           rows_(rows),
           stride_(stride) {
@@ -134,7 +134,7 @@ public:
         const size_t toLower = this->toLower;
         ZQV_UNROLL
         for (unsigned i = 0; i < kAbreast; ++i) {
-            const size_t subblock = subblocks_[order_[first + i]];
+            const size_t subblock = subblocks_[numbering_[first + i]];
             ZQV_UNROLL
             for (unsigned side = 0; side < kSides; ++side) {
                 uint8_t *const upper = sides[side] + subblock, *const lower = upper + toLower;
@@ -155,7 +155,7 @@ public:
 
     /// The first sample of a region of the `number`th subblock in the vectors.
     HWY_INLINE uint8_t* at(unsigned number, unsigned region) const {
-        return regions_[region] + subblocks_[order_[number]];
+        return regions_[region] + subblocks_[numbering_[number]];
     }
     HWY_INLINE size_t toRight() const { return regions_[2] - regions_[0]; }
 
@@ -165,7 +165,7 @@ public:
     }
 
     /// For whatever is rare. `data` is the rest of the slot. Returns the bytes that the subblock took.
-    HWY_NOINLINE size_t walk(unsigned subblock, uint8_t header, std::span<const uint8_t> data) const {
+    HWY_NOINLINE size_t decompressSingly(unsigned subblock, uint8_t header, std::span<const uint8_t> data) const {
         return SingleCoder(macroblock_, stride_).decompress(first_ + subblock, header, data, rows_);
     }
 
@@ -189,7 +189,7 @@ private:
     }
 
     const Macroblock& macroblock_;
-    const SubblockOrder order_;
+    const SubblockNumbering numbering_;
     unsigned first_;
     uint8_t* rows_;
     size_t stride_;

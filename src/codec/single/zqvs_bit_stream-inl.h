@@ -10,8 +10,8 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 
 #if HWY_TARGET == HWY_AVX2 && HWY_ARCH_X86_64 && !defined(HWY_DISABLE_BMI2_FMA)
 
-HWY_INLINE uint64_t packBits(uint64_t word, uint64_t mask) {
-    return _pext_u64(word, mask);
+HWY_INLINE uint64_t packBits(uint64_t lanes, uint64_t mask) {
+    return _pext_u64(lanes, mask);
 }
 
 HWY_INLINE uint64_t spreadBits(uint64_t bits, uint64_t mask) {
@@ -32,16 +32,16 @@ void forEachRun(uint64_t mask, Move move) {
     }
 }
 
-inline uint64_t packBits(uint64_t word, uint64_t mask) {
+inline uint64_t packBits(uint64_t lanes, uint64_t mask) {
     uint64_t bits = 0;
-    forEachRun(mask, [&](uint64_t run, int gap) { bits |= (word & run) >> gap; });
+    forEachRun(mask, [&](uint64_t run, int gap) { bits |= (lanes & run) >> gap; });
     return bits;
 }
 
 inline uint64_t spreadBits(uint64_t bits, uint64_t mask) {
-    uint64_t word = 0;
-    forEachRun(mask, [&](uint64_t run, int gap) { word |= bits << gap & run; });
-    return word;
+    uint64_t lanes = 0;
+    forEachRun(mask, [&](uint64_t run, int gap) { lanes |= bits << gap & run; });
+    return lanes;
 }
 
 #endif
@@ -56,7 +56,7 @@ ZQV_VECTOR_INLINE uint64_t high64(Vector<T> vector) {
     return hn::ExtractLane(as<uint64_t>(vector), 1);
 }
 
-/// The bits of a vector's low word that belong to its first sample.
+/// The bits of a vector's low half that belong to its first sample.
 template <class T>
 inline constexpr uint64_t kFirstSampleBits = sizeof(T) == 1 ? UINT32_MAX : UINT64_MAX;
 
@@ -64,7 +64,7 @@ class BitWriter : public FieldWriter {
 public:
     using FieldWriter::FieldWriter;
 
-    // As a rule both halves together are less than a word.
+    // As a rule both halves together are less than 64 bits, and go in one step.
     template <class T>
     ZQV_VECTOR_INLINE void putVector(Vector<T> fields, Vector<T> mask) {
         uint64_t bits = packBits(low64(fields), low64(mask));
@@ -83,13 +83,9 @@ public:
         if constexpr (kSamplesPerVector<T> == 1) {
             putVector(fields, mask);
         } else {
-            putMasked(low64(fields), low64(mask) & kFirstSampleBits<T>);
+            const uint64_t ofFirst = low64(mask) & kFirstSampleBits<T>;
+            put(packBits(low64(fields), ofFirst), static_cast<unsigned>(hwy::PopCount(ofFirst)));
         }
-    }
-
-private:
-    ZQV_VECTOR_INLINE void putMasked(uint64_t word, uint64_t mask) {
-        put(packBits(word, mask), static_cast<unsigned>(hwy::PopCount(mask)));
     }
 };
 

@@ -97,7 +97,7 @@ HWY_NOINLINE void pack(const LaneFormat<T>& format, const Subblock<T>& samples, 
     const uint64_t lowMask = low64(load(format.rowMask)), highMask = high64(load(format.rowMask));
     const size_t lowCount = hwy::PopCount(lowMask), highCount = hwy::PopCount(highMask);
     uint8_t* bytes = stored.bytes;
-    for (const Vector<T>& vector : samples) {  // of which each gives at most a word
+    for (const Vector<T>& vector : samples) {  // of which each gives 64 bits at most
         storeUnaligned(bytes, packBits(low64(vector), lowMask) | packBits(high64(vector), highMask) << lowCount % 64);
         bytes += (lowCount + highCount) / 8;
     }

@@ -74,7 +74,7 @@ class LosslessStreamReader {
 public:
     LosslessStreamReader(const LaneFormat<T>& format, const uint8_t* stream) : format_(format), reader_(stream) {}
 
-    // The head and the side fields give the exact length, so a stream is checked once, before any residual is read.
+    // The head and the optional fields give the exact length, so a stream is checked once, before any residual is read.
     ZQV_VECTOR_INLINE bool read(uint8_t header, Subblock<T>& samples) {
         readHead(header);
         if (!readReductions()) {

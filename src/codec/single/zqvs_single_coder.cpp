@@ -12,7 +12,7 @@ StoredSubblock SingleCoder::compress(size_t index, const uint8_t* rows, Extent v
     announceRowsAhead<false>(pixels, stride_, part.height);
     SubblockSamples samples;
     const Coverage coverage = macroblock_.shape.gather(pixels, stride_, part, samples.bytes);
-    return coder_.compressSubblock(macroblock_.format, samples, coverage, data);
+    return kernels_.compressSubblock(macroblock_.format, samples, coverage, data);
 }
 
 [[gnu::flatten]] size_t SingleCoder::compressAll(const uint8_t* rows, Extent valid, uint8_t* headers,
@@ -39,7 +39,7 @@ size_t SingleCoder::storeUncompressed(const uint8_t* rows, Extent valid, uint8_t
         if (info.heldIn16Bits) {
             SubblockSamples samples;
             macroblock_.shape.gather(pixels, stride_, part, samples.bytes);
-            coder_.writeUncompressedSubblock(macroblock_.format.pixelClass, samples, data);
+            kernels_.writeUncompressedSubblock(macroblock_.format.pixelClass, samples, data);
         } else {
             macroblock_.shape.gather(pixels, stride_, part, data);
         }
@@ -51,7 +51,7 @@ size_t SingleCoder::storeUncompressed(const uint8_t* rows, Extent valid, uint8_t
 
 size_t SingleCoder::decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const {
     SubblockSamples samples;
-    const size_t bytes = coder_.decompressSubblock(macroblock_.format, header, data, samples);
+    const size_t bytes = kernels_.decompressSubblock(macroblock_.format, header, data, samples);
     macroblock_.shape.scatter(samples.bytes, rows + grid_.offsetOf(macroblock_.positions[index]), stride_);
     return bytes;
 }

@@ -24,7 +24,7 @@ public:
         : macroblock_(macroblock),
           stride_(stride),
           grid_(macroblock.grid(stride)),
-          coder_(SubblockKernels::find(macroblock.format.pixelClass)) {}
+          kernels_(SubblockKernels::find(macroblock.format.pixelClass)) {}
 
     /// `valid` is that part of the macroblock.
     StoredSubblock compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const;
@@ -45,7 +45,7 @@ private:
     const Macroblock& macroblock_;
     size_t stride_;
     Macroblock::Grid grid_;
-    const SubblockKernels& coder_;
+    const SubblockKernels& kernels_;
 };
 
 }  // namespace ZQV::VantorCompressionGen2

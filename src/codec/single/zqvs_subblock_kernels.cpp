@@ -202,10 +202,10 @@ size_t decompressSubblock(const SubblockFormat& format, uint8_t header, std::spa
 }
 
 template <class T>
-constexpr SubblockKernels kCoder{compressSubblock<T>, writeUncompressedSubblock<T>, decompressSubblock<T>};
+constexpr SubblockKernels kKernels{compressSubblock<T>, writeUncompressedSubblock<T>, decompressSubblock<T>};
 
-const SubblockKernels* coderForLanes(size_t laneBytes) {
-    return laneBytes == 1 ? &kCoder<uint8_t> : laneBytes == 2 ? &kCoder<uint16_t> : &kCoder<uint32_t>;
+const SubblockKernels* kernelsForLanes(size_t laneBytes) {
+    return laneBytes == 1 ? &kKernels<uint8_t> : laneBytes == 2 ? &kKernels<uint16_t> : &kKernels<uint32_t>;
 }
 
 }  // namespace
@@ -215,10 +215,10 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace ZQV::VantorCompressionGen2 {
 
-HWY_EXPORT(coderForLanes);
+HWY_EXPORT(kernelsForLanes);
 
 const SubblockKernels& SubblockKernels::find(CodecClass pixelClass) {
-    return *HWY_DYNAMIC_DISPATCH(coderForLanes)(pixelFormatInfo(pixelClass).laneBytes);
+    return *HWY_DYNAMIC_DISPATCH(kernelsForLanes)(pixelFormatInfo(pixelClass).laneBytes);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

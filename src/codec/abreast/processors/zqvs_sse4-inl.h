@@ -36,7 +36,7 @@ inline constexpr auto kMoves = [] {
 /// Multiplies instead of shifting, and moves whole bytes. A factor of a whole lane is halved.
 template <class Places>
 HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
-    Numbers moves;
+    PerWord moves;
     moves = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(bits));
     const V factors = shiftLeftBy<uint32_t>(set<uint32_t>(1), bits);
     const V halfSquares = multiply<uint32_t>(factors, shiftRight<uint32_t, 1>(factors));

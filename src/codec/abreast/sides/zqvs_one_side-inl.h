@@ -34,7 +34,7 @@ HWY_INLINE unsigned bitsBySubblock(V mask) {
     return bitsByWord(mask);
 }
 /// A number for each subblock.
-using SubblockNumbers = Numbers;
+using PerSubblock = PerWord;
 template <class T>
 HWY_INLINE V loadNumbers(const T* numbers) {
     const auto wide = hn::PromoteTo(hn::FixedTag<int32_t, kAbreast>(), hn::LoadU(hn::FixedTag<T, kAbreast>(), numbers));
@@ -46,9 +46,9 @@ HWY_INLINE V loadNumbers(const T* numbers) {
 }
 
 /// How the subblocks of a macroblock are numbered in vectors.
-class SubblockOrder {
+class SubblockNumbering {
 public:
-    HWY_INLINE explicit SubblockOrder(const Macroblock& /*macroblock*/) {}
+    HWY_INLINE explicit SubblockNumbering(const Macroblock& /*macroblock*/) {}
 
     /// The way back to stored subblocks.
     HWY_INLINE unsigned operator[](unsigned number) const { return number; }
@@ -59,8 +59,8 @@ public:
     }
 };
 
-/// Where the subblocks of a macroblock lie. Those that the valid part cuts are the other coder's. Here they read as the
-/// macroblock's first one, which must be whole.
+/// Where the subblocks of a macroblock lie. Those that the valid part cuts are the single coder's. Here they read as
+/// the macroblock's first one, which must be whole.
 class SourceRows {
 public:
     HWY_INLINE SourceRows(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
@@ -145,7 +145,7 @@ private:
 template <class FrontOf>
 HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     inHalves([&](unsigned first, auto take) ZQV_STEP {
-        const Pieces front = frontOf(take);
+        const Bits128 front = frontOf(take);
         const V pairs[] = {interleaveLower<uint64_t>(front.low, front.high),
                            interleaveUpper<uint64_t>(front.low, front.high)};
         for (unsigned k = 0; k < 2; ++k) {
@@ -159,11 +159,12 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
 
 /// The residuals of each subblock, region by region, from a whole byte on.
 struct PackedResiduals {
+    /// The zeros ahead of them leave room for what comes before in the stream.
     static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
 
     /// Eight samples of n bits are n bytes, so a region ends with a whole one.
     template <bool /*kIsAny*/>
-    HWY_INLINE void finish(const V (* /*blocks*/)[kAbreast], const V* /*sampleBits*/, const Numbers& ends) {
+    HWY_INLINE void finish(const V (* /*blocks*/)[kAbreast], const V* /*sampleBits*/, const PerWord& ends) {
         for (unsigned i = 0; i < kAbreast; ++i) {
             for (unsigned at = 0; at < kStart; at += kVectorBytes) {
                 storeu(bytes[i] + at, zeros());
@@ -211,7 +212,7 @@ struct PackedResiduals {
 /// Where residuals go that start at some byte of each subblock's.
 class RegionPlaces {
 public:
-    HWY_INLINE RegionPlaces(PackedResiduals& packed, const Numbers& start, V* /*blocks*/)
+    HWY_INLINE RegionPlaces(PackedResiduals& packed, const PerWord& start, V* /*blocks*/)
         : packed_(packed), start_(start) {}
 
     /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
@@ -225,7 +226,7 @@ public:
 
 private:
     PackedResiduals& packed_;
-    const Numbers& start_;
+    const PerWord& start_;
 };
 
 /// The packed samples of a region of each subblock, if lanes have 8 bits.
@@ -282,8 +283,8 @@ private:
         return result;
     }();
 
-    Numbers first_, last_;  ///< Where its samples start in the slot, and the last four of them
-    Numbers extraction_;    ///< In bytes from the start of `kExtractions`
+    PerWord first_, last_;  ///< Where its samples start in the slot, and the last four of them
+    PerWord extraction_;    ///< In bytes from the start of `kExtractions`
 };
 
 /// The same if they have 16.

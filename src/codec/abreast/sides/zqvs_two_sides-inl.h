@@ -1,5 +1,5 @@
-// Between memory and vectors that have two samples of each subblock: one side of the vector is its left half, the other
-// its right one. So what belongs to a whole subblock is the same on both.
+// Between memory and vectors that have two samples of each subblock: one side of the vector has those of its left half,
+// the other those of its right one. So what belongs to a whole subblock is the same on both.
 
 #include "codec/format/zqvs_macroblock.h"
 #include "codec/format/zqvs_quarter_bounds.h"
@@ -36,7 +36,7 @@ HWY_INLINE unsigned bitsBySubblock(V mask) {
     return (bits & 0xF) | (bits >> 4 & 0xF0);
 }
 /// A number for each subblock.
-struct alignas(32) SubblockNumbers {
+struct alignas(32) PerSubblock {
     HWY_INLINE void operator=(V v) { hn::Store(hn::LowerHalf(as<Word>(evenBlocks(v, v))), hn::Half<Tag<Word>>(), of); }
 
     Word of[kAbreast];
@@ -74,9 +74,9 @@ HWY_INLINE V zipBlocks(V a, V b, unsigned first) {
 
 /// How the subblocks of a macroblock are numbered in vectors, each of which has whole rows of it: the subblocks on its
 /// left come first, and their neighbours on the right have the same places in the other half.
-class SubblockOrder {
+class SubblockNumbering {
 public:
-    HWY_INLINE explicit SubblockOrder(const Macroblock& macroblock)
+    HWY_INLINE explicit SubblockNumbering(const Macroblock& macroblock)
         : subblocks_(kSubblocks[macroblock.positions[1].x == 0].data()) {}
 
     /// The way back to stored subblocks.
@@ -113,7 +113,7 @@ public:
         : stride_(stride) {
         positions_ = &macroblock.positions[first];
         const bool isColumnFirst = positions_[1].x == 0;
-        order_ = SubblockOrder::kNumbers[isColumnFirst];
+        order_ = SubblockNumbering::kNumbers[isColumnFirst];
         const Extent last = macroblock.validPartOf(macroblock.positions.back(), valid);
         if (last != macroblock.subblock) [[unlikely]] {
             for (unsigned i = 0; i < kAbreast; ++i) {
@@ -192,7 +192,7 @@ template <class FrontOf>
 HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     static constexpr auto kBySubblock =
         make<uint32_t>([](unsigned i) { return placeOf(i / 4 + i / 2 % 2 * 4) + i % 2 * 16; });
-    const Pieces front = frontOf([](V a, V b) HWY_ATTR { return takeFromBoth(a, b, kBySubblock); });
+    const Bits128 front = frontOf([](V a, V b) HWY_ATTR { return takeFromBoth(a, b, kBySubblock); });
     storeu(fronts[0], interleaveLower<uint64_t>(front.low, front.high));
     storeu(fronts[4], interleaveUpper<uint64_t>(front.low, front.high));
 }
@@ -202,7 +202,7 @@ struct PackedResiduals {
     /// Puts the used bytes of all regions of a subblock behind each other. `regions` are the first and the second of
     /// each side, with two vectors for each two subblocks. `bits` are those of a sample.
     template <bool kIsAny>
-    HWY_INLINE void finish(const V (*regions)[kAbreast], const V* bits, const Numbers& /*ends*/) {
+    HWY_INLINE void finish(const V (*regions)[kAbreast], const V* bits, const PerWord& /*ends*/) {
         // Eight samples of n bits are n bytes.
         const V one = set<uint32_t>(1), next = set<uint32_t>(kIsAny ? 1 : 1 << 16);
         const V used = sub<uint32_t>(shiftLeftBy<uint32_t>(one, bits[0]), one);
@@ -278,7 +278,7 @@ struct PackedResiduals {
 /// Where a region's residuals wait until those of all regions can be joined.
 class RegionPlaces {
 public:
-    HWY_INLINE RegionPlaces(PackedResiduals& /*packed*/, const Numbers& /*start*/, V* blocks) : blocks_(blocks) {}
+    HWY_INLINE RegionPlaces(PackedResiduals& /*packed*/, const PerWord& /*start*/, V* blocks) : blocks_(blocks) {}
 
     /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
@@ -338,8 +338,8 @@ private:
         return result;
     }();
 
-    Numbers first_;       ///< Where its samples start in the slot
-    Numbers extraction_;  ///< In bytes from the start of `kExtractions`
+    PerWord first_;       ///< Where its samples start in the slot
+    PerWord extraction_;  ///< In bytes from the start of `kExtractions`
 };
 
 /// Where the samples of lossy quarters lie: seven slots behind an empty one, or the eight of a fallback. Two vectors,

@@ -16,8 +16,8 @@ constexpr unsigned quarterOf(unsigned set, unsigned block) {
 /// The least that is read around the slots of a quarter.
 inline constexpr int kReadBytes = 16;
 
-/// For each of some subblocks 128 bits: a part of 64 of either vector.
-struct Pieces {
+/// For each of some subblocks 128 bits, of which either vector has 64.
+struct Bits128 {
     V low, high;
 };
 /// Calls `step` for the first two of each four subblocks, and for the others. Each time it is told how to take their

@@ -204,8 +204,8 @@ HWY_INLINE unsigned bitsByWord(V mask) {
 HWY_INLINE Word wordOf(const V& v, unsigned i) {
     return loadUnaligned<Word>(reinterpret_cast<const uint8_t*>(&v) + i * sizeof(Word));
 }
-/// The words in memory.
-struct alignas(kVectorBytes) Numbers {
+/// A number for each word, in memory.
+struct alignas(kVectorBytes) PerWord {
     HWY_INLINE void operator=(V v) { hn::Store(as<Word>(v), Tag<Word>(), of); }
     HWY_INLINE operator V() const { return bytesOf(hn::Load(Tag<Word>(), of)); }
 
