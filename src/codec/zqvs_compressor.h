@@ -14,8 +14,8 @@ public:
     static std::optional<Compressor> find(const CompressorConfig& config);
 
     const CompressorConfig& config() const { return config_; }
-    unsigned macroblockWidth() const { return (macroblock_.positions.back().x + 1) * macroblock_.subblock.width; }
-    unsigned macroblockHeight() const { return (macroblock_.positions.back().y + 1) * macroblock_.subblock.height; }
+    unsigned macroblockWidth() const { return macroblock_.extent.width; }
+    unsigned macroblockHeight() const { return macroblock_.extent.height; }
     size_t bytesPerPixel() const { return macroblock_.pixelBytes; }  // all its samples
     size_t headerBytes() const { return macroblock_.positions.size(); }
     size_t slotBytes() const { return slotBytes_; }

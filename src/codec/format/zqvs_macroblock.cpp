@@ -31,6 +31,7 @@ Macroblock::Macroblock(const CompressorConfig& config)
       samples(config.samples),
       positions(subblockPositions(config)),
       subblock(SubblockShape::sizeInPixels(config.samples)),
+      extent{(positions.back().x + 1) * subblock.width, (positions.back().y + 1) * subblock.height},
       pixelBytes(pixelFormatInfo(config.pixelClass).sampleBytes * samples),
       shape(pixelBytes / samples, samples) {}
 

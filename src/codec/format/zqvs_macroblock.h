@@ -50,6 +50,7 @@ struct Macroblock {
     unsigned samples;
     std::span<const Position> positions;  ///< Of each subblock, counted in subblocks, in the order of the headers
     Extent subblock;                      ///< In pixels
+    Extent extent;                        ///< Of the whole macroblock
     size_t pixelBytes;
     SubblockShape shape;
 };

@@ -67,16 +67,14 @@ public:
                           Extent valid)
         : stride_(stride) {
         const Macroblock::Grid grid = macroblock.grid(stride);
-        const auto isWhole = [&](Position position) {
-            return macroblock.validPartOf(position, valid) == macroblock.subblock;
-        };
         ZQV_UNROLL
         for (unsigned i = 0; i < kAbreast; ++i) {
             rows_[i] = pixels + grid.offsetOf(macroblock.positions[first + i]);
         }
-        if (!isWhole(macroblock.positions.back())) [[unlikely]] {  // the bottom right corner
+        if (valid != macroblock.extent) [[unlikely]] {
             for (unsigned i = 0; i < kAbreast; ++i) {
-                const bool isOther = !isWhole(macroblock.positions[first + i]);
+                const bool isOther =
+                    macroblock.validPartOf(macroblock.positions[first + i], valid) != macroblock.subblock;
                 rows_[i] = isOther ? pixels : rows_[i];
                 isCut |= isOther << i;
             }

@@ -114,12 +114,11 @@ public:
         positions_ = &macroblock.positions[first];
         const bool isColumnFirst = positions_[1].x == 0;
         order_ = SubblockNumbering::kNumbers[isColumnFirst];
-        const Extent last = macroblock.validPartOf(macroblock.positions.back(), valid);
-        if (last != macroblock.subblock) [[unlikely]] {
+        if (valid != macroblock.extent) [[unlikely]] {
             for (unsigned i = 0; i < kAbreast; ++i) {
                 isCut |= (macroblock.validPartOf(positions_[i], valid) != macroblock.subblock) << order_[i];
             }
-            stride_ = (macroblock.positions.back().x + 1) * macroblock.grid(0).columnBytes;
+            stride_ = macroblock.extent.width * macroblock.pixelBytes;
             for (unsigned y = 0; y < valid.height; ++y) {
                 std::memcpy(copy_ + y * stride_, pixels + y * stride, valid.width * macroblock.pixelBytes);
             }
