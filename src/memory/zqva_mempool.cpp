@@ -206,6 +206,7 @@ bool Mempool::grow(uint64_t newCapacity) {
     if (newCapacity <= capacity_ || !backIndex(0)) {
         return false;
     }
+    free_.preparePush();  // Of the new indices.
     {
         const std::lock_guard guard(storageLock_);
         if (!sparse_ && !replaceBuffers(narrow<uint32_t>(newCapacity))) {
@@ -231,8 +232,8 @@ bool Mempool::replaceBuffers(uint32_t newCapacity) {
             std::memcpy(larger[array]->contents(), buffers_[array]->contents(), capacity_ * elementSize);
         }
     }
+    shadow_.resize(layout_.hasShadow ? newCapacity : 0);  // First, as the host may have no memory for it.
     buffers_ = std::move(larger);
-    shadow_.resize(layout_.hasShadow ? newCapacity : 0);
     version_.bump();
     return true;
 }

@@ -21,6 +21,14 @@ void FreeIntervalList::push(uint32_t first, uint32_t last) {
     insert(merged);
 }
 
+void FreeIntervalList::preparePush() {
+    if (!spareIndexNode_) {
+        constexpr Interval kNone{0, 0};
+        insert(kNone);
+        remove(kNone);
+    }
+}
+
 uint32_t FreeIntervalList::pop(uint32_t count) {
     const auto bestFit = byRange_.lower_bound({0, count});
     if (bestFit == byRange_.end()) {
