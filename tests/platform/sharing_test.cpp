@@ -237,7 +237,7 @@ TEST(HoldCounts, ThreadsTakeAndGiveBackTheirOwn) {
                 HoldCountStore::forEachOf(*counts, [&](const auto& count) { EXPECT_EQ(count, start); });
                 store.giveBack(*counts);
             }
-            counts = &store.take(number);
+            counts = store.take(number);
         }
         for (HoldCount* counts : taken) {
             store.giveBack(*counts);

@@ -451,7 +451,7 @@ TEST(TravikMemoryLife, ThreadsEndThoughTheHostHasNoMemoryLeft) {
 TEST(TravikMemoryLife, WhatThreadsHaveSharedGoesThoughTheHostHasNoMemoryLeft) {
     auto& store = sys::onlyOne<detail::HoldCountStore>();
     std::vector<detail::HoldCount*> shared(300);
-    std::ranges::generate(shared, [&] { return &store.take(0); });
+    std::ranges::generate(shared, [&] { return store.take(0); });
     hostHasNoMemory = true;
     std::ranges::for_each(shared, [&](auto* counts) { store.giveBack(*counts); });
     hostHasNoMemory = false;

@@ -134,9 +134,7 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
     });
 }
 
-#ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
-/// What listens or waits for its time is the parent's.
-#ifndef NYXEL_SANITIZED  // Some have a thread of their own.
+#ifndef NYXEL_SANITIZED  // Some have a thread of their own, and a forked process may find their locks taken.
 TEST(WorkThreads, DoNotKeepAProcessWhoseOtherThreadsHaveEnded) {
     const auto leaveMain = [] {
         Timer timer(Ref(&WorkQueue::global()), [] {});
@@ -145,8 +143,8 @@ TEST(WorkThreads, DoNotKeepAProcessWhoseOtherThreadsHaveEnded) {
     };
     EXPECT_EXIT(leaveMain(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
-#endif
 
+/// What listens or waits for its time is the parent's.
 TEST(WorkThreads, AreAnewInAForkedProcess) {
     const auto fire = [](Timer& timer, WorkGroup& fired) {
         fired.enter();

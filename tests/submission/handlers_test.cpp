@@ -127,6 +127,25 @@ TEST_P(HandlersOfEither, AndDeallocatorsTakeLocksThatTheCallerHolds) {
     EXPECT_EQ(returned, kFrames);
 }
 
+#ifndef NYXEL_SANITIZED
+/// Each queue lets the next one go on.
+TEST_P(HandlersOfEither, AreCalledThoughTheHostHasNoMemoryLeft) {
+    constexpr int kQueues = 30;
+    const auto event = device->newSharedEvent();
+    std::atomic<int> handled = 0;
+    for (int i = 1; i <= kQueues; ++i) {
+        const AnyQueue queue = newQueue();
+        queue.wait(event.get(), i);
+        queue.commit([&] { ++handled; }, event.get(), i + 1, device->newBufferWithLength(64));
+    }
+    test::hostHasNoMemory = true;
+    event->setSignaledValue(1);
+    sys::waitUntilIdle();
+    test::hostHasNoMemory = false;
+    EXPECT_EQ(handled, kQueues);
+}
+#endif
+
 TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
     alignas(16384) static std::array<std::byte, 16384> bytes;
     const std::array queues{device->newCommandQueue(), device->newCommandQueue()};

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <memory>
+#include <new>
 
 namespace nyxel::detail {
 
@@ -21,12 +22,16 @@ void HoldCountStore::remove(Block& block) {
     }
 }
 
-HoldCount& HoldCountStore::take(uint32_t start) {
+HoldCount* HoldCountStore::take(uint32_t start) {
     HoldCount* counts = nullptr;
     {
         const std::lock_guard guard(lock_);
         if (!withRoom_) {
-            add(*new Block);
+            auto* const fresh = new (std::nothrow) Block;
+            if (!fresh) {
+                return nullptr;
+            }
+            add(*fresh);
         }
         Block& block = *withRoom_;
         const int object = std::countr_one(block.taken);
@@ -37,7 +42,7 @@ HoldCount& HoldCountStore::take(uint32_t start) {
         }
     }
     forEachOf(*counts, [=](HoldCount& count) { count.store(start, std::memory_order_relaxed); });
-    return *counts;
+    return counts;
 }
 
 void HoldCountStore::giveBack(HoldCount& counts) {

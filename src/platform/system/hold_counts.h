@@ -19,7 +19,8 @@ class HoldCountStore {
 public:
     using Counts = std::array<HoldCount, kThreads * kObjects>;
 
-    HoldCount& take(uint32_t start);
+    /// Null when the host has no memory.
+    HoldCount* take(uint32_t start);
     void giveBack(HoldCount& counts);
 
     static HoldCount& ownOf(HoldCount& counts) { return (&counts)[sys::threadNumber() % kThreads * kObjects]; }

@@ -29,19 +29,26 @@ struct LongWait::All : PerThread<LongWait*, ProcessLock<UnfairLock>> {
 };
 
 LongWait::LongWait(FunctionRef<std::string()> describe) : describe_(describe), place_(All::ownIndex()) {
-    All& all = onlyOne<All>();
-    all.withOwn([this](LongWait*& first) {
-        next_ = std::exchange(first, this);
-        link_ = &first;
-        if (next_) {
-            next_->link_ = &next_;
-        }
-    });
-    all.look.request();
+    try {
+        All& all = onlyOne<All>();
+        all.withOwn([this](LongWait*& first) {
+            next_ = std::exchange(first, this);
+            link_ = &first;
+            if (next_) {
+                next_->link_ = &next_;
+            }
+        });
+        all_ = &all;
+        all.look.request();
+    } catch (const std::bad_alloc&) {  // Nobody will be told of it.
+    }
 }
 
 LongWait::~LongWait() {
-    onlyOne<All>().with(place_, [this](LongWait*) {
+    if (!all_) {
+        return;
+    }
+    all_->with(place_, [this](LongWait*) {
         if (link_) {
             *link_ = next_;
         }
@@ -57,11 +64,15 @@ void LongWait::lookAtAll() {
     bool anyIsNew = false;
     all.forEach([&](LongWait* wait) {
         for (; wait; wait = wait->next_) {
-            ++wait->timesSeen_;
-            anyIsNew |= wait->timesSeen_ == 1;
-            if (wait->timesSeen_ == 2) {
-                descriptions.push_back(wait->describe_());
+            if (wait->timesSeen_ == 1) {
+                try {
+                    descriptions.push_back(wait->describe_());
+                } catch (const std::bad_alloc&) {  // The next look tells it.
+                    wait->timesSeen_ = 0;
+                }
             }
+            anyIsNew |= wait->timesSeen_ == 0;
+            ++wait->timesSeen_;
         }
     });
     for (const std::string& description : descriptions) {

@@ -93,11 +93,14 @@ void Hold::takeOnThisThread() {
     if (!counts) {
         const bool isShared = object_->isShared_.load(std::memory_order_relaxed);
         auto& store = sys::onlyOne<detail::HoldCountStore>();
-        detail::HoldCount& fresh = store.take(isShared ? kShared : kOneForAll);
-        if (object_->holdCounts_.compare_exchange_strong(counts, &fresh, std::memory_order_acq_rel)) {
-            counts = &fresh;
+        detail::HoldCount* const fresh = store.take(isShared ? kShared : kOneForAll);
+        if (!fresh) {
+            return object_->retain();
+        }
+        if (object_->holdCounts_.compare_exchange_strong(counts, fresh, std::memory_order_acq_rel)) {
+            counts = fresh;
         } else {
-            store.giveBack(fresh);
+            store.giveBack(*fresh);
         }
     }
     count_ = &detail::HoldCountStore::ownOf(*counts);

@@ -2,7 +2,44 @@
 
 #include "platform/system/exit.h"
 
+#include <new>
+
 namespace nyxel {
+
+TravikChannelList::~TravikChannelList() {
+    while (!empty()) {
+        pop();
+    }
+}
+
+void TravikChannelList::push(Ref<TravikChannel> channel, uint64_t awaitedValue) {
+    TravikChannel* const last = channel.get();
+    last->awaitedValue_ = awaitedValue;
+    (empty() ? first_ : last_->nextInList_) = std::move(channel);
+    last_ = last;
+}
+
+Ref<TravikChannel> TravikChannelList::pop() {
+    Ref<TravikChannel> next = std::move(first_->nextInList_);
+    return std::exchange(first_, std::move(next));
+}
+
+void TravikChannelList::moveReached(uint64_t value, TravikChannelList& others) {
+    for (TravikChannelList all(std::move(*this)); !all.empty();) {
+        const uint64_t awaitedValue = all.first_->awaitedValue_;
+        (awaitedValue > value ? *this : others).push(all.pop(), awaitedValue);
+    }
+}
+
+/// What is left to another thread.
+struct TravikChannel::Rest final : sys::Task::Body {
+    explicit Rest(TravikChannelList& left) : channels(std::move(left)) {}
+    void run() override {
+        const std::unique_ptr<Rest> self(this);
+        resume(std::move(channels));
+    }
+    TravikChannelList channels;
+};
 
 Ref<TravikChannel> TravikChannel::create(const TravikQueueArgs& args) {
     if (travikControl().shouldFail(TravikFailure::QueueCreation)) {
@@ -106,7 +143,7 @@ void TravikChannel::begin() {
     }
 }
 
-void TravikChannel::resume(std::vector<Ref<TravikChannel>> channels) {
+void TravikChannel::resume(TravikChannelList channels) {
     const TravikDeallocatorsLater later;
     finish({.resumed = std::move(channels)});
 }
@@ -120,41 +157,47 @@ bool TravikChannel::mustWait(const Work& work) {
         return true;
     }
     return work.completion.run && travikControl().holdsCompletions() &&
-           travikControl().deferUntilRelease([self = Ref(this)] { resume({self}); });
+           travikControl().deferUntilRelease([self = Ref(this)] {
+               TravikChannelList released;
+               released.push(self);
+               resume(std::move(released));
+           });
 }
 
 void TravikChannel::finish(Run run) {
     run.isDelayed = true;
     // More queues can wait for one another than a thread's stack has room for calls.
-    for (size_t next = 0; next < run.resumed.size(); ++next) {
+    while (!run.resumed.empty()) {
         if (run.left == 0) {
-            run.resumed.erase(run.resumed.begin(), run.resumed.begin() + static_cast<ptrdiff_t>(next));
-            return sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
-                .async([rest = std::move(run.resumed)]() mutable { resume(std::move(rest)); });
+            if (std::unique_ptr<Rest> rest{new (std::nothrow) Rest(run.resumed)}) {
+                return sys::WorkQueue::global(sys::QualityOfService::UserInitiated).async(sys::Task(std::move(rest)));
+            }
+            run.left = Run::kMost;
         }
-        const Ref<TravikChannel> channel = std::move(run.resumed[next]);
+        const Ref<TravikChannel> channel = run.resumed.pop();
         channel->work(std::unique_lock(channel->lock_), run);
     }
 }
 
-void TravikChannel::work(std::unique_lock<std::mutex> guard, Run& run) {
+void TravikChannel::work(std::unique_lock<std::mutex> guard, Run& run) noexcept {
     eventWait_.reset();
     for (; next_ < pending_.size(); --run.left) {
         if (run.left == 0) {
-            run.resumed.emplace_back(this);
+            run.resumed.push(this);
             return;
         }
         if (mustWait(pending_[next_])) {
             return;
         }
-        Work work = std::move(pending_[next_++]);
-        if (next_ >= 64 && next_ * 2 >= pending_.size()) {
-            pending_.erase(pending_.begin(), pending_.begin() + static_cast<ptrdiff_t>(next_));
-            next_ = 0;
+        {
+            Work work = std::move(pending_[next_++]);
+            if (next_ >= 64 && next_ * 2 >= pending_.size()) {
+                pending_.erase(pending_.begin(), pending_.begin() + static_cast<ptrdiff_t>(next_));
+                next_ = 0;
+            }
+            guard.unlock();
+            perform(work, run);
         }
-        guard.unlock();
-        perform(work, run);
-        work = {};
         guard.lock();
     }
     pending_.clear();

@@ -51,13 +51,15 @@ public:
     void begin();
 
     /// Goes on with channels that have waited, and with those that their signals resume.
-    static void resume(std::vector<Ref<TravikChannel>> channels);
+    static void resume(TravikChannelList channels);
 
     /// Calls the application on a thread of the driver's, one call after the other. The GPU does not wait for that.
     void deliver(sys::Task call) { deliveries_->async(std::move(call)); }
     bool isDeliveringOnThisThread() const { return deliveries_->isCurrent(); }
 
 private:
+    friend class TravikChannelList;
+
     /// An operation on an event, or a completion.
     struct Work {
         TravikEventOperation operation{};
@@ -68,17 +70,24 @@ private:
     };
     /// What one thread does in one go. The rest is for another, as others may add more all the time.
     struct Run {
-        std::vector<Ref<TravikChannel>> resumed{};
+        static constexpr size_t kMost = 1000;
+
+        TravikChannelList resumed{};
         bool isDelayed = true;  ///< What runs may have been submitted long ago.
-        size_t left = 1000;
+        size_t left = kMost;
     };
+    struct Rest;
 
     TravikChannel(uint64_t flags, Ref<sys::WorkQueue> deliveries) : flags_(flags), deliveries_(std::move(deliveries)) {}
 
     void inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args);
     bool mustWait(const Work& work);
+
+    // From here on nothing needs memory. The host may have none left, and whoever signals or commits does it for
+    // others.
+
     /// Performs what is pending, until the list ends or must wait.
-    void work(std::unique_lock<std::mutex> guard, Run& run);
+    void work(std::unique_lock<std::mutex> guard, Run& run) noexcept;
     void perform(Work& work, Run& run);
     static void finish(Run run);
 
@@ -93,6 +102,10 @@ private:
     bool busy_ = false;
     /// While the GPU has stopped for an event.
     std::optional<TravikEventWait> eventWait_;
+
+    // While it is in a list.
+    Ref<TravikChannel> nextInList_;
+    uint64_t awaitedValue_ = 0;
 };
 
 }  // namespace nyxel

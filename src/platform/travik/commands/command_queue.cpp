@@ -55,7 +55,7 @@ void TravikNyxelCommandBuffer::leaveStorage() {
 }
 
 TravikNyxelCommandBuffer::~TravikNyxelCommandBuffer() {
-    if (status_ == NYQCommandBufferStatus::NotEnqueued && !completedHandlers_.empty()) {  // Somebody may wait for them.
+    if (status_ == NYQCommandBufferStatus::NotEnqueued && delivery_) {  // Somebody may wait for the handlers.
         sys::printSparingly("Nyxel: A command buffer is released before its commit, so its handlers never run\n");
     }
     if (storage_) {
@@ -154,14 +154,23 @@ void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
         return;
     }
     std::unique_lock guard(handlersLock_);
-    completedHandlers_.push_back(std::move(handler));
+    if (!delivery_) {
+        delivery_ = std::make_unique<Delivery>();
+        hasHandlers_.store(true, std::memory_order_relaxed);
+    }
+    delivery_->handlers.push_back(std::move(handler));
     if (status_ == NYQCommandBufferStatus::Completed) {
+        std::unique_ptr<Delivery> late = std::move(delivery_);
         guard.unlock();
-        deliverHandlers({});
+        deliver(std::move(late));
     }
 }
 
 void TravikNyxelCommandBuffer::commit() {
+    if (hasHandlers_.load(std::memory_order_relaxed)) {
+        const std::lock_guard guard(handlersLock_);
+        delivery_->held.reserve(storage_->objectCount());
+    }
     status_.store(NYQCommandBufferStatus::Committed, std::memory_order_release);
     TravikCommandBufferArgs args;
     fillCommandBufferArgs(args);
@@ -176,23 +185,25 @@ void TravikNyxelCommandBuffer::commit() {
 
 void TravikNyxelCommandBuffer::complete() {
     if (!encoderInfos_.empty()) {
-        getDriverEncoderInfoData(encoderInfos_);
+        try {
+            getDriverEncoderInfoData(encoderInfos_);
+        } catch (const std::bad_alloc&) {  // Their states stay unknown.
+        }
     }
     std::unique_lock guard(handlersLock_);
-    const bool hasHandlers = !completedHandlers_.empty();
+    std::unique_ptr<Delivery> delivery = std::move(delivery_);
     status_.store(NYQCommandBufferStatus::Completed, std::memory_order_release);
     guard.unlock();
 
     // What the GPU has used goes back at once, but handlers may read the application's resources.
     TravikDeallocatorsLater later;
-    std::vector<Hold> held;
-    if (hasHandlers) {
-        storage_->moveObjectsTo(held);
+    if (delivery) {
+        storage_->moveObjectsTo(delivery->held);
     }
     storage_->releaseResources();
     queue_->deviceRef().recycleStorage(std::move(storage_));
-    if (hasHandlers) {
-        deliverHandlers(std::move(held));
+    if (delivery) {
+        deliver(std::move(delivery));
     }
     if (later.hasAny()) {
         later.submit(this, [](NYQObject& self) { static_cast<TravikNyxelCommandBuffer&>(self).finish(kDeallocators); });
@@ -202,26 +213,23 @@ void TravikNyxelCommandBuffer::complete() {
     }
 }
 
-std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() {
-    const std::lock_guard guard(handlersLock_);
-    return std::exchange(completedHandlers_, {});
+void TravikNyxelCommandBuffer::deliver(std::unique_ptr<Delivery> delivery) {
+    unfinished_ += kHandlers;
+    delivery->commandBuffer = this;
+    queue_->channel().deliver(sys::Task(std::move(delivery)));
 }
 
-/// All that have been added by the time that their turn comes.
-void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
-    unfinished_ += kHandlers;
-    queue_->channel().deliver([self = Ref(this), held = std::move(held)]() mutable {
-        std::vector<Handler> handlers = self->takeHandlers();
-        for (const Handler& handler : handlers) {
-            handler(*self);
-        }
-        {
-            const TravikDeallocating deallocating;
-            handlers.clear();  // They may be the last to hold something.
-            held.clear();
-        }
-        self->finish(kHandlers);
-    });
+void TravikNyxelCommandBuffer::Delivery::run() {
+    const std::unique_ptr<Delivery> self(this);
+    for (const Handler& handler : handlers) {
+        handler(*commandBuffer);
+    }
+    {
+        const TravikDeallocating deallocating;
+        handlers.clear();  // They may be the last to hold something.
+        held.clear();
+    }
+    commandBuffer->finish(kHandlers);
 }
 
 void TravikNyxelCommandBuffer::finish(uint32_t part) {

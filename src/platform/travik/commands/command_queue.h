@@ -122,11 +122,18 @@ protected:
     }
 
 private:
+    /// A call of handlers. It is made for the first of them, as the host may have no memory at the end of the work.
+    struct Delivery final : sys::Task::Body {
+        void run() override;
+
+        std::vector<Handler> handlers;
+        std::vector<Hold> held;  ///< What they may read.
+        Ref<TravikNyxelCommandBuffer> commandBuffer;
+    };
+
     void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);
     void complete();
-    std::vector<Handler> takeHandlers();
-    /// `held` goes when they have run.
-    void deliverHandlers(std::vector<Hold> held);
+    void deliver(std::unique_ptr<Delivery> delivery);
     void finish(uint32_t part);
 
     Ref<TravikNyxelCommandQueue> queue_;
@@ -145,7 +152,8 @@ private:
     static constexpr uint32_t kHandlers = 1;
     std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
     sys::UnfairLock handlersLock_;
-    std::vector<Handler> completedHandlers_;
+    std::unique_ptr<Delivery> delivery_;     ///< Of the handlers so far.
+    std::atomic<bool> hasHandlers_ = false;  ///< Tells the commit, which then needs no lock without them.
     std::vector<NYQCommandBufferEncoderInfo> encoderInfos_;
 };
 

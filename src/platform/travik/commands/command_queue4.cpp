@@ -134,14 +134,21 @@ void TravikNyxel4CommandBuffer::addTo(TravikChannel& channel) {
     resetCommandBuffer();
 }
 
-void TravikCommitFeedback::deliver() {
-    for (const auto& handler : options_.feedbackHandlers) {
+void TravikCommitFeedback::deliverOn(TravikChannel& channel) {
+    delivery_->feedback = this;
+    channel.deliver(sys::Task(std::move(delivery_)));
+}
+
+void TravikCommitFeedback::Delivery::run() {
+    const std::unique_ptr<Delivery> self(this);
+    auto& handlers = feedback->options_.feedbackHandlers;
+    for (const auto& handler : handlers) {
         if (handler) {
             handler();
         }
     }
     const TravikDeallocating deallocating;
-    options_.feedbackHandlers.clear();
+    handlers.clear();
 }
 
 bool TravikNyxel4CommandQueue::initWithDevice(TravikDevice& device, const NYQ4CommandQueueDescriptor& descriptor,
@@ -246,11 +253,10 @@ void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> comma
         submitted.addTo(channel());
     }
     if (feedback) {
-        channel().add(TravikCompletion{.target = feedback, .run = [](NYQObject& self, TravikChannel& channel) {
-                                           channel.deliver([feedback = Ref(static_cast<TravikCommitFeedback*>(&self))] {
-                                               feedback->deliver();
-                                           });
-                                       }});
+        const auto deliver = [](NYQObject& self, TravikChannel& channel) {
+            static_cast<TravikCommitFeedback&>(self).deliverOn(channel);
+        };
+        channel().add(TravikCompletion{.target = feedback, .run = deliver});
     }
     channel().begin();
 }

@@ -64,10 +64,18 @@ private:
 class TravikCommitFeedback final : public NYQObject {
 public:
     explicit TravikCommitFeedback(NYQ4CommitOptions options) : options_(std::move(options)) {}
-    void deliver();
+    /// Once, on the channel's thread for the application's handlers.
+    void deliverOn(TravikChannel& channel);
 
 private:
+    /// Made before the commit, as the host may have no memory when the work completes.
+    struct Delivery final : sys::Task::Body {
+        void run() override;
+        Ref<TravikCommitFeedback> feedback;
+    };
+
     NYQ4CommitOptions options_;
+    std::unique_ptr<Delivery> delivery_ = std::make_unique<Delivery>();
 };
 
 class TravikNyxel4CommandQueue : public TravikCommandQueueBase<NYQ4CommandQueue> {

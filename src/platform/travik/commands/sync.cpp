@@ -83,21 +83,16 @@ void TravikNyxelEvent::setSignaledValue(uint64_t value) {
     if (const uint64_t reached = signaledValue(); value == 0 && reached != 0) {
         return sys::reportFailure("setSignaledValue(0) has no effect: the value only grows, and is %" PRIu64, reached);
     }
-    std::vector<Ref<TravikChannel>> resumed;
+    TravikChannelList resumed;
     signal(value, resumed);
     TravikChannel::resume(std::move(resumed));
 }
 
-void TravikNyxelEvent::signal(uint64_t value, std::vector<Ref<TravikChannel>>& resumed) {
+void TravikNyxelEvent::signal(uint64_t value, TravikChannelList& resumed) {
     const std::lock_guard guard(lock_);
     value_ = std::max(value_, value);
     signaled_.notify_all();
-    const auto first =
-        std::ranges::stable_partition(deferred_, [this](const Deferred& each) { return each.value > value_; }).begin();
-    resumed.reserve(resumed.size() + static_cast<size_t>(deferred_.end() - first));  // Or none leaves its place.
-    std::ranges::transform(first, deferred_.end(), std::back_inserter(resumed),
-                           [](Deferred& each) { return std::move(each.channel); });
-    deferred_.erase(first, deferred_.end());
+    deferred_.moveReached(value_, resumed);
 }
 
 bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) {
@@ -120,7 +115,7 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
 bool TravikNyxelEvent::deferUntil(uint64_t value, TravikChannel& channel) {
     const std::lock_guard guard(lock_);
     if (value_ < value) {
-        deferred_.push_back({value, &channel});
+        deferred_.push(&channel, value);
     }
     return value_ < value;
 }

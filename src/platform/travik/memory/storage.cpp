@@ -75,6 +75,14 @@ void TravikNyxelCommandBufferStorage::moveObjectsTo(std::vector<Hold>& others) {
     }
 }
 
+size_t TravikNyxelCommandBufferStorage::objectCount() const {
+    size_t count = objectList.size() + residencySets.sets().size();
+    for (const auto& other : absorbed_) {
+        count += other->objectCount();
+    }
+    return count;
+}
+
 void TravikNyxelCommandBufferStorage::releaseObjects() {
     // The last that was taken goes back first. So a later command buffer that does the same finds the same memory, and
     // each thread that encodes a part of it finds what it wrote before.

@@ -79,9 +79,10 @@ public:
 
     /// Empties the storage for a new command buffer.
     void begin(const TravikResourcePools& pools, bool retainedReferences);
-    /// Hands over what is held of the application's. The rest can then go, while its handlers still have what they
-    /// read.
+    /// Hands over what is held of the application's, of which there is no more than objectCount(). The rest can then
+    /// go, while its handlers still have what they read.
     void moveObjectsTo(std::vector<Hold>& others);
+    size_t objectCount() const;
     /// Lets go of pool buffers, objects and what was absorbed, once the GPU has no more use for them.
     void releaseResources();
     /// The same, but pool buffers that can be used again stay for the next command buffer.
