@@ -44,6 +44,7 @@ public:
         if constexpr (kInfo.headerModeBits != 0) {
             hn::Store(numbering.arrange(header), kLanes, lossless.headers);
         }
+        // With one side, the form has the same mask. A new one comes by way of memory, where it waits for pixels.
         lossless.numbers = kSides == 1 ? with(SubblockForm::Lossless) : bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);

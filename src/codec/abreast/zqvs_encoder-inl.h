@@ -30,8 +30,8 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
     }
     const SubblockFormat& format = macroblock.format;
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
-    uint8_t *data = slot, *end = slot;
-    uint8_t* streamEnd = slot;  // What is written behind the last stream is cleared again.
+    // Others see the whole slot, so what is written behind the last stream is cleared again.
+    uint8_t *data = slot, *end = slot, *streamEnd = slot;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const SourceRows source(macroblock, first, rows, stride, valid);
         V samples[kSideSamples];
@@ -55,7 +55,8 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
             pack<kClass, kIsLong>(samples, streams, packed);
         }
 
-        // What the subblocks before left of their part of the slot is free as well.
+        // No stream is written beyond the parts of the slot that are due to the whole subblocks up to here. What those
+        // before left of theirs is free as well.
         end = std::max(end, data + std::popcount(~source.isCut & lowOnes(kAbreast)) * budget);
         LossySubblocks lossy;
         for (unsigned n = 0; n < kAbreast; ++n) {

@@ -113,10 +113,10 @@ public:
         : stride_(stride) {
         positions_ = &macroblock.positions[first];
         const bool isColumnFirst = positions_[1].x == 0;
-        order_ = SubblockNumbering::kNumbers[isColumnFirst];
+        numbers_ = SubblockNumbering::kNumbers[isColumnFirst];
         if (valid != macroblock.extent) [[unlikely]] {
             for (unsigned i = 0; i < kAbreast; ++i) {
-                isCut |= (macroblock.validPartOf(positions_[i], valid) != macroblock.subblock) << order_[i];
+                isCut |= (macroblock.validPartOf(positions_[i], valid) != macroblock.subblock) << numbers_[i];
             }
             stride_ = macroblock.extent.width * macroblock.pixelBytes;
             for (unsigned y = 0; y < valid.height; ++y) {
@@ -170,7 +170,7 @@ public:
     }
 
     /// In the vectors.
-    HWY_INLINE unsigned numberOf(unsigned i) const { return order_[i]; }
+    HWY_INLINE unsigned numberOf(unsigned i) const { return numbers_[i]; }
     HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* pixels, const Macroblock::Grid& grid) const {
         return pixels + grid.offsetOf(positions_[i]);
     }
@@ -179,7 +179,7 @@ public:
 
 private:
     const Position* positions_;
-    const uint8_t* order_;
+    const uint8_t* numbers_;
     const uint8_t* rows_;
     size_t stride_, toSecond_, toThird_;     ///< To the other pairs
     uint8_t copy_[kMaxMacroblockBytes / 4];  // for components of 8 bits
