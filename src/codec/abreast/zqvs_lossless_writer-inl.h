@@ -140,8 +140,7 @@ template <CodecClass kClass, bool kIsAny>
 ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& packed) {
     V blocks[kSideRegions][kAbreast], sampleBits[kSideRegions];
     static constexpr PerWord kNone{};
-    ZQV_UNROLL
-    for (unsigned r = 0; r < kSideRegions; ++r) {
+    const auto packRegion = [&](unsigned r) ZQV_STEP {
         const RegionFields<kClass> fields(samples, streams, r);
         const V pairs = sumHalves(fields.widths), bits = sumComponents(fields.widths);
         sampleBits[r] = bits;
@@ -181,6 +180,18 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
             }
             joinFour(parts, add<uint64_t>(bits, bits));
             putFour(places, 0, parts);
+        }
+    };
+    if constexpr (kIsAny && sizeof(Lane) == 1) {
+        // It is rare, and must not push the others out of the processor's cache for code.
+#pragma GCC unroll 1
+        for (unsigned r = 0; r < kSideRegions; ++r) {
+            packRegion(r);
+        }
+    } else {
+        ZQV_UNROLL
+        for (unsigned r = 0; r < kSideRegions; ++r) {
+            packRegion(r);
         }
     }
     packed.finish<kIsAny>(blocks, sampleBits, streams.ends[kSideRegions - 1]);
