@@ -68,7 +68,7 @@ const AbreastCoder* coderAmong(CodecClass pixelClass) {
     static_assert((kIsLossyAtEveryFootprint<kClasses> && ...), "each class has a lossy form at every footprint");
     static_assert((abreast::kInfoOf<kClasses>.triesNeighbor && ...), "each class tries the neighbour");
     static constexpr AbreastCoder kCoders[] = {
-        {abreast::compressAbreast<kClasses>, abreast::decompressAbreast<kClasses>}...};
+        {abreast::encoderOf<kClasses>(), abreast::decompressAbreast<kClasses>}...};
     const AbreastCoder* coder = kCoders;
     return ((pixelClass == kClasses || (++coder, false)) || ...) ? coder : nullptr;
 }

@@ -21,6 +21,9 @@ HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
     }
 }
 
+/// Whether those of such lanes are, as a rule: of more than 16 bits.
+inline constexpr bool kHasLongSamples = sizeof(Lane) > 1;
+
 template <CodecClass kClass>
 ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
                                  uint8_t* headers, uint8_t* slot) {
@@ -47,12 +50,11 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
         const unsigned isRare = source.isCut | streams.isConstant | streams.isTooLong;
         const unsigned isUsual = ~isRare & lowOnes(kAbreast);
         PackedResiduals packed;
-        constexpr bool kIsLong = sizeof(Lane) > 1;
-        const bool isAny = kIsLong || (streams.hasLongSamples & isUsual);
+        const bool isAny = kHasLongSamples || (streams.hasLongSamples & isUsual);
         if (isUsual != 0 && isAny) {
             pack<kClass, true>(samples, streams, packed);
         } else if (isUsual != 0) {
-            pack<kClass, kIsLong>(samples, streams, packed);
+            pack<kClass, kHasLongSamples>(samples, streams, packed);
         }
 
         // No stream is written beyond the parts of the slot that are due to the whole subblocks up to here. What those
@@ -92,6 +94,14 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
         clear<kToClear>(data, streamEnd);
     }
     return data - slot;
+}
+
+/// Names all that encodes a class, which lies in memory in that order.
+template <CodecClass kClass>
+constexpr auto encoderOf() {
+    void(compressAbreast<kClass>), void(choose<kClass>), void(pack<kClass, kHasLongSamples>), void(pack<kClass, true>);
+    void(writeLossy<kClass, true>), void(writeLossy<kClass, false>);
+    return compressAbreast<kClass>;
 }
 
 }  // namespace

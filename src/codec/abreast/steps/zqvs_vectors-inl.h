@@ -4,9 +4,9 @@
 #define ZQV_UNROLL _Pragma("GCC unroll 32")
 #endif
 
-// A function of the encoder that lies beside the others of its class, as together they just fit a processor's cache for
-// code. It starts a line of that, so that no change elsewhere moves its loops. None that is called amid vectors: its
-// caller would be compiled first, and save them all.
+// A function of the encoder that lies beside the others of its class, as `encoderOf` names them: together they just fit
+// a processor's cache for code. It starts a line of that, so that no change elsewhere moves its loops. None that is
+// called amid vectors: its caller would be compiled first, and save them all.
 #undef ZQV_STAGE
 #if __has_attribute(no_reorder)
 #define ZQV_STAGE HWY_NOINLINE __attribute__((no_reorder, aligned(64)))
