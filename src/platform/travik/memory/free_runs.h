@@ -39,11 +39,12 @@ struct FreeRoom {
     }
 };
 
-struct FreeRun {
+/// All that a search reads lies in one cache line: there may be so many runs that it waits for each.
+struct alignas(64) FreeRun {
     uint64_t start;
     uint64_t end;
 
-    // Its place in the tree. What a search reads comes first: there may be so many runs that it waits for their memory.
+    // Its place in the tree.
     FreeRoom most{};           ///< Neither this run nor any below it has more.
     FreeRun* left = nullptr;   ///< Below it are lower addresses,
     FreeRun* right = nullptr;  ///< and here higher ones.
