@@ -430,6 +430,10 @@ TEST_F(Handlers, ThatThrowEndTheProcessWithTheirText) {
         [&] {
             device->newComputePipelineStateWithDescriptor(NYQComputePipelineDescriptor(), [&](auto, auto) { fail(); });
         },
+        [&] {
+            alignas(16384) static std::byte page[16384];
+            device->newBufferWithBytesNoCopy(page, 0, [&](void*, uint64_t) { fail(); });
+        },
     };
     for (const auto& call : calls) {
         EXPECT_DEATH((call(), sys::waitUntilIdle()), "the frame is late");

@@ -79,6 +79,15 @@ TravikMemory::~TravikMemory() {
 constinit thread_local TravikDeallocatorsLater* TravikDeallocatorsLater::innermost_ = nullptr;
 constinit thread_local bool TravikDeallocating::onThisThread_ = false;
 
+/// An exception ends the process here. If anything were cleaned up in the same function, its text would be lost.
+[[gnu::noinline]] static void callOrEnd(const NYQDeallocator& deallocator, void* bytes, uint64_t size) noexcept {
+    deallocator(bytes, size);
+}
+
+void TravikDeallocation::call() {
+    callOrEnd(std::exchange(deallocator_, nullptr), bytes_, size_);
+}
+
 void TravikDeallocation::run() {
     const std::unique_ptr<TravikDeallocation> self(this);
     {

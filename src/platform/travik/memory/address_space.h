@@ -41,7 +41,7 @@ public:
     TravikDeallocation(NYQDeallocator deallocator, void* bytes, uint64_t size)
         : deallocator_(std::move(deallocator)), bytes_(bytes), size_(size) {}
 
-    void call() { std::exchange(deallocator_, nullptr)(bytes_, size_); }
+    void call();
 
 private:
     friend class TravikDeallocatorsLater;
