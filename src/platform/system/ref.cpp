@@ -23,6 +23,10 @@ void sys::leaveObjectsAtExit() {
     std::atexit([] { exitHasBegun = true; });
 }
 
+bool sys::leavesObjects() {
+    return exitHasBegun;
+}
+
 namespace detail {
 
 struct WeakAnchor {

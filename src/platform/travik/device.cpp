@@ -3,6 +3,7 @@
 #include "platform/nyxel/file.h"
 #include "platform/nyxel/library.h"
 #include "platform/system/delayed_action.h"
+#include "platform/system/exit.h"
 #include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "platform/travik/commands/sync.h"
@@ -89,7 +90,8 @@ TravikDevice::~TravikDevice() {
     upkeep_.reset();
     purge();
     primaries_.forEach([](TravikArenaPool& pool) { pool.letGoOfAll(); });
-    if (const size_t left = addressSpace_->allocationCount(); left != 0 && travikControl().checkSubmissions) {
+    const size_t left = addressSpace_->allocationCount();
+    if (left != 0 && travikControl().checkSubmissions && !sys::leavesObjects()) {
         travikControl().reportViolation("%zu resources are left when their device goes", left);
     }
 }
