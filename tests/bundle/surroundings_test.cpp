@@ -68,6 +68,16 @@ TEST(Surroundings, WithoutAThreadThereIsNoDevice) {
 }
 
 #ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
+TEST(Surroundings, AForkedProcessIsToldThatItsParentsQueueIsNotItsOwn) {
+    const auto queue = NYQCreateSystemDefaultDevice()->newCommandQueue();
+    queue->commandBuffer()->commit();
+    test::runInForkedProcess([&] {
+        const sys::Recorder log;
+        queue->commandBuffer()->commit();
+        EXPECT_THAT(log.failures(), testing::ElementsAre(testing::HasSubstr("make a new device")));
+    });
+}
+
 TEST(Surroundings, AForkedProcessMakesADeviceWhateverItsParentsThreadsDo) {
     const Application parents;
     std::atomic<bool> isDone = false;

@@ -3,13 +3,6 @@
 #include "platform/system/fork.h"
 
 namespace nyxel::sys {
-namespace {
-
-/// Counts the forks that lead to this one.
-constinit std::atomic<uint32_t> process = 1;
-const InForkedProcess countFork{[] { ++process; }};
-
-}  // namespace
 
 DelayedAction::DelayedAction(Duration delay, std::function<void()> action)
     : delay_(delay), timer_(Ref(&WorkQueue::global()), [this, action = std::move(action)] {
@@ -20,6 +13,7 @@ DelayedAction::DelayedAction(Duration delay, std::function<void()> action)
 void DelayedAction::request() {
     // What is under way in the parent of a forked process is lost in the child. Most often it is, and threads that ask
     // all the time then write nothing in common.
+    const uint32_t process = processNumber();
     if (underWayIn_ != process && underWayIn_.exchange(process) != process) {
         timer_.schedule(delay_);
     }

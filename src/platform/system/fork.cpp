@@ -67,7 +67,11 @@ private:
 [[maybe_unused]] const int isRegistered = pthread_atfork(
     [] { Forks::shared().prepare(); }, [] { Forks::shared().goOn(); }, [] { Forks::shared().goOnInChild(); });
 
+const InForkedProcess countFork{[] { ++detail::process; }};
+
 }  // namespace
+
+constinit std::atomic<uint32_t> detail::process = 1;
 
 void detail::addLockOfProcess(const LockOfProcess& lock) {
     Forks::shared().add(lock);

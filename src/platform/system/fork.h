@@ -17,6 +17,7 @@ struct LockOfProcess {
 };
 void addLockOfProcess(const LockOfProcess& lock);
 void removeLockOfProcess(const void* lock);
+extern std::atomic<uint32_t> process;  ///< Counts the forks that lead to this one.
 }  // namespace detail
 
 /// A lock of something that exists once in a process. A fork waits for it, so that the child finds it free, and what it
@@ -58,6 +59,11 @@ T& onlyOne() {
 struct InForkedProcess {
     explicit InForkedProcess(void (*action)());
 };
+
+/// What was made in a process with another number belongs to a parent of this one. It is never 0.
+inline uint32_t processNumber() {
+    return detail::process.load(std::memory_order_relaxed);
+}
 
 /// Held by whoever calls the host's loader of libraries, through std::shared_lock: a forked process may find the
 /// loader's own locks taken, so a fork waits. Threads do not wait for each other here. One of them may be initialising

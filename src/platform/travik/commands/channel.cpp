@@ -1,6 +1,7 @@
 #include "platform/travik/commands/channel.h"
 
 #include "platform/system/exit.h"
+#include "platform/system/log.h"
 
 #include <new>
 
@@ -106,6 +107,9 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
         return;
     }
     inspect(storage, args);
+    if (process_ != sys::processNumber()) [[unlikely]] {
+        sys::reportFailure("A forked process uses a queue of its parent's. That may never return; make a new device");
+    }
 
     std::unique_lock guard(lock_);
     const std::span<const TravikSegmentInfo> segments = storage.segments();

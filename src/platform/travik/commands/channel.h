@@ -2,6 +2,7 @@
 // thread submits, signals or releases it. The application's handlers follow on the driver's threads.
 #pragma once
 
+#include "platform/system/fork.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/submission.h"
 #include "platform/travik/commands/sync.h"
@@ -92,6 +93,7 @@ private:
     static void finish(Run run);
 
     const uint64_t flags_;
+    const uint32_t process_ = sys::processNumber();
     const Ref<sys::WorkQueue> deliveries_;
     std::mutex lock_;
     TravikNyxelResidencySetList residencySets_;
