@@ -17,11 +17,12 @@ struct NYQ4CommandAllocatorDescriptor {
     std::string label{};
 };
 
-/// Used by one thread, and by one command buffer, at a time.
+/// Threads and open command buffers may share one, but threads are faster with their own.
 class NYQ4CommandAllocator : public NYQDeviceObject {
 public:
     virtual uint64_t allocatedSize() const = 0;
-    /// Makes the memory of the command buffers encoded so far available again.
+    /// Makes the memory of the command buffers encoded so far available again. What is in use stays until it is not.
+    /// Without a reset, the memory grows with each command buffer.
     virtual void reset() = 0;
 };
 

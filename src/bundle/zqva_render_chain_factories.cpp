@@ -45,13 +45,23 @@ Ref<NYQ4RenderCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::sampledRenderCommandE
 
 void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                         const NYQ4CommitOptions* options) {
-    for (auto each = commandBuffers.begin(); each != commandBuffers.end(); ++each) {
-        if (!checkObject(*each, "command buffer") ||
-            !static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(**each).checkCanBeCommitted()) {
-            return;
+    const auto take = [&](size_t index) {
+        NYQ4CommandBuffer* const commandBuffer = commandBuffers[index];
+        if (!checkObject(commandBuffer, "command buffer", "commit")) {
+            return false;
         }
-        if (std::find(commandBuffers.begin(), each, *each) != each) {
-            return sys::reportFailure("A command buffer is named twice in one commit");
+        if (std::ranges::count(commandBuffers.first(index), commandBuffer) != 0) {
+            sys::reportFailure("A command buffer is named twice in one commit");
+            return false;
+        }
+        return static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(commandBuffer)->takeForCommit();
+    };
+    for (size_t index = 0; index < commandBuffers.size(); ++index) {
+        if (!take(index)) {
+            for (NYQ4CommandBuffer* taken : commandBuffers.first(index)) {
+                static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(taken)->giveBackUncommitted();
+            }
+            return;
         }
     }
     mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);

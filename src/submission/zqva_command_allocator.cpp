@@ -32,13 +32,13 @@ uint64_t ZQVQ7TFamilyCommandAllocator_nyqnext::allocatedSize() const {
 }
 
 void ZQVQ7TFamilyCommandAllocator_nyqnext::alertCommandBufferActivityStart() {
-    if (!std::exchange(commandBufferActivity_, true)) {
+    if (!commandBufferActivity_ && !commandBufferActivity_.exchange(true)) {
         device_->decay.alertCommandBufferActivityStart();
     }
 }
 
 void ZQVQ7TFamilyCommandAllocator_nyqnext::endActivity() {
-    if (std::exchange(commandBufferActivity_, false)) {
+    if (commandBufferActivity_ && commandBufferActivity_.exchange(false)) {
         device_->decay.alertCommandBufferActivityComplete();
     }
 }

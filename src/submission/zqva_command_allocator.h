@@ -75,7 +75,7 @@ private:
     void endActivity();
 
     Device* device_ = nullptr;
-    bool commandBufferActivity_ = false;
+    std::atomic<bool> commandBufferActivity_ = false;
 };
 
 }  // namespace ZQV

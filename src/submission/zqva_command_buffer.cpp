@@ -263,7 +263,7 @@ void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResou
 // Committing
 
 void ZQVQ7TFamilyCommandBuffer::commit() {
-    if (!checkIsOpen()) {
+    if (!takeForCommit()) {
         return;
     }
     endForgottenEncoder();

@@ -23,7 +23,7 @@ ZQVQ7TFamilyCommandBuffer_nyqnext::~ZQVQ7TFamilyCommandBuffer_nyqnext() {
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4CommandAllocator* newAllocator,
                                                                         const NYQ4CommandBufferOptions& options) {
-    if (!checkCanBegin(newAllocator)) {
+    if (!takeForBeginning(newAllocator)) {
         return;
     }
     // What the last use left behind points into its storage.

@@ -1,6 +1,8 @@
 // What calls on one object reach in another, which a second thread may be using: each such thing guards itself.
+#include "platform/system/recorder.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
+#include "tests/support/submission_decoder.h"
 
 #include <nyxel/nyxel.h>
 
@@ -78,6 +80,56 @@ TEST_F(SharedStateRaces, ACommitAndTheAllocatorOfItsCommandBuffers) {
             queue->commit(committed);
         }
     });
+}
+
+/// Each takes the one at hand, and empties it when it is done.
+TEST_F(SharedStateRaces, AnAllocatorThatThreadsShare) {
+    const auto pipeline = newKernel("buffers: [1]");
+    const auto queue = device->newNYQ4CommandQueue();
+    const auto allocator = device->newCommandAllocator();
+    const test::SubmissionRecorder kernel;
+    test::runOnThreads(4, [&](unsigned) {
+        for (int round = 0; round < 25; ++round) {
+            const auto commandBuffer = device->newCommandBuffer();
+            commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+            const auto encoder = commandBuffer->computeCommandEncoder();
+            encoder->setComputePipelineState(pipeline.get());
+            encoder->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
+            encoder->endEncoding();
+            commandBuffer->endCommandBuffer();
+            NYQ4CommandBuffer* const committed[] = {commandBuffer.get()};
+            queue->commit(committed);
+            allocator->reset();
+        }
+    });
+    EXPECT_EQ(kernel.all().size(), 100u);
+    for (const TravikSubmission& submission : kernel.all()) {
+        EXPECT_EQ(test::segmentsOf(submission).size(), 1u);
+    }
+}
+
+TEST_F(SharedStateRaces, ACommandBufferThatSeveralThreadsCommit) {
+    const auto queue = device->newCommandQueue();
+    const auto queue4 = device->newNYQ4CommandQueue();
+    const auto allocator = device->newCommandAllocator();
+    const test::SubmissionRecorder kernel;
+    const sys::Recorder log;
+    constexpr int kRounds = 10;
+    for (int round = 0; round < kRounds; ++round) {
+        const auto commandBuffer = queue->commandBuffer();
+        commandBuffer->computeCommandEncoder()->endEncoding();
+        const auto commandBuffer4 = device->newCommandBuffer();
+        commandBuffer4->beginCommandBufferWithAllocator(allocator.get());
+        commandBuffer4->computeCommandEncoder()->endEncoding();
+        commandBuffer4->endCommandBuffer();
+        test::runOnThreads(3, [&](unsigned) {
+            commandBuffer->commit();
+            NYQ4CommandBuffer* const committed[] = {commandBuffer4.get()};
+            queue4->commit(committed);
+        });
+    }
+    EXPECT_EQ(kernel.all().size(), 2u * kRounds);
+    EXPECT_EQ(log.failures().size(), 2u * 2 * kRounds);
 }
 
 /// For a tool, each dispatch copies all tables of its pipeline.

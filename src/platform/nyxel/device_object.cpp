@@ -1,24 +1,14 @@
+#include "platform/system/sleeping_guard.h"
+
 #include <nyxel/device.h>
 #include <nyxel/device_object.h>
 
-#include <thread>
-
 namespace nyxel {
 
-class NYQDeviceObject::LabelGuard {
+/// Only a trace that starts reads other threads' labels.
+class NYQDeviceObject::LabelGuard : sys::SleepingGuard {
 public:
-    explicit LabelGuard(const NYQDeviceObject& object) : isGuarded_(object.labelIsGuarded_) {
-        // Only a trace that starts reads other threads' labels. Sleeping lets their owners go on, whatever their
-        // priority. A shorter sleep might not.
-        while (isGuarded_.exchange(true, std::memory_order_acquire)) {
-            std::this_thread::sleep_for(std::chrono::microseconds(20));
-        }
-    }
-    ~LabelGuard() { isGuarded_.store(false, std::memory_order_release); }
-    LabelGuard(const LabelGuard&) = delete;
-
-private:
-    std::atomic<bool>& isGuarded_;
+    explicit LabelGuard(const NYQDeviceObject& object) : SleepingGuard(object.labelIsGuarded_) {}
 };
 
 std::string NYQDeviceObject::label() const {

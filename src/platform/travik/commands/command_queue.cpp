@@ -18,6 +18,11 @@ constexpr ZQV::EventCommand emptyEventCommand() {
     return {{{}, sizeof(ZQV::EventCommand)}, {}};
 }
 
+bool reportCommitted() {
+    sys::reportFailure("The command buffer has already been committed");
+    return false;
+}
+
 }  // namespace
 
 bool TravikNyxelCommandQueue::setGPUPriority(uint32_t priority, uint16_t offset) {
@@ -140,11 +145,11 @@ void TravikNyxelCommandBuffer::takeEncoderInfosOf(TravikNyxelCommandBuffer& othe
 }
 
 bool TravikNyxelCommandBuffer::checkIsOpen() const {
-    const bool isOpen = status_ == NYQCommandBufferStatus::NotEnqueued;
-    if (!isOpen) {
-        sys::reportFailure("The command buffer has already been committed");
-    }
-    return isOpen;
+    return status_ == NYQCommandBufferStatus::NotEnqueued || reportCommitted();
+}
+
+bool TravikNyxelCommandBuffer::takeForCommit() {
+    return !isTakenForCommit_.exchange(true, std::memory_order_relaxed) || reportCommitted();
 }
 
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {

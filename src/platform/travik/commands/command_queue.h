@@ -96,6 +96,8 @@ public:
     std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
 
     bool checkIsOpen() const final;
+    /// False, having reported why, for all commits but the first, on whichever threads they are.
+    bool takeForCommit();
     /// Notes an encoder for encoderInfos().
     void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
     /// Takes over the encoders that a command buffer has noted whose commands run with this one's.
@@ -146,6 +148,7 @@ private:
     bool ownedByParallelEncoder_ = false;
     NYQCommandBufferErrorOptions errorOptions_ = 0;
     std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
+    std::atomic<bool> isTakenForCommit_ = false;
     /// What waitUntilCompleted() waits for: the work, the deallocators that it sets off, and each delivery of handlers.
     static constexpr uint32_t kWork = 1u << 31;
     static constexpr uint32_t kDeallocators = 1u << 30;

@@ -1,6 +1,7 @@
 #include "platform/travik/commands/command_queue4.h"
 
 #include "platform/system/log.h"
+#include "platform/system/sleeping_guard.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
 #include "support/zqvs_misuse.h"
@@ -29,26 +30,41 @@ void TravikNyxel4CommandAllocator::setHwResourcePool(const TravikResourcePools& 
     }
 }
 
-Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage() {
+Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::takeStorage() {
+    const sys::SleepingGuard guard(storagesAreGuarded_);
     if (storagesInUse_ == storages_.size()) {
         storages_.push_back(makeRef<TravikNyxelCommandBufferStorage>(*deviceRef_));
     }
-    const Ref<TravikNyxelCommandBufferStorage>& storage = storages_[storagesInUse_++];
+    return storages_[storagesInUse_++];
+}
+
+Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage() {
+    Ref<TravikNyxelCommandBufferStorage> storage = takeStorage();
     // Not what programs reach through residency sets, but whatever an encoder is given: it goes on reading that.
     storage->begin(aliasesDevicePools_ ? deviceRef_->hwResourcePools() : ownPools_, /*retainedReferences=*/true);
     return storage;
 }
 
 void TravikNyxel4CommandAllocator::reset() {
-    // A storage that has yet to run is left to whoever else holds it.
-    std::erase_if(storages_, [](const auto& storage) { return storage->retainCount() != 1; });
-    for (const auto& storage : storages_) {
-        storage->releaseResources();
+    std::vector<Ref<TravikNyxelCommandBufferStorage>> storages;
+    {
+        const sys::SleepingGuard guard(storagesAreGuarded_);
+        storages.swap(storages_);
+        storagesInUse_ = 0;
     }
-    storagesInUse_ = 0;
+    // A storage that has yet to run is left to whoever else holds it.
+    std::erase_if(storages, [](const auto& storage) { return storage->retainCount() != 1; });
+    for (const auto& storage : storages) {
+        storage->releaseResources();  // That may call the application, so it takes no lock.
+    }
+    const sys::SleepingGuard guard(storagesAreGuarded_);
+    if (storages_.empty()) {
+        storages_.swap(storages);
+    }
 }
 
 uint64_t TravikNyxel4CommandAllocator::allocatedSize() const {
+    const sys::SleepingGuard guard(storagesAreGuarded_);
     uint64_t size = 0;
     for (const auto& storage : storages_) {
         size += storage->allocatedSize();
@@ -68,35 +84,43 @@ void TravikNyxel4CommandBuffer::beginCommandBufferWithAllocator(NYQ4CommandAlloc
     storage_ = allocator_->beginStorage();
     protectionOptions_ = options.protectionOptions;
     globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
-    encoding_ = true;
+    setState(State::Open);
 }
 
 void TravikNyxel4CommandBuffer::endCommandBuffer() {
-    if (!std::exchange(encoding_, false)) {
+    if (state_ == State::Open) {
+        setState(State::Ended);
+    } else {
         sys::reportFailure("The command buffer has not begun");
     }
 }
 
 bool TravikNyxel4CommandBuffer::checkIsOpen() const {
-    if (!encoding_) {
-        sys::reportFailure(storage_ ? "The command buffer has already ended" : "The command buffer has not begun");
+    const State state = state_;
+    if (state != State::Open) {
+        sys::reportFailure(state == State::NotBegun ? "The command buffer has not begun"
+                                                    : "The command buffer has already ended");
     }
-    return encoding_;
+    return state == State::Open;
 }
 
-bool TravikNyxel4CommandBuffer::checkCanBegin(const NYQ4CommandAllocator* allocator) const {
-    if (encoding_ || !allocator) {
-        sys::reportFailure(encoding_ ? "The command buffer has already begun"
-                                     : "A command buffer cannot begin without an allocator");
-        return false;
+bool TravikNyxel4CommandBuffer::takeForBeginning(const NYQ4CommandAllocator* allocator) {
+    State state = state_;
+    if (allocator && (state == State::NotBegun ||
+                      (state == State::Ended && state_.compare_exchange_strong(state, State::NotBegun)))) {
+        return true;
     }
-    return true;
+    sys::reportFailure(state == State::Open             ? "The command buffer has already begun"
+                       : state == State::BeingCommitted ? "A command buffer begins while another thread commits it"
+                                                        : "A command buffer cannot begin without an allocator");
+    return false;
 }
 
-bool TravikNyxel4CommandBuffer::checkCanBeCommitted() const {
-    if (encoding_ || !storage_) {
-        sys::reportFailure(encoding_ ? "A command buffer is committed before it has ended"
-                                     : "A command buffer is committed twice, or without having begun");
+bool TravikNyxel4CommandBuffer::takeForCommit() {
+    State state = State::Ended;
+    if (!state_.compare_exchange_strong(state, State::BeingCommitted)) {
+        sys::reportFailure(state == State::Open ? "A command buffer is committed before it has ended"
+                                                : "A command buffer is committed twice, or without having begun");
         return false;
     }
     return true;
@@ -116,13 +140,13 @@ void TravikNyxel4CommandBuffer::discard() {
 void TravikNyxel4CommandBuffer::resetCommandBuffer() {
     storage_.reset();
     allocator_.reset();
-    encoding_ = false;
+    setState(State::NotBegun);
 }
 
 void TravikNyxel4CommandBuffer::addTo(TravikChannel& channel) {
-    if (!storage_ || encoding_) {
-        travikControl().reportViolation(encoding_ ? "a command buffer is committed before it has ended"
-                                                  : "a command buffer is committed twice, or without having begun");
+    if (!storage_ || state_ == State::Open) {
+        travikControl().reportViolation(storage_ ? "a command buffer is committed before it has ended"
+                                                 : "a command buffer is committed twice, or without having begun");
         return;
     }
     TravikCommandBufferArgs args;

@@ -7,6 +7,7 @@
 
 namespace nyxel {
 
+/// Threads that share one may encode at once, and reset it meanwhile: what is in use is left to whoever uses it.
 class TravikNyxel4CommandAllocator : public NYQ4CommandAllocator {
 public:
     uint64_t allocatedSize() const override;
@@ -22,9 +23,13 @@ protected:
     bool initWithDeviceAndAliasToDevicePools(TravikDevice& device);
 
 private:
+    Ref<TravikNyxelCommandBufferStorage> takeStorage();
+
     TravikDevice* deviceRef_ = nullptr;
     TravikResourcePools ownPools_;
     bool aliasesDevicePools_ = false;
+    /// While the next two are used.
+    mutable std::atomic<bool> storagesAreGuarded_ = false;
     /// Those in use since the last reset come first.
     std::vector<Ref<TravikNyxelCommandBufferStorage>> storages_;
     size_t storagesInUse_ = 0;
@@ -36,10 +41,11 @@ public:
                                          const NYQ4CommandBufferOptions& options = {}) override;
     void endCommandBuffer() override;
     bool checkIsOpen() const final;
-    /// False, having reported why, while it is open, and without an allocator.
-    bool checkCanBegin(const NYQ4CommandAllocator* allocator) const;
-    /// False, having reported why, unless it has ended and was not committed since.
-    bool checkCanBeCommitted() const;
+    /// False, having reported why, while it is open or being committed, and without an allocator.
+    bool takeForBeginning(const NYQ4CommandAllocator* allocator);
+    /// False, having reported why, unless it has ended. Then no other thread can commit it until it is given back.
+    bool takeForCommit();
+    void giveBackUncommitted() { setState(State::Ended); }
 
     /// From the beginning of encoding until the commit.
     TravikNyxel4CommandAllocator* commandAllocator() const { return allocator_.get(); }
@@ -54,10 +60,13 @@ protected:
     bool initWithDevice(TravikDevice& device);
 
 private:
+    enum class State : uint8_t { NotBegun, Open, Ended, BeingCommitted };
+
+    void setState(State state) { state_.store(state, std::memory_order_release); }
     void discard();
 
     Ref<TravikNyxel4CommandAllocator> allocator_;
-    bool encoding_ = false;
+    std::atomic<State> state_ = State::NotBegun;
 };
 
 /// Stands for one call of commit(), from the pre-commit until its command buffers have completed.
