@@ -24,13 +24,16 @@ struct QuarterComponents {
     static constexpr DQuadFmtId kFamilyId = kFormats[0].family[0];
     static constexpr const DQuadFamily& kFamily = dquadFamily(kFamilyId);
     static constexpr unsigned kModes = kFormats[0].layoutTable->modes;
+    /// Whether no layout is in another row than the first.
+    static constexpr bool kHasOneRow = kModes * kModes * kModes * kModes <= 1u << kFormats[0].layoutTable->rowBits;
 
-    static constexpr bool isPair(unsigned c) { return kInfo.compBits[c] == 2; }  ///< Of bits, which has its own modes
-    static constexpr bool kHasPair = isPair(3);
+    /// Such a component has modes of its own.
+    static constexpr bool isTwoBits(unsigned c) { return kInfo.compBits[c] == 2; }
+    static constexpr bool kHasTwoBits = isTwoBits(3);
 
-    /// A number for each component that the class has and that is no pair, else one for a pair, or zero.
-    static constexpr Lanes<Lane> ofFamily(unsigned value, unsigned ofPair = 0) {
-        return makePerComponent([=](unsigned c) { return c >= kCount ? 0 : isPair(c) ? ofPair : value; });
+    /// A number for each component that the class has, another for one of two bits, and zero for the rest.
+    static constexpr Lanes<Lane> ofFamily(unsigned value, unsigned ofTwoBits = 0) {
+        return makePerComponent([=](unsigned c) { return c >= kCount ? 0 : isTwoBits(c) ? ofTwoBits : value; });
     }
 
     static constexpr auto kBits = makePerComponent([](unsigned c) { return kInfo.compBits[c]; });
@@ -68,7 +71,7 @@ public:
         const auto load = [&](unsigned from) HWY_ATTR {
             return load64([&](unsigned block, unsigned i) HWY_ATTR {
                 const auto index = static_cast<uint32_t>(wordOf(indices, kWordsOfBlock * block + from + i));
-                return reinterpret_cast<const uint8_t*>(Components::kModes == 10 ? first_ + index : layouts_.at(index));
+                return reinterpret_cast<const uint8_t*>(Components::kHasOneRow ? first_ + index : layouts_.at(index));
             });
         };
         const V first = load(0);
@@ -83,10 +86,10 @@ public:
         if constexpr (Components::kFamilyBits == 16) {
             layouts.rangeBits = add<Lane>(mode, Components::ofFamily(1));
         } else {
-            constexpr unsigned kOfPair = 14;
-            static constexpr auto kFirst = Components::ofFamily(0, kOfPair);
+            constexpr unsigned kOfTwoBits = 14;
+            static constexpr auto kFirst = Components::ofFamily(0, kOfTwoBits);
             static constexpr auto kRangeBits = make<uint8_t>([](unsigned i) {
-                return i % 16 > kOfPair ? 2 : floorLog2(dquadParams(Components::kFamilyId, i % 16).rangeBound);
+                return i % 16 > kOfTwoBits ? 2 : floorLog2(dquadParams(Components::kFamilyId, i % 16).rangeBound);
             });
             layouts.rangeBits = lookUp(kRangeBits, add<Lane>(mode, kFirst));
         }

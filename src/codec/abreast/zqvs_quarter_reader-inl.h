@@ -109,8 +109,8 @@ public:
         static constexpr auto kBits = make<Word>([](unsigned i) { return 1u << quarterOf(0, i / kWordsOfBlock); });
         V isFallback = equal<Word>(bitAnd(lookUp(set<uint32_t>(fallbacks), kOrder), kBits), kBits);
         unsigned invalid = 0;
-        if constexpr (Components::kHasPair) {
-            // A valid one stores all of the pair.
+        if constexpr (Components::kHasTwoBits) {
+            // A valid one stores both bits.
             const V isValid = equal<Word>(shiftRight<Word, 3 * kLaneBits>(layout.baseShift), zeros());
             invalid = ~bitsByWord(bitOr(isFallback, isValid)) & lowOnes(kQuarters);
             isFallback = bitOr(isFallback, bitXor(isValid, set<Word>(-1)));
