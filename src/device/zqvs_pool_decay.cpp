@@ -29,6 +29,7 @@ void UberVariants::purgeIfUnused() {
 }
 
 void PoolDecay::start() {
+    activities_.unguardedOwn();  // Made now, so that there is one whenever the host has no memory.
     const auto queue = sys::WorkQueue::serial("zqv.pool-decay", sys::QualityOfService::Utility);
     if (!queue) {
         return;
@@ -49,7 +50,7 @@ void PoolDecay::stop() {
 }
 
 void PoolDecay::alertCommandBufferActivityStart() {
-    activities_.unguardedOwn().begun.fetch_add(1, std::memory_order_seq_cst);
+    activities_.unguardedOwnOrOthers().begun.fetch_add(1, std::memory_order_seq_cst);
     if (fullyPurged_.load(std::memory_order_seq_cst)) {
         fullyPurged_.store(false);
     }
