@@ -1,5 +1,6 @@
 // What an application may do in the handlers that its work calls at its end.
 #include "platform/kernex/kernel.h"
+#include "platform/system/recorder.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/control.h"
 #include "tests/support/allocation_counter.h"
@@ -143,6 +144,59 @@ TEST_P(HandlersOfEither, AreCalledThoughTheHostHasNoMemoryLeft) {
     sys::waitUntilIdle();
     test::hostHasNoMemory = false;
     EXPECT_EQ(handled, kQueues);
+}
+
+TEST_F(Handlers, AreCalledThoughTheyCameAfterTheCommit) {
+    const auto start = device->newSharedEvent();
+    const auto commandBuffer = device->newCommandQueue()->commandBuffer();
+    commandBuffer->encodeWaitForEvent(start.get(), 1);
+    const auto encoder = commandBuffer->blitCommandEncoder();
+    encoder->fillBuffer(device->newBufferWithLength(64).get(), {0, 64}, 1);
+    encoder->endEncoding();
+    commandBuffer->commit();
+    std::atomic<int> handled = 0;
+    {
+        const sys::Recorder recorder;  // It is reported.
+        commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { ++handled; });
+    }
+    test::hostHasNoMemory = true;
+    start->setSignaledValue(1);
+    sys::waitUntilIdle();
+    test::hostHasNoMemory = false;
+    EXPECT_EQ(handled, 1);
+}
+
+/// The queue has room for one piece of work after the first, but not for two.
+TEST_F(Handlers, AndSignalsWaitForACommitThatTheHostHasMemoryFor) {
+    const auto queue = device->newCommandQueue();
+    queue->commandBuffer()->commit();
+    const auto event = device->newSharedEvent();
+    const auto commandBuffer = queue->commandBuffer();
+    commandBuffer->encodeSignalEvent(event.get(), 1);
+    test::hostHasNoMemory = true;
+    EXPECT_THROW(commandBuffer->commit(), std::bad_alloc);
+    test::hostHasNoMemory = false;
+    queue->commandBuffer()->commit();
+    EXPECT_EQ(event->signaledValue(), 0u);
+
+    std::atomic<int> handled = 0;
+    commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { ++handled; });
+    commandBuffer->commit();
+    commandBuffer->waitUntilCompleted();
+    EXPECT_EQ(event->signaledValue(), 1u);
+    EXPECT_EQ(handled, 1);
+
+    const auto newer = device->newCommandBuffer();
+    newer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+    newer->endCommandBuffer();
+    const auto newerQueue = device->newNYQ4CommandQueue();
+    const NYQ4CommitOptions options{{[&] { ++handled; }}};
+    test::hostHasNoMemory = true;
+    EXPECT_THROW(newerQueue->commit(std::array{newer.get()}, &options), std::bad_alloc);
+    test::hostHasNoMemory = false;
+    newerQueue->commit(std::array{newer.get()}, &options);
+    sys::waitUntilIdle();
+    EXPECT_EQ(handled, 2);
 }
 #endif
 

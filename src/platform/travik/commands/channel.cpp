@@ -94,7 +94,11 @@ constexpr uint64_t kSubmissionsOfStart = 500;
 void leaveGlobalsAtExit(bool hasStarted) {
     static constinit std::atomic<bool> isDone[2]{};
     if (!isDone[hasStarted].exchange(true)) {
-        sys::leaveObjectsAtExit();
+        try {
+            sys::leaveObjectsAtExit();
+        } catch (const std::bad_alloc&) {  // Another queue's will do.
+            isDone[hasStarted] = false;
+        }
     }
 }
 
@@ -102,7 +106,7 @@ void leaveGlobalsAtExit(bool hasStarted) {
 
 void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
                         TravikCompletion completion) {
-    if (!storage.markSubmitted()) {
+    if (storage.isSubmitted()) {
         travikControl().reportViolation("a command buffer is committed twice");
         return;
     }
@@ -112,6 +116,11 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
     }
 
     std::unique_lock guard(lock_);
+    // For all of it, as the host may have no memory for the rest.
+    if (const size_t size = pending_.size() + storage.eventOperations.size() + 1; size > pending_.capacity()) {
+        pending_.reserve(std::max(size, 2 * pending_.capacity()));
+    }
+    storage.markSubmitted();
     const std::span<const TravikSegmentInfo> segments = storage.segments();
     size_t next = 0;
     for (const TravikEventOperation& operation : storage.eventOperations) {

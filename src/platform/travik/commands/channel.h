@@ -44,7 +44,7 @@ public:
     // comes without locks. Another thread may complete it as soon as it is added, and a handler then lets go of all
     // that the caller does not hold. So the caller holds the channel, and before that has a TravikDeallocatorsLater.
 
-    /// The storage must stay as it is until `completion` runs.
+    /// The storage must stay as it is until `completion` runs. Adds all of its work, or nothing if it throws.
     void add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
              TravikCompletion completion);
     void add(TravikEventOperation operation);

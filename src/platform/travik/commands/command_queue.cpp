@@ -152,8 +152,13 @@ bool TravikNyxelCommandBuffer::takeForCommit() {
     return !isTakenForCommit_.exchange(true, std::memory_order_relaxed) || reportCommitted();
 }
 
+void TravikNyxelCommandBuffer::giveBackUncommitted() {
+    status_ = NYQCommandBufferStatus::NotEnqueued;
+    isTakenForCommit_ = false;
+}
+
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
-    const Ref self(this);  // A delivery under way may call the handler at once, which may let go of the rest.
+    const Ref self(this);  // Work under way may end and call the handler at once, which may let go of the rest.
     checkIsOpen();         // A late one is called all the same: somebody may wait for that.
     if (!handler) {
         return;
@@ -162,6 +167,9 @@ void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
     if (!delivery_) {
         delivery_ = std::make_unique<Delivery>();
         hasHandlers_.store(true, std::memory_order_relaxed);
+    }
+    if (status_ == NYQCommandBufferStatus::Committed) {
+        delivery_->held.reserve(storage_->objectCount());
     }
     delivery_->handlers.push_back(std::move(handler));
     if (status_ == NYQCommandBufferStatus::Completed) {

@@ -98,6 +98,8 @@ public:
     bool checkIsOpen() const final;
     /// False, having reported why, for all commits but the first, on whichever threads they are.
     bool takeForCommit();
+    /// After a commit that threw, so that it can be repeated.
+    void giveBackUncommitted();
     /// Notes an encoder for encoderInfos().
     void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
     /// Takes over the encoders that a command buffer has noted whose commands run with this one's.

@@ -45,7 +45,11 @@ public:
     bool takeForBeginning(const NYQ4CommandAllocator* allocator);
     /// False, having reported why, unless it has ended. Then no other thread can commit it until it is given back.
     bool takeForCommit();
-    void giveBackUncommitted() { setState(State::Ended); }
+    /// Does nothing to one that has been committed after all.
+    void giveBackUncommitted() {
+        State taken = State::BeingCommitted;
+        state_.compare_exchange_strong(taken, State::Ended);
+    }
 
     /// From the beginning of encoding until the commit.
     TravikNyxel4CommandAllocator* commandAllocator() const { return allocator_.get(); }

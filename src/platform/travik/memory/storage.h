@@ -126,8 +126,8 @@ public:
     NYQResourceList* retainedResourceList() { return retainedReferences_ ? &objectList : nullptr; }
     bool absorb(TravikNyxelCommandBufferStorage& other, std::span<const TravikResourceListEntry> entries);
 
-    /// False for a storage that was submitted before.
-    bool markSubmitted() { return !std::exchange(submitted_, true); }
+    bool isSubmitted() const { return submitted_; }
+    void markSubmitted() { submitted_ = true; }
     /// Somebody still reads the pool buffers after completion, so they must not be used again.
     void disownPoolBuffers();
 
