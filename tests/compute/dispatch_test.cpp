@@ -135,8 +135,8 @@ TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
     const uint64_t value = 0x1122334455667788;
     const auto command = encode([&](Encoder& encoder) {
         encoder.setComputePipelineState(kernel(R"(buffers: [0, 1, 2, 3, 4, 31],
-            constants: [{kind: 109, slot: 1}, {kind: 131, slot: 1}, {kind: 109, slot: 0}])"));
-        encoder.setBytes(&value, sizeof value, 0);
+            constants: [{kind: 109, slot: 1}, {kind: 131, slot: 1}, {kind: 109, slot: 0}, {kind: 131, slot: 0}])"));
+        encoder.setBytes(&value, sizeof value, 24, 0);
         encoder.setBuffers(std::array<NYQBuffer*, 2>{buffer, buffer}, std::array<uint64_t, 2>{8, 16}, 1);
         encoder.setBufferOffset(64, 48, 1);
         encoder.setBuffer(nullptr, 32, 2);
@@ -153,7 +153,8 @@ TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
     EXPECT_TRUE(command.usageOf(structure->buffer()));
     EXPECT_EQ(registers.pointer(8), 0x4000u);
     EXPECT_EQ(registers.pointer(10), 0x5000u);
-    EXPECT_THAT((Words{registers.word(12), registers.word(13), registers.word(14)}), ElementsAre(1 << 20, 48, 8));
+    EXPECT_THAT((Words{registers.word(12), registers.word(13), registers.word(14), registers.word(15)}),
+                ElementsAre(1 << 20, 48, 8, 24));
 }
 
 TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {

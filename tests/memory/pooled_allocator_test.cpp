@@ -35,7 +35,7 @@ TEST(PooledAllocator, ShrinksByAFractionRoundedDown) {
 }
 
 TEST(PooledAllocator, ServesALargerClassAndReportsExhaustion) {
-    using Large = std::array<char, 4096>;
+    using Large = std::array<char, 65>;
     PooledAllocator allocator;
     cache(allocator, 1);
     sys::systemFaults().hostAllocation.failNth(1);

@@ -3,11 +3,14 @@
 #include "platform/system/event_source.h"
 #include "platform/system/lock.h"
 #include "platform/system/log.h"
+#include "platform/system/long_wait.h"
+#include "platform/system/recorder.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
 
+#include <deque>
 #include <future>
 
 namespace nyxel::sys {
@@ -15,6 +18,8 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
 
 TEST(UnfairLock, ExcludesThreadsAndOnceRunsOnce) {
     UnfairLock lock;
@@ -135,16 +140,33 @@ TEST(Timer, FiresFromItsOwnThreadUnderTheRealClock) {
 TEST(Timer, GoesOnThoughTheHostHadNoMemory) {
     ManualClock clock;
     std::vector<int> done;
-    Timer timer(WorkQueue::serial("upkeep"), [&] { done.push_back(1); });
+    const auto queue = WorkQueue::serial("upkeep");
+    std::deque<Timer> timers;  // More than there have ever been.
+    for (int i = 0; i < 100; ++i) {
+        timers.emplace_back(queue, [&] { done.push_back(1); });
+    }
     test::hostHasNoMemory = true;
-    timer.schedule(1s, 1s);
+    std::ranges::for_each(timers, [](Timer& timer) { timer.schedule(1s, 1s); });
     clock.advance(1s);
     test::hostHasNoMemory = false;
-    EXPECT_THAT(done, ElementsAre());
+    EXPECT_THAT(done, IsEmpty());
     clock.advance(1s);
-    EXPECT_THAT(done, ElementsAre(1));
+    EXPECT_THAT(done, SizeIs(100));
 }
 #endif
+
+TEST(EventSources, LeaveNothingOfTheirHandlersBehind) {
+    const ManualClock clock;
+    const auto captured = std::make_shared<int>();
+    {
+        const auto queue = WorkQueue::serial("events");
+        Timer timer(queue, [captured] {});
+        timer.schedule(1s, 1s);
+        const MemoryPressureSource pressure(queue, [captured](auto) {});
+        const NotificationSource notification("event", queue, [captured] {});
+    }
+    EXPECT_EQ(captured.use_count(), 1);
+}
 
 TEST(MemoryPressure, ReachesLiveSourcesOnly) {
     std::vector<MemoryPressure> levels;
@@ -187,7 +209,40 @@ TEST(Log, StopsToPrintWhatEachFrameRepeats) {
         EXPECT_THAT(printed, testing::StartsWith("No shadow in frame 1\nNo shadow in frame 2\n"));
         EXPECT_THAT(printed, testing::EndsWith("No shadow in frame 10\nNyxel: No more lines like that are printed\n"
                                                "No light in frame 100\n"));
+
+        const uint64_t before = test::allocatedBytes();
+        test::captureStandardError([] {
+            for (int i = 0; i < 20'000; ++i) {
+                std::string name;
+                for (int rest = i; rest != 0; rest /= 10) {
+                    name += static_cast<char>('a' + rest % 10);
+                }
+                printSparingly("No texture in this application has the name %s\n", name.c_str());
+            }
+        });
+        EXPECT_LT(test::allocatedBytes(), before + 500'000) << "after names that never come back";
     });
+}
+
+TEST(LongWait, IsToldOnceWhenSeenForTheSecondTime) {
+    ManualClock clock;
+    const auto look = [&] {
+        const Recorder log;
+        clock.advance(10s);
+        return log.messages(LogLevel::Default);
+    };
+    look();  // For what has waited before.
+    const auto described = [](const char* text) { return [=] { return std::string(text); }; };
+    const auto first = described("first"), second = described("second"), third = described("third"),
+               late = described("late");
+    std::optional<LongWait> oldest(first), middle(second), newest(third);
+    EXPECT_THAT(look(), IsEmpty());
+    middle.reset();
+    oldest.reset();
+    const LongWait latest(late);
+    EXPECT_THAT(look(), ElementsAre("Nyxel: third\n"));
+    EXPECT_THAT(look(), ElementsAre("Nyxel: late\n"));
+    EXPECT_THAT(look(), IsEmpty());
 }
 
 /// Its fractions may have a comma.

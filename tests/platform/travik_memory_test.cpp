@@ -473,6 +473,24 @@ TEST(TravikMemoryLife, WorkThatIsReadyIsDoneThoughTheHostHasNoMemoryLeft) {
     hostHasNoMemory = false;
     EXPECT_EQ(done, 2);
 }
+
+/// Of which there have never been so many.
+TEST(TravikMemoryLife, WorkThreadsRestThoughTheHostHasNoMemoryLeft) {
+    const auto coming = makeRef<sys::WorkGroup>(), held = makeRef<sys::WorkGroup>();
+    held->enter();
+    for (int i = 0; i < 300; ++i) {
+        coming->enter();
+        sys::WorkQueue::global().async([&] {
+            coming->leave();
+            held->wait();
+        });
+    }
+    coming->wait();
+    hostHasNoMemory = true;
+    held->leave();
+    sys::waitUntilIdle();
+    hostHasNoMemory = false;
+}
 #endif
 
 TEST(TouchedPages, AreToldAsRunsOrOneByOne) {
@@ -672,6 +690,8 @@ TEST_F(TravikMemoryTest, SubAllocationsNeverOverlapAndComeZeroed) {
     live.clear();
     device.purge();
     EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
+    const auto fresh = device.allocBufferSubData(64, 0, 16);
+    EXPECT_EQ(device.addressSpace().allocationCount(), 1u) << "in memory that has gone";
 }
 
 TEST_F(TravikMemoryTest, WithoutMemoryAThreadUsesTheRoomBetweenTheBuffersOfAnother) {

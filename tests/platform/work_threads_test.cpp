@@ -136,12 +136,23 @@ TEST(WorkThreads, LeaveAddressSpaceToAProcessThatHasLittle) {
 
 #ifndef NYXEL_SANITIZED  // Some have a thread of their own, and a forked process may find their locks taken.
 TEST(WorkThreads, DoNotKeepAProcessWhoseOtherThreadsHaveEnded) {
-    const auto leaveMain = [] {
-        Timer timer(Ref(&WorkQueue::global()), [] {});
+    constexpr int kByAnotherThread = 7;
+    const auto leaveMain = [](bool leavesAnother) {
+        std::atomic<int> firings = 0;
+        Timer timer(Ref(&WorkQueue::global()), [&] { ++firings; });
         timer.schedule(std::chrono::milliseconds(1), std::chrono::milliseconds(1));
+        std::thread other([&] {
+            while (leavesAnother) {
+                if (firings > 50) {
+                    std::_Exit(kByAnotherThread);
+                }
+                std::this_thread::yield();
+            }
+        });
         syscall(SYS_exit, EXIT_FAILURE);  // What pthread_exit() ends with.
     };
-    EXPECT_EXIT(leaveMain(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+    EXPECT_EXIT(leaveMain(false), testing::ExitedWithCode(EXIT_SUCCESS), "");
+    EXPECT_EXIT(leaveMain(true), testing::ExitedWithCode(kByAnotherThread), "");
 }
 
 /// What listens or waits for its time is the parent's.

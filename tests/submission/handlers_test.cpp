@@ -139,11 +139,17 @@ TEST_P(HandlersOfEither, AreCalledThoughTheHostHasNoMemoryLeft) {
         queue.wait(event.get(), i);
         queue.commit([&] { ++handled; }, event.get(), i + 1, device->newBufferWithLength(64));
     }
+    const auto withSets = workFor(device->newCommandQueue(), [&] { ++handled; });
+    for (int i = 0; i < 10; ++i) {
+        withSets->useResidencySet(device->newResidencySetWithDescriptor({}).get());
+    }
+    withSets->encodeWaitForEvent(event.get(), 1);
+    withSets->commit();
     test::hostHasNoMemory = true;
     event->setSignaledValue(1);
     sys::waitUntilIdle();
     test::hostHasNoMemory = false;
-    EXPECT_EQ(handled, kQueues);
+    EXPECT_EQ(handled, kQueues + 1);
 }
 
 TEST_F(Handlers, AreCalledThoughTheyCameAfterTheCommit) {
@@ -217,10 +223,13 @@ TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
     };
     travikControl().holdCompletions();
     for (const auto& each : inFlight) {
-        if (each == inFlight[0] || each == inFlight[2]) {
-            each->setPrivateData(device->newBufferWithBytesNoCopy(bytes, 0, giveBack).get(), 0);
-        } else {
+        if (each == inFlight[1]) {
             each->addCompletedHandler([held = device->newBufferWithBytesNoCopy(bytes, 0, giveBack)](auto&) {});
+        } else {
+            each->setPrivateData(device->newBufferWithBytesNoCopy(bytes, 0, giveBack).get(), 0);
+        }
+        if (each == inFlight[3]) {
+            each->addCompletedHandler([](auto&) {});  // Which might read it.
         }
         each->commit();
     }

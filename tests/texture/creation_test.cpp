@@ -329,6 +329,10 @@ TEST_F(TextureCreation, ASurfaceTooSmallForItsTextureIsRefused) {
     EXPECT_FALSE(over({fewHeaders}));
     EXPECT_FALSE(device->newTextureWithDescriptor({Type::TextureBuffer, F::RGBA8, 64}, *PaneoCreate({{tiles}}), 0));
     EXPECT_FALSE(over({fewTiles}));
+    for (const auto& [plane, slice] : {std::pair{1, 0}, {0, 2}}) {
+        EXPECT_FALSE(
+            device->newTextureWithDescriptor({.width = 64, .height = 64}, *compressedSurface(0, 2), plane, slice));
+    }
     EXPECT_FALSE(over({{.width = 64, .height = 64, .bytesPerRow = 256, .dataBytes = 16000}}));
     EXPECT_TRUE(over({{64, 64, 256}, {64, 64, 64}}, F::D32FS8_2PLANE));
     EXPECT_FALSE(over({{64, 64, 256}, {64, 32, 64}}, F::D32FS8_2PLANE));
