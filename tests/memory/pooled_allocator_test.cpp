@@ -27,6 +27,7 @@ TEST(PooledAllocator, ShrinksByAFractionRoundedDown) {
         const auto blocks = cache(allocator, c.given);
         allocator.shrink(c.fraction);
         ASSERT_EQ(allocator.cachedCount(), c.left);
+        EXPECT_EQ(allocator.allocatedBytes(), c.left * 64);
         if (c.left != 0) {
             const Pooled<int> newest = allocator.make<int>();
             EXPECT_EQ(newest.get(), blocks[std::min(c.given, c.depth) - 1]);

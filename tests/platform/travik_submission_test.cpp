@@ -1,5 +1,7 @@
 #include "platform/system/clock.h"
 #include "platform/system/event_source.h"
+#include "platform/system/log.h"
+#include "platform/system/recorder.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/commands/sync.h"
@@ -349,6 +351,21 @@ TEST_F(TravikSubmissionTest, WorkWaitsInOrderForEventsAndForHeldCompletions) {
     travikControl().releaseCompletions();
     EXPECT_EQ(completions->value, 1);
     EXPECT_TRUE(done->waitUntilSignaledValue(1, 0));
+}
+
+/// An event may go once nothing waits for it.
+TEST_F(TravikSubmissionTest, AQueueThatGoesOnIsNotToldAsWaiting) {
+    sys::ManualClock clock;
+    auto gate = makeRef<TravikNyxelEvent>(device);
+    channel->add(TravikEventOperation{gate, 1, true});
+    channel->begin();
+    gate->setSignaledValue(1);
+    gate.reset();
+    const sys::Recorder log;
+    for (int look = 0; look < 3; ++look) {
+        clock.advance(std::chrono::seconds(10));
+    }
+    EXPECT_THAT(log.messages(sys::LogLevel::Default), testing::IsEmpty());
 }
 
 TEST_F(TravikSubmissionTest, VeryMuchWorkBehindAnEventAllRuns) {

@@ -118,7 +118,10 @@ TEST_F(VariantLifetime, ACopyHasTheNeedsOfItsLinkAndItsSourceKeepsItsOwn) {
     state.tls_alloc_size = 7;
     state.global_binding_table_layout.global_binding_textures.set(70);
     state.global_binding_table_layout.global_binding_samplers = bit(1);
-    state.global_binding_table_layout.global_binding_tgbuffers = bit(0) | bit(2);
+    state.global_binding_table_layout.global_binding_tgbuffers = bit(2);
+    for (int i = 0; i < 2; ++i) {  // Two functions that are added later use the same one.
+        state.global_binding_table_layout.append({.global_binding_tgbuffers = bit(0) | bit(2)});
+    }
     state.total_ipr_buffer_bytes = 32;
     state.has_texture_stores = true;
     const auto linked = kernel->newCopy();
@@ -129,7 +132,7 @@ TEST_F(VariantLifetime, ACopyHasTheNeedsOfItsLinkAndItsSourceKeepsItsOwn) {
     EXPECT_THAT(second.view.threadgroupBuffers, ElementsAre(2, 0));
     EXPECT_EQ(second.view.needs.writtenTextures.low, 6u);
     EXPECT_THAT(std::span(second.block).subspan(9),
-                ElementsAre(544, 545, 546, 547, 668 + 0x8CE, 668 + 0x8CF, 4764 + 8, 4764 + 9, 474, 476));
+                ElementsAre(544, 545, 546, 547, 668 + 0x8CE, 668 + 0x8CF, 4764 + 8, 4764 + 9, 476, 0, 474));
     EXPECT_EQ(trace(second).pointer(2), BoundProgram::kBlockAddress + 36);
     EXPECT_EQ((std::pair{trace(first).spillWords, trace(first).iprWords}), (std::pair{3u, 0u}));
     EXPECT_EQ((std::pair{trace(second).spillWords, trace(second).iprWords}), (std::pair{5u, 8u}));
