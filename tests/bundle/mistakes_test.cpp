@@ -420,6 +420,7 @@ const Mistake kLifeMistakes[] = {
     {"HandlerWithoutACommit",
      [](Application& app) {
          const sys::Recorder log;
+         app.queue->commandBuffer();  // Without any, nobody waits for them.
          app.queue->commandBuffer()->addCompletedHandler([](NYQCommandBuffer&) {});
          EXPECT_THAT(log.messages(sys::LogLevel::Default),
                      testing::ElementsAre(
