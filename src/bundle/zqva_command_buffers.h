@@ -21,11 +21,9 @@ inline const NYQObject& deviceHolderOf(const ZQVQ7TFamilyCommandBuffer& commandB
 template <class Encoder, class CommandBufferClass, class... Arguments>
 Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... arguments) {
     auto encoder = makeRef<Encoder>();
-    if (!encoder->initWithCommandBuffer(commandBuffer, arguments...)) {
-        return nullptr;
-    }
     encoder->holdDeviceThrough(deviceHolderOf(commandBuffer));
-    return encoder;
+    const auto begin = [&] { return encoder->initWithCommandBuffer(commandBuffer, arguments...); };
+    return beginEncoder(*encoder, commandBuffer, begin) ? encoder : nullptr;
 }
 
 class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {
@@ -91,7 +89,11 @@ public:
     /// Empty, with a report, while another encoder is encoding: that one would lose its state.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
-        return checkCanBeginEncoder() && setOpenPartAside() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
+        if (!checkCanBeginEncoder() || !setOpenPartAside()) {
+            return nullptr;
+        }
+        commitEncoder();
+        return newEncoder<Encoder>(*this, arguments...);
     }
 
     // zqva_render_chain_factories.cpp

@@ -26,6 +26,29 @@ uint64_t nyxel::test::allocatedBytes() {
 
 constinit std::atomic<bool> nyxel::test::hostHasNoMemory = false;
 
+namespace {
+
+thread_local uint64_t refusedAllocation = 0;
+
+/// Counts an allocation.
+bool isRefused() {
+    return ++threadAllocations == refusedAllocation || nyxel::test::hostHasNoMemory;
+}
+
+}  // namespace
+
+nyxel::test::RefusedAllocation::RefusedAllocation(uint64_t number) {
+    refusedAllocation = threadAllocations + number;
+}
+
+nyxel::test::RefusedAllocation::~RefusedAllocation() {
+    refusedAllocation = 0;
+}
+
+bool nyxel::test::RefusedAllocation::hasHappened() const {
+    return threadAllocations >= refusedAllocation;
+}
+
 uint64_t nyxel::test::allocatedBytes() {
     const auto heap = mallinfo2();
     return heap.uordblks + heap.hblkhd;
@@ -40,23 +63,19 @@ void* __libc_realloc(void* block, size_t size);
 void* __libc_memalign(size_t alignment, size_t size);
 
 void* malloc(size_t size) noexcept {
-    ++threadAllocations;
-    return nyxel::test::hostHasNoMemory ? nullptr : __libc_malloc(size);
+    return isRefused() ? nullptr : __libc_malloc(size);
 }
 
 void* calloc(size_t count, size_t size) noexcept {
-    ++threadAllocations;
-    return nyxel::test::hostHasNoMemory ? nullptr : __libc_calloc(count, size);
+    return isRefused() ? nullptr : __libc_calloc(count, size);
 }
 
 void* realloc(void* block, size_t size) noexcept {
-    ++threadAllocations;
-    return nyxel::test::hostHasNoMemory ? nullptr : __libc_realloc(block, size);
+    return isRefused() ? nullptr : __libc_realloc(block, size);
 }
 
 void* aligned_alloc(size_t alignment, size_t size) noexcept {
-    ++threadAllocations;
-    return nyxel::test::hostHasNoMemory ? nullptr : __libc_memalign(alignment, size);
+    return isRefused() ? nullptr : __libc_memalign(alignment, size);
 }
 }
 

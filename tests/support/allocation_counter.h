@@ -23,6 +23,15 @@ uint64_t allocatedBytes();
 #ifndef NYXEL_SANITIZED  // They own the allocator.
 /// While this is set, every thread is refused whatever it asks for.
 extern std::atomic<bool> hostHasNoMemory;
+
+/// While it lives, the calling thread is refused one of its allocations, counted from 1.
+class RefusedAllocation {
+public:
+    explicit RefusedAllocation(uint64_t number);
+    RefusedAllocation(const RefusedAllocation&) = delete;
+    ~RefusedAllocation();
+    bool hasHappened() const;
+};
 #endif
 
 }  // namespace nyxel::test

@@ -125,16 +125,25 @@ uint64_t TravikNyxelCommandBufferStorage::allocatedSize() const {
            poolBytes_.load(std::memory_order_relaxed);
 }
 
+void TravikNyxelCommandBufferStorage::returnTo(const Position& position) {
+    kernelCommands.current = kernelCommands.start + position.commandBytes;
+    segments_.resize(position.segmentCount);
+    encoderSegmentCount_ = position.encoderSegmentCount;
+    bracketOpen_ = false;
+    resourceList.entries_.resize(position.resourceCount);
+    resourceList.startCommandAt(position.firstResource);
+}
+
 void TravikNyxelCommandBufferStorage::beginBracket(const void* start, bool isEncoderSegment) {
     if (bracketOpen_) {
         travikControl().reportViolation("brackets do not pair up: %s begins inside %s", bracketName(isEncoderSegment),
                                         bracketName(segments_.back().isEncoderSegment));
         segments_.pop_back();
     }
-    bracketOpen_ = true;
     segments_.push_back({.offset = static_cast<uint32_t>(static_cast<const uint8_t*>(start) - kernelCommands.start),
                          .firstResource = resourceList.start_,
                          .isEncoderSegment = isEncoderSegment});
+    bracketOpen_ = true;
 }
 
 void TravikNyxelCommandBufferStorage::endBracket(const void* end, bool isEncoderSegment) {
@@ -176,13 +185,14 @@ void TravikNyxelCommandBufferStorage::allocResourceAtIndex(uint32_t index) {
     } else {
         recycle(keptPoolBuffers_);
     }
-    if (Ref buffer = source->takeBuffer(travikControl().poolBufferSize[index], std::move(kept))) {
-        auto* start = static_cast<uint8_t*>(buffer->contents());
-        resourceInfo[index] = {buffer->gpuAddress(), start, start + buffer->length(), start, buffer.get()};
-        poolBytes_.fetch_add(buffer->length(), std::memory_order_relaxed);
+    if (Ref taken = source->takeBuffer(travikControl().poolBufferSize[index], std::move(kept))) {
+        TravikNyxelBuffer& buffer = *taken;
         const bool isDevices = pools_ == &device_.hwResourcePools();
         poolBuffers_.push_back(
-            {source.get(), isDevices ? nullptr : source, std::move(buffer), TravikNyxelResourcePool::ownPlace()});
+            {source.get(), isDevices ? nullptr : source, std::move(taken), TravikNyxelResourcePool::ownPlace()});
+        poolBytes_.fetch_add(buffer.length(), std::memory_order_relaxed);
+        auto* start = static_cast<uint8_t*>(buffer.contents());
+        resourceInfo[index] = {buffer.gpuAddress(), start, start + buffer.length(), start, &buffer};
     }
 }
 

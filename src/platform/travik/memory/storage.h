@@ -96,6 +96,21 @@ public:
 
     // Kernel commands.
 
+    /// How far commands are written, while no bracket is open.
+    struct Position {
+        size_t commandBytes;
+        size_t segmentCount;
+        uint32_t encoderSegmentCount;
+        size_t resourceCount;
+        uint32_t firstResource;
+    };
+    Position position() const {
+        return {kernelCommands.used(), segments_.size(), encoderSegmentCount_, resourceList.entries_.size(),
+                resourceList.start_};
+    }
+    /// Forgets what was written since, and the open bracket.
+    void returnTo(const Position& position);
+
     void beginBracket(const void* start, bool isEncoderSegment);
     void endBracket(const void* end, bool isEncoderSegment);
     bool hasOpenBracket() const { return bracketOpen_; }
