@@ -6,6 +6,7 @@
 #include "platform/system/lock.h"
 
 #include <cstdlib>
+#include <new>
 
 /// There in a process that looks for leaks at its end. What a global has left is none.
 extern "C" [[gnu::weak]] void __lsan_ignore_object(const void* object);
@@ -92,7 +93,7 @@ bool WeakLink::expired() const {
 
 // Whoever takes a reference for a count does so before anybody can need it: until then, whatever let the caller reach
 // the object keeps it alive.
-void Hold::takeOnThisThread() {
+void Hold::takeOnThisThread() try {
     detail::HoldCount* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
         const bool isShared = object_->isShared_.load(std::memory_order_relaxed);
@@ -111,6 +112,8 @@ void Hold::takeOnThisThread() {
     if (needsReference(count_->fetch_add(1, std::memory_order_relaxed))) {
         object_->retain();
     }
+} catch (const std::bad_alloc&) {  // For the first counts of the process, or the thread's number.
+    object_->retain();
 }
 
 void NYQObject::releaseShared() const {
