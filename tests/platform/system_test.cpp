@@ -145,6 +145,7 @@ TEST(Timer, GoesOnThoughTheHostHadNoMemory) {
     for (int i = 0; i < 100; ++i) {
         timers.emplace_back(queue, [&] { done.push_back(1); });
     }
+    timers[0].schedule(1h);  // Which starts the clock's own thread.
     test::hostHasNoMemory = true;
     std::ranges::for_each(timers, [](Timer& timer) { timer.schedule(1s, 1s); });
     clock.advance(1s);
