@@ -4,6 +4,7 @@
 
 #include <malloc.h>
 
+#include <cerrno>
 #include <cstddef>
 
 namespace {
@@ -32,7 +33,11 @@ thread_local uint64_t refusedAllocation = 0;
 
 /// Counts an allocation.
 bool isRefused() {
-    return ++threadAllocations == refusedAllocation || nyxel::test::hostHasNoMemory;
+    const bool isRefused = ++threadAllocations == refusedAllocation || nyxel::test::hostHasNoMemory;
+    if (isRefused) {
+        errno = ENOMEM;  // Which the C library asserts when it starts a thread.
+    }
+    return isRefused;
 }
 
 }  // namespace
