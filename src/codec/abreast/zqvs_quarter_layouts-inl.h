@@ -24,7 +24,7 @@ struct QuarterComponents {
     static constexpr DQuadFmtId kFamilyId = kFormats[0].family[0];
     static constexpr const DQuadFamily& kFamily = dquadFamily(kFamilyId);
     static constexpr unsigned kModes = kFormats[0].layoutTable->modes;
-    /// Whether no layout is in another row than the first.
+    /// Whether the first row has room for all layouts, whatever the number of components.
     static constexpr bool kHasOneRow = kModes * kModes * kModes * kModes <= 1u << kFormats[0].layoutTable->rowBits;
 
     /// Such a component has modes of its own.
