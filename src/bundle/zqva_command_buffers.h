@@ -19,11 +19,13 @@ inline const NYQObject& deviceHolderOf(const ZQVQ7TFamilyCommandBuffer& commandB
 
 /// Empty when the encoder cannot be initialised.
 template <class Encoder, class CommandBufferClass, class... Arguments>
-Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... arguments) {
+Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... arguments) noexcept {
     auto encoder = makeRef<Encoder>();
+    if (!encoder->initWithCommandBuffer(commandBuffer, arguments...)) {
+        return nullptr;
+    }
     encoder->holdDeviceThrough(deviceHolderOf(commandBuffer));
-    const auto begin = [&] { return encoder->initWithCommandBuffer(commandBuffer, arguments...); };
-    return beginEncoder(*encoder, commandBuffer, begin) ? encoder : nullptr;
+    return encoder;
 }
 
 class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {
@@ -89,11 +91,7 @@ public:
     /// Empty, with a report, while another encoder is encoding: that one would lose its state.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
-        if (!checkCanBeginEncoder() || !setOpenPartAside()) {
-            return nullptr;
-        }
-        commitEncoder();
-        return newEncoder<Encoder>(*this, arguments...);
+        return checkCanBeginEncoder() && setOpenPartAside() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
     }
 
     // zqva_render_chain_factories.cpp

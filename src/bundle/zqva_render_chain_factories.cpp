@@ -45,11 +45,6 @@ Ref<NYQ4RenderCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::sampledRenderCommandE
 
 void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                         const NYQ4CommitOptions* options) {
-    const auto giveBack = [&](size_t count) {
-        for (NYQ4CommandBuffer* taken : commandBuffers.first(count)) {
-            static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(taken)->giveBackUncommitted();
-        }
-    };
     const auto take = [&](size_t index) {
         NYQ4CommandBuffer* const commandBuffer = commandBuffers[index];
         if (!checkObject(commandBuffer, "command buffer", "commit")) {
@@ -63,15 +58,13 @@ void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> comm
     };
     for (size_t index = 0; index < commandBuffers.size(); ++index) {
         if (!take(index)) {
-            return giveBack(index);
+            for (NYQ4CommandBuffer* taken : commandBuffers.first(index)) {
+                static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(taken)->giveBackUncommitted();
+            }
+            return;
         }
     }
-    try {
-        mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);
-    } catch (const std::bad_alloc&) {
-        giveBack(commandBuffers.size());
-        throw;
-    }
+    mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);
 }
 
 }  // namespace ZQV

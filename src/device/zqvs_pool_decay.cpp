@@ -29,7 +29,6 @@ void UberVariants::purgeIfUnused() {
 }
 
 void PoolDecay::start() {
-    activities_.unguardedOwn();  // Made now, so that there is one whenever the host has no memory.
     const auto queue = sys::WorkQueue::serial("zqv.pool-decay", sys::QualityOfService::Utility);
     if (!queue) {
         return;
@@ -50,14 +49,14 @@ void PoolDecay::stop() {
 }
 
 void PoolDecay::alertCommandBufferActivityStart() {
-    activities_.unguardedOwnOrOthers().begun.fetch_add(1, std::memory_order_seq_cst);
+    activities_.unguardedOwn().begun.fetch_add(1, std::memory_order_seq_cst);
     if (fullyPurged_.load(std::memory_order_seq_cst)) {
         fullyPurged_.store(false);
     }
 }
 
 void PoolDecay::alertCommandBufferActivityComplete() {
-    Activity& own = activities_.unguardedOwnOrOthers();  // This may be a destructor's call.
+    Activity& own = activities_.unguardedOwn();
     own.lastEndMicroseconds.store(sys::wallTimeMicroseconds(), std::memory_order_relaxed);
     own.ended.fetch_add(1, std::memory_order_release);
 }

@@ -103,7 +103,7 @@ bool ZQVBuffer::initWithBytes(TravikDevice& device, void* bytes, const BufferReq
     if (!finishCreation(bytes && TravikNyxelBuffer::initWithDevice(device, request.length, memory, {}))) {
         return false;
     }
-    // Last, as the memory stays the caller's if the host has none for one of the steps before.
+    // Last, as the memory stays the caller's if one of the steps before fails.
     _res.allocation()->memory()->setApplicationsDeallocator(std::move(deallocator));
     return true;
 }

@@ -101,7 +101,6 @@ uint32_t Mempool::takeOwnIndex() {
 
 /// Returns one index, and leaves the others of a run to the thread.
 uint32_t Mempool::takeInAdvance(OwnIndices& own) {
-    own.free.reserve(kMostOwnIndices);  // So that it takes no memory to keep them.
     const std::lock_guard guard(lock_);
     // Only what is free anyway: the pool does not grow for the sake of later requests.
     const uint32_t run =
@@ -154,7 +153,7 @@ bool Mempool::coverRequestedRun(uint32_t first, uint32_t count) {
     return true;
 }
 
-void Mempool::deallocate(uint32_t first, uint32_t count) try {
+void Mempool::deallocate(uint32_t first, uint32_t count) {
     if (count != 1) {
         const std::lock_guard guard(lock_);
         free_.push(first, first + count - 1);
@@ -168,17 +167,9 @@ void Mempool::deallocate(uint32_t first, uint32_t count) try {
         }
         const std::lock_guard guard(lock_);
         const auto kept = mayKeep ? own.free.begin() + kMostOwnIndices / 2 : own.free.end();
-        auto next = own.free.begin();
-        try {
-            for (; next != kept; ++next) {
-                free_.push(*next, *next);
-            }
-        } catch (const std::bad_alloc&) {  // The others wait for the next time.
-        }
-        own.free.erase(own.free.begin(), next);
+        std::for_each(own.free.begin(), kept, [this](uint32_t index) { free_.push(index, index); });
+        own.free.erase(own.free.begin(), kept);
     });
-} catch (const std::bad_alloc&) {
-    // The host has no memory to note the indices, of which there are many.
 }
 
 /// Takes back what the threads have in advance or have not given back yet.
@@ -206,7 +197,6 @@ bool Mempool::grow(uint64_t newCapacity) {
     if (newCapacity <= capacity_ || !backIndex(0)) {
         return false;
     }
-    free_.preparePush();  // Of the new indices.
     {
         const std::lock_guard guard(storageLock_);
         if (!sparse_ && !replaceBuffers(narrow<uint32_t>(newCapacity))) {
@@ -232,8 +222,8 @@ bool Mempool::replaceBuffers(uint32_t newCapacity) {
             std::memcpy(larger[array]->contents(), buffers_[array]->contents(), capacity_ * elementSize);
         }
     }
-    shadow_.resize(layout_.hasShadow ? newCapacity : 0);  // First, as the host may have no memory for it.
     buffers_ = std::move(larger);
+    shadow_.resize(layout_.hasShadow ? newCapacity : 0);
     version_.bump();
     return true;
 }

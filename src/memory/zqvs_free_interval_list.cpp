@@ -21,14 +21,6 @@ void FreeIntervalList::push(uint32_t first, uint32_t last) {
     insert(merged);
 }
 
-void FreeIntervalList::preparePush() {
-    if (!spareIndexNode_) {
-        constexpr Interval kNone{0, 0};
-        insert(kNone);
-        remove(kNone);
-    }
-}
-
 uint32_t FreeIntervalList::pop(uint32_t count) {
     const auto bestFit = byRange_.lower_bound({0, count});
     if (bestFit == byRange_.end()) {
@@ -49,13 +41,8 @@ void FreeIntervalList::clear() {
 
 void FreeIntervalList::insert(Interval interval) {
     if (!spareIndexNode_) {
-        const auto place = byIndex_.insert(interval).first;
-        try {
-            byRange_.insert(interval);
-        } catch (...) {  // In both or in none.
-            byIndex_.erase(place);
-            throw;
-        }
+        byIndex_.insert(interval);
+        byRange_.insert(interval);
         return;
     }
     spareIndexNode_.value() = spareRangeNode_.value() = interval;

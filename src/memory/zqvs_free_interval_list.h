@@ -32,8 +32,6 @@ public:
 
     /// Frees first..last inclusive, none of which may be free already. Nothing happens when last < first.
     void push(uint32_t first, uint32_t last);
-    /// The next push() takes no memory, so that what it frees cannot get lost.
-    void preparePush();
     /// The first index of `count` consecutive ones, or 0 when no run is long enough.
     uint32_t pop(uint32_t count);
     void clear();

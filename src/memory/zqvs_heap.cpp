@@ -168,7 +168,7 @@ Heap::~Heap() {
 
 Heap::Block* Heap::makeBlock(std::byte* start, uint64_t size) {
     static_assert(offsetof(Block, link) <= kDefaultHeaderSize && sizeof(Block) <= kBlockGranule);
-    return config_.inlineHeaders ? new (start) Block{size} : new (std::nothrow) OutOfLineBlock{{size}, start};
+    return config_.inlineHeaders ? new (start) Block{size} : new OutOfLineBlock{{size}, start};
 }
 
 std::byte* Heap::startOf(Block* block) const {
@@ -177,9 +177,6 @@ std::byte* Heap::startOf(Block* block) const {
 
 void Heap::split(Chunk& chunk, Block* block, uint64_t size) {
     Block* rest = makeBlock(startOf(block) + size, block->size - size);
-    if (!rest) [[unlikely]] {
-        return;
-    }
     rest->before = block;
     rest->after = std::exchange(block->after, rest);
     if (rest->after) {
@@ -314,22 +311,15 @@ const char* Heap::addChunk(Part& part, uint64_t blockSize, Place& place, bool ju
     chunk->buffer = buffer;
     chunk->part = &part;
     chunk->usableBytes = buffer->resourceSize() - config_.guardSize;
-    // What needs memory of the host's comes before anybody sees the chunk.
-    decltype(buffers_) listed{buffer};
-    chunk->listed = listed.begin();
-    const Place whole{chunk.get(), makeBlock(chunk->start(), chunk->usableBytes)};
-    if (!whole.block) {
-        return "malloc failed";
-    }
-    whole.chunk->place = part.chunks.emplace(0, std::move(chunk));
     {
         const std::lock_guard guard(buffersLock_);
-        buffers_.splice(buffers_.end(), listed);
+        chunk->listed = buffers_.insert(buffers_.end(), buffer);
     }
     if (config_.version) {
         config_.version->bump();
     }
-    place = whole;
+    place = {chunk.get(), makeBlock(chunk->start(), chunk->usableBytes)};
+    place.chunk->place = part.chunks.emplace(0, std::move(chunk));
     return nullptr;
 }
 

@@ -54,10 +54,9 @@ private:
     };
 
     void deallocateImpl(Chunk& chunk, Block* block);
-    /// Null when the host has no memory for a record apart from the block.
     Block* makeBlock(std::byte* start, uint64_t size);
     std::byte* startOf(Block* block) const;
-    /// Leaves the block `size` bytes, and the rest free, unless the host has no memory for the record of that.
+    /// Leaves the block `size` bytes, and the rest free.
     void split(Chunk& chunk, Block* block, uint64_t size);
     /// Gives the block the next one's bytes.
     void join(Block* block, Block* next);

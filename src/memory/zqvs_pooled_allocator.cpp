@@ -58,11 +58,7 @@ void PooledAllocator::giveBack(void* block) {
 }
 
 void PooledAllocator::shrink(float fraction) {
-    if (fraction >= 0 && fraction < 1) {
-        cached_.takeOldest(fraction);
-    } else {
-        cached_.letGoOfAll();
-    }
+    fraction >= 0 && fraction < 1 ? cached_.takeOldest(fraction) : cached_.takeAll();
 }
 
 }  // namespace ZQV

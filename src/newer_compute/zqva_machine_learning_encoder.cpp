@@ -26,6 +26,7 @@ void MLContext::endMLPass(const ZQVMachineLearningCommandRec& events) {
 }
 
 bool ZQVQ7TFamilyMLContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer) {
+    commandBuffer.commitEncoder();
     if (!TravikNyxel4MachineLearningCommandEncoder::initWithCommandBuffer(commandBuffer)) {
         return false;
     }

@@ -18,6 +18,7 @@ constexpr eZQVBarrierVisibility visibilityOf(bool alias) {
 
 bool ZQVQ7TFamilyComputeContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                                                bool captureProgramAddressTable) {
+    commandBuffer.commitEncoder();
     if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
         return false;
     }
@@ -82,9 +83,8 @@ void ZQVQ7TFamilyComputeContext_nyqnext::destroyImpl() {
 
 void ZQVQ7TFamilyComputeContext_nyqnext::encodeSyncCompute(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                                            StageBarrier backFacing, StageBarrier frontFacing) {
-    commandBuffer.commitEncoder();
     const auto encoder = makeRef<ZQVQ7TFamilyComputeContext_nyqnext>();
-    if (!beginEncoder(*encoder, commandBuffer, [&] { return encoder->initWithCommandBuffer(commandBuffer); })) {
+    if (!encoder->initWithCommandBuffer(commandBuffer)) {
         return;
     }
     encoder->_impl->writeStreamWord(kAliasBarrierWord);

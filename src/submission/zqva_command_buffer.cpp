@@ -49,8 +49,8 @@ bool ZQVQ7TFamilyCommandBuffer::initWithQueue(ZQVQ7TFamilyCommandQueue& queue, b
         TravikNyxelCommandBuffer::commit();
         return false;
     }
-    core().decay.alertCommandBufferActivityStart();  // At once, as the destructor tells the end.
     useDeviceResidencySet();
+    core().decay.alertCommandBufferActivityStart();
     return true;
 }
 
@@ -266,25 +266,20 @@ void ZQVQ7TFamilyCommandBuffer::commit() {
     if (!takeForCommit()) {
         return;
     }
-    try {
-        endForgottenEncoder();
-        core().telemetry.merge(usage_);
-        queue().reportCommit();
-        warnOfChangedPriority();
-        commitEncoder();
-        if (reportsEncoderStatus()) {
-            prepareDebugBuffer();
-        }
-        core().flushSparseMappings();
-        // The texture heap may have become sparse while this command buffer was being encoded.
-        useDeviceResidencySet();
-        _impl->resourceGroupUsage.releaseBindingBlock();
-        gtpContinuePreParse({kernelCommandWindow().start, kernelCommandWindow().current});
-        TravikNyxelCommandBuffer::commit();
-    } catch (const std::bad_alloc&) {
-        giveBackUncommitted();
-        throw;
+    endForgottenEncoder();
+    core().telemetry.merge(usage_);
+    queue().reportCommit();
+    warnOfChangedPriority();
+    commitEncoder();
+    if (reportsEncoderStatus()) {
+        prepareDebugBuffer();
     }
+    core().flushSparseMappings();
+    // The texture heap may have become sparse while this command buffer was being encoded.
+    useDeviceResidencySet();
+    _impl->resourceGroupUsage.releaseBindingBlock();
+    gtpContinuePreParse({kernelCommandWindow().start, kernelCommandWindow().current});
+    TravikNyxelCommandBuffer::commit();
 }
 
 void ZQVQ7TFamilyCommandBuffer::commitWithDeadline(uint64_t newDeadline) {

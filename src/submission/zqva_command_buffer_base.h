@@ -64,30 +64,4 @@ private:
     Device* device_ = nullptr;
 };
 
-/// Gives what `begin` does, which begins the encoder. Where it throws or gives false, the command buffer is as it was,
-/// and the encoder can go.
-template <class Encoder, class Platform, class Begin>
-bool beginEncoder(Encoder& encoder, CommandBufferBase<Platform>& commandBuffer, Begin begin) {
-    TravikNyxelCommandBufferStorage& storage = commandBuffer.commandBufferStorage();
-    CommandBuffer& shared = commandBuffer.impl();
-    const TravikNyxelCommandBufferStorage::Position position = storage.position();
-    const bool firstKernelCommandPending = shared.firstKernelCommandPending;
-    const auto forget = [&] {
-        encoder.abandon();
-        storage.returnTo(position);
-        shared.firstKernelCommandPending = firstKernelCommandPending;
-        shared.resourceGroupUsage.reset();
-    };
-    try {
-        if (begin()) {
-            return true;
-        }
-    } catch (...) {
-        forget();
-        throw;
-    }
-    forget();
-    return false;
-}
-
 }  // namespace ZQV

@@ -84,17 +84,16 @@ bool ZQVQ7TFamilyCommandBuffer_nyqnext::setOpenPartAside() {
     }
     auto& other = static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*part);
     other.beginCommandBufferWithAllocator(commandAllocator(), {protectionOptions()});
-    other.storage_->residencySets.add(storage_->residencySets);
-    other.storage_->privateData = storage_->privateData;
-    other.storage_->objectList.add(storage_->privateData.buffer);
-    partsSetAside_.push_back(part);
-
-    // From here on, nothing needs memory of the host's.
     std::swap(storage_, other.storage_);
     std::swap(_impl, other._impl);
     other.keepMergeableRender(std::move(_mergeable_render), std::move(_mergeable_framebuffer));
     other.globalTraceObjectID_ = globalTraceObjectID_;
     other.endCommandBuffer();
+
+    storage_->residencySets.add(other.storage_->residencySets);
+    storage_->privateData = other.storage_->privateData;
+    storage_->objectList.add(storage_->privateData.buffer);
+    partsSetAside_.push_back(part);
     return true;
 }
 

@@ -186,8 +186,8 @@ void ResourceGroupUsage::addActiveEntry(const ActiveEntry& entry) {
         active_[index].usage |= entry.usage;
         return;
     }
-    active_.push_back(entry);  // First, as the host may have no memory for it.
-    activeIndex_->insert(entry.resourceID, narrow<uint32_t>(active_.size() - 1));
+    activeIndex_->insert(entry.resourceID, narrow<uint32_t>(active_.size()));
+    active_.push_back(entry);
 }
 
 void ResourceGroupUsage::merge(const ResourceGroupUsage& member) {

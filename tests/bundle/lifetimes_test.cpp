@@ -3,7 +3,6 @@
 #include "platform/system/recorder.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/control.h"
-#include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/dice.h"
 #include "tests/support/process.h"
@@ -325,27 +324,6 @@ TEST_F(Lifetimes, AFunctionHandleKeepsItsSlot) {
     }
     EXPECT_EQ(slots.size(), 4u);
 }
-
-#ifndef NYXEL_SANITIZED
-/// On a thread that has never been here.
-TEST_F(Lifetimes, ADeviceAndItsWorkGoThoughTheHostHasNoMemoryLeft) {
-    std::vector<Ref<NYQBuffer>> buffers(300);
-    std::ranges::generate(buffers, [&] { return device->newBufferWithLength(1024); });
-    Ref<NYQCommandBuffer> commandBuffer = device->newCommandQueue()->commandBuffer();
-    commandBuffer->computeCommandEncoder()->endEncoding();
-    device->newCommandQueue()->commandBuffer()->commit();
-    test::runOnThreads(1, [&](unsigned) {
-        test::hostHasNoMemory = true;
-        for (size_t i = 0; i < buffers.size(); i += 2) {
-            buffers[i].reset();
-        }
-        buffers.clear();
-        commandBuffer.reset();
-        device.reset();
-        test::hostHasNoMemory = false;
-    });
-}
-#endif
 
 }  // namespace
 }  // namespace ZQV

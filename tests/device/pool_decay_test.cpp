@@ -1,6 +1,5 @@
 #include "device/zqvs_pool_decay.h"
 
-#include "tests/support/allocation_counter.h"
 #include "tests/support/process.h"
 
 #include <gtest/gtest.h>
@@ -36,20 +35,6 @@ TEST(PoolDecay, CountsNoEndWithoutItsBeginning) {
     });
     EXPECT_EQ(decay.activityCount(), 0);
 }
-
-#ifndef NYXEL_SANITIZED
-TEST(PoolDecay, CountsBothThoughTheHostHasNoMemoryLeft) {
-    PoolDecay decay([](float) {});
-    decay.start();
-    test::runOnThreads(1, [&](unsigned) {
-        test::hostHasNoMemory = true;
-        decay.alertCommandBufferActivityStart();
-        decay.alertCommandBufferActivityComplete();
-        test::hostHasNoMemory = false;
-    });
-    EXPECT_EQ(decay.activityCount(), 0);
-}
-#endif
 
 TEST(PoolDecay, BeginsAnewAfterWorkThatCameDuringTheLastPurge) {
     constexpr int kPurges = 4;

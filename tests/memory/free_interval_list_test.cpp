@@ -1,13 +1,10 @@
 #include "memory/zqvs_free_interval_list.h"
 
-#include "tests/support/allocation_counter.h"
-
 #include <gmock/gmock.h>
 
 namespace ZQV {
 namespace {
 
-using namespace nyxel;
 using Interval = FreeIntervalList::Interval;
 using testing::ElementsAre;
 
@@ -32,16 +29,6 @@ TEST(FreeIntervalList, TakesTheLowEndOfTheSmallestRunThatFits) {
     EXPECT_EQ(list.pop(1), 30u);
     EXPECT_EQ(list.pop(2), 10u);
     EXPECT_THAT(list.intervals(), ElementsAre(Interval{12, 1}, Interval{31, 1}));
-}
-
-TEST(FreeIntervalList, PreparesToNoteIndicesWithoutMemory) {
-    FreeIntervalList list;
-    list.push(1, 1);
-    list.preparePush();
-    const test::AllocationCounter counter;
-    list.push(3, 9);
-    EXPECT_EQ(counter.count(), 0u);
-    EXPECT_THAT(list.intervals(), ElementsAre(Interval{1, 1}, Interval{3, 7}));
 }
 
 }  // namespace

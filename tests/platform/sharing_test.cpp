@@ -1,7 +1,6 @@
 #include "platform/system/hold_counts.h"
 #include "platform/system/per_thread.h"
 #include "platform/system/work_queue.h"
-#include "tests/support/allocation_counter.h"
 #include "tests/support/process.h"
 #include "tests/support/thread_state.h"
 
@@ -160,28 +159,6 @@ TEST(Hold, KeepsAnObjectUntilTheLastThreadLetsGo) {
         EXPECT_EQ(gone, 1);
     }
 }
-
-#ifndef NYXEL_SANITIZED
-/// Where they meet, they would have counts of their own.
-TEST(Hold, ThreadsMayMeetThoughTheHostHasNoMemory) {
-    std::atomic<int> gone = 0;
-    std::vector<Ref<Held>> objects(40);
-    std::ranges::generate(objects, [&] { return makeRef<Held>(gone); });
-    std::barrier together(2);
-    test::runOnThreads(2, [&](unsigned) {
-        together.arrive_and_wait();
-        test::hostHasNoMemory = true;
-        for (const auto& object : objects) {
-            for (int i = 0; i < 5000; ++i) {
-                const Hold hold(object.get());
-            }
-        }
-        together.arrive_and_wait();
-        test::hostHasNoMemory = false;
-    });
-    EXPECT_EQ(gone, 0);
-}
-#endif
 
 TEST(Hold, ThreadsMayLetGoWhileTheOwnerDoes) {
     std::atomic<int> gone = 0;
@@ -346,7 +323,7 @@ TEST(Stock, GivesUpWhatNobodyHasNeededForAWhile) {
     EXPECT_THAT(stock.takeAll(), ElementsAre(4, 6));
     stock.give(7);
     EXPECT_THAT(stock.takeUnneeded(), IsEmpty());
-    stock.letGoOfAll();
+    stock.takeAll();
     EXPECT_THAT(stock.takeUnneeded(), IsEmpty());
     EXPECT_EQ(stock.count(), 0u);
 }

@@ -136,26 +136,6 @@ TEST(Timer, FiresFromItsOwnThreadUnderTheRealClock) {
     fired.get_future().wait();
 }
 
-#ifndef NYXEL_SANITIZED
-TEST(Timer, GoesOnThoughTheHostHadNoMemory) {
-    ManualClock clock;
-    std::vector<int> done;
-    const auto queue = WorkQueue::serial("upkeep");
-    std::deque<Timer> timers;  // More than there have ever been.
-    for (int i = 0; i < 100; ++i) {
-        timers.emplace_back(queue, [&] { done.push_back(1); });
-    }
-    timers[0].schedule(1h);  // Which starts the clock's own thread.
-    test::hostHasNoMemory = true;
-    std::ranges::for_each(timers, [](Timer& timer) { timer.schedule(1s, 1s); });
-    clock.advance(1s);
-    test::hostHasNoMemory = false;
-    EXPECT_THAT(done, IsEmpty());
-    clock.advance(1s);
-    EXPECT_THAT(done, SizeIs(100));
-}
-#endif
-
 TEST(EventSources, LeaveNothingOfTheirHandlersBehind) {
     const ManualClock clock;
     const auto captured = std::make_shared<int>();

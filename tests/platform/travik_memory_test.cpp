@@ -346,150 +346,22 @@ TEST(TravikMemoryLife, AddressesThatTheHostDoesNotTakeBackServeAgain) {
 }
 #endif
 
-#ifndef NYXEL_SANITIZED
-using test::hostHasNoMemory;
-
-/// An application lets go of them to have some again.
-TEST_F(TravikMemoryTest, ResourcesGoThoughTheHostHasNoMemoryLeft) {
-    for (const uint64_t size : {100, 20'000, 700'000, 9'000'000}) {
-        std::vector<Ref<TravikNyxelBuffer>> buffers(300);
-        std::ranges::generate(buffers, [&] {
-            auto buffer = makeRef<TravikNyxelBuffer>();
-            buffer->initWithPrimaryBuffer(device.allocBufferSubData(100, 0, 256), 100, 0);
-            return size == 100 ? buffer : newBuffer({.size = size});
-        });
-        std::ranges::shuffle(buffers, std::mt19937(1));
-        hostHasNoMemory = true;
-        buffers.clear();
-        hostHasNoMemory = false;
-    }
-    device.purge();
-    EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
-    EXPECT_TRUE(newBuffer({.size = 1 * GiB}));
-}
-
-/// Each second piece goes first, so that every one needs a note of its own.
-template <class T>
-void letGoWithoutHostMemory(std::vector<Ref<T>>& pieces) {
-    hostHasNoMemory = true;
-    for (size_t first : {0, 1}) {
-        for (size_t i = first; i < pieces.size(); i += 2) {
-            pieces[i].reset();
+#ifndef NYXEL_SANITIZED  // They own the allocator.
+/// Each allocation of the call is refused in turn.
+TEST_F(TravikMemoryTest, ABufferForWhichTheHostRefusesMemoryLeavesNothingBehind) {
+    for (const uint64_t size : {100, 20'000, 9'000'000}) {
+        bool isRefused = true;
+        for (uint64_t number = 1; isRefused; ++number) {
+            Ref<TravikNyxelBuffer> buffer;
+            try {
+                const test::RefusedAllocation refused(number);
+                buffer = newBuffer({.size = size});
+                isRefused = refused.hasHappened();
+            } catch (const std::bad_alloc&) {
+            }
         }
+        EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
     }
-    hostHasNoMemory = false;
-}
-
-TEST_F(TravikMemoryTest, WhatGoesWithoutHostMemoryLeavesAllItsRoom) {
-    for (const bool keepsPieces : {false, true}) {
-        constexpr uint64_t kSize = 1 * ZQV::MiB;
-        const auto arena = makeRef<TravikArena>(newBuffer({.size = kSize}), RangeAllocator::Packing::Tight);
-        if (keepsPieces) {
-            arena->letThreadsKeepPieces();
-        }
-        std::vector<Ref<TravikSubResource>> pieces(kSize / 1024);
-        std::ranges::generate(pieces, [&] { return arena->allocate(1024, 256); });
-        letGoWithoutHostMemory(pieces);
-        EXPECT_EQ(arena->usedSize(), 0u);
-        EXPECT_EQ(arena->maxAvailableSize(1), kSize);
-    }
-
-    constexpr TravikAddressSpace::Placement kAperture{.inAperture = true};
-    const auto allocateInAperture = [&](uint64_t size) {
-        return device.addressSpace().allocate(size, nullptr, kAperture);
-    };
-    std::vector<Ref<TravikAllocation>> code(3000);
-    std::ranges::generate(code, [&] { return allocateInAperture(1 * ZQV::MiB); });
-    letGoWithoutHostMemory(code);
-    EXPECT_TRUE(allocateInAperture(3500 * ZQV::MiB));
-}
-
-TEST_F(TravikMemoryTest, DeallocatorsArePutOffWithoutHostMemory) {
-    alignas(kTravikPageSize) static std::array<uint8_t, kTravikPageSize> bytes;
-    ASSERT_TRUE(sys::startServing());  // As for any device that an application gets.
-    std::atomic<int> called = 0;
-    std::vector<Ref<TravikNyxelBuffer>> buffers(300);
-    std::ranges::generate(buffers, [&] {
-        return newBuffer(
-            {.size = bytes.size(), .pointer = bytes.data(), .deallocator = [&](void*, uint64_t) { ++called; }});
-    });
-    {
-        const TravikDeallocatorsLater later;
-        letGoWithoutHostMemory(buffers);
-        EXPECT_EQ(called, 0);
-        hostHasNoMemory = true;
-    }
-    hostHasNoMemory = false;
-    sys::waitUntilIdle();
-    EXPECT_EQ(called, 300);
-}
-
-TEST(TravikMemoryLife, ADeviceGoesThoughTheHostHasNoMemoryLeft) {
-    auto device = std::make_unique<TravikDevice>();
-    device->startUpkeep();
-    test::runOnThreads(2, [&](unsigned) {
-        device->allocBufferSubData(100, 0, 256);
-        device->recycleStorage(device->takeStorage());
-    });
-    hostHasNoMemory = true;
-    device.reset();
-    hostHasNoMemory = false;
-}
-
-/// Their numbers go back, of which there have never been so many.
-TEST(TravikMemoryLife, ThreadsEndThoughTheHostHasNoMemoryLeft) {
-    constexpr unsigned kThreads = 100;
-    std::barrier meeting(kThreads);
-    test::runOnThreads(kThreads, [&](unsigned) {
-        sys::threadNumber();
-        meeting.arrive_and_wait();
-        hostHasNoMemory = true;
-    });
-    hostHasNoMemory = false;
-}
-
-/// Each has counts of its own once two threads have met there.
-TEST(TravikMemoryLife, WhatThreadsHaveSharedGoesThoughTheHostHasNoMemoryLeft) {
-    auto& store = sys::onlyOne<detail::HoldCountStore>();
-    std::vector<detail::HoldCount*> shared(300);
-    std::ranges::generate(shared, [&] { return store.take(0); });
-    hostHasNoMemory = true;
-    std::ranges::for_each(shared, [&](auto* counts) { store.giveBack(*counts); });
-    hostHasNoMemory = false;
-}
-
-TEST(TravikMemoryLife, WorkThatIsReadyIsDoneThoughTheHostHasNoMemoryLeft) {
-    ASSERT_TRUE(sys::startServing());
-    const auto queue = sys::WorkQueue::serial("handlers");
-    int done = 0;
-    sys::Task second([&] { ++done; });
-    sys::Task first([&] {
-        ++done;
-        queue->async(std::move(second));
-    });
-    hostHasNoMemory = true;
-    queue->async(std::move(first));
-    sys::waitUntilIdle();
-    hostHasNoMemory = false;
-    EXPECT_EQ(done, 2);
-}
-
-/// Of which there have never been so many.
-TEST(TravikMemoryLife, WorkThreadsRestThoughTheHostHasNoMemoryLeft) {
-    const auto coming = makeRef<sys::WorkGroup>(), held = makeRef<sys::WorkGroup>();
-    held->enter();
-    for (int i = 0; i < 300; ++i) {
-        coming->enter();
-        sys::WorkQueue::global().async([&] {
-            coming->leave();
-            held->wait();
-        });
-    }
-    coming->wait();
-    hostHasNoMemory = true;
-    held->leave();
-    sys::waitUntilIdle();
-    hostHasNoMemory = false;
 }
 #endif
 
@@ -579,7 +451,7 @@ TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess
     EXPECT_EQ(calls, 1);
 }
 
-#ifndef __SANITIZE_THREAD__  // It takes address space of its own for each mapping.
+#ifndef NYXEL_SANITIZED  // Their allocators end a process that is refused memory.
 void leaveNoMoreAddressesThan(uint64_t bytes) {
     uint64_t pages = 0;
     std::ifstream("/proc/self/statm") >> pages;
@@ -588,7 +460,6 @@ void leaveNoMoreAddressesThan(uint64_t bytes) {
     EXPECT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
 }
 
-#ifndef NYXEL_SANITIZED  // Their allocators end a process that is refused memory.
 TEST_F(TravikMemoryTest, SmallMemoryIsNotRefusedWhileLargeIsKept) {
     for (const bool isTrimmed : {false, true}) {  // Then only its addresses are kept.
         test::runInChildProcess([=] {
@@ -601,26 +472,6 @@ TEST_F(TravikMemoryTest, SmallMemoryIsNotRefusedWhileLargeIsKept) {
             }
         });
     }
-}
-#endif
-
-/// What a thread has given back is there for all, whoever keeps it.
-TEST_F(TravikMemoryTest, ThreadsAreRefusedNothingThatOthersKeep) {
-    test::runInChildProcess([] {
-        constexpr unsigned kThreads = 8;
-        constexpr uint64_t kLargest = 48 * ZQV::MiB;
-        const auto leaveNoMoreThanThat = []() noexcept { leaveNoMoreAddressesThan(kThreads * kLargest + ZQV::MiB); };
-        std::barrier haveHeaps(kThreads, leaveNoMoreThanThat);
-        test::runOnThreads(kThreads, [&](unsigned thread) {
-            std::vector<int> refused(1);
-            haveHeaps.arrive_and_wait();
-            for (unsigned i = 0; i < 5000; ++i) {
-                const TravikMapping mapping = TravikMapMemory(kLargest >> (i + thread) % 3);
-                mapping.memory ? TravikUnmapMemory(mapping) : refused.push_back(static_cast<int>(i));
-            }
-            EXPECT_THAT(refused, testing::SizeIs(1));
-        });
-    });
 }
 #endif
 

@@ -7,7 +7,6 @@
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/device.h"
 #include "platform/travik/trace.h"
-#include "tests/support/allocation_counter.h"
 #include "tests/support/process.h"
 #include "tests/support/submission_decoder.h"
 
@@ -369,25 +368,15 @@ TEST_F(TravikSubmissionTest, AQueueThatGoesOnIsNotToldAsWaiting) {
 }
 
 TEST_F(TravikSubmissionTest, VeryMuchWorkBehindAnEventAllRuns) {
-    const auto run = [&](auto signal) {
-        const auto gate = makeRef<TravikNyxelEvent>(device), done = makeRef<TravikNyxelEvent>(device);
-        channel->add(TravikEventOperation{gate, 1, true});
-        for (uint64_t value = 1; value <= 5000; ++value) {
-            channel->add(TravikEventOperation{done, value, false});
-        }
-        channel->begin();
-        signal(*gate);
-        sys::waitUntilIdle();
-        EXPECT_EQ(done->signaledValue(), 5000u);
-    };
-    run([](TravikNyxelEvent& gate) { gate.setSignaledValue(1); });
-#ifndef NYXEL_SANITIZED
-    run([](TravikNyxelEvent& gate) {
-        test::hostHasNoMemory = true;
-        gate.setSignaledValue(1);
-        test::hostHasNoMemory = false;
-    });
-#endif
+    const auto gate = makeRef<TravikNyxelEvent>(device), done = makeRef<TravikNyxelEvent>(device);
+    channel->add(TravikEventOperation{gate, 1, true});
+    for (uint64_t value = 1; value <= 5000; ++value) {
+        channel->add(TravikEventOperation{done, value, false});
+    }
+    channel->begin();
+    gate->setSignaledValue(1);
+    sys::waitUntilIdle();
+    EXPECT_EQ(done->signaledValue(), 5000u);
 }
 
 TEST_F(TravikSubmissionTest, ListedMemoryMustLiveUntilItsCommandHasRun) {

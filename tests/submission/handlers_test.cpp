@@ -129,30 +129,6 @@ TEST_P(HandlersOfEither, AndDeallocatorsTakeLocksThatTheCallerHolds) {
     EXPECT_EQ(returned, kFrames);
 }
 
-#ifndef NYXEL_SANITIZED
-/// Each queue lets the next one go on.
-TEST_P(HandlersOfEither, AreCalledThoughTheHostHasNoMemoryLeft) {
-    constexpr int kQueues = 30;
-    const auto event = device->newSharedEvent();
-    std::atomic<int> handled = 0;
-    for (int i = 1; i <= kQueues; ++i) {
-        const AnyQueue queue = newQueue();
-        queue.wait(event.get(), i);
-        queue.commit([&] { ++handled; }, event.get(), i + 1, device->newBufferWithLength(64));
-    }
-    const auto withSets = workFor(device->newCommandQueue(), [&] { ++handled; });
-    for (int i = 0; i < 10; ++i) {
-        withSets->useResidencySet(device->newResidencySetWithDescriptor({}).get());
-    }
-    withSets->encodeWaitForEvent(event.get(), 1);
-    withSets->commit();
-    test::hostHasNoMemory = true;
-    event->setSignaledValue(1);
-    sys::waitUntilIdle();
-    test::hostHasNoMemory = false;
-    EXPECT_EQ(handled, kQueues + 1);
-}
-
 TEST_F(Handlers, AreCalledThoughTheyCameAfterTheCommit) {
     const auto start = device->newSharedEvent();
     const auto commandBuffer = device->newCommandQueue()->commandBuffer();
@@ -166,46 +142,10 @@ TEST_F(Handlers, AreCalledThoughTheyCameAfterTheCommit) {
         const sys::Recorder recorder;  // It is reported.
         commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { ++handled; });
     }
-    test::hostHasNoMemory = true;
     start->setSignaledValue(1);
     sys::waitUntilIdle();
-    test::hostHasNoMemory = false;
     EXPECT_EQ(handled, 1);
 }
-
-/// The queue has room for one piece of work after the first, but not for two.
-TEST_F(Handlers, AndSignalsWaitForACommitThatTheHostHasMemoryFor) {
-    const auto queue = device->newCommandQueue();
-    queue->commandBuffer()->commit();
-    const auto event = device->newSharedEvent();
-    const auto commandBuffer = queue->commandBuffer();
-    commandBuffer->encodeSignalEvent(event.get(), 1);
-    test::hostHasNoMemory = true;
-    EXPECT_THROW(commandBuffer->commit(), std::bad_alloc);
-    test::hostHasNoMemory = false;
-    queue->commandBuffer()->commit();
-    EXPECT_EQ(event->signaledValue(), 0u);
-
-    std::atomic<int> handled = 0;
-    commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { ++handled; });
-    commandBuffer->commit();
-    commandBuffer->waitUntilCompleted();
-    EXPECT_EQ(event->signaledValue(), 1u);
-    EXPECT_EQ(handled, 1);
-
-    const auto newer = device->newCommandBuffer();
-    newer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
-    newer->endCommandBuffer();
-    const auto newerQueue = device->newNYQ4CommandQueue();
-    const NYQ4CommitOptions options{{[&] { ++handled; }}};
-    test::hostHasNoMemory = true;
-    EXPECT_THROW(newerQueue->commit(std::array{newer.get()}, &options), std::bad_alloc);
-    test::hostHasNoMemory = false;
-    newerQueue->commit(std::array{newer.get()}, &options);
-    sys::waitUntilIdle();
-    EXPECT_EQ(handled, 2);
-}
-#endif
 
 TEST_F(Handlers, AreNotNeededToWaitForADeallocator) {
     alignas(16384) static std::array<std::byte, 16384> bytes;

@@ -4,7 +4,6 @@
 
 #include <malloc.h>
 
-#include <cerrno>
 #include <cstddef>
 
 namespace {
@@ -25,19 +24,13 @@ uint64_t nyxel::test::allocatedBytes() {
 
 #else
 
-constinit std::atomic<bool> nyxel::test::hostHasNoMemory = false;
-
 namespace {
 
 thread_local uint64_t refusedAllocation = 0;
 
 /// Counts an allocation.
 bool isRefused() {
-    const bool isRefused = ++threadAllocations == refusedAllocation || nyxel::test::hostHasNoMemory;
-    if (isRefused) {
-        errno = ENOMEM;  // Which the C library asserts when it starts a thread.
-    }
-    return isRefused;
+    return ++threadAllocations == refusedAllocation;
 }
 
 }  // namespace

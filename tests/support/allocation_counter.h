@@ -2,7 +2,6 @@
 // them, for those which show that something goes or goes on without.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
 namespace nyxel::test {
@@ -21,9 +20,6 @@ private:
 uint64_t allocatedBytes();
 
 #ifndef NYXEL_SANITIZED  // They own the allocator.
-/// While this is set, every thread is refused whatever it asks for.
-extern std::atomic<bool> hostHasNoMemory;
-
 /// While it lives, the calling thread is refused one of its allocations, counted from 1.
 class RefusedAllocation {
 public:

@@ -43,12 +43,12 @@ bool ZQVQ7TFamilyBlitContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& c
 }
 
 void ZQVQ7TFamilyBlitContext::reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer) {
+    setCommandBuffer(commandBuffer);
+    commandBuffer.setPreviousBlitCommandEncoder(nullptr);
     // The open command may have begun before there was a sample buffer.
     if (counterSampling().storage && _impl->context.isCommandOpen()) {
         _impl->context.addResource(*counterSampling().storage, kUsageCounterSamples);
     }
-    setCommandBuffer(commandBuffer);
-    commandBuffer.setPreviousBlitCommandEncoder(nullptr);
 }
 
 void ZQVQ7TFamilyBlitContext::endEncoding() {

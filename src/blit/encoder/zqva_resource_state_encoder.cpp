@@ -55,13 +55,15 @@ std::unique_ptr<QueueSparseMappingEncoder> QueueSparseMappingEncoder::create(
     if (!identity->initWithCommandBuffer(commandBuffer)) {
         return nullptr;
     }
-    identity->endEncoding();
     Lent<ResourceStateContext> impl = commandBuffer.allocator().encoderBlock.make<ResourceStateContext>(
         commandBuffer.linksFor(*identity), BlitCounterSamplingContextGen1());
+    if (impl) {
+        impl->context.detachFromEncoder();
+    }
+    identity->endEncoding();
     if (!impl) {
         return nullptr;
     }
-    impl->context.detachFromEncoder();
     return std::unique_ptr<QueueSparseMappingEncoder>(new QueueSparseMappingEncoder(std::move(impl)));
 }
 

@@ -29,15 +29,14 @@ bool ZQVQ7TFamilyComputeContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer
 
 void ZQVQ7TFamilyComputeContext::reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
                                                          const ComputeContextConfig& config) {
-    // If the host has no memory for these, the encoder stays parked.
     _impl->continueWith(config);
-    if (commandBuffer.reportsEncoderStatus()) {
-        _impl->issueProgressMarkerDispatch(globalTraceObjectID(), _markerID);
-        _markerID = TravikNextGlobalTraceObjectID();
-    }
     _impl->traceBegin();
     setCommandBuffer(commandBuffer);
     setLabel({});
+    if (commandBuffer.reportsEncoderStatus()) {
+        _impl->issueProgressMarkerDispatch(globalTraceObjectID(),
+                                           std::exchange(_markerID, TravikNextGlobalTraceObjectID()));
+    }
     commandBuffer.setPreviousComputeCommandEncoder(nullptr);
 }
 

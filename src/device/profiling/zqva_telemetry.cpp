@@ -154,12 +154,6 @@ void ZQVATelemetry::telemetryEmitBacktraceInfo(const Backtrace& backtrace) {
 }
 
 void ZQVATelemetry::report() {
-    // First, as the host may have no memory for this report.
-    if (interval_ <= kLastDoubledInterval) {
-        interval_ *= 2;
-    }
-    timer_->schedule(interval_);
-
     sys::Dictionary payload;
     if (const uint16_t queues = commandQueuesInFlight_; lastReportedCommandQueues.exchange(queues) != queues) {
         payload["CommandQueuesInFlight"] = queues;
@@ -179,6 +173,11 @@ void ZQVATelemetry::report() {
     }
     sendEvent(kUsageEventName, payload);
     sendEvent(kTlbEventName, tlbPayload);
+
+    if (interval_ <= kLastDoubledInterval) {
+        interval_ *= 2;
+    }
+    timer_->schedule(interval_);
 }
 
 void ZQVATelemetry::pollPoolStatistics() {

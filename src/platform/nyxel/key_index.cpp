@@ -7,9 +7,8 @@ namespace nyxel {
 
 void KeyIndex::insert(uint64_t key, uint32_t position) {
     if (++count_ > mask_ / 2) {
-        std::vector<Slot> larger(2 * slots_.size());  // Or nothing has changed, if the host has no memory for it.
         mask_ = 2 * mask_ + 1;
-        for (const Slot& slot : std::exchange(slots_, std::move(larger))) {
+        for (const Slot& slot : std::exchange(slots_, std::vector<Slot>(mask_ + 1))) {
             if (slot.generation == generation_) {
                 slots_[freeSlotFor(slot.key)] = slot;
             }

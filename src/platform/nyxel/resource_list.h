@@ -38,8 +38,8 @@ public:
 
 private:
     [[gnu::noinline]] void append(const NYQObject* object) {
-        objects_.emplace_back(object);  // First, so that whatever is found in the index is held.
-        index_.insert(reinterpret_cast<uintptr_t>(object), static_cast<uint32_t>(objects_.size() - 1));
+        index_.insert(reinterpret_cast<uintptr_t>(object), static_cast<uint32_t>(objects_.size()));
+        objects_.emplace_back(object);
     }
 
     KeyIndex index_;

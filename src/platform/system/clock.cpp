@@ -21,19 +21,6 @@ public:
     Duration now() const { return manual_ ? manualTime_.load() : steadyTime() + lead_.load(); }
     Duration wallTime() const { return now() + wallOffset_; }
 
-    /// Makes room for its alarm, as the host may have no memory when it is armed.
-    void addTimer() {
-        const std::lock_guard guard(mutex_);
-        alarms_.reserve(timers_ + 1);
-        ++timers_;
-    }
-
-    void removeTimer(const Ref<EventHandler>& handler) {
-        const std::lock_guard guard(mutex_);
-        remove(handler);
-        --timers_;
-    }
-
     void arm(const Ref<EventHandler>& handler, Duration delay, Duration interval) {
         const std::lock_guard guard(mutex_);
         remove(handler);
@@ -113,7 +100,6 @@ private:
 
     [[noreturn]] void fireInRealTime() {
         constexpr Duration kLongestRest = std::chrono::seconds(10);
-        constexpr Duration kRestWithoutMemory = std::chrono::milliseconds(100);
         std::unique_lock<std::mutex> guard(mutex_);
         for (;;) {
             const auto next = earliest();
@@ -124,13 +110,11 @@ private:
                     endWithLastThread();
                     guard.lock();
                 }
-            } else if (std::optional<Task> delivery = next->handler->newDelivery()) {
+            } else {
                 const Ref<EventHandler> handler = expire(next);
                 guard.unlock();
-                handler->queue().async(*std::move(delivery));
+                handler->deliverSoon();
                 guard.lock();
-            } else {
-                changed_.wait_for(guard, kRestWithoutMemory);
             }
         }
     }
@@ -143,7 +127,6 @@ private:
     ProcessLock<std::mutex> mutex_;
     std::condition_variable changed_;
     std::vector<Alarm> alarms_;  ///< At most one for each timer.
-    size_t timers_ = 0;
     bool threadStarted_ = false;
 
     const InForkedProcess inForkedProcess_{[] { shared().beginAnew(); }};
@@ -180,14 +163,12 @@ void ManualClock::advance(Duration duration) {
 }
 
 Timer::Timer(Ref<WorkQueue> queue, std::function<void()> handler)
-    : EventSource(EventHandler::withoutValue(std::move(queue), std::move(handler))) {
-    Clock::shared().addTimer();
-}
+    : EventSource(EventHandler::withoutValue(std::move(queue), std::move(handler))) {}
 
 Timer::~Timer() {
     // Cancel first: a handler that is still running may schedule the timer again.
     cancel();
-    Clock::shared().removeTimer(handler_);
+    disarm();
 }
 
 void Timer::schedule(Duration delay, Duration interval) {

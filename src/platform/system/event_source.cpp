@@ -20,10 +20,9 @@ public:
         topics_[name].listeners.push_back(handler);
     }
 
-    /// Of those who have subscribed. It needs no memory.
-    void unsubscribe(std::string_view name, const Ref<EventHandler>& handler) {
+    void unsubscribe(const std::string& name, const Ref<EventHandler>& handler) {
         const std::lock_guard guard(mutex_);
-        std::erase(topics_.find(name)->second.listeners, handler);
+        std::erase(topics_[name].listeners, handler);
     }
 
     uint64_t state(const std::string& name) {
@@ -48,7 +47,7 @@ private:
     };
 
     ProcessLock<std::mutex> mutex_;
-    std::map<std::string, Topic, std::less<>> topics_;
+    std::map<std::string, Topic> topics_;
 
     /// Those who listen are the parent's.
     const InForkedProcess inForkedProcess_{[] {
@@ -67,22 +66,18 @@ Ref<EventHandler> EventHandler::withoutValue(Ref<WorkQueue> queue, std::function
     return makeRef<EventHandler>(std::move(queue), [function = std::move(function)](uint64_t) { function(); });
 }
 
-void EventHandler::invoke(uint64_t value) try {
+void EventHandler::invoke(uint64_t value) {
     if (!cancelled_) {
         function_(value);
     }
-} catch (const std::bad_alloc&) {
-    // What the driver does by itself is not worth the process. It goes on with the next event.
 }
 
 void EventHandler::deliver(uint64_t value) {
     queue_->sync([&] { invoke(value); });
 }
 
-std::optional<Task> EventHandler::newDelivery() try {
-    return Task([self = Ref(this)] { self->invoke(0); });
-} catch (const std::bad_alloc&) {
-    return std::nullopt;
+void EventHandler::deliverSoon() {
+    queue_->async([self = Ref(this)] { self->invoke(0); });
 }
 
 void EventHandler::cancel() {

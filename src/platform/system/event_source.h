@@ -18,9 +18,8 @@ public:
 
     /// Runs the handler on its queue, unless it was cancelled, and waits for it.
     void deliver(uint64_t value);
-    /// The same with no value, to be submitted to that queue. Empty when the host has no memory for it.
-    std::optional<Task> newDelivery();
-    WorkQueue& queue() const { return *queue_; }
+    /// The same with no value, without waiting.
+    void deliverSoon();
     void cancel();
     bool cancelled() const { return cancelled_; }
 
@@ -53,7 +52,7 @@ public:
     Timer(Ref<WorkQueue> queue, std::function<void()> handler);
     ~Timer();
 
-    /// Replaces the schedule: once after `delay`, and then at every `interval` unless that is zero. It takes no memory.
+    /// Replaces the schedule: once after `delay`, and then at every `interval` unless that is zero.
     void schedule(Duration delay, Duration interval = {});
     void disarm();
 };

@@ -27,11 +27,7 @@ HoldCount* HoldCountStore::take(uint32_t start) {
     {
         const std::lock_guard guard(lock_);
         if (!withRoom_) {
-            auto* const fresh = new (std::nothrow) Block;
-            if (!fresh) {
-                return nullptr;
-            }
-            add(*fresh);
+            add(*new Block);
         }
         Block& block = *withRoom_;
         const int object = std::countr_one(block.taken);

@@ -19,7 +19,6 @@ class HoldCountStore {
 public:
     using Counts = std::array<HoldCount, kThreads * kObjects>;
 
-    /// Null when the host has no memory.
     HoldCount* take(uint32_t start);
     void giveBack(HoldCount& counts);
 
@@ -47,7 +46,7 @@ private:
     static void remove(Block& block);
 
     sys::ProcessLock<sys::UnfairLock> lock_;
-    Block* withRoom_ = nullptr;  ///< A list, so that an object can go though the host has no memory.
+    Block* withRoom_ = nullptr;
 };
 
 }  // namespace nyxel::detail

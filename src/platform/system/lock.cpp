@@ -39,11 +39,6 @@ public:
     [[gnu::noinline]] void giveToThisThread() {
         const std::lock_guard guard(mutex_);
         if (free_.empty()) {
-            // So that no thread needs memory to give its number back, and hardly any to have one: it needs it for a
-            // lock.
-            if (free_.capacity() <= highest_) {
-                free_.reserve(2 * highest_ + 1000);
-            }
             free_.push_back(++highest_);
         }
         std::ranges::pop_heap(free_, std::greater());

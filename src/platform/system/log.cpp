@@ -123,16 +123,13 @@ void crash(const char* pattern, ...) {
 void printSparingly(const char* pattern, ...) {
     va_list arguments;
     va_start(arguments, pattern);
-    try {
-        const std::string text = formatList(pattern, arguments);
-        log(LogLevel::Default, text);
-        if (const int times = countPrinted(text); times <= kMostRepetitions) {
-            std::fprintf(stderr, "%s%s", text.c_str(),
-                         times == kMostRepetitions ? "Nyxel: No more lines like that are printed\n" : "");
-        }
-    } catch (const std::bad_alloc&) {  // The program may go on without it.
-    }
+    const std::string text = formatList(pattern, arguments);
     va_end(arguments);
+    log(LogLevel::Default, text);
+    if (const int times = countPrinted(text); times <= kMostRepetitions) {
+        std::fprintf(stderr, "%s%s", text.c_str(),
+                     times == kMostRepetitions ? "Nyxel: No more lines like that are printed\n" : "");
+    }
 }
 
 void reportFailure(const char* pattern, ...) {

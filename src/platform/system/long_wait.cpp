@@ -29,26 +29,19 @@ struct LongWait::All : PerThread<LongWait*, ProcessLock<UnfairLock>> {
 };
 
 LongWait::LongWait(FunctionRef<std::string()> describe) : describe_(describe), place_(All::ownIndex()) {
-    try {
-        All& all = onlyOne<All>();
-        all.withOwn([this](LongWait*& first) {
-            next_ = std::exchange(first, this);
-            link_ = &first;
-            if (next_) {
-                next_->link_ = &next_;
-            }
-        });
-        all_ = &all;
-        all.look.request();
-    } catch (const std::bad_alloc&) {  // Nobody will be told of it.
-    }
+    All& all = onlyOne<All>();
+    all.withOwn([this](LongWait*& first) {
+        next_ = std::exchange(first, this);
+        link_ = &first;
+        if (next_) {
+            next_->link_ = &next_;
+        }
+    });
+    all.look.request();
 }
 
 LongWait::~LongWait() {
-    if (!all_) {
-        return;
-    }
-    all_->with(place_, [this](LongWait*) {
+    onlyOne<All>().with(place_, [this](LongWait*) {
         if (link_) {
             *link_ = next_;
         }
@@ -65,11 +58,7 @@ void LongWait::lookAtAll() {
     all.forEach([&](LongWait* wait) {
         for (; wait; wait = wait->next_) {
             if (wait->timesSeen_ == 1) {
-                try {
-                    descriptions.push_back(wait->describe_());
-                } catch (const std::bad_alloc&) {  // The next look tells it.
-                    wait->timesSeen_ = 0;
-                }
+                descriptions.push_back(wait->describe_());
             }
             anyIsNew |= wait->timesSeen_ == 0;
             ++wait->timesSeen_;

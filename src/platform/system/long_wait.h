@@ -27,7 +27,6 @@ private:
 
     const FunctionRef<std::string()> describe_;
     const size_t place_;
-    All* all_ = nullptr;
     LongWait* next_ = nullptr;
     LongWait** link_ = nullptr;
     int timesSeen_ = 0;

@@ -69,16 +69,6 @@ public:
 
     /// Without the lock, for members that are atomic.
     T& unguardedOwn() { return ownPlace().value; }
-    /// For sums, to which another thread's can be added as well: that of any thread that has been here if the host has
-    /// no memory for an own one.
-    T& unguardedOwnOrOthers() {
-        try {
-            return unguardedOwn();
-        } catch (const std::bad_alloc&) {
-            const auto other = std::ranges::find_if(places_, [](const auto& place) { return place.load() != nullptr; });
-            return other != places_.end() ? other->load()->value : throw;
-        }
-    }
     T* unguarded(size_t place) {
         Place* const found = places_[place].load(std::memory_order_acquire);
         return found ? &found->value : nullptr;
@@ -145,11 +135,7 @@ public:
 
     /// Returns the item if there is no room for it, so that it goes after the lock.
     std::optional<T> give(T item) {
-        try {
-            places_.unguardedOwn();  // Makes the place.
-        } catch (const std::bad_alloc&) {
-            return item;
-        }
+        places_.unguardedOwn();  // Makes the place.
         return give(std::move(item), ownPlace());
     }
     /// `place` is that of the thread that took the item.
@@ -160,18 +146,15 @@ public:
         std::optional<T> surplus(std::move(item));
         places_.with(place, [&](Items& items) {
             if (items.kept.size() < mostPerThread_) {
-                try {
-                    items.kept.push_back(std::move(*surplus));
-                    surplus.reset();
-                } catch (const std::bad_alloc&) {  // Then there is no room.
-                }
+                items.kept.push_back(std::move(*surplus));
+                surplus.reset();
                 items.count.store(items.kept.size(), std::memory_order_relaxed);
             }
         });
         return surplus;
     }
 
-    // The caller lets go of these without a lock. Those for whose list the host has no memory stay.
+    // The caller lets go of these without a lock.
 
     /// What nobody has needed since the last call.
     std::vector<T> takeUnneeded() {
@@ -184,18 +167,6 @@ public:
     std::vector<T> takeOldest(float fraction) {
         return takeFromAll(
             [=](const Items& items) { return static_cast<size_t>(static_cast<float>(items.kept.size()) * fraction); });
-    }
-
-    /// Needs no memory for a list of them.
-    void letGoOfAll() {
-        for (size_t place = 0; place < Places::kPlaces; ++place) {
-            std::vector<T> all;  // They go after the lock.
-            places_.with(place, [&](Items& items) {
-                all.swap(items.kept);
-                items.count.store(0, std::memory_order_relaxed);
-                items.fewest = 0;
-            });
-        }
     }
 
     size_t count() {
@@ -235,11 +206,7 @@ private:
         std::vector<T> taken;
         places_.forEach([&](Items& items) {
             const auto end = items.kept.begin() + static_cast<ptrdiff_t>(howMany(items));
-            try {
-                taken.insert(taken.end(), std::move_iterator(items.kept.begin()), std::move_iterator(end));
-            } catch (const std::bad_alloc&) {
-                return;
-            }
+            taken.insert(taken.end(), std::move_iterator(items.kept.begin()), std::move_iterator(end));
             items.kept.erase(items.kept.begin(), end);
             items.count.store(items.kept.size(), std::memory_order_relaxed);
             items.fewest = items.kept.size();
@@ -257,7 +224,7 @@ class Counters {
 public:
     void add(size_t counter, uint64_t amount = 1) { own(counter).fetch_add(amount, std::memory_order_relaxed); }
     /// The calling thread's part.
-    std::atomic<uint64_t>& own(size_t counter) { return places_.unguardedOwnOrOthers()[counter]; }
+    std::atomic<uint64_t>& own(size_t counter) { return places_.unguardedOwn()[counter]; }
     uint64_t sum(size_t counter) const {
         uint64_t sum = 0;
         for (size_t place = 0; place < Places::kPlaces; ++place) {

@@ -93,15 +93,12 @@ bool WeakLink::expired() const {
 
 // Whoever takes a reference for a count does so before anybody can need it: until then, whatever let the caller reach
 // the object keeps it alive.
-void Hold::takeOnThisThread() try {
+void Hold::takeOnThisThread() {
     detail::HoldCount* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
         const bool isShared = object_->isShared_.load(std::memory_order_relaxed);
         auto& store = sys::onlyOne<detail::HoldCountStore>();
         detail::HoldCount* const fresh = store.take(isShared ? kShared : kOneForAll);
-        if (!fresh) {
-            return object_->retain();
-        }
         if (object_->holdCounts_.compare_exchange_strong(counts, fresh, std::memory_order_acq_rel)) {
             counts = fresh;
         } else {
@@ -112,8 +109,6 @@ void Hold::takeOnThisThread() try {
     if (needsReference(count_->fetch_add(1, std::memory_order_relaxed))) {
         object_->retain();
     }
-} catch (const std::bad_alloc&) {  // For the first counts of the process, or the thread's number.
-    object_->retain();
 }
 
 void NYQObject::releaseShared() const {

@@ -18,18 +18,16 @@ namespace {
 using namespace std::chrono_literals;
 
 /// Whether a thread of this process sleeps. One that has to wait for a processor does not.
-bool isAsleep(pid_t thread) try {
+bool isAsleep(pid_t thread) {
     std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
     std::string status;
     std::getline(file, status);
     const size_t endOfName = status.rfind(") ");
     return endOfName == std::string::npos || status[endOfName + 2] == 'S';
-} catch (const std::bad_alloc&) {  // Then nobody can tell.
-    return false;
 }
 
 /// Whether main() has ended by pthread_exit(), and so many threads are left.
-bool isLeftByMain(size_t threads) try {
+bool isLeftByMain(size_t threads) {
     std::ifstream file("/proc/self/status");
     bool hasEnded = false;
     for (std::string word; file >> word;) {
@@ -40,13 +38,11 @@ bool isLeftByMain(size_t threads) try {
         }
     }
     return false;
-} catch (const std::bad_alloc&) {
-    return false;
 }
 
 /// Whether a process that may have little address space has enough for that many threads, and for its own work.
 /// Otherwise they could take the last of it, and the next allocation of any thread would fail.
-bool hasRoomForThreads(uint64_t count) try {
+bool hasRoomForThreads(uint64_t count) {
     constexpr uint64_t kOfThread = 136 << 20;  ///< The stack, and what the allocator takes for a thread at first.
     constexpr uint64_t kLeft = 128 << 20;
     rlimit limit{};
@@ -56,8 +52,6 @@ bool hasRoomForThreads(uint64_t count) try {
     uint64_t pages = 0;
     std::ifstream("/proc/self/statm") >> pages;
     return pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + count * kOfThread + kLeft <= limit.rlim_cur;
-} catch (const std::bad_alloc&) {
-    return false;
 }
 
 /// An exception ends the process where it arises. If anything were cleaned up before that, its text would be lost.
@@ -82,7 +76,7 @@ public:
     /// A thread of the pool's that is about to return needs nobody else for the work.
     void submit(Task work, QualityOfService quality, bool callerTakesIt = false) {
         const std::lock_guard guard(mutex_);
-        lanes_[quality != QualityOfService::UserInitiated].ready.push(std::move(work));
+        lanes_[quality != QualityOfService::UserInitiated].ready.push_back(std::move(work));
         ++unfinished_;
         if (!callerTakesIt) {
             callThreads();
@@ -109,7 +103,7 @@ public:
 
 private:
     struct Lane {
-        TaskList ready;
+        std::deque<Task> ready;
         int running = 0;
     };
 
@@ -173,26 +167,14 @@ private:
             resting_.back()->called.notify_one();
             resting_.pop_back();
         } else if (const bool isNeeded = threads_ + called_ < 2;  // One may wait for what another is to run.
-                   !(isNeeded || hasRoomForThreads(called_ + 1)) || !hasRoomToNoteThread() ||
-                   !startThread([] { shared().serve(); })) {
+                   !(isNeeded || hasRoomForThreads(called_ + 1)) || !startThread([] { shared().serve(); })) {
             return false;
         }
         ++called_;
         return true;
     }
 
-    /// So that no thread needs memory to come, or to rest.
-    bool hasRoomToNoteThread() try {
-        workers_.reserve(threads_ + called_ + 1);
-        resting_.reserve(threads_ + called_ + 1);
-        return true;
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
-
     void serve() {
-        // So that the thread has its share of the allocator before it counts as come.
-        ::operator delete(::operator new(1, std::nothrow));
         Worker self;
         self_ = &self;
         std::unique_lock<std::mutex> guard(mutex_);
@@ -214,7 +196,8 @@ private:
         if (lane == lanes_.end()) {
             return false;
         }
-        Task work = lane->ready.pop();
+        Task work = std::move(lane->ready.front());
+        lane->ready.pop_front();
         self.lane = &*lane;
         self.work = ++begun_;
         setRunning(self, true);
@@ -339,10 +322,7 @@ WaitingForOthers::~WaitingForOthers() {
 }
 
 WorkQueue::WorkQueue(std::string label, QualityOfService quality, bool isSerial)
-    : label_(std::move(label)),
-      quality_(quality),
-      isSerial_(isSerial),
-      service_(isSerial ? std::make_unique<Service>() : nullptr) {}
+    : label_(std::move(label)), quality_(quality), isSerial_(isSerial) {}
 
 Ref<WorkQueue> WorkQueue::serial(std::string label, QualityOfService quality) {
     if (systemFaults().workQueueCreation.fires()) {
@@ -364,37 +344,30 @@ void WorkQueue::async(Task work) {
     if (!isSerial_) {
         return ThreadPool::shared().submit(std::move(work), quality_);
     }
-    std::unique_ptr<Service> service;
+    bool isServed = false;
     {
         const std::lock_guard guard(mutex_);
-        pending_.push(std::move(work));
-        service = std::move(service_);
+        pending_.push_back(std::move(work));
+        isServed = std::exchange(isServed_, true);
     }
-    if (service) {
-        callThread(std::move(service), /*callerTakesIt=*/false);
+    if (!isServed) {
+        callThread(/*callerTakesIt=*/false);
     }
 }
 
-void WorkQueue::callThread(std::unique_ptr<Service> service, bool callerTakesIt) {
-    service->queue = this;
-    ThreadPool::shared().submit(Task(std::move(service)), quality_, callerTakesIt);
-}
-
-void WorkQueue::Service::run() {
-    const Ref<WorkQueue> served = std::move(queue);  // This may go with it.
-    served->serve(std::unique_ptr<Service>(this));
+void WorkQueue::callThread(bool callerTakesIt) {
+    ThreadPool::shared().submit([self = Ref(this)] { self->serve(); }, quality_, callerTakesIt);
 }
 
 /// What comes in meanwhile waits behind the work of other queues.
-void WorkQueue::serve(std::unique_ptr<Service> service) {
+void WorkQueue::serve() {
     {
         const Turn turn(*this);
     }
     const std::lock_guard guard(mutex_);
-    if (pending_.empty()) {
-        service_ = std::move(service);
-    } else {
-        callThread(std::move(service), /*callerTakesIt=*/true);
+    isServed_ = !pending_.empty();
+    if (isServed_) {
+        callThread(/*callerTakesIt=*/true);
     }
 }
 
@@ -421,7 +394,8 @@ void WorkQueue::endTurn() {
 void WorkQueue::runPending() {
     std::unique_lock guard(mutex_);
     for (size_t due = pending_.size(); due != 0; --due) {
-        Task work = pending_.pop();
+        Task work = std::move(pending_.front());
+        pending_.pop_front();
         guard.unlock();
         runOrEnd(work);
         guard.lock();

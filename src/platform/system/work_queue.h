@@ -7,7 +7,7 @@
 #include <nyxel/ref.h>
 
 #include <condition_variable>
-#include <memory>
+#include <deque>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -51,19 +51,14 @@ private:
         ~Turn() { queue.endTurn(); }
         WorkQueue& queue;
     };
-    /// Brings one of the pool's threads here. It is made with the queue, as the host may have no memory later.
-    struct Service final : Task::Body {
-        void run() override;
-        Ref<WorkQueue> queue;  ///< While it is under way.
-    };
 
     WorkQueue(std::string label, QualityOfService quality, bool isSerial);
 
     void beginTurn();
     void endTurn();
     void runPending();
-    void callThread(std::unique_ptr<Service> service, bool callerTakesIt);
-    void serve(std::unique_ptr<Service> service);
+    void callThread(bool callerTakesIt);
+    void serve();
 
     const std::string label_;
     const QualityOfService quality_;
@@ -74,8 +69,8 @@ private:
     std::atomic<std::thread::id> runner_{};
 
     std::mutex mutex_;
-    TaskList pending_;
-    std::unique_ptr<Service> service_;  ///< Null while a thread is on its way, or will look here again.
+    std::deque<Task> pending_;
+    bool isServed_ = false;  ///< One of the pool's threads is on its way, or will look here again.
 };
 
 /// Counts outstanding work, so that others can wait for it or follow it.

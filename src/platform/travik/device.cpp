@@ -89,7 +89,6 @@ TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
 TravikDevice::~TravikDevice() {
     upkeep_.reset();
     purge();
-    primaries_.forEach([](TravikArenaPool& pool) { pool.letGoOfAll(); });
     const size_t left = addressSpace_->allocationCount();
     if (left != 0 && travikControl().checkSubmissions && !sys::leavesObjects()) {
         travikControl().reportViolation("%zu resources are left when their device goes", left);

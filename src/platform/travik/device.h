@@ -58,7 +58,7 @@ public:
     Ref<TravikNyxelCommandBufferStorage> takeStorage();
     void recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage);
     /// Lets go of all that are kept, so that their pool buffers go back to the pools.
-    void releaseIdleStorages() { idleStorages_.letGoOfAll(); }
+    void releaseIdleStorages() { idleStorages_.takeAll(); }
     static size_t ownStoragePlace() { return decltype(idleStorages_)::ownPlace(); }
 
     /// Gives back whatever is only cached.

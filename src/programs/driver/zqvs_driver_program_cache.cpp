@@ -22,29 +22,16 @@ DriverProgramCacheBase::Claim DriverProgramCacheBase::getOrCreateVariantEntry(En
 }
 
 void DriverProgramCacheBase::compileNow(const Claim& claim, const ProgramKey& key, BinaryArchives archives,
-                                        const Builder& build) {
+                                        const Builder& build) const {
     trace(0, claim.entry, false);
-    try {
-        compileDriverProgram(
-            device_, key, [&](const ZQKDeserializedReply& reply) { publish(claim.entry, reply, build); },
-            options_.report, archives);
-    } catch (...) {
-        giveBack(claim);
-        throw;
-    }
-    claim.group->leave();
-}
-
-void DriverProgramCacheBase::giveBack(const Claim& claim) {
-    {
-        const std::lock_guard guard(lock_);
-        claim.entry.group.reset();
-    }
+    compileDriverProgram(
+        device_, key, [&](const ZQKDeserializedReply& reply) { publish(claim.entry, reply, build); }, options_.report,
+        archives);
     claim.group->leave();
 }
 
 void DriverProgramCacheBase::startCompile(const Claim& claim, std::shared_ptr<const ProgramKey> key,
-                                          BinaryArchives archives, Builder build) try {
+                                          BinaryArchives archives, Builder build) const {
     const bool asynchronous = compilesInBackground(*key);
     trace(0, claim.entry, asynchronous);
     // The cache may be gone as soon as the group is left.
@@ -58,9 +45,6 @@ void DriverProgramCacheBase::startCompile(const Claim& claim, std::shared_ptr<co
         claim.group->leave();
     };
     device_.slots.get<Compiler>().compileProgram(*key, archives, std::move(handler), asynchronous);
-} catch (...) {
-    giveBack(claim);
-    throw;
 }
 
 const ProgramVariant& DriverProgramCacheBase::await(const Claim& claim) {
@@ -68,10 +52,6 @@ const ProgramVariant& DriverProgramCacheBase::await(const Claim& claim) {
     if (!returnVariant) {
         claim.group->wait();
         returnVariant = claim.entry.variant.load(std::memory_order_acquire);
-        const std::shared_lock guard(lock_);
-        if (!returnVariant && claim.entry.group != claim.group) {
-            throw std::bad_alloc();  // As on the thread that was compiling it.
-        }
     }
     ZQV_ASSERT(returnVariant != nullptr);
     return *returnVariant;

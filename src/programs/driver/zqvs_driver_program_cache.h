@@ -44,21 +44,19 @@ protected:
 
     /// Under the lock.
     static Claim getOrCreateVariantEntry(Entry& entry);
-    /// Where the host has no memory for this or startCompile(), the next request compiles anew.
-    void compileNow(const Claim& claim, const ProgramKey& key, BinaryArchives archives, const Builder& build);
+    void compileNow(const Claim& claim, const ProgramKey& key, BinaryArchives archives, const Builder& build) const;
     static bool compilesInBackground(const ProgramKey& key) {
         return !key.isPrecompiledToPipelineCache() && !key.isPrecompiledToBinaryArchive();
     }
     /// Goes on in the background unless the program is precompiled. A failure is logged.
     void startCompile(const Claim& claim, std::shared_ptr<const ProgramKey> key, BinaryArchives archives,
-                      Builder build);
-    const ProgramVariant& await(const Claim& claim);
+                      Builder build) const;
+    static const ProgramVariant& await(const Claim& claim);
 
     Device& device_;
     sys::ReadMostlyLock lock_;
 
 private:
-    void giveBack(const Claim& claim);
     void publish(Entry& entry, const ZQKDeserializedReply& reply, const Builder& build) const;
     void trace(uint32_t codeOffset, const Entry& entry, uint64_t value) const;
 
@@ -75,10 +73,9 @@ public:
         if (const Variant* variant = find(key)) {
             return *variant;
         }
-        const Builder builder = builderFor(key);
         const Claim claim = claimFor(key);
         if (claim.mustCompile) {
-            compileNow(claim, key, archives, builder);
+            compileNow(claim, key, archives, builderFor(key));
         }
         return static_cast<const Variant&>(await(claim));
     }
@@ -88,11 +85,9 @@ public:
         if (const Variant* variant = find(key)) {
             return variant;
         }
-        Builder builder = builderFor(key);
-        const auto sharedKey = std::make_shared<const Key>(key);
         const Claim claim = claimFor(key);
         if (claim.mustCompile) {
-            startCompile(claim, sharedKey, archives, std::move(builder));
+            startCompile(claim, std::make_shared<const Key>(key), archives, builderFor(key));
             if (compilesInBackground(key)) {
                 return nullptr;  // Even if it is done already, so that the answer does not depend on timing.
             }

@@ -17,18 +17,13 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(TravikNyxelCommandB
     ComputeContext& context = static_cast<ZQVQ7TFamilyComputeContext&>(*_computeEncoder).context();
     _impl = context.device.blocks.builders.make<RayTracingGPUBuilderGen1>(context);
     if (!_impl) {
+        _computeEncoder->endEncoding();
         return false;
     }
     context.isBuilderPass = true;
     _commandBuffer = &commandBuffer;
     commandBuffer.setCurrentCommandEncoder(this);  // Its end ends the other one, too.
     return true;
-}
-
-void ZQVQ7TFamilyRayTracingGPUBuilder::abandon() {
-    if (_computeEncoder) {
-        static_cast<ZQVQ7TFamilyComputeContext&>(*_computeEncoder).abandon();
-    }
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::endEncoding() {

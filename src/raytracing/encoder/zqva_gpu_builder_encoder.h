@@ -17,8 +17,6 @@ public:
     /// `descriptor` may be null.
     bool initWithCommandBuffer(TravikNyxelCommandBuffer& commandBuffer,
                                const NYQAccelerationStructurePassDescriptor* descriptor);
-    /// For one that has not begun, since there was no memory for that.
-    void abandon();
 
     void endEncoding() override;
     void setLabel(std::string_view label) override;

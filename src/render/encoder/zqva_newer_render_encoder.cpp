@@ -17,6 +17,7 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
                                                               const NYQRenderPassDescriptor& descriptor,
                                                               NYQ4RenderEncoderOptions options,
                                                               bool captureProgramAddressTable) {
+    commandBuffer.commitEncoder();
     if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
         return false;
     }

@@ -44,8 +44,6 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const
         return nullptr;
     }
     return dispatchQueue->sync([&]() -> Ref<NYQRenderCommandEncoder> {
-        const auto encoder = makeRef<Encoder>();
-        encoder->holdDeviceThrough(*commandBuffer()->commandQueue());
         auto* subCommandBuffer = static_cast<ZQVQ7TFamilyCommandBuffer*>(_renderCommandEncoderCommon());
         if (!subCommandBuffer) {
             return nullptr;
@@ -54,25 +52,20 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const
         if constexpr (std::same_as<Encoder, ZQVQ7TFamilySampledRenderContext>) {
             subCommandBuffer->checkCanBeginSampledEncoder("Render");
         }
+        const auto encoder = makeRef<Encoder>();
         const size_t index = subCommandBuffers_.size() - 1;
         // The first places what a layered framebuffer needs, which the others read.
         const bool placesData = index == 0 && (framebuffer_->rateMap || framebuffer_->layerCount > 1);
         const bool beginsLater = std::same_as<Encoder, ZQVQ7TFamilyRenderContext> && !placesData;
-        try {
-            if (!(beginsLater ? encoder->initWithoutBeginning(*subCommandBuffer, descriptor_, index, framebuffer_.get())
-                              : encoder->initWithCommandBuffer(*subCommandBuffer, descriptor_, index,
-                                                               framebuffer_.get(), arguments...))) {
-                subCommandBuffers_.pop_back();
-                return nullptr;
-            }
-            _subRenderCommandEncoderObjects.push_back(encoder);
-        } catch (...) {
-            encoder->abandon();
-            encoder->destroyImpl();
+        if (!(beginsLater ? encoder->initWithoutBeginning(*subCommandBuffer, descriptor_, index, framebuffer_.get())
+                          : encoder->initWithCommandBuffer(*subCommandBuffer, descriptor_, index, framebuffer_.get(),
+                                                           arguments...))) {
             subCommandBuffers_.pop_back();
-            throw;
+            return nullptr;
         }
         traceSubEncoder(*encoder);
+        _subRenderCommandEncoderObjects.push_back(encoder);
+        encoder->holdDeviceThrough(*commandBuffer()->commandQueue());
         return encoder;
     });
 }

@@ -88,14 +88,10 @@ bool ZQVQ7TFamilyRenderContext::beginsNow(const char* call) {
     }
     due_.commandBuffer->takeStorage();
     setCommandBuffer(*due_.commandBuffer);
-    try {
-        due_.hasFailed = !beginEncoder(*this, *due_.commandBuffer, [this] { return begin(due_); });
-    } catch (const std::bad_alloc&) {
-        due_.hasFailed = true;
-    }
-    if (due_.hasFailed) {
+    if (!begin(due_)) {
         ZQV_ERROR("There is no memory for a sub-encoder of a parallel encoder, and its work is left out");
-        abandon();
+        leaveCommandBuffer();
+        due_.hasFailed = true;
         return false;
     }
     due_ = {};

@@ -3,44 +3,7 @@
 #include "platform/system/exit.h"
 #include "platform/system/log.h"
 
-#include <new>
-
 namespace nyxel {
-
-TravikChannelList::~TravikChannelList() {
-    while (!empty()) {
-        pop();
-    }
-}
-
-void TravikChannelList::push(Ref<TravikChannel> channel, uint64_t awaitedValue) {
-    TravikChannel* const last = channel.get();
-    last->awaitedValue_ = awaitedValue;
-    (empty() ? first_ : last_->nextInList_) = std::move(channel);
-    last_ = last;
-}
-
-Ref<TravikChannel> TravikChannelList::pop() {
-    Ref<TravikChannel> next = std::move(first_->nextInList_);
-    return std::exchange(first_, std::move(next));
-}
-
-void TravikChannelList::moveReached(uint64_t value, TravikChannelList& others) {
-    for (TravikChannelList all(std::move(*this)); !all.empty();) {
-        const uint64_t awaitedValue = all.first_->awaitedValue_;
-        (awaitedValue > value ? *this : others).push(all.pop(), awaitedValue);
-    }
-}
-
-/// What is left to another thread.
-struct TravikChannel::Rest final : sys::Task::Body {
-    explicit Rest(TravikChannelList& left) : channels(std::move(left)) {}
-    void run() override {
-        const std::unique_ptr<Rest> self(this);
-        resume(std::move(channels));
-    }
-    TravikChannelList channels;
-};
 
 Ref<TravikChannel> TravikChannel::create(const TravikQueueArgs& args) {
     if (travikControl().shouldFail(TravikFailure::QueueCreation)) {
@@ -94,19 +57,15 @@ constexpr uint64_t kSubmissionsOfStart = 500;
 void leaveGlobalsAtExit(bool hasStarted) {
     static constinit std::atomic<bool> isDone[2]{};
     if (!isDone[hasStarted].exchange(true)) {
-        try {
-            sys::leaveObjectsAtExit();
-        } catch (const std::bad_alloc&) {  // Another queue's will do.
-            isDone[hasStarted] = false;
-        }
+        sys::leaveObjectsAtExit();
     }
 }
 
 }  // namespace
 
 void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
-                        TravikCompletion completion) {
-    if (storage.isSubmitted()) {
+                        TravikCompletion completion) noexcept {
+    if (!storage.markSubmitted()) {
         travikControl().reportViolation("a command buffer is committed twice");
         return;
     }
@@ -116,11 +75,6 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
     }
 
     std::unique_lock guard(lock_);
-    // For all of it, as the host may have no memory for the rest.
-    if (const size_t size = pending_.size() + storage.eventOperations.size() + 1; size > pending_.capacity()) {
-        pending_.reserve(std::max(size, 2 * pending_.capacity()));
-    }
-    storage.markSubmitted();
     const std::span<const TravikSegmentInfo> segments = storage.segments();
     size_t next = 0;
     for (const TravikEventOperation& operation : storage.eventOperations) {
@@ -137,17 +91,17 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
     }
 }
 
-void TravikChannel::add(TravikEventOperation operation) {
+void TravikChannel::add(TravikEventOperation operation) noexcept {
     const std::lock_guard guard(lock_);
     pending_.push_back({.operation = std::move(operation)});
 }
 
-void TravikChannel::add(TravikCompletion completion) {
+void TravikChannel::add(TravikCompletion completion) noexcept {
     const std::lock_guard guard(lock_);
     pending_.push_back({.completion = std::move(completion)});
 }
 
-void TravikChannel::begin() {
+void TravikChannel::begin() noexcept {
     std::unique_lock guard(lock_);
     if (!std::exchange(busy_, true)) {
         Run run{.isDelayed = false};
@@ -156,7 +110,7 @@ void TravikChannel::begin() {
     }
 }
 
-void TravikChannel::resume(TravikChannelList channels) {
+void TravikChannel::resume(std::vector<Ref<TravikChannel>> channels) noexcept {
     const TravikDeallocatorsLater later;
     finish({.resumed = std::move(channels)});
 }
@@ -170,33 +124,28 @@ bool TravikChannel::mustWait(const Work& work) {
         return true;
     }
     return work.completion.run && travikControl().holdsCompletions() &&
-           travikControl().deferUntilRelease([self = Ref(this)] {
-               TravikChannelList released;
-               released.push(self);
-               resume(std::move(released));
-           });
+           travikControl().deferUntilRelease([self = Ref(this)] { resume({self}); });
 }
 
 void TravikChannel::finish(Run run) {
     run.isDelayed = true;
     // More queues can wait for one another than a thread's stack has room for calls.
-    while (!run.resumed.empty()) {
+    for (size_t next = 0; next < run.resumed.size(); ++next) {
         if (run.left == 0) {
-            if (std::unique_ptr<Rest> rest{new (std::nothrow) Rest(run.resumed)}) {
-                return sys::WorkQueue::global(sys::QualityOfService::UserInitiated).async(sys::Task(std::move(rest)));
-            }
-            run.left = Run::kMost;
+            run.resumed.erase(run.resumed.begin(), run.resumed.begin() + static_cast<ptrdiff_t>(next));
+            return sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
+                .async([rest = std::move(run.resumed)]() mutable { resume(std::move(rest)); });
         }
-        const Ref<TravikChannel> channel = run.resumed.pop();
+        const Ref<TravikChannel> channel = std::move(run.resumed[next]);
         channel->work(std::unique_lock(channel->lock_), run);
     }
 }
 
-void TravikChannel::work(std::unique_lock<std::mutex> guard, Run& run) noexcept {
+void TravikChannel::work(std::unique_lock<std::mutex> guard, Run& run) {
     eventWait_.reset();
     for (; next_ < pending_.size(); --run.left) {
         if (run.left == 0) {
-            run.resumed.push(this);
+            run.resumed.emplace_back(this);
             return;
         }
         if (mustWait(pending_[next_])) {

@@ -43,24 +43,23 @@ public:
     // Work takes its place when it is added, which may be under the caller's locks, and begins with begin(), which
     // comes without locks. Another thread may complete it as soon as it is added, and a handler then lets go of all
     // that the caller does not hold. So the caller holds the channel, and before that has a TravikDeallocatorsLater.
+    // Others' work would stand still behind half of it, so nothing of this throws.
 
-    /// The storage must stay as it is until `completion` runs. Adds all of its work, or nothing if it throws.
+    /// The storage must stay as it is until `completion` runs.
     void add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
-             TravikCompletion completion);
-    void add(TravikEventOperation operation);
-    void add(TravikCompletion completion);
-    void begin();
+             TravikCompletion completion) noexcept;
+    void add(TravikEventOperation operation) noexcept;
+    void add(TravikCompletion completion) noexcept;
+    void begin() noexcept;
 
     /// Goes on with channels that have waited, and with those that their signals resume.
-    static void resume(TravikChannelList channels);
+    static void resume(std::vector<Ref<TravikChannel>> channels) noexcept;
 
     /// Calls the application on a thread of the driver's, one call after the other. The GPU does not wait for that.
     void deliver(sys::Task call) { deliveries_->async(std::move(call)); }
     bool isDeliveringOnThisThread() const { return deliveries_->isCurrent(); }
 
 private:
-    friend class TravikChannelList;
-
     /// An operation on an event, or a completion.
     struct Work {
         TravikEventOperation operation{};
@@ -71,24 +70,17 @@ private:
     };
     /// What one thread does in one go. The rest is for another, as others may add more all the time.
     struct Run {
-        static constexpr size_t kMost = 1000;
-
-        TravikChannelList resumed{};
+        std::vector<Ref<TravikChannel>> resumed{};
         bool isDelayed = true;  ///< What runs may have been submitted long ago.
-        size_t left = kMost;
+        size_t left = 1000;
     };
-    struct Rest;
 
     TravikChannel(uint64_t flags, Ref<sys::WorkQueue> deliveries) : flags_(flags), deliveries_(std::move(deliveries)) {}
 
     void inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args);
     bool mustWait(const Work& work);
-
-    // From here on nothing needs memory. The host may have none left, and whoever signals or commits does it for
-    // others.
-
     /// Performs what is pending, until the list ends or must wait.
-    void work(std::unique_lock<std::mutex> guard, Run& run) noexcept;
+    void work(std::unique_lock<std::mutex> guard, Run& run);
     void perform(Work& work, Run& run);
     static void finish(Run run);
 
@@ -104,10 +96,6 @@ private:
     bool busy_ = false;
     /// While the GPU has stopped for an event.
     std::optional<TravikEventWait> eventWait_;
-
-    // While it is in a list.
-    Ref<TravikChannel> nextInList_;
-    uint64_t awaitedValue_ = 0;
 };
 
 }  // namespace nyxel

@@ -65,13 +65,6 @@ public:
         leaveCommandBuffer();
     }
 
-    /// For one that has not begun, since there was no memory for that: it goes without an end.
-    void abandon() {
-        if (commandBuffer_) {
-            leaveCommandBuffer();
-        }
-    }
-
 protected:
     /// For an override that begins an encoder with its first call, which setCommandBuffer() then allows.
     virtual bool beginsNow(const char* call) {

@@ -60,7 +60,7 @@ void TravikNyxelCommandBuffer::leaveStorage() {
 }
 
 TravikNyxelCommandBuffer::~TravikNyxelCommandBuffer() {
-    if (status_ == NYQCommandBufferStatus::NotEnqueued && delivery_) {  // Somebody may wait for the handlers.
+    if (status_ == NYQCommandBufferStatus::NotEnqueued && !completedHandlers_.empty()) {  // Somebody may wait for them.
         sys::printSparingly("Nyxel: A command buffer is released before its commit, so its handlers never run\n");
     }
     if (storage_) {
@@ -152,38 +152,21 @@ bool TravikNyxelCommandBuffer::takeForCommit() {
     return !isTakenForCommit_.exchange(true, std::memory_order_relaxed) || reportCommitted();
 }
 
-void TravikNyxelCommandBuffer::giveBackUncommitted() {
-    status_ = NYQCommandBufferStatus::NotEnqueued;
-    isTakenForCommit_ = false;
-}
-
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
-    const Ref self(this);  // Work under way may end and call the handler at once, which may let go of the rest.
+    const Ref self(this);  // A delivery under way may call the handler at once, which may let go of the rest.
     checkIsOpen();         // A late one is called all the same: somebody may wait for that.
     if (!handler) {
         return;
     }
     std::unique_lock guard(handlersLock_);
-    if (!delivery_) {
-        delivery_ = std::make_unique<Delivery>();
-        hasHandlers_.store(true, std::memory_order_relaxed);
-    }
-    if (status_ == NYQCommandBufferStatus::Committed) {
-        delivery_->held.reserve(storage_->objectCount());
-    }
-    delivery_->handlers.push_back(std::move(handler));
+    completedHandlers_.push_back(std::move(handler));
     if (status_ == NYQCommandBufferStatus::Completed) {
-        std::unique_ptr<Delivery> late = std::move(delivery_);
         guard.unlock();
-        deliver(std::move(late));
+        deliverHandlers({});
     }
 }
 
 void TravikNyxelCommandBuffer::commit() {
-    if (hasHandlers_.load(std::memory_order_relaxed)) {
-        const std::lock_guard guard(handlersLock_);
-        delivery_->held.reserve(storage_->objectCount());
-    }
     status_.store(NYQCommandBufferStatus::Committed, std::memory_order_release);
     TravikCommandBufferArgs args;
     fillCommandBufferArgs(args);
@@ -198,51 +181,52 @@ void TravikNyxelCommandBuffer::commit() {
 
 void TravikNyxelCommandBuffer::complete() {
     if (!encoderInfos_.empty()) {
-        try {
-            getDriverEncoderInfoData(encoderInfos_);
-        } catch (const std::bad_alloc&) {  // Their states stay unknown.
-        }
+        getDriverEncoderInfoData(encoderInfos_);
     }
     std::unique_lock guard(handlersLock_);
-    std::unique_ptr<Delivery> delivery = std::move(delivery_);
+    const bool hasHandlers = !completedHandlers_.empty();
     status_.store(NYQCommandBufferStatus::Completed, std::memory_order_release);
     guard.unlock();
 
     // What the GPU has used goes back at once, but handlers may read the application's resources.
     TravikDeallocatorsLater later;
-    if (delivery) {
-        storage_->moveObjectsTo(delivery->held);
+    std::vector<Hold> held;
+    if (hasHandlers) {
+        storage_->moveObjectsTo(held);
     }
     storage_->releaseResources();
     queue_->deviceRef().recycleStorage(std::move(storage_));
-    if (delivery) {
-        deliver(std::move(delivery));
+    if (hasHandlers) {
+        deliverHandlers(std::move(held));
     }
     if (later.hasAny()) {
-        later.submit(this, [](NYQObject& self) { static_cast<TravikNyxelCommandBuffer&>(self).finish(kDeallocators); });
+        later.submit([self = Ref(this)] { self->finish(kDeallocators); });
         finish(kWork);
     } else {
         finish(kWork | kDeallocators);
     }
 }
 
-void TravikNyxelCommandBuffer::deliver(std::unique_ptr<Delivery> delivery) {
-    unfinished_ += kHandlers;
-    delivery->commandBuffer = this;
-    queue_->channel().deliver(sys::Task(std::move(delivery)));
+std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() {
+    const std::lock_guard guard(handlersLock_);
+    return std::exchange(completedHandlers_, {});
 }
 
-void TravikNyxelCommandBuffer::Delivery::run() {
-    const std::unique_ptr<Delivery> self(this);
-    for (const Handler& handler : handlers) {
-        handler(*commandBuffer);
-    }
-    {
-        const TravikDeallocating deallocating;
-        handlers.clear();  // They may be the last to hold something.
-        held.clear();
-    }
-    commandBuffer->finish(kHandlers);
+/// All that have been added by the time that their turn comes.
+void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
+    unfinished_ += kHandlers;
+    queue_->channel().deliver([self = Ref(this), held = std::move(held)]() mutable {
+        std::vector<Handler> handlers = self->takeHandlers();
+        for (const Handler& handler : handlers) {
+            handler(*self);
+        }
+        {
+            const TravikDeallocating deallocating;
+            handlers.clear();  // They may be the last to hold something.
+            held.clear();
+        }
+        self->finish(kHandlers);
+    });
 }
 
 void TravikNyxelCommandBuffer::finish(uint32_t part) {

@@ -98,8 +98,6 @@ public:
     bool checkIsOpen() const final;
     /// False, having reported why, for all commits but the first, on whichever threads they are.
     bool takeForCommit();
-    /// After a commit that threw, so that it can be repeated.
-    void giveBackUncommitted();
     /// Notes an encoder for encoderInfos().
     void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
     /// Takes over the encoders that a command buffer has noted whose commands run with this one's.
@@ -126,18 +124,11 @@ protected:
     }
 
 private:
-    /// A call of handlers. It is made for the first of them, as the host may have no memory at the end of the work.
-    struct Delivery final : sys::Task::Body {
-        void run() override;
-
-        std::vector<Handler> handlers;
-        std::vector<Hold> held;  ///< What they may read.
-        Ref<TravikNyxelCommandBuffer> commandBuffer;
-    };
-
     void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);
     void complete();
-    void deliver(std::unique_ptr<Delivery> delivery);
+    std::vector<Handler> takeHandlers();
+    /// `held` goes when they have run.
+    void deliverHandlers(std::vector<Hold> held);
     void finish(uint32_t part);
 
     Ref<TravikNyxelCommandQueue> queue_;
@@ -157,8 +148,7 @@ private:
     static constexpr uint32_t kHandlers = 1;
     std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
     sys::UnfairLock handlersLock_;
-    std::unique_ptr<Delivery> delivery_;     ///< Of the handlers so far.
-    std::atomic<bool> hasHandlers_ = false;  ///< Tells the commit, which then needs no lock without them.
+    std::vector<Handler> completedHandlers_;
     std::vector<NYQCommandBufferEncoderInfo> encoderInfos_;
 };
 

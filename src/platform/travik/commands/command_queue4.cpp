@@ -158,21 +158,14 @@ void TravikNyxel4CommandBuffer::addTo(TravikChannel& channel) {
     resetCommandBuffer();
 }
 
-void TravikCommitFeedback::deliverOn(TravikChannel& channel) {
-    delivery_->feedback = this;
-    channel.deliver(sys::Task(std::move(delivery_)));
-}
-
-void TravikCommitFeedback::Delivery::run() {
-    const std::unique_ptr<Delivery> self(this);
-    auto& handlers = feedback->options_.feedbackHandlers;
-    for (const auto& handler : handlers) {
+void TravikCommitFeedback::deliver() {
+    for (const auto& handler : options_.feedbackHandlers) {
         if (handler) {
             handler();
         }
     }
     const TravikDeallocating deallocating;
-    handlers.clear();
+    options_.feedbackHandlers.clear();
 }
 
 bool TravikNyxel4CommandQueue::initWithDevice(TravikDevice& device, const NYQ4CommandQueueDescriptor& descriptor,
@@ -277,10 +270,11 @@ void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> comma
         submitted.addTo(channel());
     }
     if (feedback) {
-        const auto deliver = [](NYQObject& self, TravikChannel& channel) {
-            static_cast<TravikCommitFeedback&>(self).deliverOn(channel);
-        };
-        channel().add(TravikCompletion{.target = feedback, .run = deliver});
+        channel().add(TravikCompletion{.target = feedback, .run = [](NYQObject& self, TravikChannel& channel) {
+                                           channel.deliver([feedback = Ref(static_cast<TravikCommitFeedback*>(&self))] {
+                                               feedback->deliver();
+                                           });
+                                       }});
     }
     channel().begin();
 }

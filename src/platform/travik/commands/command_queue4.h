@@ -45,11 +45,7 @@ public:
     bool takeForBeginning(const NYQ4CommandAllocator* allocator);
     /// False, having reported why, unless it has ended. Then no other thread can commit it until it is given back.
     bool takeForCommit();
-    /// Does nothing to one that has been committed after all.
-    void giveBackUncommitted() {
-        State taken = State::BeingCommitted;
-        state_.compare_exchange_strong(taken, State::Ended);
-    }
+    void giveBackUncommitted() { setState(State::Ended); }
 
     /// From the beginning of encoding until the commit.
     TravikNyxel4CommandAllocator* commandAllocator() const { return allocator_.get(); }
@@ -77,18 +73,10 @@ private:
 class TravikCommitFeedback final : public NYQObject {
 public:
     explicit TravikCommitFeedback(NYQ4CommitOptions options) : options_(std::move(options)) {}
-    /// Once, on the channel's thread for the application's handlers.
-    void deliverOn(TravikChannel& channel);
+    void deliver();
 
 private:
-    /// Made before the commit, as the host may have no memory when the work completes.
-    struct Delivery final : sys::Task::Body {
-        void run() override;
-        Ref<TravikCommitFeedback> feedback;
-    };
-
     NYQ4CommitOptions options_;
-    std::unique_ptr<Delivery> delivery_ = std::make_unique<Delivery>();
 };
 
 class TravikNyxel4CommandQueue : public TravikCommandQueueBase<NYQ4CommandQueue> {

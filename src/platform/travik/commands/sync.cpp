@@ -36,10 +36,7 @@ std::optional<uint16_t> TravikFenceIndices::take() {
 
 void TravikFenceIndices::giveBack(uint16_t index) {
     const std::lock_guard guard(lock_);
-    try {
-        returned_.push_back(index);
-    } catch (const std::bad_alloc&) {  // It is lost: there are many.
-    }
+    returned_.push_back(index);
 }
 
 Ref<TravikNyxelFence> TravikNyxelFence::create(TravikDevice& device) {
@@ -83,16 +80,20 @@ void TravikNyxelEvent::setSignaledValue(uint64_t value) {
     if (const uint64_t reached = signaledValue(); value == 0 && reached != 0) {
         return sys::reportFailure("setSignaledValue(0) has no effect: the value only grows, and is %" PRIu64, reached);
     }
-    TravikChannelList resumed;
+    std::vector<Ref<TravikChannel>> resumed;
     signal(value, resumed);
     TravikChannel::resume(std::move(resumed));
 }
 
-void TravikNyxelEvent::signal(uint64_t value, TravikChannelList& resumed) {
+void TravikNyxelEvent::signal(uint64_t value, std::vector<Ref<TravikChannel>>& resumed) {
     const std::lock_guard guard(lock_);
     value_ = std::max(value_, value);
     signaled_.notify_all();
-    deferred_.moveReached(value_, resumed);
+    const auto first =
+        std::ranges::stable_partition(deferred_, [this](const Deferred& each) { return each.value > value_; }).begin();
+    std::ranges::transform(first, deferred_.end(), std::back_inserter(resumed),
+                           [](Deferred& each) { return std::move(each.channel); });
+    deferred_.erase(first, deferred_.end());
 }
 
 bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) {
@@ -115,7 +116,7 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
 bool TravikNyxelEvent::deferUntil(uint64_t value, TravikChannel& channel) {
     const std::lock_guard guard(lock_);
     if (value_ < value) {
-        deferred_.push(&channel, value);
+        deferred_.push_back({value, &channel});
     }
     return value_ < value;
 }

@@ -64,25 +64,6 @@ private:
     const uint32_t highest_;
 };
 
-/// Queues of the kernel's in their order. Each is in one list at a time, which so needs no memory: the host may have
-/// none when they are to go on.
-class TravikChannelList {
-public:
-    TravikChannelList() = default;
-    TravikChannelList(TravikChannelList&&) = default;
-    ~TravikChannelList();
-
-    bool empty() const { return !first_; }
-    void push(Ref<TravikChannel> channel, uint64_t awaitedValue = 0);
-    Ref<TravikChannel> pop();
-    /// Moves those that await no more than the value to the end of another list.
-    void moveReached(uint64_t value, TravikChannelList& others);
-
-private:
-    Ref<TravikChannel> first_;
-    TravikChannel* last_ = nullptr;
-};
-
 /// Every event is of this class, whether the application may share it or not.
 class TravikNyxelEvent : public NYQSharedEvent {
 public:
@@ -97,7 +78,7 @@ public:
 
     /// Sets the value as setSignaledValue() does, but leaves it to the caller to resume the channels that have waited
     /// for it, which are appended.
-    void signal(uint64_t value, TravikChannelList& resumed);
+    void signal(uint64_t value, std::vector<Ref<TravikChannel>>& resumed);
     /// Resumes the channel once the event has reached the value. False, and nothing is kept, when it has already.
     bool deferUntil(uint64_t value, TravikChannel& channel);
 
@@ -110,10 +91,15 @@ public:
                                                                           uint32_t agentMask) const;
 
 private:
+    struct Deferred {
+        uint64_t value;
+        Ref<TravikChannel> channel;
+    };
+
     mutable std::mutex lock_;
     std::condition_variable signaled_;
     uint64_t value_ = 0;
-    TravikChannelList deferred_;
+    std::vector<Deferred> deferred_;
 };
 
 /// For as long as something waits for an event, which is told if it takes long.

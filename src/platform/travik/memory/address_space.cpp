@@ -31,10 +31,17 @@ constexpr uint64_t kLeastInAdvance = kAddressesInAdvance / 16;
 constexpr uint32_t kResourceIDsInAdvance = 64;
 /// Each can be given out 256 times before the first comes back.
 constexpr size_t kLeastFreedResourceIDs = 128;
+/// More than that go back together.
+constexpr size_t kMostFreedAddresses = 64;
 
 /// In tests, some bytes lie behind any memory, and must not change. Others pay nothing for them.
 uint64_t guardSizeOfFreshMemory() {
     return travikControl().fillFreshMemory ? 256 : 0;
+}
+
+/// An exception ends the process here. If anything were cleaned up in the same function, its text would be lost.
+[[gnu::noinline]] void callOrEnd(const NYQDeallocator& deallocator, void* bytes, uint64_t size) noexcept {
+    deallocator(bytes, size);
 }
 
 void checkGuard(const void* memory, uint64_t size, uint64_t guardSize) {
@@ -70,47 +77,29 @@ TravikMemory::~TravikMemory() {
     if (deallocator_) {
         deallocator_(bytes_, size_);
     }
-    if (deallocation_) {
+    if (applicationsDeallocator_) {
+        std::function<void()> call = [deallocator = std::move(applicationsDeallocator_), bytes = bytes_, size = size_] {
+            callOrEnd(deallocator, bytes, size);
+        };
         TravikDeallocatorsLater* const later = TravikDeallocatorsLater::innermost_;
-        later ? later->add(std::move(deallocation_)) : deallocation_->call();
+        later ? later->calls_.push_back(std::move(call)) : call();
     }
 }
 
 constinit thread_local TravikDeallocatorsLater* TravikDeallocatorsLater::innermost_ = nullptr;
 constinit thread_local bool TravikDeallocating::onThisThread_ = false;
 
-/// An exception ends the process here. If anything were cleaned up in the same function, its text would be lost.
-[[gnu::noinline]] static void callOrEnd(const NYQDeallocator& deallocator, void* bytes, uint64_t size) noexcept {
-    deallocator(bytes, size);
-}
-
-void TravikDeallocation::call() {
-    callOrEnd(std::exchange(deallocator_, nullptr), bytes_, size_);
-}
-
-void TravikDeallocation::run() {
-    const std::unique_ptr<TravikDeallocation> self(this);
-    {
-        const TravikDeallocating deallocating;
-        call();
-    }
-    while (!others_.empty()) {
-        others_.pop().run();
-    }
-    if (told_) {
-        tell_(*told_);
-    }
-}
-
-void TravikDeallocatorsLater::add(std::unique_ptr<TravikDeallocation> deallocation) {
-    first_ ? first_->others_.push(sys::Task(std::move(deallocation))) : first_.swap(deallocation);
-}
-
-void TravikDeallocatorsLater::submit(Ref<NYQObject> told, void (*tell)(NYQObject& told)) {
-    first_->told_ = std::move(told);
-    first_->tell_ = tell;
-    sys::WorkQueue& queue = first_->queue_;
-    queue.async(sys::Task(std::move(first_)));
+void TravikDeallocatorsLater::submit(std::function<void()> last) {
+    sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
+        .async([calls = std::exchange(calls_, {}), last = std::move(last)]() mutable {
+            {
+                const TravikDeallocating deallocating;
+                for (std::function<void()>& call : calls) {
+                    std::exchange(call, nullptr)();
+                }
+            }
+            last();
+        });
 }
 
 template <class F>
@@ -132,9 +121,19 @@ void TravikAllocation::destroy() {
         share.departedAt(resourceID_).size = size_;
         memory.swap(memory_);
         pieces.swap(pieces_);
-        nextUnnoted_ = std::exchange(share.firstUnnoted, this);
-        space_->noteDeparted(share);
+        if (resourceID_ != 0) {
+            share.freedResourceIDs.push_back(TravikResourceTable::successorOf(resourceID_));
+        }
+        if (reservedSize_ != 0) {
+            share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
+        }
+        // Within the lock, so that whoever collects these addresses finds them all.
+        if (reservedStart_ < kOrdinaryStart || share.freedAddresses.size() >= kMostFreedAddresses ||
+            !space_->shares_.mayKeep()) {
+            space_->giveBackAddresses(share);
+        }
     });
+    delete this;
 }
 
 void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
@@ -218,39 +217,12 @@ std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size,
     return std::exchange(share.nextAddress, share.nextAddress + size);
 }
 
-/// Those that the host has no memory to note are left.
-void TravikAddressSpace::giveBack(FreedAddresses& pieces) try {
-    if (!pieces.empty()) {
-        const std::lock_guard guard(lock_);
-        for (; !pieces.empty(); pieces.pop_back()) {
-            const auto [start, size] = pieces.back();
-            zoneOf(start).free(start, size);
-        }
+void TravikAddressSpace::giveBackAddresses(Share& share) {
+    const std::lock_guard guard(lock_);
+    for (const auto& [start, size] : share.freedAddresses) {
+        zoneOf(start).free(start, size);
     }
-} catch (const std::bad_alloc&) {
-}
-
-void TravikAddressSpace::noteDeparted(Share& share) {
-    bool isAwaited = !shares_.mayKeep();
-    try {
-        while (TravikAllocation* const departed = share.firstUnnoted) {
-            if (departed->resourceID_ != 0) {
-                share.freedResourceIDs.push_back(TravikResourceTable::successorOf(departed->resourceID_));
-                departed->resourceID_ = 0;
-            }
-            if (departed->reservedSize_ != 0) {
-                share.freedAddresses.emplace_back(departed->reservedStart_, departed->reservedSize_);
-                isAwaited |= departed->reservedStart_ < kOrdinaryStart;
-            }
-            share.firstUnnoted = departed->nextUnnoted_;
-            delete departed;
-        }
-    } catch (const std::bad_alloc&) {  // The next call goes on.
-    }
-    if (isAwaited || share.freedAddresses.size() >= kMostFreedAddresses) {
-        // Within the lock, so that whoever collects these addresses finds them all.
-        giveBack(share.freedAddresses);
-    }
+    share.freedAddresses.clear();
 }
 
 /// Takes back what the threads have in advance or have not given back yet.
@@ -260,7 +232,7 @@ void TravikAddressSpace::collectAddresses() {
             share.freedAddresses.emplace_back(share.nextAddress, share.endOfAddresses - share.nextAddress);
         }
         share.nextAddress = share.endOfAddresses = 0;
-        noteDeparted(share);
+        giveBackAddresses(share);
     });
 }
 
@@ -300,14 +272,8 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
     const uint64_t reservedSize =
         ZQV::alignUp(pageOffset + std::max<uint64_t>(size, 1), kTravikPageSize) + (pinned ? 0 : kTravikPageSize);
 
-    // Whatever it has by then goes back with it if the host has no memory for the rest. So there must be a share
-    // before.
-    shares_.unguardedOwn();
     auto allocation = Ref<TravikAllocation>::adopt(new TravikAllocation(*this));
     const auto tryAllocate = [&](Share& share) {
-        if (share.firstUnnoted) [[unlikely]] {
-            noteDeparted(share);
-        }
         if (allocation->resourceID_ == 0 && (allocation->resourceID_ = newResourceID(share)) == 0) {
             return false;
         }

@@ -34,29 +34,6 @@ private:
     [[gnu::tls_model("initial-exec")]] static constinit thread_local bool onThisThread_;
 };
 
-/// The application's, for memory of its own. It has all that it takes to be put off, as the host may have no memory
-/// then.
-class TravikDeallocation final : public sys::Task::Body {
-public:
-    TravikDeallocation(NYQDeallocator deallocator, void* bytes, uint64_t size)
-        : deallocator_(std::move(deallocator)), bytes_(bytes), size_(size) {}
-
-    void call();
-
-private:
-    friend class TravikDeallocatorsLater;
-    void run() override;
-
-    NYQDeallocator deallocator_;
-    void* bytes_;
-    uint64_t size_;
-    sys::WorkQueue& queue_ = sys::WorkQueue::global(sys::QualityOfService::UserInitiated);
-    // What follows on the same thread.
-    sys::TaskList others_;
-    Ref<NYQObject> told_;
-    void (*tell_)(NYQObject& told) = nullptr;
-};
-
 /// While it lives, deallocators of the application's that the calling thread sets off are put off. They then run on the
 /// driver's threads. So whoever completes work has one from the beginning to the end of the call: the application may
 /// hold a lock there that its deallocator takes.
@@ -65,23 +42,22 @@ public:
     TravikDeallocatorsLater() : outer_(std::exchange(innermost_, this)) {}
     ~TravikDeallocatorsLater() {
         innermost_ = outer_;
-        if (first_) [[unlikely]] {
-            submit();
+        if (hasAny()) [[unlikely]] {
+            submit([] {});
         }
     }
     TravikDeallocatorsLater(const TravikDeallocatorsLater&) = delete;
 
-    bool hasAny() const { return first_ != nullptr; }
-    /// Those so far. Then `tell` is called with that object.
-    void submit(Ref<NYQObject> told = nullptr, void (*tell)(NYQObject& told) = nullptr);
+    bool hasAny() const { return !calls_.empty(); }
+    /// Those so far, and then `last`.
+    void submit(std::function<void()> last);
 
 private:
     friend class TravikMemory;
-    void add(std::unique_ptr<TravikDeallocation> deallocation);
 
     [[gnu::tls_model("initial-exec")]] static constinit thread_local TravikDeallocatorsLater* innermost_;
     TravikDeallocatorsLater* const outer_;
-    std::unique_ptr<TravikDeallocation> first_;  ///< It has the others.
+    std::vector<std::function<void()>> calls_;
 };
 
 class TravikMemory final : public NYQObject {
@@ -94,16 +70,13 @@ public:
 
     uint8_t* bytes() const { return bytes_; }
     uint64_t size() const { return size_; }
-    void setApplicationsDeallocator(NYQDeallocator deallocator) {
-        deallocation_ =
-            deallocator ? std::make_unique<TravikDeallocation>(std::move(deallocator), bytes_, size_) : nullptr;
-    }
+    void setApplicationsDeallocator(NYQDeallocator deallocator) { applicationsDeallocator_ = std::move(deallocator); }
 
 private:
     uint8_t* bytes_;
     uint64_t size_;
     NYQDeallocator deallocator_;  ///< The driver's, for memory that it has allocated.
-    std::unique_ptr<TravikDeallocation> deallocation_;
+    NYQDeallocator applicationsDeallocator_;
 };
 
 /// GPU addresses with contiguous memory behind them. The range keeps that memory readable.
@@ -159,7 +132,6 @@ private:
     uint64_t reservedSize_ = 0;
     Ref<TravikMemory> memory_;
     Pieces pieces_;  ///< By GPU address; guarded by the share's lock.
-    TravikAllocation* nextUnnoted_ = nullptr;
 };
 
 /// Thread-safe. Each thread has a share of its own: addresses and identifiers that it took in advance, and the list of
@@ -203,16 +175,7 @@ private:
         std::string label;
     };
 
-    static constexpr size_t kMostFreedAddresses = 64;
-
     struct Share {
-        Share() { freedAddresses.reserve(kMostFreedAddresses); }
-        ~Share() {
-            while (firstUnnoted) {
-                delete std::exchange(firstUnnoted, firstUnnoted->nextUnnoted_);
-            }
-        }
-
         /// For small allocations, one after the other.
         uint64_t nextAddress = 0;
         uint64_t endOfAddresses = 0;
@@ -221,23 +184,18 @@ private:
         uint32_t nextResourceID = 0;
         uint32_t endOfResourceIDs = 0;
         std::deque<uint32_t> freedResourceIDs;
-        /// Those that have gone, and whose addresses and identifiers are not noted yet. Only while the host has no
-        /// memory for that, any stay here.
-        TravikAllocation* firstUnnoted = nullptr;
         std::map<uint64_t, TravikAllocation*> byAddress;
         uint64_t allocatedBytes = 0;
         std::array<Departed, 256> departed;  ///< Those that went last, by the low bits of the ID.
 
         Departed& departedAt(uint32_t resourceID);
     };
-    using FreedAddresses = decltype(Share::freedAddresses);
 
     std::optional<uint64_t> reserve(Share& share, uint64_t size, const Placement& placement);
     bool reserveInAdvance(Share& share, uint64_t size);
     std::optional<uint64_t> reserveInCommon(uint64_t size, const Placement& placement);
     uint32_t newResourceID(Share& share);
-    void giveBack(FreedAddresses& pieces);
-    void noteDeparted(Share& share);
+    void giveBackAddresses(Share& share);
     void collectAddresses();
     RangeAllocator& zoneOf(uint64_t address);
 

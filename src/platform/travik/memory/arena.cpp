@@ -2,8 +2,6 @@
 
 #include "support/zqvs_math.h"
 
-#include <new>
-
 namespace nyxel {
 namespace {
 
@@ -18,18 +16,9 @@ TravikArena::TravikArena(Ref<TravikNyxelBuffer> backing, RangeAllocator::Packing
     : backing_(std::move(backing)),
       addresses_(backing_->gpuAddress(), backing_->gpuAddress() + backing_->length(), packing) {}
 
-TravikArena::~TravikArena() {
-    for (TravikSubResource* piece = unnoted_; piece;) {
-        delete std::exchange(piece, piece->nextUnnoted_);
-    }
-}
-
 Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) {
-    giveBackUnnoted();
     size = atLeastOne(size);
     alignment = atLeastOne(alignment);
-    // What needs memory of the host's comes before the room is taken.
-    auto piece = Ref<TravikSubResource>::adopt(new TravikSubResource(*this));
     std::atomic<uint64_t>& usedSize = ownUsedSize();
     std::optional<uint64_t> address = takeKept(size, alignment);
     const auto takeFree = [&] {
@@ -47,8 +36,8 @@ Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) 
         return nullptr;
     }
     usedSize += size;
-    piece->place(*address - backing_->gpuAddress(), size, true);
-    return piece;
+    return Ref<TravikSubResource>::adopt(
+        new TravikSubResource(*this, *address - backing_->gpuAddress(), size, /*isTaken=*/true));
 }
 
 std::optional<uint64_t> TravikArena::takeKept(uint64_t size, uint64_t alignment) {
@@ -91,7 +80,6 @@ void TravikArena::collectKeptPieces() {
     });
 }
 
-/// Without memory for the note, it throws and has done nothing.
 void TravikArena::free(Piece piece) {
     std::atomic<uint64_t>& usedSize = ownUsedSize();
     if (!ofThreads_ || !keep(piece)) {
@@ -106,50 +94,24 @@ void TravikArena::free(Piece piece) {
     usedSize -= piece.size;  // Last, as a pool lets go of an arena without any.
 }
 
-void TravikArena::giveBack(TravikSubResource& piece) {
-    try {
-        free({backing_->gpuAddress() + piece.offset_, piece.size_});
-    } catch (const std::bad_alloc&) {
-        piece.nextUnnoted_ = unnoted_;
-        while (!unnoted_.compare_exchange_weak(piece.nextUnnoted_, &piece)) {
-        }
-        return;
-    }
-    delete &piece;
-}
-
-void TravikArena::giveBackUnnoted() {
-    if (unnoted_.load(std::memory_order_relaxed)) [[unlikely]] {
-        for (TravikSubResource* piece = unnoted_.exchange(nullptr); piece;) {
-            giveBack(*std::exchange(piece, piece->nextUnnoted_));
-        }
-    }
-}
-
 Ref<TravikSubResource> TravikArena::allocateAt(uint64_t offset, uint64_t size, uint64_t alignment) {
-    giveBackUnnoted();
     size = atLeastOne(size);
-    auto piece = Ref<TravikSubResource>::adopt(new TravikSubResource(*this));
     const std::lock_guard guard(lock_);
     if (offset % atLeastOne(alignment) != 0 || !addresses_.allocateAt(backing_->gpuAddress() + offset, size)) {
         return nullptr;
     }
     usedSize_ += size;
-    piece->place(offset, size, true);
-    return piece;
+    return Ref<TravikSubResource>::adopt(new TravikSubResource(*this, offset, size, /*isTaken=*/true));
 }
 
 Ref<TravikSubResource> TravikArena::placeAt(uint64_t offset, uint64_t size, uint64_t alignment) {
     if (offset % atLeastOne(alignment) != 0 || !ZQV::rangeFits(offset, size, backing_->length())) {
         return nullptr;
     }
-    auto piece = Ref<TravikSubResource>::adopt(new TravikSubResource(*this));
-    piece->place(offset, size, false);
-    return piece;
+    return Ref<TravikSubResource>::adopt(new TravikSubResource(*this, offset, size, /*isTaken=*/false));
 }
 
 uint64_t TravikArena::usedSize() {
-    giveBackUnnoted();
     if (ofThreads_) {
         // While others take and free pieces, the sum may miss one of the two.
         return static_cast<uint64_t>(std::clamp<int64_t>(static_cast<int64_t>(ofThreads_->usedSize.sum(0)), 0,
@@ -159,7 +121,6 @@ uint64_t TravikArena::usedSize() {
 }
 
 uint64_t TravikArena::maxAvailableSize(uint64_t alignment) {
-    giveBackUnnoted();
     if (ofThreads_) {
         collectKeptPieces();
     }
@@ -167,9 +128,10 @@ uint64_t TravikArena::maxAvailableSize(uint64_t alignment) {
     return addresses_.largestFreePiece(atLeastOne(alignment));
 }
 
-void TravikSubResource::destroy() {
-    const Hold arena = std::move(heldArena_);  // It may go with its last piece.
-    isTaken_ ? arena_->giveBack(*this) : delete this;
+TravikSubResource::~TravikSubResource() {
+    if (isTaken_) {
+        arena_->free({arena_->backing_->gpuAddress() + offset_, size_});
+    }
 }
 
 }  // namespace nyxel

@@ -16,7 +16,6 @@ class TravikArena final : public NYQObject {
 public:
     explicit TravikArena(Ref<TravikNyxelBuffer> backing,
                          RangeAllocator::Packing packing = RangeAllocator::Packing::Loose);
-    ~TravikArena() override;
 
     Ref<TravikSubResource> allocate(uint64_t size, uint64_t alignment);
     Ref<TravikSubResource> allocateAt(uint64_t offset, uint64_t size, uint64_t alignment);
@@ -65,16 +64,12 @@ private:
     bool keep(Piece piece);
     void collectKeptPieces();
     void free(Piece piece);
-    void giveBack(TravikSubResource& piece);
-    void giveBackUnnoted();
 
     Ref<TravikNyxelBuffer> backing_;
     mutable sys::UnfairLock lock_;
     RangeAllocator addresses_;
     std::atomic<uint64_t> usedSize_ = 0;
     std::unique_ptr<ThreadShares> ofThreads_;  ///< Null unless letThreadsKeepPieces() was called.
-    /// Those that have gone while the host had no memory to note their room. It counts as used until somebody asks.
-    std::atomic<TravikSubResource*> unnoted_ = nullptr;
     // Of an arena in a pool.
     std::shared_ptr<Returns> returns_;
     bool hasReturns_ = false;            ///< Named there already,
@@ -91,20 +86,15 @@ public:
 
 private:
     friend class TravikArena;
-    explicit TravikSubResource(TravikArena& arena) : heldArena_(&arena), arena_(&arena) {}
-    void place(uint64_t offset, uint64_t size, bool isTaken) {
-        offset_ = offset;
-        size_ = size;
-        isTaken_ = isTaken;
-    }
-    void destroy() override;
+    TravikSubResource(TravikArena& arena, uint64_t offset, uint64_t size, bool isTaken)
+        : heldArena_(&arena), arena_(&arena), offset_(offset), size_(size), isTaken_(isTaken) {}
+    ~TravikSubResource() override;
 
-    Hold heldArena_;
-    TravikArena* arena_;
-    uint64_t offset_ = 0;
-    uint64_t size_ = 0;
-    bool isTaken_ = false;  ///< From the arena, to which it goes back.
-    TravikSubResource* nextUnnoted_ = nullptr;
+    const Hold heldArena_;
+    TravikArena* const arena_;
+    const uint64_t offset_;
+    const uint64_t size_;
+    const bool isTaken_;  ///< From the arena, to which it goes back.
 };
 
 }  // namespace nyxel

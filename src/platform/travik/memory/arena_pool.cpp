@@ -28,11 +28,6 @@ Ref<TravikSubResource> TravikArenaPool::allocate(uint64_t size, NYQResourceOptio
 }
 
 void TravikArenaPool::add(Ref<TravikArena> arena) {
-    for (std::vector<TravikArena*>& open : open_[arena->backing().resourceOptions()]) {
-        if (open.capacity() <= arenas_.size()) {  // So that no arena needs memory to be opened again.
-            open.reserve(2 * arenas_.size() + 1);
-        }
-    }
     arenas_.push_back(arena);
     arena->returns_ = returns_;
     open(*arena);
@@ -68,7 +63,7 @@ void TravikArenaPool::reopenArenas() {
     }
 }
 
-std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() try {
+std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() {
     const auto firstUnused = std::ranges::stable_partition(arenas_, [](const Ref<TravikArena>& arena) {
                                  return arena->usedSize() != 0;
                              }).begin();
@@ -83,13 +78,6 @@ std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() try {
         }
     }
     return unused;
-} catch (const std::bad_alloc&) {  // The host has none for the list, and they stay until the next time.
-    return {};
-}
-
-void TravikArenaPool::letGoOfAll() {
-    open_.clear();
-    arenas_.clear();
 }
 
 }  // namespace nyxel

@@ -21,8 +21,6 @@ public:
     void add(Ref<TravikArena> arena);
     /// Those that hold nothing leave the pool.
     std::vector<Ref<TravikArena>> takeUnused();
-    /// For a device that goes: nothing may be called after this. What is still in use keeps its arena.
-    void letGoOfAll();
 
 private:
     /// Requests of up to 256 bytes, 512 bytes, and so on.

@@ -6,7 +6,6 @@
 #include <sys/mman.h>
 
 #include <cstring>
-#include <new>
 
 namespace nyxel {
 namespace {
@@ -17,7 +16,7 @@ constexpr uint64_t kFewAddresses = 512 * ZQV::KiB;
 
 }  // namespace
 
-void* TravikHostMemory::take(uint64_t size, bool isScarce) {
+void* TravikHostMemory::take(uint64_t size) {
     const auto takeFree = [&] { return reinterpret_cast<void*>(free_.allocate(size, kTravikPageSize).value_or(0)); };
     {
         const std::lock_guard guard(lock_);
@@ -25,12 +24,13 @@ void* TravikHostMemory::take(uint64_t size, bool isScarce) {
             return memory;
         }
     }
-    Piece piece = map(isScarce ? size : std::max(size, leastMapped_));
+    Piece piece = map(std::max(size, leastMapped_));
     if (piece.end == 0 && (piece = map(size)).end == 0) {
         return nullptr;
     }
     const std::lock_guard guard(lock_);
-    return note(piece) ? takeFree() : nullptr;
+    free_.free(piece.start, piece.end - piece.start);
+    return takeFree();
 }
 
 TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
@@ -51,36 +51,20 @@ TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
     return {};
 }
 
-/// Notes free addresses, and returns the whole piece that they have become a part of. Nothing if the host has no memory
-/// for the note; then they go back.
-std::optional<TravikHostMemory::Piece> TravikHostMemory::note(Piece piece) {
-    try {
-        return free_.free(piece.start, piece.end - piece.start);
-    } catch (const std::bad_alloc&) {
-        munmap(reinterpret_cast<void*>(piece.start), piece.end - piece.start);
-        return std::nullopt;
-    }
-}
-
-void TravikHostMemory::giveBack(void* memory, uint64_t size, bool isScarce) {
-    // Without an allocation, as the host may have nothing to give.
-    if (isScarce && size >= kFewAddresses && munmap(memory, size) == 0) {
-        return;
-    }
+void TravikHostMemory::giveBack(void* memory, uint64_t size) {
     if (madvise(memory, size, MADV_DONTNEED) != 0) {
         std::memset(memory, 0, size);  // The application has locked all memory.
     }
-    const auto start = reinterpret_cast<uintptr_t>(memory);
-    std::optional<Piece> piece;
+    Piece piece;
     {
         const std::lock_guard guard(lock_);
-        piece = note({start, start + size});
-        if (!piece || piece->end - piece->start < kMostFreeAddresses) {
+        piece = free_.free(reinterpret_cast<uintptr_t>(memory), size);
+        if (piece.end - piece.start < kMostFreeAddresses) {
             return;
         }
-        free_.allocateAt(piece->start, piece->end - piece->start);
+        free_.allocateAt(piece.start, piece.end - piece.start);
     }
-    unmap(*piece);
+    unmap(piece);
 }
 
 /// The piece is taken. It is free again if the host refuses it.
@@ -90,7 +74,7 @@ bool TravikHostMemory::unmap(Piece piece) {
         return true;
     }
     const std::lock_guard guard(lock_);
-    note(piece);
+    free_.free(piece.start, size);
     return false;
 }
 

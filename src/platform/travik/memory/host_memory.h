@@ -15,11 +15,10 @@ public:
     /// `leastMapped` is taken at a time. `advice` tells the host how the memory will be used.
     TravikHostMemory(uint64_t leastMapped, int advice) : leastMapped_(leastMapped), advice_(advice) {}
 
-    // While the host has no more to give, no addresses are kept but those of small pieces.
-
     /// Aligned as the GPU's pages. Null when the host has no such memory.
-    void* take(uint64_t size, bool isScarce);
-    void giveBack(void* memory, uint64_t size, bool isScarce);
+    void* take(uint64_t size);
+    void giveBack(void* memory, uint64_t size);
+    /// For when the host has no more to give.
     void giveBackAddresses();
 
 private:
@@ -27,7 +26,6 @@ private:
 
     Piece map(uint64_t size) const;
     bool unmap(Piece piece);
-    std::optional<Piece> note(Piece piece);
 
     const uint64_t leastMapped_;
     const int advice_;

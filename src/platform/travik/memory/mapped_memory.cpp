@@ -14,14 +14,11 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <bit>
 #include <cstring>
 #include <map>
-#include <new>
 #include <optional>
 #include <ranges>
-#include <thread>
 
 namespace nyxel {
 namespace {
@@ -99,10 +96,9 @@ public:
     }
 
     bool hasTooMuchSmallMemory() const { return costOfSmall_ > kMostKeptPerThread; }
-    bool hasTooMuchOtherMemory() const { return costOfOther_ > kMostKeptPerThread; }
     /// The older half of what is there in plenty. None of it is small.
     void takeSurplus(MappingsBySize& surplus) {
-        while (hasTooMuchOtherMemory()) {
+        while (costOfOther_ > kMostKeptPerThread) {
             const auto most = std::max_element(
                 bySize_.lower_bound(kSmallMemorySize), bySize_.end(),
                 [](const auto& one, const auto& other) { return one.second.cost < other.second.cost; });
@@ -120,7 +116,7 @@ public:
 
     void takeAll(MappingsBySize& all) {
         costOfSmall_ = costOfOther_ = 0;
-        all.swap(bySize_);  // Without an allocation, as the host may have nothing to give.
+        all.swap(bySize_);
     }
 
 private:
@@ -133,7 +129,7 @@ private:
         auto& [size, mappings] = from;
         const auto end = mappings.all.begin() + static_cast<ptrdiff_t>(count);
         std::vector<Mappings::Each>& others = to[size].all;
-        others.insert(others.end(), mappings.all.begin(), end);  // The host may have no memory for it.
+        others.insert(others.end(), mappings.all.begin(), end);
         std::for_each(mappings.all.begin(), end, [&](const Mappings::Each& each) {
             mappings.cost -= each.cost;
             costOfAll(size) -= each.cost;
@@ -161,35 +157,8 @@ struct HostMemory {
     static TravikHostMemory& of(uint64_t size) { return size > kLargeMemorySize ? shared().large : shared().small; }
 };
 
-/// Lives while memory is on its way between the host and the threads, where nobody would find it.
-class OnTheWay {
-public:
-    OnTheWay() { ++count_; }
-    ~OnTheWay() { --count_; }
-    OnTheWay(const OnTheWay&) = delete;
-
-    /// For one thread at a time. Those that begin meanwhile are counted elsewhere, as there may always be some; twice,
-    /// for one that has chosen its count and not raised it yet.
-    static void awaitAll() {
-        for (int i = 0; i < 2; ++i) {
-            const std::atomic<int>& earlier = counts_[current_.fetch_xor(1)];
-            while (earlier != 0) {  // Asleep, so that they go on, whatever their priority.
-                std::this_thread::sleep_for(std::chrono::microseconds(20));
-            }
-        }
-    }
-
-private:
-    static inline std::array<std::atomic<int>, 2> counts_{};
-    static inline std::atomic<unsigned> current_ = 0;
-    static inline const sys::InForkedProcess inForkedProcess_{[] { counts_[0] = counts_[1] = 0; }};
-
-    std::atomic<int>& count_ = counts_[current_];
-};
-
 /// What threads have kept.
 void returnToHost(MappingsBySize mappings) {
-    const bool isScarce = !keptMemory().mayKeep();
     for (auto& [size, each] : mappings) {
         // Neighbours go in one piece.
         std::ranges::sort(each.all, {}, &Mappings::Each::memory);
@@ -200,7 +169,7 @@ void returnToHost(MappingsBySize mappings) {
                 end += size;
             }
             setInUse({memory, end}, true);
-            HostMemory::of(size).giveBack(memory, end - memory, isScarce);
+            HostMemory::of(size).giveBack(memory, end - memory);
         }
     }
 }
@@ -226,20 +195,11 @@ std::optional<uint64_t> clearTouchedPages(std::span<uint8_t> memory) {
     return touched;
 }
 
-/// The host may have no memory for what is noted while other memory goes back. Then the rest waits for the next time.
-void unlessRefused(sys::FunctionRef<void()> action) {
-    try {
-        action();
-    } catch (const std::bad_alloc&) {
-    }
-}
-
 template <class Take>
 void returnFromAll(Take take) {
-    const OnTheWay unneeded;
     for (size_t place = 0; place < KeptByThreads::kPlaces; ++place) {
         MappingsBySize mappings;
-        unlessRefused([&] { keptMemory().with(place, [&](Kept& kept) { take(kept, mappings); }); });
+        keptMemory().with(place, [&](Kept& kept) { take(kept, mappings); });
         returnToHost(std::move(mappings));
     }
 }
@@ -271,59 +231,34 @@ TravikMapping TravikMapMemory(uint64_t size) {
         std::memset(kept, 0, mapped < kSmallMemorySize ? size : 0);
         return mapping;
     }
-    const auto takeFromHost = [&] {
-        const OnTheWay fresh;
-        mapping.memory = HostMemory::of(mapped).take(mapped, !keptMemory().mayKeep());
-    };
-    takeFromHost();
+    mapping.memory = HostMemory::of(mapped).take(mapped);
     if (!mapping.memory) {
-        struct Search : sys::ProcessLock<std::mutex> {};  // A fork waits for it, so that threads of its child may keep.
-        const std::lock_guard guard(sys::onlyOne<Search>());
-        keptMemory().whileNobodyKeeps([&] {
-            TravikTrimMappedMemory(true);
-            OnTheWay::awaitAll();
-            HostMemory::shared().small.giveBackAddresses();
-            HostMemory::shared().large.giveBackAddresses();
-            takeFromHost();
-        });
+        TravikTrimMappedMemory(true);
+        HostMemory::shared().small.giveBackAddresses();
+        HostMemory::shared().large.giveBackAddresses();
+        mapping.memory = HostMemory::of(mapped).take(mapped);
     }
     return mapping;
 }
 
 void TravikUnmapMemory(const TravikMapping& mapping) {
     const std::span memory(static_cast<uint8_t*>(mapping.memory), mappedSize(mapping.size));
-    std::optional<OnTheWay> onItsWay;
+    const std::optional<uint64_t> touched = clearTouchedPages(memory);
+    if (!touched) {
+        return HostMemory::of(memory.size()).giveBack(memory.data(), memory.size());
+    }
     MappingsBySize surplus;
-    bool isKept = false;
     bool hasTooMuch = false;
-    const auto keep = [&](Kept& kept, uint64_t touched) {
-        if (!keptMemory().mayKeep()) {
-            return;
-        }
-        kept.keep(memory.size(), {memory.data(), costOf(memory.size(), touched)});
-        isKept = true;
+    keptMemory().with(mapping.place, [&](Kept& kept) {
+        kept.keep(memory.size(), {memory.data(), costOf(memory.size(), *touched)});
         setInUse(memory, false);
         hasTooMuch = kept.hasTooMuchSmallMemory();
-        if (kept.hasTooMuchOtherMemory()) {
-            onItsWay.emplace();
-            kept.takeSurplus(surplus);
-        }
-    };
-    unlessRefused([&] {
-        if (const std::optional<uint64_t> touched = clearTouchedPages(memory)) {
-            keptMemory().with(mapping.place, [&](Kept& kept) { keep(kept, *touched); });
-        }
-        if (hasTooMuch) {
-            trimSoon();
-        }
+        kept.takeSurplus(surplus);
     });
-    if (!isKept) {
-        onItsWay.emplace();
-        HostMemory::of(memory.size()).giveBack(memory.data(), memory.size(), !keptMemory().mayKeep());
+    if (hasTooMuch) {
+        trimSoon();
     }
-    if (!surplus.empty()) {
-        returnToHost(std::move(surplus));
-    }
+    returnToHost(std::move(surplus));
 }
 
 void TravikTrimMappedMemory(bool all) {

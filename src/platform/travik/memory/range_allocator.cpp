@@ -56,7 +56,7 @@ bool RangeAllocator::allocateAt(uint64_t start, uint64_t size) {
 void RangeAllocator::take(FreeRun& run, Piece piece) {
     if (run.start < piece.start) {
         if (piece.end < run.end) {
-            addRun(piece.end, run.end, &run);  // First, as the host may have no memory for it.
+            addRun(piece.end, run.end, &run);
         }
         resizeRun(run, run.start, piece.start);
     } else if (piece.end < run.end) {

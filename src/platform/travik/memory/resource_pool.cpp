@@ -57,7 +57,7 @@ void TravikNyxelResourcePool::trim() {
 }
 
 void TravikNyxelResourcePool::purge() {
-    idle_.letGoOfAll();
+    idle_.takeAll();
 }
 
 }  // namespace nyxel

@@ -75,14 +75,6 @@ void TravikNyxelCommandBufferStorage::moveObjectsTo(std::vector<Hold>& others) {
     }
 }
 
-size_t TravikNyxelCommandBufferStorage::objectCount() const {
-    size_t count = objectList.size() + residencySets.sets().size();
-    for (const auto& other : absorbed_) {
-        count += other->objectCount();
-    }
-    return count;
-}
-
 void TravikNyxelCommandBufferStorage::releaseObjects() {
     // The last that was taken goes back first. So a later command buffer that does the same finds the same memory, and
     // each thread that encodes a part of it finds what it wrote before.
@@ -125,25 +117,16 @@ uint64_t TravikNyxelCommandBufferStorage::allocatedSize() const {
            poolBytes_.load(std::memory_order_relaxed);
 }
 
-void TravikNyxelCommandBufferStorage::returnTo(const Position& position) {
-    kernelCommands.current = kernelCommands.start + position.commandBytes;
-    segments_.resize(position.segmentCount);
-    encoderSegmentCount_ = position.encoderSegmentCount;
-    bracketOpen_ = false;
-    resourceList.entries_.resize(position.resourceCount);
-    resourceList.startCommandAt(position.firstResource);
-}
-
 void TravikNyxelCommandBufferStorage::beginBracket(const void* start, bool isEncoderSegment) {
     if (bracketOpen_) {
         travikControl().reportViolation("brackets do not pair up: %s begins inside %s", bracketName(isEncoderSegment),
                                         bracketName(segments_.back().isEncoderSegment));
         segments_.pop_back();
     }
+    bracketOpen_ = true;
     segments_.push_back({.offset = static_cast<uint32_t>(static_cast<const uint8_t*>(start) - kernelCommands.start),
                          .firstResource = resourceList.start_,
                          .isEncoderSegment = isEncoderSegment});
-    bracketOpen_ = true;
 }
 
 void TravikNyxelCommandBufferStorage::endBracket(const void* end, bool isEncoderSegment) {
@@ -185,14 +168,13 @@ void TravikNyxelCommandBufferStorage::allocResourceAtIndex(uint32_t index) {
     } else {
         recycle(keptPoolBuffers_);
     }
-    if (Ref taken = source->takeBuffer(travikControl().poolBufferSize[index], std::move(kept))) {
-        TravikNyxelBuffer& buffer = *taken;
+    if (Ref buffer = source->takeBuffer(travikControl().poolBufferSize[index], std::move(kept))) {
+        auto* start = static_cast<uint8_t*>(buffer->contents());
+        resourceInfo[index] = {buffer->gpuAddress(), start, start + buffer->length(), start, buffer.get()};
+        poolBytes_.fetch_add(buffer->length(), std::memory_order_relaxed);
         const bool isDevices = pools_ == &device_.hwResourcePools();
         poolBuffers_.push_back(
-            {source.get(), isDevices ? nullptr : source, std::move(taken), TravikNyxelResourcePool::ownPlace()});
-        poolBytes_.fetch_add(buffer.length(), std::memory_order_relaxed);
-        auto* start = static_cast<uint8_t*>(buffer.contents());
-        resourceInfo[index] = {buffer.gpuAddress(), start, start + buffer.length(), start, &buffer};
+            {source.get(), isDevices ? nullptr : source, std::move(buffer), TravikNyxelResourcePool::ownPlace()});
     }
 }
 

@@ -79,10 +79,9 @@ public:
 
     /// Empties the storage for a new command buffer.
     void begin(const TravikResourcePools& pools, bool retainedReferences);
-    /// Hands over what is held of the application's, of which there is no more than objectCount(). The rest can then
-    /// go, while its handlers still have what they read.
+    /// Hands over what is held of the application's. The rest can then go, while its handlers still have what they
+    /// read.
     void moveObjectsTo(std::vector<Hold>& others);
-    size_t objectCount() const;
     /// Lets go of pool buffers, objects and what was absorbed, once the GPU has no more use for them.
     void releaseResources();
     /// The same, but pool buffers that can be used again stay for the next command buffer.
@@ -95,21 +94,6 @@ public:
     uint64_t allocatedSize() const;
 
     // Kernel commands.
-
-    /// How far commands are written, while no bracket is open.
-    struct Position {
-        size_t commandBytes;
-        size_t segmentCount;
-        uint32_t encoderSegmentCount;
-        size_t resourceCount;
-        uint32_t firstResource;
-    };
-    Position position() const {
-        return {kernelCommands.used(), segments_.size(), encoderSegmentCount_, resourceList.entries_.size(),
-                resourceList.start_};
-    }
-    /// Forgets what was written since, and the open bracket.
-    void returnTo(const Position& position);
 
     void beginBracket(const void* start, bool isEncoderSegment);
     void endBracket(const void* end, bool isEncoderSegment);
@@ -141,8 +125,8 @@ public:
     NYQResourceList* retainedResourceList() { return retainedReferences_ ? &objectList : nullptr; }
     bool absorb(TravikNyxelCommandBufferStorage& other, std::span<const TravikResourceListEntry> entries);
 
-    bool isSubmitted() const { return submitted_; }
-    void markSubmitted() { submitted_ = true; }
+    /// False for a storage that was submitted before.
+    bool markSubmitted() { return !std::exchange(submitted_, true); }
     /// Somebody still reads the pool buffers after completion, so they must not be used again.
     void disownPoolBuffers();
 

@@ -204,12 +204,7 @@ class TravikResource : public Interface {
 public:
     TravikResourceRecord _res;
 
-    ~TravikResource() override {
-        try {
-            _res.rememberLabel(this->label());
-        } catch (const std::bad_alloc&) {  // Only a report would name it.
-        }
-    }
+    ~TravikResource() override { _res.rememberLabel(this->label()); }
 
     bool initWithDevice(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args) {
         return finishInit(_res.initWithArgs(device, options, args));
