@@ -63,7 +63,9 @@ bool hasRoomForThreads(uint64_t count) {
 }
 
 /// Its threads take work in the order submitted, while fewer of them run than there are processors. What is urgent has
-/// as many threads to itself. One more watches the others as long as there is work that none may take.
+/// as many threads to itself, and never few: a small machine's processors can be shared, but who waits for a thread
+/// waits until a handler of the application's has returned. One more watches the others as long as there is work that
+/// none may take.
 class ThreadPool {
 public:
     static ThreadPool& shared() { return onlyOne<ThreadPool>(); }
@@ -144,7 +146,9 @@ private:
 
     /// How much of a lane's work threads may begin now.
     size_t startableIn(const Lane& lane) const {
-        return std::min<size_t>(lane.ready.size(), std::max(processors_ - lane.running, 0));
+        constexpr int kLeastForUrgent = 16;
+        const int threads = &lane == &lanes_.front() ? std::max(processors_, kLeastForUrgent) : processors_;
+        return std::min<size_t>(lane.ready.size(), std::max(threads - lane.running, 0));
     }
 
     /// Sees to it that enough threads are on their way to the work. When the host has none to give, the work is left to

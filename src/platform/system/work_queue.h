@@ -1,5 +1,5 @@
 // Work queues and groups. One pool of threads serves them: as many as there are processors, not counting those that
-// wait for others, and as many again for what is urgent.
+// wait for others, and as many again for what is urgent, or at least 16.
 #pragma once
 
 #include "platform/system/lock.h"
