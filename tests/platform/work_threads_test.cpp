@@ -69,14 +69,30 @@ TEST(WorkThreads, TakeThePlaceOfThoseThatWait) {
     EXPECT_LE(threadsThatServe(2000), 2 * kProcessors) << "once nobody waits any longer";
 }
 
-TEST(WorkThreads, DoNotTakeOverARealTimePriority) {
+/// The thread that starts them has a processor to itself, and may block signals later.
+TEST(WorkThreads, TakeNothingOverFromTheThreadThatStartsThem) {
     test::runInChildProcess([] {
-        const sched_param lowest{.sched_priority = sched_get_priority_min(SCHED_FIFO)};
-        pthread_setschedparam(pthread_self(), SCHED_FIFO, &lowest);  // Or it shows nothing, where that is not allowed.
+        cpu_set_t ofMain, own;
+        sched_getaffinity(0, sizeof ofMain, &ofMain);
         int policy = -1;
-        WorkQueue::global().async([&] { policy = sched_getscheduler(0); });
+        sigset_t blocked;
+        std::thread([&] {
+            const sched_param lowest{.sched_priority = sched_get_priority_min(SCHED_FIFO)};
+            pthread_setschedparam(pthread_self(), SCHED_FIFO, &lowest);  // Or it shows nothing, where that is refused.
+            CPU_ZERO(&own);
+            CPU_SET(sched_getcpu(), &own);
+            sched_setaffinity(0, sizeof own, &own);
+            WorkQueue::global().async([&] {
+                policy = sched_getscheduler(0);
+                sched_getaffinity(0, sizeof own, &own);
+                pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+            });
+        }).join();
         waitUntilIdle();
         EXPECT_EQ(policy, SCHED_OTHER);
+        EXPECT_TRUE(CPU_EQUAL(&own, &ofMain));
+        EXPECT_TRUE(sigismember(&blocked, SIGTERM));
+        EXPECT_FALSE(sigismember(&blocked, SIGSEGV));
     });
 }
 

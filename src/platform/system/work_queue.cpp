@@ -8,6 +8,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 #include <memory>
 #include <system_error>
@@ -275,9 +276,9 @@ private:
 
 thread_local ThreadPool::Worker* ThreadPool::self_ = nullptr;
 
-/// A thread begins with the priority of the one that has started it. But what it is for may take long, and belongs to
-/// everybody.
-void leaveRealTimePriority() {
+/// A thread begins with the priority and the processors of the one that has started it. But what it is for may take
+/// long, and belongs to everybody.
+void leaveSettingsOfStarter() {
     int policy = SCHED_OTHER;
     sched_param priority{};
     pthread_getschedparam(pthread_self(), &policy, &priority);
@@ -285,7 +286,30 @@ void leaveRealTimePriority() {
         priority.sched_priority = 0;
         pthread_setschedparam(pthread_self(), SCHED_OTHER, &priority);
     }
+    cpu_set_t ofMain;
+    if (sched_getaffinity(getpid(), sizeof ofMain, &ofMain) == 0) {
+        sched_setaffinity(0, sizeof ofMain, &ofMain);
+    }
 }
+
+/// While it lives, a thread that the caller starts begins without the signals that the host may deliver to any thread.
+/// The application waits for them on its own, and may block them there only after it has made its device.
+class WithoutSignals {
+public:
+    WithoutSignals() {
+        sigset_t signals;
+        sigfillset(&signals);
+        for (const int ofThread : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) {
+            sigdelset(&signals, ofThread);
+        }
+        pthread_sigmask(SIG_SETMASK, &signals, &before_);
+    }
+    ~WithoutSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+    WithoutSignals(const WithoutSignals&) = delete;
+
+private:
+    sigset_t before_;
+};
 
 }  // namespace
 
@@ -295,10 +319,11 @@ bool startThread(void (*body)()) {
         return false;
     }
     const auto run = [](void* function) -> void* {
-        leaveRealTimePriority();
+        leaveSettingsOfStarter();
         reinterpret_cast<void (*)()>(function)();
         return nullptr;
     };
+    const WithoutSignals withoutSignals;
     pthread_t thread{};
     return pthread_create(&thread, nullptr, run, reinterpret_cast<void*>(body)) == 0 && pthread_detach(thread) == 0;
 }
