@@ -84,7 +84,7 @@ static_assert(sizeof(ScanRequest) == 96);
 /// Nothing when the kernel does not know the request.
 std::optional<bool> scanRuns(int pageMap, std::span<uint8_t> memory, Visitor visit) {
     constexpr auto kScan = _IOWR('f', 16, ScanRequest);
-    std::array<ScanRequest::Run, 32> runs;
+    std::array<ScanRequest::Run, 32> runs{};  // Valgrind doesn't know that the kernel fills it.
     ScanRequest request{.end = reinterpret_cast<uintptr_t>(memory.data()) + memory.size(),
                         .reached = reinterpret_cast<uintptr_t>(memory.data()),
                         .runs = reinterpret_cast<uintptr_t>(runs.data()),
