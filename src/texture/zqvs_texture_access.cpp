@@ -5,12 +5,20 @@
 #include "support/zqvs_diagnostics.h"
 #include "texture/compressed/zqvs_compressed_level.h"
 
+#include <cinttypes>
+
 namespace ZQV {
 namespace {
 
+/// A refusal is followed by the numbers: some formats of three channels have pixels as large as those of four.
 bool checkRowPitch(ClientImages client, uint64_t usedBytesPerRow) {
-    return checkAccess(client.bytesPerRow == 0 || client.bytesPerRow >= usedBytesPerRow,
-                       "bytes_per_row >= used_bytes_per_row");
+    const bool suffices = checkAccess(client.bytesPerRow == 0 || client.bytesPerRow >= usedBytesPerRow,
+                                      "bytes_per_row >= used_bytes_per_row");
+    if (!suffices) {
+        printNotice("ZQV: A row of the region takes %" PRIu64 " bytes, and bytesPerRow is %" PRIu64 "\n",
+                    usedBytesPerRow, client.bytesPerRow);
+    }
+    return suffices;
 }
 
 /// Checks the row pitch, then touches each page of the client's rows, so that none faults while a surface is locked.

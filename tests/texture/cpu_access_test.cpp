@@ -159,6 +159,8 @@ TEST_F(CPUAccess, EachCheckHasItsText) {
                  "and the texture has 2 levels and 6 slices\n"));
     EXPECT_THAT(refusalOf([&] { texture->replaceRegion({{}, {8, 8, 1}}, 0, 0, client.data(), 0, 0); }),
                 HasSubstr("bytes_per_row != 0"));
+    EXPECT_THAT(refusalOf([&] { texture->replaceRegion({{}, {8, 8, 1}}, 0, 0, client.data(), 15, 0); }),
+                EndsWith("\nZQV: A row of the region takes 16 bytes, and bytesPerRow is 15\n"));
     EXPECT_EQ(std::memcmp(before.data(), impl(texture).cpuAddress(), before.size()), 0);
 }
 
