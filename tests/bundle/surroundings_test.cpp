@@ -2,6 +2,7 @@
 #include "platform/kernex/kernex.h"
 #include "platform/nyxel/bundle.h"
 #include "platform/system/fault.h"
+#include "platform/system/log.h"
 #include "platform/system/recorder.h"
 #include "tests/support/process.h"
 
@@ -64,6 +65,23 @@ TEST(Surroundings, WithoutAThreadThereIsNoDevice) {
         EXPECT_THAT(error->localizedDescription(), testing::HasSubstr("no thread"));
         creation.disarm();
         EXPECT_TRUE(NYQCreateSystemDefaultDevice());
+    });
+}
+
+/// Each of an application's tests may make a device, and the same mistake.
+TEST(Surroundings, ANewDeviceTellsOfMistakesAnew) {
+    test::runInChildProcess([] {
+        const auto makeMistakes = [] {
+            const auto device = NYQCreateSystemDefaultDevice();
+            return test::captureStandardError([] {
+                for (int i = 0; i < 20; ++i) {
+                    sys::printSparingly("No shadow\n");
+                }
+            });
+        };
+        const std::string first = makeMistakes();
+        EXPECT_THAT(first, testing::HasSubstr("No shadow"));
+        EXPECT_EQ(makeMistakes(), first);
     });
 }
 

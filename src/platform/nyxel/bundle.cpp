@@ -3,6 +3,7 @@
 #include "platform/kernex/kernex.h"
 #include "platform/system/exit.h"
 #include "platform/system/fork.h"
+#include "platform/system/log.h"
 #include "platform/system/work_queue.h"
 
 #include <nyxel/device.h>
@@ -140,6 +141,7 @@ Ref<NYQDevice> NYQCreateSystemDefaultDevice(Ref<NYQError>* error) {
     if (Ref<NYQDevice> device = system.current()) {
         return device;
     }
+    sys::forgetWhatWasPrinted();
     const NYQBundle* bundle = NYQBundle::open(NYQBundle::systemDriverPath(), error);
     const Ref<NYQDevice> device = bundle ? bundle->newDevice(kKernexAcceleratorPort, error) : nullptr;
     return device ? system.share(device) : nullptr;

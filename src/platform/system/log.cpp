@@ -20,12 +20,13 @@ namespace {
 constexpr int kMostRepetitions = 10;
 constexpr size_t kMostTextsKept = 1000;
 
+struct Printed {
+    ProcessLock<UnfairLock> lock;
+    std::map<std::string, int> timesOfWords;
+};
+
 /// How often a text of these words has been printed with this one, whatever the numbers in it.
 int countPrinted(std::string text) {
-    struct Printed {
-        ProcessLock<UnfairLock> lock;
-        std::map<std::string, int> timesOfWords;
-    };
     std::erase_if(text, [](char each) { return each >= '0' && each <= '9'; });
     Printed& printed = onlyOne<Printed>();
     const std::lock_guard guard(printed.lock);
@@ -130,6 +131,12 @@ void printSparingly(const char* pattern, ...) {
         std::fprintf(stderr, "%s%s", text.c_str(),
                      times == kMostRepetitions ? "Nyxel: No more lines like that are printed\n" : "");
     }
+}
+
+void forgetWhatWasPrinted() {
+    Printed& printed = onlyOne<Printed>();
+    const std::lock_guard guard(printed.lock);
+    printed.timesOfWords.clear();
 }
 
 void reportFailure(const char* pattern, ...) {

@@ -31,6 +31,8 @@ void reportUnrecognizedSelector(const char* className, const char* selector);
 /// Tells whoever runs the program what may be wrong with it, on standard error and in the log. A program may go wrong
 /// in each frame, so only the first ten texts are printed that differ in nothing but numbers.
 [[gnu::cold, gnu::format(printf, 1, 2)]] void printSparingly(const char* pattern, ...);
+/// Then each is printed ten times again. An application's tests may each make the same mistake, and look for its text.
+void forgetWhatWasPrinted();
 
 struct SignpostLog {
     const char* subsystem;
