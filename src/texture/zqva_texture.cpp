@@ -39,6 +39,12 @@ bool ZQVTexture::layOut(Device& device, const NYQTextureDescriptor& descriptor, 
     if (!checkTextureDescriptor(descriptor, device.object)) {
         return false;
     }
+    const TextureFormat& format = formatForPixelFormat(descriptor.pixelFormat);
+    if (!backing.paneo && format.hasSecondColorPlane() && !format.has(TextureFormat::kAlphaPlane)) {
+        sys::printSparingly("ZQV: No texture is made, as pixel format %s has two planes, which need a shared surface\n",
+                            reportNameOf(descriptor.pixelFormat).c_str());
+        return false;
+    }
     return initImplWithDevice(device, descriptor, backing) || refuseMemory(descriptor, backing.bytesPerRow, 0);
 }
 
