@@ -30,7 +30,7 @@ public:
 
     // For tools and the framework.
 
-    virtual bool setGPUPriority(uint32_t priority) = 0;
+    virtual bool setGPUPriority(uint32_t priority) = 0;  ///< From 0 to 5.
     virtual bool setGPUPriority(uint32_t priority, uint16_t offset) = 0;
 
     // Statistics counters, for GPUs that keep them for each queue.

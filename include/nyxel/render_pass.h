@@ -17,7 +17,7 @@ inline constexpr size_t kNYQMaxSamplePositions = 8;
 enum class NYQLoadAction : uint64_t { DontCare, Load, Clear };
 
 enum class NYQStoreAction : uint64_t {
-    DontCare,
+    DontCare,  ///< What is drawn may be lost.
     Store,
     MultisampleResolve,
     StoreAndMultisampleResolve,
