@@ -130,14 +130,14 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
 // What is set again to what it is changes nothing, so that draws need no new arguments.
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
-    if (checkIndex(index, usableSlots(_impl.buffers_, kUserBufferSlots), "buffer slots") &&
+    if (checkIndex(index, usableSlots(_impl.buffers_, kUserTableBuffers), "buffer slots") &&
         std::exchange(_impl.buffers_[index], gpuAddress) != gpuAddress) {
         _impl.noteChange(_impl.bufferVersions_, index);
     }
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t attributeStride, uint32_t index) {
-    if (index < usableSlots(_impl.attributeStrides_, kUserBufferSlots) &&
+    if (index < usableSlots(_impl.attributeStrides_, kUserTableBuffers) &&
         std::exchange(_impl.attributeStrides_[index], attributeStride) != attributeStride) {
         _impl.noteChange(_impl.bufferVersions_, index);
     }

@@ -30,7 +30,7 @@ struct ComputeDriverArgumentTable {
     std::array<uint32_t, kMaxThreadgroupBuffers> threadgroupLengths;
 };
 static_assert(offsetof(ComputeDriverArgumentTable, dispatch) == 16);
-static_assert(offsetof(ComputeDriverArgumentTable, buffers) == 1024 + 8 * kComputeSlotFirstDriver);
+static_assert(offsetof(ComputeDriverArgumentTable, buffers) == 1024 + 8 * kUserTableBuffers);
 static_assert(offsetof(ComputeDriverArgumentTable, imageblockBytes) == 1884);
 static_assert(sizeof(ComputeDriverArgumentTable) == kComputeDriverTableBytes);
 

@@ -10,10 +10,10 @@ namespace ZQV {
 /// Of a stage whose buffer slots end at `SlotCount`.
 template <uint32_t SlotCount>
 struct DriverBuffers {
-    static constexpr uint32_t kCount = SlotCount - kUserBufferSlots;
+    static constexpr uint32_t kCount = SlotCount - kUserTableBuffers;
 
-    GpuAddress& gpu(uint32_t slot) { return gpuAddresses[slot - kUserBufferSlots]; }
-    GpuAddress gpu(uint32_t slot) const { return gpuAddresses[slot - kUserBufferSlots]; }
+    GpuAddress& gpu(uint32_t slot) { return gpuAddresses[slot - kUserTableBuffers]; }
+    GpuAddress gpu(uint32_t slot) const { return gpuAddresses[slot - kUserTableBuffers]; }
 
     std::array<GpuAddress, kCount> gpuAddresses{};
     std::array<uint64_t, kCount> reserved{};

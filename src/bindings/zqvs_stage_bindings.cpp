@@ -134,7 +134,7 @@ void StageBindings::bindMemory(uint32_t slot, const NYQResource* memory, GpuAddr
         length = memory->res().length;
         context_.resourceGroupUsage.setResource(memory, rules_.bufferType, slot);
     }
-    if (slot < kUserBufferSlots) {
+    if (slot < kUserTableBuffers) {
         own_->bases[slot] = base;
         own_->table.setBounds(slot, base, length);
         own_->table.attributeStrides[slot] = stride;
@@ -152,7 +152,7 @@ void StageBindings::bindMemory(uint32_t slot, const NYQResource* memory, GpuAddr
 
 void StageBindings::setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride) {
     setEntry(slot, own_->bases[slot] + offset);
-    if (slot < kUserBufferSlots) {
+    if (slot < kUserTableBuffers) {
         own_->table.attributeStrides[slot] = stride;
     }
     markArgument(slot);
@@ -161,7 +161,7 @@ void StageBindings::setBufferOffset(uint64_t offset, uint32_t slot, uint32_t str
 void StageBindings::setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t slot,
                                   uint32_t stride) {
     setListedMemory(slot, address, pool);
-    if (slot < kUserBufferSlots) {
+    if (slot < kUserTableBuffers) {
         own_->table.attributeStrides[slot] = stride;
         own_->table.setBounds(slot, address, length);
     }
@@ -298,7 +298,7 @@ void StageBindings::setArgumentTable(NYQ4ArgumentTable* table) {
     argumentTableVersion_ = configurable_ ? configurable_->version() : 0;
 
     ArgumentSet& marked = marks_.slots.arguments;
-    marked.buffers |= ArgumentMask::first(kUserBufferSlots);
+    marked.buffers |= ArgumentMask::first(kUserTableBuffers);
     marked.textures = marked.samplers = ArgumentMask::all();
     marks_.summary |= marks_.argumentsChanged | marks_.texturesNeedResidency;
 }
@@ -332,9 +332,8 @@ std::span<const uint32_t> StageBindings::attributeStrides() const {
 }
 
 void StageBindings::unbindAll() {
-    constexpr uint32_t kDriverSlotsOfApplications = kFirstDriverBindPoint - kUserBufferSlots;
     createOwnTable();
-    std::ranges::fill(driverAddresses_.first(kDriverSlotsOfApplications), GpuAddress{});
+    std::ranges::fill(driverAddresses_.first(kUserBuffersInDriverTable), GpuAddress{});
     std::ranges::fill(std::span(resources_).first(kFirstDriverBindPoint), nullptr);
     boundTextures_ = compressedTextures_ = {};
 }
@@ -343,10 +342,10 @@ void StageBindings::unbindAll() {
 
 void StageBindings::setProgram(const ProgramUse& use, bool isDrivers) {
     const ProgramUse old = std::exchange(use_, use);
-    tableReads_ = {use.buffers & ArgumentMask::first(kUserBufferSlots), use.textures, use.samplers};
+    tableReads_ = {use.buffers & ArgumentMask::first(kUserTableBuffers), use.textures, use.samplers};
     readsOwnTable_ = encoding_ == CommandEncoding::Classic || isDrivers;
-    const ArgumentMask bindable = ArgumentMask::first(kUserBufferSlots + narrow<uint32_t>(driverAddresses_.size())) &
-                                  ~ArgumentMask::first(readsOwnTable_ ? 0 : kUserBufferSlots);
+    const ArgumentMask bindable = ArgumentMask::first(kUserTableBuffers + narrow<uint32_t>(driverAddresses_.size())) &
+                                  ~ArgumentMask::first(readsOwnTable_ ? 0 : kUserTableBuffers);
     use_.buffers &= bindable;
     use_.writtenBuffers &= bindable;
     if (!readsOwnTable_) {

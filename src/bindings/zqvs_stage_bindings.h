@@ -141,14 +141,14 @@ public:
     }
     /// For tools: leaves no mark, and passes over a slot that the stage lacks.
     void setAddress(uint32_t slot, GpuAddress address) {
-        if (slot < kUserBufferSlots ? own_.has_value() : slot - kUserBufferSlots < driverAddresses_.size()) {
+        if (slot < kUserTableBuffers ? own_.has_value() : slot - kUserTableBuffers < driverAddresses_.size()) {
             setEntry(slot, address);
         }
     }
     /// The resource may be null, if somebody else keeps it resident.
     void setTextureArgument(uint32_t slot, const TextureArgument& argument, const NYQResource* resource,
                             bool isCompressed);
-    GpuAddress driverBuffer(uint32_t slot) const { return driverAddresses_[slot - kUserBufferSlots]; }
+    GpuAddress driverBuffer(uint32_t slot) const { return driverAddresses_[slot - kUserTableBuffers]; }
     std::span<const GpuAddress> driverBuffers() const { return driverAddresses_; }
 
     /// In the newer interface, kernels of the driver's read a table of the encoder's own. The first that needs it
@@ -211,7 +211,7 @@ private:
                   void* driverTable, std::span<GpuAddress> driverAddresses);
 
     void setEntry(uint32_t slot, GpuAddress address) {
-        (slot < kUserBufferSlots ? own_->table.buffers[slot] : driverAddresses_[slot - kUserBufferSlots]) = address;
+        (slot < kUserTableBuffers ? own_->table.buffers[slot] : driverAddresses_[slot - kUserTableBuffers]) = address;
     }
     void markArgument(uint32_t slot) {
         marks_.slots.arguments.buffers.set(slot);

@@ -62,15 +62,15 @@ struct FixedArgumentTable {
         bounds[slot] = {lengths[slot], static_cast<uint32_t>(base / 256)};  // Programs compare the low bits alone.
     }
 
-    std::array<GpuAddress, kUserBufferSlots> buffers{};
-    std::array<uint64_t, kUserBufferSlots> reserved248{};
+    std::array<GpuAddress, kUserTableBuffers> buffers{};
+    std::array<uint64_t, kUserTableBuffers> reserved248{};
     union {
         TextureArgument textures[kTextures];  ///< Without contents at first: most are never read.
     };
     std::array<SamplerArgument, kSamplers> samplers{};
-    std::array<uint32_t, kUserBufferSlots> attributeStrides{};
-    std::array<uint32_t, kUserBufferSlots> lengths{};
-    std::array<Bounds, kUserBufferSlots> bounds{};
+    std::array<uint32_t, kUserTableBuffers> attributeStrides{};
+    std::array<uint32_t, kUserTableBuffers> lengths{};
+    std::array<Bounds, kUserTableBuffers> bounds{};
 };
 static_assert(offsetof(FixedArgumentTable, textures) == 496 && offsetof(FixedArgumentTable, samplers) == 16880);
 static_assert(offsetof(FixedArgumentTable, attributeStrides) == 17392 && offsetof(FixedArgumentTable, bounds) == 17640);

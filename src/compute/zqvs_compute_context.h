@@ -93,7 +93,7 @@ public:
 
     /// The resource, if there is one, is listed by the dispatches that use the slot.
     void bindAddress(uint32_t slot, GpuAddress address, const TravikNyxelResource* resource) {
-        if (slot < kComputeSlotFirstDriver) {
+        if (slot < kUserTableBuffers) {
             bindings_.ownTable();
         }
         bindings_.placeMemory(slot, address, resource);

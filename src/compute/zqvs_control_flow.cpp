@@ -187,7 +187,7 @@ PendingJump ControlFlowContext::emitPredicateProgram(eZQVCompareFunction functio
     const auto target = pools.allocate<GpuAddress>(Pool::Arguments);
     const GpuAddress emptyList = pools.put(Pool::Arguments, CDM::kReturnWord, alignof(uint32_t));
 
-    std::array<GpuAddress, kUserBufferSlots> buffers{};
+    std::array<GpuAddress, kUserTableBuffers> buffers{};
     buffers[kLeftOperand] = addressOf(left);
     buffers[kRightOperand] = addressOf(right);
     buffers[kContinuationSlot] = continuation.gpu;

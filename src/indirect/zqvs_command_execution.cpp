@@ -5,8 +5,8 @@ namespace {
 
 /// An argument table may have more slots than a command can inherit, or fewer. What it lacks reads as 0.
 template <class Slot>
-std::array<Slot, kUserBufferSlots> inheritedSlots(std::span<const Slot> slots) {
-    std::array<Slot, kUserBufferSlots> inherited{};
+std::array<Slot, kUserTableBuffers> inheritedSlots(std::span<const Slot> slots) {
+    std::array<Slot, kUserTableBuffers> inherited{};
     std::ranges::copy(slots.first(std::min(slots.size(), inherited.size())), inherited.begin());
     return inherited;
 }
@@ -15,7 +15,6 @@ std::array<Slot, kUserBufferSlots> inheritedSlots(std::span<const Slot> slots) {
 
 ABIBufferAddresses copyInheritedArguments(const StageBindings& bindings, std::span<const std::byte> driverTable,
                                           const InheritedParts& parts, DataBuffer& pool) {
-    constexpr size_t kOfApplications = kFirstDriverBindPoint - kUserBufferSlots;
     const std::span<const GpuAddress> driverBuffers = bindings.driverBuffers();
     const auto append = [&](std::span<const std::byte> bytes, size_t alignment = 1) {
         const auto copy = pool.take<std::byte>(bytes.size(), alignment);
@@ -25,11 +24,11 @@ ABIBufferAddresses copyInheritedArguments(const StageBindings& bindings, std::sp
 
     ABIBufferAddresses addresses;
     addresses.inheritedArguments =
-        append(std::as_bytes(driverBuffers.subspan(kOfApplications)), kInheritedBlockAlignment);
+        append(std::as_bytes(driverBuffers.subspan(kUserBuffersInDriverTable)), kInheritedBlockAlignment);
     append(driverTable);
     if (parts.buffers) {
         addresses.bufferTable = pool.put(inheritedSlots(bindings.userBuffers()), kInheritedBlockAlignment);
-        append(std::as_bytes(driverBuffers.first(kOfApplications)));
+        append(std::as_bytes(driverBuffers.first(kUserBuffersInDriverTable)));
     }
     if (parts.buffers && parts.attributeStrides) {
         addresses.attributeStrides = pool.put(inheritedSlots(bindings.attributeStrides()), kInheritedBlockAlignment);

@@ -41,7 +41,7 @@ inline constexpr size_t kInheritedBlockAlignment = 32;
 /// The most that the copies of a stage take.
 constexpr size_t inheritedArgumentBytes(size_t driverTableBytes) {
     constexpr size_t kBlocks = 4;
-    return kRenderSlotCount * sizeof(GpuAddress) + driverTableBytes + kUserBufferSlots * sizeof(uint32_t) +
+    return kRenderSlotCount * sizeof(GpuAddress) + driverTableBytes + kUserTableBuffers * sizeof(uint32_t) +
            sizeof(IndirectPipelineResources) + kBlocks * (kInheritedBlockAlignment - 1);
 }
 /// Copies what is bound to a stage into a pool that has room for it, for the prologue that gives it to the commands.

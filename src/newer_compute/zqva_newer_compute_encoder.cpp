@@ -142,7 +142,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::setToolsDispatchBufferSPI(uint64_t gpuA
         return;
     }
     const uint32_t slot = toolsDispatchSlot(index);
-    if (slot >= kComputeSlotFirstDriver) {
+    if (slot >= kUserTableBuffers) {
         _impl->setToolsDispatchBuffer(gpuAddress, index);
     } else if (NYQ4ArgumentTable* table = _impl->bindings().argumentTable();
                table && slot < table->bufferBindingCount()) {

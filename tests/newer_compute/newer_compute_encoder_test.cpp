@@ -125,9 +125,9 @@ TEST_F(NewerCompute, IndirectCommandsInheritZerosWhereTheTableHasNoSlot) {
     const auto steps = test::decodeComputeStream(command);
     const auto call = std::ranges::find(steps, test::ComputeStep::Kind::StateLoadLaunch, &test::ComputeStep::kind);
     const auto prologue = registersOf(command, *call).abiBuffers;
-    const auto addresses = command.read<std::array<uint64_t, kUserBufferSlots>>(prologue.at(6));
-    const auto strides = command.read<std::array<uint32_t, kUserBufferSlots>>(prologue.at(14));
-    for (uint32_t slot = 0; slot < kUserBufferSlots; ++slot) {
+    const auto addresses = command.read<std::array<uint64_t, kUserTableBuffers>>(prologue.at(6));
+    const auto strides = command.read<std::array<uint32_t, kUserTableBuffers>>(prologue.at(14));
+    for (uint32_t slot = 0; slot < kUserTableBuffers; ++slot) {
         EXPECT_EQ(addresses[slot], slot == 1 ? 0x1000 : 0);
         EXPECT_EQ(strides[slot], slot == 1 ? 16 : 0);
     }

@@ -639,7 +639,7 @@ TEST_F(IndirectExecution, TheNewerEncoderTakesAddressesAndTheBuffersThatCommands
             SCOPED_TRACE(testing::Message() << uint32_t{slots} << " slots, strides: " << hasStrides);
             const auto table = device->newArgumentTableWithDescriptor(
                 {.maxBufferBindCount = slots, .supportAttributeStrides = hasStrides}, nullptr);
-            for (uint32_t index = 0; index < std::min<uint32_t>(slots, kUserBufferSlots); ++index) {
+            for (uint32_t index = 0; index < std::min<uint32_t>(slots, kUserTableBuffers); ++index) {
                 table->setAddress(0x1234'0000 + index, 100 + index, index);
             }
             newer->beginCommandBufferWithAllocator(allocator.get());

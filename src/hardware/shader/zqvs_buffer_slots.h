@@ -6,14 +6,13 @@
 
 namespace ZQV {
 
-/// The driver's tables hold the slots from here on.
-constexpr uint32_t kUserBufferSlots = 31;
-/// The application can reach no slot from here on, and an indirect command has none of its own.
+/// The application binds buffers to the slots below this one. An indirect command has no others.
 constexpr uint32_t kFirstDriverBindPoint = 35;
+/// The application's table holds the first of those slots. The driver's table holds the others, and then its own.
+constexpr uint32_t kUserTableBuffers = 31;
+constexpr uint32_t kUserBuffersInDriverTable = kFirstDriverBindPoint - kUserTableBuffers;
 
-/// The slots below kComputeSlotFirstDriver are the application's. It can reach the next four too.
 enum ComputeSlot : uint32_t {
-    kComputeSlotFirstDriver = kUserBufferSlots,
     kComputeSlotGrid = 35,  ///< Threadgroups or threads per grid, whichever the dispatch gave.
     kComputeSlotThreadgroupSize = 36,
     kComputeSlotFastDivide = 37,

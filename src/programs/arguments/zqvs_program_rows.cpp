@@ -230,7 +230,8 @@ constexpr SamplerEntries userSampler(uint32_t slot) {
 /// The driver's buffers follow each other in the driver table.
 template <uint32_t FirstDriverBuffer>
 constexpr uint32_t userBuffer(uint32_t slot) {
-    return slot < kUserBufferSlots ? entry(Buffers, slot) : entry(Driver, slot - kUserBufferSlots + FirstDriverBuffer);
+    return slot < kUserTableBuffers ? entry(Buffers, slot)
+                                    : entry(Driver, slot - kUserTableBuffers + FirstDriverBuffer);
 }
 
 constexpr ProgramRow::BlockBindPoints blockBindPointsOf(bool compute) {

@@ -215,7 +215,7 @@ void RenderContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, N
     for (const RenderStage target : kRenderStages) {
         if (testBit(stages, target)) {
             stage(target).setAddress(index, address);
-            toolsRecordPending_[target] |= index >= kUserBufferSlots;
+            toolsRecordPending_[target] |= index >= kUserTableBuffers;
         }
     }
     if ((stages & NYQRenderStageTile) && which < tileTable_.toolsDispatchBuffers.size()) {

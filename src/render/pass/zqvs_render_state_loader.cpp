@@ -207,7 +207,7 @@ void RenderUSCStateLoader::emitVertexProgramVariantAndArguments(const DriverVert
 
 void RenderUSCStateLoader::emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
                                                std::array<GpuAddress, 2> arguments, Pool stream) {
-    const std::array<GpuAddress, kUserBufferSlots> buffers{arguments[0], arguments[1]};
+    const std::array<GpuAddress, kUserTableBuffers> buffers{arguments[0], arguments[1]};
     VertexDriverArgumentTable driverTable;
     addProgramResources(program);
     emitVertexProgramVariantAndArguments(
