@@ -1,5 +1,7 @@
 #include "render/pass/zqvs_hardware_pass.h"
 
+#include "hardware/commands/zqvs_vdm_words.h"
+
 namespace ZQV {
 namespace {
 
@@ -25,6 +27,33 @@ void mergeRecord(ZQVRenderCommandRec& into, const ZQVRenderCommandRec& from) {
 }
 
 }  // namespace
+
+bool SpeculativeDraw::skipIfUnused() const {
+    const bool isUnused = start && *count == 0;
+    if (isUnused) {
+        storeUnaligned(start, VDM::Link::to(end));
+    }
+    return isUnused;
+}
+
+uint32_t VisibilityUse::keepResults(std::vector<bool>& counted) {
+    uint32_t skipped = 0;
+    for (const VisibilityClear& clear : std::exchange(clears, {})) {
+        const std::span slots(clear.slots, *clear.count);
+        const auto repeated = std::ranges::remove_if(
+            slots, [&](uint16_t slot) { return slot / 2u < counted.size() && counted[slot / 2u]; });
+        *clear.count -= narrow<uint32_t>(repeated.size());
+        if (*clear.count == 1) {
+            slots[(*clear.count)++] = slots[0];
+        }
+        skipped += clear.skipIfUnused();
+    }
+    counted.resize(std::max(counted.size(), cleared.size()));
+    for (size_t result = 0; result < cleared.size(); ++result) {
+        counted[result] = counted[result] || cleared[result];
+    }
+    return skipped;
+}
 
 void HardwarePass::merge(const HardwarePass& member) {
     mergeRecord(*record, *member.record);
