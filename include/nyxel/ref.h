@@ -136,12 +136,12 @@ private:
     const NYQObject* counted_ = nullptr;
 };
 
-/// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. As soon as two of
-/// them have met at the object's count, each thread has a count of its own, and one reference for all that it holds.
+/// Keeps an object alive as Ref does, for objects that many threads hold and release all the time. Once two threads
+/// have collided at an object's counter, each thread counts its own holds, which then take one reference together.
 class Hold {
 public:
-    /// For an object that nobody else knows yet, and that many commands will hold for a short time each. Its threads
-    /// need no references for what they hold, until the last other reference goes. That takes longer for it.
+    /// For a new object that only the caller knows, and that many commands will each hold for a short time. Holds then
+    /// take no references at all, but releasing the object's last Ref takes longer.
     static void share(const NYQObject& object) { object.isShared_.store(true, std::memory_order_relaxed); }
 
     Hold() = default;

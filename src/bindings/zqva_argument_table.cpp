@@ -127,7 +127,7 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     return true;
 }
 
-// What is set again to what it is changes nothing, so that draws need no new arguments.
+// A slot that is set to the value that it has is not marked as changed, so that the next draw gathers nothing anew.
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
     if (checkIndex(index, usableSlots(_impl.buffers_, kUserTableBuffers), "buffer slots") &&

@@ -59,26 +59,30 @@ public:
 private:
     friend class ConstantSamplerList;
 
-    /// Where those meet who ask for the same description, and nobody else.
+    // Asking again for a sampler takes no lock that other threads take, and writes to no counter that they write to. A
+    // thread remembers the cell of each description that it has asked for, and has a Keeper there while it uses the
+    // sampler. What findOrCreateSampler() returns holds that Keeper, and not the sampler itself.
+
+    /// The sampler of one description.
     struct alignas(64) Cell final : NYQObject {
         static constexpr uint32_t kNothingKept = 1u << 31;
 
         Cell() { Hold::share(*this); }
-        /// Does nothing where no sampler is kept.
+        /// False, with nothing changed, unless other threads keep the sampler already.
         bool addKeeper();
         void removeKeeper();
 
         std::atomic<bool> isKept = false;
-        Ref<NYQSamplerState> kept;  ///< For the keepers. It comes and goes only under the lock.
+        Ref<NYQSamplerState> kept;  ///< While there are keepers. Only changed under the lock.
 
-        alignas(64) std::atomic<uint32_t> keepers = kNothingKept;  ///< Apart from what all read.
+        alignas(64) std::atomic<uint32_t> keepers = kNothingKept;  ///< Not in the cache line that all threads read.
         sys::UnfairLock lock;
         WeakRef<NYQSamplerState> sampler;
         /// A notification reaches the record alone: were it the sampler's last owner, it could end the device that it
         /// serves.
         std::weak_ptr<SamplerGen3> record;
     };
-    /// It stays as long as a thread knows the cell, and could make a sampler there.
+    /// A cell in its shard. It can go once no thread remembers it and its sampler is gone.
     struct SharedCell {
         bool expired() const { return cell->retainCount() == 1 && cell->record.expired(); }
 
@@ -89,14 +93,14 @@ private:
         sys::UnfairLock lock;
         WeakCache<SamplerDescriptor, SharedCell> cells{16};
     };
-    /// By which a thread keeps a sampler that it has asked for again. The counting is then its own.
+    /// One thread's share in a cell's sampler. Its references are counted here, and not at the sampler.
     struct Keeper final : NYQObject {
         explicit Keeper(Cell& cell) : cell(cell), heldCell(&cell) {}
         ~Keeper() override { cell.removeKeeper(); }
         Cell& cell;
         const Hold heldCell;
     };
-    /// What a thread has asked for. When it forgets the cell, it finds it among the shared ones again.
+    /// A cell as one thread remembers it. A thread that has forgotten one finds it again in its shard.
     struct KnownCell {
         bool expired() const { return keeper.expired(); }
 

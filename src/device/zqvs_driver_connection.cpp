@@ -62,7 +62,7 @@ bool queryCoreConfig(KernexConnect connect, ZQVGPUCoreConfig& config) {
         ZQV_ERROR("Kernex KernexConnectCallStructMethod with selector %u failed. %u: %s", kKernelMethodCoreConfig,
                   result, KernexErrorString(result));
     }
-    config.clusterCount = std::max(config.clusterCount, 1u);  // Much is divided among them.
+    config.clusterCount = std::max(config.clusterCount, 1u);  // ContextSwitchSizes divides by it.
     return result == kKernexSuccess;
 }
 

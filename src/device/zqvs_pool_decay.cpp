@@ -61,7 +61,7 @@ void PoolDecay::alertCommandBufferActivityComplete() {
     own.ended.fetch_add(1, std::memory_order_release);
 }
 
-// The ends are counted first. So each comes with its beginning, whatever happens meanwhile and on whichever threads.
+// The ends are summed up first: no end is then counted without its beginning, so the result is never negative.
 int64_t PoolDecay::activityCount() {
     int64_t count = 0;
     activities_.forEach([&](const Activity& activity) { count -= activity.ended.load(std::memory_order_acquire); });
@@ -89,7 +89,7 @@ void PoolDecay::tick() {
         purge_(1 / std::max(kDecaySeconds - idle, 1.0f));
         if (idle >= kDecaySeconds) {
             fullyPurged_ = true;
-            // Whoever began before that has not seen it; who begins from now on takes it back.
+            // Work that begins from now on clears the flag itself. Work that began a moment ago has not seen it.
             if (activityCount() != 0 || lastActivityMicroseconds() != lastActivity) {
                 fullyPurged_ = false;
             }

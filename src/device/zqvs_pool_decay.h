@@ -15,12 +15,12 @@ namespace ZQV {
 /// The general-purpose variants of one program family, which stand in while specialised ones compile.
 class UberVariants {
 public:
-    /// `purge` destroys the variants, unless somebody has begun to use them meanwhile. Only before they are used.
+    /// Call this before the first use. `purge` must leave the variants alone if there are live uses again.
     void setPurge(std::function<void()> purge) { purge_ = std::move(purge); }
-    /// Comes before the look-up, so that a purge either sees the use or leaves nothing to be found. Whoever adds a use
-    /// wraps it in an UberVariantUse.
+    /// Call this before looking a variant up: a purge then sees the use, or the look-up doesn't find the variant. An
+    /// UberVariantUse ends the use.
     void addUse() { ++liveUses_; }
-    /// The last one to go starts the delay.
+    /// The end of the last use starts the delay after which the variants are purged.
     void removeUse();
     int64_t liveUses() const { return liveUses_; }
 

@@ -33,10 +33,10 @@ public:
         }
     }
 
-    /// That of the present value, which `holder` keeps alive. The first who asks for it makes it.
+    /// The snapshot of the present version. The first call makes it, and `holder` keeps it alive.
     const PoolSnapshot& snapshot(NYQResourceList& holder, sys::FunctionRef<Ref<PoolSnapshot>()> make);
-    /// A snapshot keeps its buffers. Who takes one out of a pool or heap calls this afterwards, and without the lock
-    /// that guards the buffers there.
+    /// Call this after a pool or heap has given up a buffer, which the snapshot would otherwise keep. Don't hold the
+    /// lock that guards the pool's or heap's buffers.
     void dropSnapshot();
 
 private:

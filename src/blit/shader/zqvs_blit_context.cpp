@@ -296,7 +296,8 @@ const ComputePipeline& BlitContext::uberPipeline(UberBlitKind kind) const {
 }
 
 void BlitContext::bindMemory(uint32_t slot, BufferPosition position) {
-    // A pool's buffer is listed by a command only while the pool is at it.
+    // The driver's own memory is listed with its binding: a later command lists a pool's buffer by itself only if the
+    // pool still fills it.
     const bool isDrivers = position.resource == compute_.dataBufferResource() || isBounceBuffer(position);
     compute_.retainObject(isDrivers ? nullptr : position.resource);
     compute_.bindAddress(slot, position.address, isClassic_ || isDrivers ? position.resource : nullptr);

@@ -95,8 +95,8 @@ public:
         return static_cast<const Variant*>(claim.entry.variant.load(std::memory_order_acquire));
     }
 
-    /// Destroys the variants of these keys; the next request compiles them again. `areInUse` has the last word, while
-    /// nobody can look them up. So whoever is to keep what it finds says so before it asks.
+    /// Destroys the variants of these keys, unless `areInUse` says otherwise. The next request compiles them again.
+    /// `areInUse` is asked while no variant can be looked up, so a use must be announced before its look-up.
     void prune(std::span<const Key> keys, sys::FunctionRef<bool()> areInUse) {
         std::vector<typename Entries::node_type> pruned;  // They go after the lock, as one may still be compiled.
         const std::lock_guard guard(lock_);

@@ -6,8 +6,8 @@
 
 namespace ZQV {
 
-/// What linking adds to its sizes is kept by the pipeline sets, not by the variant. It lies where indirect commands can
-/// run it: whoever links the function first, the next may be a pipeline for them.
+/// The sizes do not include what linking adds: the pipeline sets keep that. The code always lies where indirect
+/// commands can run it, since a pipeline that supports them may link the function later.
 class IntersectionProgramVariant final : public LinkedProgramVariant {
 public:
     IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply, NYQData debugData = {});

@@ -71,8 +71,9 @@ void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
     }
 }
 
-/// The pipeline is bound in any case. What it draws to attachments behind the pass's last goes nowhere; but one that
-/// the pass lacks before another has no place of its own in a pixel.
+/// Reports what the pipeline expects of the pass and does not find. It is bound all the same. Attachments behind the
+/// pass's last may be missing, and what is drawn there is dropped. One that is missing before another is a mistake,
+/// since a pixel has no place for it.
 void RenderContext::checkTargets(const RenderPipeline& pipeline) const {
     const AttachmentMask colorTargets = framebuffer.masks().attachmentMask & kColorAttachmentMask;
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {

@@ -33,8 +33,8 @@ struct VisibilityUse {
     std::vector<bool> cleared;            ///< By the index of a result.
     std::vector<VisibilityClear> clears;  ///< Those of a sub-encoder that are complete.
 
-    /// Clears none of the results that an earlier part has begun to count. They are `counted`, and gain this one's.
-    /// Returns the number of draws that are now skipped.
+    /// Takes the results that earlier parts have counted into, which are set in `counted`, out of this part's clears.
+    /// Then sets this part's results there, too. Returns the number of clearing draws that have become empty.
     uint32_t keepResults(std::vector<bool>& counted);
 };
 

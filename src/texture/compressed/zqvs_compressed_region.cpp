@@ -173,7 +173,7 @@ void processCompressedRegion2D(const CompressedLevel& level, CompressedImage ima
     const uint32_t endX = region.x + region.width, endY = region.y + region.height;
     SlotStaging staging(level);
     for (uint32_t y = alignDown(region.y, height); y < endY; y += height) {
-        // So far ahead that a slot has arrived when its turn comes.
+        // Two macroblocks ahead, a slot is prefetched early enough to be in the cache when it is coded.
         MacroblockAddressing::Place place = level.addressing.at(region.x / width, y / height), ahead = place;
         ahead.moveRight();
         ahead.moveRight();

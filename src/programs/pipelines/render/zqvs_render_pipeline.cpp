@@ -167,8 +167,8 @@ void RenderPipeline::finalize(Device& device, const NYQDrawPipelineDescriptor& d
     takeResourceIndex(device, saturate<uint32_t>(descriptor.resourceIndex));
 }
 
-/// A pipeline may do without the pass's last attachments. One that it leaves out before another, or leaves open, takes
-/// no room in its pixels, so the pass must not have it.
+/// Sets the format that each attachment of a pass must have. Behind the pipeline's last attachment, any will do. One
+/// that the pipeline leaves out before its last has no room in its pixels, so the pass must not have it.
 void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
     bool hasLater = false;
     for (size_t i = formats.size(); i-- > 0;) {
