@@ -50,8 +50,8 @@ TEST(TextureFormat, TableHasItsCountsAndInvariants) {
     EXPECT_EQ(traits[TextureFormat::kYUV], 82);
     EXPECT_EQ(traits[TextureFormat::kASTC], 48);
     EXPECT_EQ(traits[TextureFormat::kCodecLossy50], 60);
-    EXPECT_EQ(traits[TextureFormat::kCodecOrder1], 51);
-    EXPECT_EQ(traits[TextureFormat::kCodecOrder2], 18);
+    EXPECT_EQ(traits[TextureFormat::kCodecSmallTile], 51);
+    EXPECT_EQ(traits[TextureFormat::kCodecLargeTile], 18);
     EXPECT_FALSE(record(0).isSupported());
     EXPECT_FALSE(record(646).isSupported());
     EXPECT_EQ(texFormatUnsupported.planeCount, 1);

@@ -143,7 +143,7 @@ Format formatServedBy(const codec::CompressorConfig& config) {
     const auto isListed = [&](const TextureFormat& format) {
         if (config.order != codec::SubblockOrder::ZOrder) {
             const bool largeTiles = config.order == codec::SubblockOrder::Tile;
-            return format.has(largeTiles ? TextureFormat::kCodecOrder2 : TextureFormat::kCodecOrder1);
+            return format.has(largeTiles ? TextureFormat::kCodecLargeTile : TextureFormat::kCodecSmallTile);
         }
         return config.footprint != ZQVTextureFootprint::Percent50 || format.has(TextureFormat::kCodecLossy50);
     };

@@ -244,10 +244,10 @@ struct TextureFormat {
         kPVRTC = 1 << 6,
         kAlphaPlane = 1 << 7,  // colour in plane 0, alpha in plane 1
         kBoxFilter = 1 << 8,   // 8-bit channels that the CPU can average
-        // The codec families that serve the format, besides the lossless one.
+        // What the CPU can code, besides lossless levels.
         kCodecLossy50 = 1 << 9,
-        kCodecOrder1 = 1 << 10,
-        kCodecOrder2 = 1 << 11,
+        kCodecSmallTile = 1 << 10,  // interchange tiles of 16 x 16 pixels
+        kCodecLargeTile = 1 << 11,  // and of 32 x 32
         // The lossy footprints at which a plain 2D texture takes the interchange order.
         kInterchangeAt75 = 1 << 12,
         kInterchangeAt62 = 1 << 13,

@@ -14,6 +14,8 @@ using I = InterchangeFamily;
 using S = FormatSwizzle;
 using Subsampling = eZQVTextureFormatYUVType;
 
+/// `read` names the stored channel that a shader gets as red, green, blue and alpha. `write` names the shader's channel
+/// that goes into each stored one, so a format whose alpha is stored first reads kGBAR and writes kARGB.
 struct Channels {
     uint8_t count;
     eZQVTextureFormatSwizzle read;

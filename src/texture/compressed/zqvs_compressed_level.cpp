@@ -32,8 +32,8 @@ bool servesFormat(const CompressorConfig& config, const TextureLayout& layout) {
     // Not the layout's own record, which in the interchange order only says how the GPU sees the pixels.
     const TextureFormat& format = formatForPixelFormat(layout.pixelFormat);
     if (config.order != SubblockOrder::ZOrder) {
-        return format.has(config.order == SubblockOrder::Tile ? TextureFormat::kCodecOrder2
-                                                              : TextureFormat::kCodecOrder1);
+        return format.has(config.order == SubblockOrder::Tile ? TextureFormat::kCodecLargeTile
+                                                              : TextureFormat::kCodecSmallTile);
     }
     if (config.footprint == ZQVTextureFootprint::Lossless) {
         return true;
