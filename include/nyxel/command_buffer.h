@@ -101,8 +101,8 @@ public:
     /// The handler runs on a thread of the driver's, perhaps before commit() has returned.
     virtual void addCompletedHandler(Handler handler) = 0;
     virtual void commit() = 0;
-    /// Returns after the completed handlers have run; before that, with a report, in a handler that keeps them waiting,
-    /// and in a deallocator that the driver calls.
+    /// Returns after the completed handlers have run, and those of the queue's earlier command buffers; before that,
+    /// with a report, in a handler that keeps them waiting, and in a deallocator that the driver calls.
     virtual void waitUntilCompleted() = 0;
     virtual NYQCommandBufferStatus status() const = 0;
     /// One for each encoder, after completion, when the error options ask for them.

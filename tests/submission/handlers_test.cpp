@@ -399,6 +399,23 @@ TEST_F(Handlers, OfAQueueThatNeverRunsEmptyLeaveNoMemoryBehind) {
     EXPECT_EQ(handled, 11000);
 }
 
+/// An application waits with one last command buffer, and then lets go of what its frames' handlers use.
+TEST_F(Handlers, HaveReturnedWhenLaterWorkHasBeenWaitedFor) {
+    constexpr int kFrames = 100;
+    const auto queue = device->newCommandQueue();
+    int handled = 0;
+    for (int i = 0; i < kFrames; ++i) {
+        workFor(queue, [&] {
+            std::this_thread::yield();
+            ++handled;
+        })->commit();
+    }
+    const auto last = queue->commandBuffer();
+    last->commit();
+    last->waitUntilCompleted();
+    EXPECT_EQ(handled, kFrames);
+}
+
 TEST_F(Handlers, WaitForWorkOfOtherQueues) {
     const auto first = device->newCommandQueue(), second = device->newCommandQueue(), third = device->newCommandQueue();
     const auto start = device->newSharedEvent(), gate = device->newSharedEvent();

@@ -25,6 +25,8 @@ bool reportCommitted() {
 
 }  // namespace
 
+constinit thread_local bool TravikCallingHandlers::onThisThread_ = false;
+
 bool TravikNyxelCommandQueue::setGPUPriority(uint32_t priority, uint16_t offset) {
     if (priority >= kPriorityCount) {
         return false;
@@ -32,6 +34,17 @@ bool TravikNyxelCommandQueue::setGPUPriority(uint32_t priority, uint16_t offset)
     priority_ = priority;
     priorityOffset_ = offset;
     return true;
+}
+
+void TravikNyxelCommandQueue::haveCalledHandlers() {
+    ++returnedCalls_;
+    returnedCalls_.notify_all();
+}
+
+void TravikNyxelCommandQueue::waitForCalls(uint64_t calls) const {
+    for (uint64_t returned = returnedCalls_; returned < calls; returned = returnedCalls_) {
+        returnedCalls_.wait(returned);
+    }
 }
 
 bool TravikNyxelCommandBuffer::initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences) {
@@ -199,6 +212,7 @@ void TravikNyxelCommandBuffer::complete() {
     if (hasHandlers) {
         deliverHandlers(std::move(held));
     }
+    callsSoFar_ = queue_->submittedCalls();
     if (later.hasAny()) {
         later.submit([self = Ref(this)] { self->finish(kDeallocators); });
         finish(kWork);
@@ -215,7 +229,9 @@ std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() 
 /// All that have been added by the time that their turn comes.
 void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
     unfinished_ += kHandlers;
+    queue_->willCallHandlers();
     queue_->channel().deliver([self = Ref(this), held = std::move(held)]() mutable {
+        const TravikCallingHandlers calling;
         std::vector<Handler> handlers = self->takeHandlers();
         for (const Handler& handler : handlers) {
             handler(*self);
@@ -225,6 +241,7 @@ void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
             handlers.clear();  // They may be the last to hold something.
             held.clear();
         }
+        self->queue_->haveCalledHandlers();
         self->finish(kHandlers);
     });
 }
@@ -236,7 +253,7 @@ void TravikNyxelCommandBuffer::finish(uint32_t part) {
 
 void TravikNyxelCommandBuffer::waitUntilCompleted() {
     uint32_t unfinished = unfinished_;
-    if (unfinished == 0) {
+    if (unfinished == 0 && queue_->returnedCalls() >= callsSoFar_) {
         return;
     }
     if (status_ == NYQCommandBufferStatus::NotEnqueued) {
@@ -258,6 +275,9 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     }
     if (!isDeallocating && (unfinished & ~kDeallocators)) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
+    }
+    if (awaited == ~0u && !TravikCallingHandlers::onThisThread()) {  // Queues' handlers may wait for each other's work.
+        queue_->waitForCalls(callsSoFar_);
     }
 }
 

@@ -48,6 +48,19 @@ private:
     Ref<TravikChannel> channel_;
 };
 
+/// Lives on a thread while it calls the handlers of a queue.
+class TravikCallingHandlers {
+public:
+    TravikCallingHandlers() { onThisThread_ = true; }
+    ~TravikCallingHandlers() { onThisThread_ = false; }
+    TravikCallingHandlers(const TravikCallingHandlers&) = delete;
+
+    static bool onThisThread() { return onThisThread_; }
+
+private:
+    [[gnu::tls_model("initial-exec")]] static constinit thread_local bool onThisThread_;
+};
+
 class TravikNyxelCommandQueue : public TravikCommandQueueBase<NYQCommandQueue> {
 public:
     bool setGPUPriority(uint32_t priority) override { return TravikNyxelCommandQueue::setGPUPriority(priority, 0); }
@@ -57,9 +70,18 @@ public:
     uint32_t kernelPriority() const { return priority_; }
     uint16_t kernelPriorityOffset() const { return priorityOffset_; }
 
+    /// Counts the calls of its command buffers' handlers, which return in the order of their submission.
+    void willCallHandlers() { ++submittedCalls_; }
+    void haveCalledHandlers();
+    uint64_t submittedCalls() const { return submittedCalls_; }
+    uint64_t returnedCalls() const { return returnedCalls_; }
+    void waitForCalls(uint64_t calls) const;
+
 private:
     std::atomic<uint32_t> priority_ = 0;
     std::atomic<uint16_t> priorityOffset_ = 0;
+    std::atomic<uint64_t> submittedCalls_ = 0;
+    std::atomic<uint64_t> returnedCalls_ = 0;
 };
 
 class TravikNyxelCommandBuffer : public TravikCommandBufferBase<NYQCommandBuffer> {
@@ -147,6 +169,8 @@ private:
     static constexpr uint32_t kDeallocators = 1u << 30;
     static constexpr uint32_t kHandlers = 1;
     std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
+    /// Of the queue's handlers when the work finished. It waits for these too, as they may use what goes behind it.
+    uint64_t callsSoFar_ = 0;
     sys::UnfairLock handlersLock_;
     std::vector<Handler> completedHandlers_;
     std::vector<NYQCommandBufferEncoderInfo> encoderInfos_;

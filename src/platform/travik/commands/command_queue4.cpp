@@ -159,6 +159,7 @@ void TravikNyxel4CommandBuffer::addTo(TravikChannel& channel) {
 }
 
 void TravikCommitFeedback::deliver() {
+    const TravikCallingHandlers calling;
     for (const auto& handler : options_.feedbackHandlers) {
         if (handler) {
             handler();
