@@ -1,6 +1,7 @@
 // Mistakes in the life of pipelines, encoders and command buffers.
 #include "tests/bundle/mistakes.h"
 
+#include <latch>
 #include <thread>
 
 namespace ZQV {
@@ -399,13 +400,19 @@ const Mistake kLifeMistakes[] = {
                          "Nyxel: waitUntilSignaledValue still waits for an event to reach 1. It is at 0\n"));
 
          std::binary_semaphore lock(0), lockOfCompiler(0);
-         app.commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { lock.acquire(); });
+         std::latch handlersToCome(2);  // Nothing is told of work that still runs.
+         const auto acquire = [&](std::binary_semaphore& taken) {
+             handlersToCome.count_down();
+             taken.acquire();
+         };
+         app.commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { acquire(lock); });
          app.commandBuffer->commit();
          const auto compiler = app.device->newCompilerWithDescriptor({}, nullptr);
          const auto library =
              app.device->newLibraryWithSource("{functions: [{name: \"main\", type: Vertex}]}", nullptr);
          const auto task = compiler->newDynamicLibrary(
-             *library, [&](Ref<NYQDynamicLibrary>, Ref<NYQError>) { lockOfCompiler.acquire(); });
+             *library, [&](Ref<NYQDynamicLibrary>, Ref<NYQError>) { acquire(lockOfCompiler); });
+         handlersToCome.wait();
          const std::string isLong =
              "Nyxel: waitUntilCompleted still waits for a handler or a deallocator to return. Either it takes long, or "
              "it needs a lock that the caller holds\n";
