@@ -36,11 +36,7 @@ void ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQ
                                                 std::function<void(Ref<NYQError>)> handler) {
     core().slots.get<UserCommonShaderFactory>().compileBinaryFunction(
         &function, descriptor, {.asynchronous = true}, false,
-        [self = Ref(this), handler = std::move(handler)](Ref<NYQError> error) {
-            if (handler) {
-                sys::WorkQueue::global().async([=] { handler(error); });
-            }
-        });
+        [self = Ref(this), handler = sys::callLater(std::move(handler))](Ref<NYQError> error) { handler(error); });
 }
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQFunction& function,

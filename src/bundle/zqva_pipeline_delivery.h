@@ -22,11 +22,9 @@ Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflectio
 /// that it was given to, not even for a descriptor that is refused at once.
 template <class Handler>
 auto deliverPipelineLater(Ref<ZQVQ7TFamilyDevice> device, Handler handler) {
-    return [device = std::move(device), handler = std::move(handler)](auto result) {
+    return [device = std::move(device), handler = sys::callLater(std::move(handler))](auto result) {
         device->core().pipelineStates.add(result.pipeline.get());
-        if (handler) {
-            sys::WorkQueue::global().async([=] { handler(result.pipeline, result.reflection, result.error); });
-        }
+        handler(std::move(result.pipeline), std::move(result.reflection), std::move(result.error));
     };
 }
 

@@ -29,7 +29,7 @@ void UberVariants::purgeIfUnused() {
 }
 
 void PoolDecay::start() {
-    const auto queue = sys::WorkQueue::serial("zqv.pool-decay", sys::QualityOfService::Utility);
+    const auto queue = sys::WorkQueue::serial("zqv.pool-decay");
     if (!queue) {
         return;
     }

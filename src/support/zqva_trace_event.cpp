@@ -44,7 +44,7 @@ const sys::InForkedProcess inForkedProcess([] {
 });
 
 void createEnablement() {
-    const auto queue = sys::WorkQueue::serial("zqv.signpost-enablement", sys::QualityOfService::UserInitiated);
+    const auto queue = sys::WorkQueue::serial("zqv.signpost-enablement");
     if (!queue) {
         ZQV_ERROR("fail to allocate enablement notifications queue!");
         return;

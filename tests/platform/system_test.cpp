@@ -84,7 +84,6 @@ TEST(WorkQueue, ASynchronousCallStaysOnTheCallerAndAllocatesNothing) {
     const test::AllocationCounter allocations;
     EXPECT_EQ(queue->sync([] { return std::this_thread::get_id(); }), std::this_thread::get_id());
     EXPECT_EQ(allocations.count(), 0u);
-    EXPECT_EQ(queue->synchronousRunCount(), 1u);
     queue->async([] {});
     EXPECT_GT(allocations.count(), 0u);
 }

@@ -111,18 +111,22 @@ TEST(CompressedRegion, OnlyMacroblocksThatTheRegionCutsTakeTheQueue) {
     PlainLevel plain(kRawRGBA8, {20, 20});
     std::ranges::fill(plain.metadata, 0xA5);
     Pixels pixels(kRawRGBA8, {20, 20}, solid(1));
-    plain.write(pixels);
-    plain.read();
+    // Whoever has the queue already must not ask for it again.
+    plain.queue->sync([&] {
+        plain.write(pixels);
+        plain.read();
+    });
     EXPECT_EQ(plain.headersOf(1, 0), (Bytes{127, 127, 0, 0, 127, 127, 0, 0}));
     EXPECT_EQ(plain.headersOf(1, 1), (Bytes{127, 0, 0, 0, 0, 0, 0, 0}));
-    EXPECT_EQ(plain.queue->synchronousRunCount(), 0u);
 
+    const auto cut = [&] {
+        writeCompressedRegion2D(plain.level, plain.image, {0, 0, 19, 20}, pixels.bytes.data(), pixels.stride);
+        readCompressedRegion2D(plain.level, plain.image, {0, 17, 4, 3}, pixels.bytes.data(), pixels.stride);
+    };
     const test::AllocationCounter allocations;
-    writeCompressedRegion2D(plain.level, plain.image, {0, 0, 19, 20}, pixels.bytes.data(), pixels.stride);
-    EXPECT_EQ(plain.queue->synchronousRunCount(), 2u);
-    readCompressedRegion2D(plain.level, plain.image, {0, 17, 4, 3}, pixels.bytes.data(), pixels.stride);
-    EXPECT_EQ(plain.queue->synchronousRunCount(), 3u);
+    cut();
     EXPECT_EQ(allocations.count(), 0u);
+    EXPECT_DEATH(plain.queue->sync(cut), "from its own work");
 }
 
 TEST(CompressedRegion, AStagedWriteLeavesNoStackBytesInItsSlot) {

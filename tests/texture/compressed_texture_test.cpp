@@ -230,10 +230,8 @@ TEST_F(CompressedTexture, TheCpuStoresRawUnlessAskedAndAFreshLossyTextureIsZero)
     NYQTextureDescriptor descriptor = image(Format::RGBA8, 20, 20);
     descriptor.compressionType = NYQTextureCompressionType::Default;
     const Ref<NYQTexture> texture = device->newTextureWithDescriptor(descriptor);
-    const uint64_t runs = core.serialMacroblockQueue->synchronousRunCount();
     write(*texture, {{}, {19, 20, 1}});
     EXPECT_EQ(*ZQVQ7TFamilyTexture::implOf(*texture).getMetadataCPUPtr(), std::byte{127});
-    EXPECT_EQ(core.serialMacroblockQueue->synchronousRunCount(), runs + 2);
 
     const Ref<NYQTexture> lossy =
         device->newTextureWithDescriptor(image(Format::RGBA8, 20, 20, 1, Footprint::Percent50));

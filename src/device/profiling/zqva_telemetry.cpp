@@ -145,9 +145,7 @@ std::optional<ZQVATelemetry::Backtrace> ZQVATelemetry::captureBacktrace() {
 }
 
 void ZQVATelemetry::telemetryEmitBacktraceInfo(const Backtrace& backtrace) {
-    backtraceQueueOnce_.run([this] {
-        backtraceQueue_ = sys::WorkQueue::serial("zqv.telemetry.backtraces", sys::QualityOfService::Background);
-    });
+    backtraceQueueOnce_.run([this] { backtraceQueue_ = sys::WorkQueue::serial("zqv.telemetry.backtraces"); });
     if (backtraceQueue_) {
         backtraceQueue_->async([backtrace] { reportBacktrace(backtrace); });
     }

@@ -17,7 +17,7 @@ struct ProbeState {
     std::vector<CompilerRequestRecord> requests;
     std::vector<CompilerProbe::Selector> holds;
     std::vector<CompilerProbe::Rule> rules;
-    uint64_t releases = 0;
+    Ref<sys::WorkGroup> held;  ///< Empty as soon as they are released.
 };
 
 ProbeState& state() {
@@ -74,14 +74,19 @@ std::vector<CompilerRequestRecord> CompilerProbe::clearRequests() {
 
 void CompilerProbe::hold(Selector requests) {
     const std::lock_guard guard(state().mutex);
+    if (state().holds.empty()) {
+        state().held = makeRef<sys::WorkGroup>();
+        state().held->enter();
+    }
     state().holds.push_back(std::move(requests));
 }
 
 void CompilerProbe::release() {
     const std::lock_guard guard(state().mutex);
-    state().holds.clear();
-    ++state().releases;
-    state().changed.notify_all();
+    if (!state().holds.empty()) {
+        state().holds.clear();
+        state().held->leave();
+    }
 }
 
 void CompilerProbe::fail(NYQCompilerError error, std::string message, Selector requests) {
@@ -122,11 +127,10 @@ std::optional<CompilerProbe::Rule> CompilerProbe::intercept(const CompilerReques
 
     const auto fits = [&](const Selector& selector) { return selects(selector, request); };
     if (std::ranges::any_of(probe.holds, fits)) {
-        const uint64_t before = probe.releases;
+        const Ref<sys::WorkGroup> held = probe.held;
         lock.unlock();
-        const sys::WaitingForOthers waiting;
+        held->wait();
         lock.lock();
-        probe.changed.wait(lock, [&] { return probe.releases != before; });
     }
     const auto rule = std::ranges::find_if(probe.rules, fits, &Rule::requests);
     return rule == probe.rules.end() ? std::nullopt : std::optional(*rule);

@@ -99,17 +99,13 @@ private:
     }
 
     [[noreturn]] void fireInRealTime() {
-        constexpr Duration kLongestRest = std::chrono::seconds(10);
         std::unique_lock<std::mutex> guard(mutex_);
         for (;;) {
             const auto next = earliest();
-            const bool isResting = manual_ || next == alarms_.end();
-            if (const Duration left = isResting ? kLongestRest : next->deadline - now(); left > Duration::zero()) {
-                if (changed_.wait_for(guard, std::min(left, kLongestRest)) == std::cv_status::timeout) {
-                    guard.unlock();
-                    endWithLastThread();
-                    guard.lock();
-                }
+            if (manual_ || next == alarms_.end()) {
+                changed_.wait(guard);
+            } else if (const Duration left = next->deadline - now(); left > Duration::zero()) {
+                changed_.wait_for(guard, left);
             } else {
                 const Ref<EventHandler> handler = expire(next);
                 guard.unlock();

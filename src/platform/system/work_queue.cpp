@@ -5,55 +5,15 @@
 #include "platform/system/log.h"
 
 #include <pthread.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <csignal>
-#include <fstream>
 #include <memory>
-#include <system_error>
 
 namespace nyxel::sys {
 namespace {
-
-using namespace std::chrono_literals;
-
-/// Whether a thread of this process sleeps. One that has to wait for a processor does not.
-bool isAsleep(pid_t thread) {
-    std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
-    std::string status;
-    std::getline(file, status);
-    const size_t endOfName = status.rfind(") ");
-    return endOfName == std::string::npos || status[endOfName + 2] == 'S';
-}
-
-/// Whether main() has ended by pthread_exit(), and so many threads are left.
-bool isLeftByMain(size_t threads) {
-    std::ifstream file("/proc/self/status");
-    bool hasEnded = false;
-    for (std::string word; file >> word;) {
-        if (word == "State:") {
-            hasEnded = file >> word && word == "Z";
-        } else if (size_t count = 0; word == "Threads:") {
-            return hasEnded && file >> count && count == threads + 1;
-        }
-    }
-    return false;
-}
-
-/// Whether a process that may have little address space has enough for that many threads, and for its own work.
-/// Otherwise they could take the last of it, and the next allocation of any thread would fail.
-bool hasRoomForThreads(uint64_t count) {
-    constexpr uint64_t kOfThread = 136 << 20;  ///< The stack, and what the allocator takes for a thread at first.
-    constexpr uint64_t kLeft = 128 << 20;
-    rlimit limit{};
-    if (getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) {
-        return true;
-    }
-    uint64_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    return pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + count * kOfThread + kLeft <= limit.rlim_cur;
-}
 
 /// An exception ends the process where it arises. If anything were cleaned up before that, its text would be lost.
 [[gnu::noinline]] void runTask(Task& work) {
@@ -63,40 +23,31 @@ bool hasRoomForThreads(uint64_t count) {
     runTask(work);
 }
 
-/// Its threads take work in the order submitted, while fewer of them run than there are processors. What is urgent has
-/// as many threads to itself, and never few: a small machine's processors can be shared, but who waits for a thread
-/// waits until a handler of the application's has returned. One more watches the others as long as there is work that
-/// none may take.
+/// Its threads begin work in the order submitted, as long as less of it runs than may at once. What command queues call
+/// has a lane, and so threads, to itself: frames wait for it.
 class ThreadPool {
 public:
     static ThreadPool& shared() { return onlyOne<ThreadPool>(); }
 
     bool start() {
         const std::lock_guard guard(mutex_);
-        return threads_ + called_ != 0 || callThread();
+        return threads_ != 0 || callThread();
     }
 
-    /// A thread of the pool's that is about to return needs nobody else for the work.
-    void submit(Task work, QualityOfService quality, bool callerTakesIt = false) {
+    void submit(Task task, WorkKind kind) {
         const std::lock_guard guard(mutex_);
-        lanes_[quality != QualityOfService::UserInitiated].ready.push_back(std::move(work));
+        lanes_[kind != WorkKind::QueueHandlers].ready.push_back({std::move(task), kind != WorkKind::Drivers});
         ++unfinished_;
-        if (!callerTakesIt) {
-            callThreads();
-        }
+        callThreadIfNeeded();
     }
 
+    /// Another thread may take the place of one that does the driver's own work, and waits for others.
     static void setWaiting(bool waits) {
-        if (self_) {
+        if (own_ && !own_->isHandler) {
             const std::lock_guard guard(shared().mutex_);
-            shared().setRunning(*self_, !waits);
-            shared().callThreads();
+            shared().lanes_.back().running += waits ? -1 : 1;
+            shared().callThreadIfNeeded();
         }
-    }
-
-    bool hasProcessToItself() {
-        const std::lock_guard guard(mutex_);
-        return unfinished_ == 0 && isLeftByMain(threads_ + 1);
     }
 
     void waitUntilIdle() {
@@ -105,64 +56,55 @@ public:
     }
 
 private:
-    struct Lane {
-        std::deque<Task> ready;
-        int running = 0;
+    struct Work {
+        Task task;
+        bool isHandler;  ///< It may wait for others without saying so.
+        uint64_t number = 0;
     };
+
+    /// What waits for others does not count as running.
+    struct Lane {
+        size_t most;  ///< That may run at once.
+        size_t running = 0;
+        size_t handlers = 0;       ///< Among what runs.
+        uint64_t begun = 0;        ///< The number of what has begun last.
+        uint64_t lastWaiting = 0;  ///< All handlers up to this number wait.
+        bool isWatched = false;
+        std::deque<Work> ready{};
+
+        size_t startable() const { return running < most ? std::min(ready.size(), most - running) : 0; }
+        bool mustBeWatched() const { return !isWatched && handlers != 0 && ready.size() > startable(); }
+    };
+    using Lanes = std::array<Lane, 2>;
+    /// Few programs have 64 queues, each of which calls one handler at a time.
+    static Lanes newLanes() { return {{{64}, {std::max(std::thread::hardware_concurrency(), 1U)}}}; }
 
     struct Worker {
-        pid_t id = gettid();
-        Lane* lane = nullptr;
-        bool isRunning = false;  ///< Rather than free or waiting.
-        uint64_t work = 0;       ///< The number of what it has begun last.
-        bool isCalled = false;
         std::condition_variable called;
+        bool isCalled = false;
     };
-
-    static constexpr auto kLook = 5ms;
-    static constexpr int kMostLooksInVain = 20;
-    static constexpr auto kLongestRest = 10s;
 
     /// A forked process has only the thread that forked. What had not begun is left to the parent, and not even let go
     /// of: it holds things of the parent's.
     void beginAnew() {
-        std::construct_at(&lanes_);
+        std::construct_at(&lanes_, newLanes());
         std::construct_at(&becameIdle_);
         resting_.clear();
-        workers_.clear();
-        if (self_) {
-            self_->id = gettid();
-            self_->lane->running = self_->isRunning;
-            workers_.push_back(self_);
-        }
-        unfinished_ = threads_ = workers_.size();
         called_ = 0;
-        isWatched_ = false;
-    }
-
-    void setRunning(Worker& worker, bool isRunning) {
-        worker.lane->running += isRunning - worker.isRunning;
-        worker.isRunning = isRunning;
-    }
-
-    /// How much of a lane's work threads may begin now.
-    size_t startableIn(const Lane& lane) const {
-        constexpr int kLeastForUrgent = 16;
-        const int threads = &lane == &lanes_.front() ? std::max(processors_, kLeastForUrgent) : processors_;
-        return std::min<size_t>(lane.ready.size(), std::max(threads - lane.running, 0));
-    }
-
-    /// Sees to it that enough threads are on their way to the work. When the host has none to give, the work is left to
-    /// those that there are, and every later call tries again.
-    void callThreads() {
-        size_t ready = 0;
-        size_t wanted = 0;
-        for (const Lane& lane : lanes_) {
-            ready += lane.ready.size();
-            wanted += startableIn(lane);
+        threads_ = unfinished_ = own_ != nullptr;
+        if (own_) {
+            own_->number = 0;  // As if it waited, since nobody has counted it here.
         }
-        wanted += wanted != ready && !isWatched_;
-        while (called_ < wanted && callThread()) {
+    }
+
+    /// When the host has no thread to give, the work is left to those that there are.
+    void callThreadIfNeeded() {
+        size_t needed = 0;
+        for (const Lane& lane : lanes_) {
+            needed += lane.startable() + lane.mustBeWatched();
+        }
+        if (called_ < needed) {
+            callThread();
         }
     }
 
@@ -171,8 +113,9 @@ private:
             resting_.back()->isCalled = true;
             resting_.back()->called.notify_one();
             resting_.pop_back();
-        } else if (const bool isNeeded = threads_ + called_ < 2;  // One may wait for what another is to run.
-                   !(isNeeded || hasRoomForThreads(called_ + 1)) || !startThread([] { shared().serve(); })) {
+        } else if (startThread([] { shared().serve(); })) {
+            ++threads_;
+        } else {
             return false;
         }
         ++called_;
@@ -181,68 +124,65 @@ private:
 
     void serve() {
         Worker self;
-        self_ = &self;
         std::unique_lock<std::mutex> guard(mutex_);
-        workers_.push_back(self_);
-        ++threads_;
-        --called_;
         do {
-            while (runNext(guard, self) || watch(guard)) {
+            --called_;
+            while (runNext(guard) || watch(guard)) {
             }
         } while (rest(guard, self));
-        std::erase(workers_, self_);
         --threads_;
-        self_ = nullptr;  // The destructors of the thread's own objects may still wait for others.
     }
 
-    /// False when there is nothing that a thread may begin now.
-    bool runNext(std::unique_lock<std::mutex>& guard, Worker& self) {
-        const auto lane = std::ranges::find_if(lanes_, [this](const Lane& each) { return startableIn(each) != 0; });
+    /// False when there is nothing that may begin now.
+    bool runNext(std::unique_lock<std::mutex>& guard) {
+        const auto lane = std::ranges::find_if(lanes_, &Lane::startable);
         if (lane == lanes_.end()) {
             return false;
         }
-        Task work = std::move(lane->ready.front());
+        Work work = std::move(lane->ready.front());
         lane->ready.pop_front();
-        self.lane = &*lane;
-        self.work = ++begun_;
-        setRunning(self, true);
-        callThreads();
+        work.number = ++lane->begun;
+        ++lane->running;
+        lane->handlers += work.isHandler;
+        callThreadIfNeeded();
+        own_ = &work;
         guard.unlock();
-        runOrEnd(work);
+        runOrEnd(work.task);
         guard.lock();
-        setRunning(self, false);
+        own_ = nullptr;
+        if (!work.isHandler || work.number > lane->lastWaiting) {
+            --lane->running;
+            lane->handlers -= work.isHandler;
+        }
         if (--unfinished_ == 0) {
             becameIdle_.notify_all();
         }
         return true;
     }
 
-    /// Work may wait for other work without saying so: an application's handlers know only its own means. Whoever
-    /// sleeps at the end of a look, and has begun nothing since its start, is taken to wait. So is somebody who may be
-    /// waiting awake, now and then, as long as nobody begins anything. False when there is no need to look.
+    /// Handlers may wait for others that have not begun. So if nothing begins for a while, all that run are taken to
+    /// wait. False when there is no need to look.
     bool watch(std::unique_lock<std::mutex>& guard) {
-        if (isWatched_ || std::ranges::all_of(lanes_, [](const Lane& lane) { return lane.ready.empty(); })) {
+        const auto lane = std::ranges::find_if(lanes_, &Lane::mustBeWatched);
+        if (lane == lanes_.end()) {
             return false;
         }
-        isWatched_ = true;
-        const uint64_t before = begun_;
+        lane->isWatched = true;
+        const uint64_t before = lane->begun;
         guard.unlock();
-        std::this_thread::sleep_for(kLook);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
         guard.lock();
-        isWatched_ = false;
-        looksInVain_ = begun_ == before ? looksInVain_ + 1 : 0;
-        for (Worker* worker : workers_) {
-            if (worker->isRunning && worker->work <= before &&
-                (looksInVain_ >= kMostLooksInVain || isAsleep(worker->id))) {
-                setRunning(*worker, false);
-                looksInVain_ = 0;
-            }
+        lane->isWatched = false;
+        if (lane->begun == before) {
+            lane->running -= std::exchange(lane->handlers, 0);
+            lane->lastWaiting = before;
         }
         return true;
     }
 
     /// Sleeps until the thread is called. False when it may end; one always rests, as another might not be had.
     bool rest(std::unique_lock<std::mutex>& guard, Worker& self) {
+        constexpr auto kLongestRest = std::chrono::seconds(10);
         resting_.push_back(&self);
         while (!self.called.wait_for(guard, kLongestRest, [&] { return self.isCalled; })) {
             if (resting_.size() > 1) {
@@ -251,30 +191,23 @@ private:
             }
         }
         self.isCalled = false;
-        --called_;
         return true;
     }
 
-    static thread_local Worker* self_;  ///< Null on threads that are not the pool's.
-    const int processors_ = std::max<int>(std::thread::hardware_concurrency(), 1);
+    static thread_local Work* own_;  ///< What the calling thread runs of the pool's.
 
     ProcessLock<std::mutex> mutex_;
     std::condition_variable becameIdle_;
-    std::array<Lane, 2> lanes_;  ///< What is urgent comes first.
+    Lanes lanes_ = newLanes();
     size_t unfinished_ = 0;
-    uint64_t begun_ = 0;
-
-    std::vector<Worker*> workers_;
     size_t threads_ = 0;
-    std::vector<Worker*> resting_;  ///< The last to rest is the first to be called, so that the others may end.
     size_t called_ = 0;             ///< Those that have not come yet.
-    bool isWatched_ = false;
-    int looksInVain_ = 0;
+    std::vector<Worker*> resting_;  ///< The last to rest is the first to be called, so that the others may end.
 
     const InForkedProcess inForkedProcess_{[] { shared().beginAnew(); }};
 };
 
-thread_local ThreadPool::Worker* ThreadPool::self_ = nullptr;
+thread_local ThreadPool::Work* ThreadPool::own_ = nullptr;
 
 /// A thread begins with the priority and the processors of the one that has started it. But what it is for may take
 /// long, and belongs to everybody.
@@ -332,72 +265,50 @@ bool startServing() {
     return ThreadPool::shared().start();
 }
 
-void endWithLastThread() {
-    if (ThreadPool::shared().hasProcessToItself()) {
-        std::exit(EXIT_SUCCESS);
-    }
-}
-
 void waitUntilIdle() {
     ThreadPool::shared().waitUntilIdle();
 }
 
-WaitingForOthers::WaitingForOthers() {
-    ThreadPool::setWaiting(true);
-}
+WorkQueue::WorkQueue(std::string label, WorkKind kind, bool isSerial)
+    : label_(std::move(label)), kind_(kind), isSerial_(isSerial) {}
 
-WaitingForOthers::~WaitingForOthers() {
-    ThreadPool::setWaiting(false);
-}
-
-WorkQueue::WorkQueue(std::string label, QualityOfService quality, bool isSerial)
-    : label_(std::move(label)), quality_(quality), isSerial_(isSerial) {}
-
-Ref<WorkQueue> WorkQueue::serial(std::string label, QualityOfService quality) {
+Ref<WorkQueue> WorkQueue::serial(std::string label, WorkKind kind) {
     if (systemFaults().workQueueCreation.fires()) {
         return nullptr;
     }
-    return Ref<WorkQueue>::adopt(new WorkQueue(std::move(label), quality, true));
+    return Ref<WorkQueue>::adopt(new WorkQueue(std::move(label), kind, true));
 }
 
-WorkQueue& WorkQueue::global(QualityOfService quality) {
+WorkQueue& WorkQueue::global(WorkKind kind) {
     struct Global {
-        WorkQueue queue{"global", QualityOfService::Default, false};
-        WorkQueue urgent{"global, urgent", QualityOfService::UserInitiated, false};
+        WorkQueue queues[3]{{"queue handlers", WorkKind::QueueHandlers, false},
+                            {"request handlers", WorkKind::RequestHandlers, false},
+                            {"driver", WorkKind::Drivers, false}};
     };
-    auto& [queue, urgent] = onlyOne<Global>();
-    return quality == QualityOfService::UserInitiated ? urgent : queue;
+    return onlyOne<Global>().queues[static_cast<size_t>(kind)];
 }
 
 void WorkQueue::async(Task work) {
     if (!isSerial_) {
-        return ThreadPool::shared().submit(std::move(work), quality_);
-    }
-    bool isServed = false;
-    {
-        const std::lock_guard guard(mutex_);
-        pending_.push_back(std::move(work));
-        isServed = std::exchange(isServed_, true);
-    }
-    if (!isServed) {
-        callThread(/*callerTakesIt=*/false);
-    }
-}
-
-void WorkQueue::callThread(bool callerTakesIt) {
-    ThreadPool::shared().submit([self = Ref(this)] { self->serve(); }, quality_, callerTakesIt);
-}
-
-/// What comes in meanwhile waits behind the work of other queues.
-void WorkQueue::serve() {
-    {
-        const Turn turn(*this);
+        return ThreadPool::shared().submit(std::move(work), kind_);
     }
     const std::lock_guard guard(mutex_);
-    isServed_ = !pending_.empty();
-    if (isServed_) {
-        callThread(/*callerTakesIt=*/true);
+    pending_.push_back(std::move(work));
+    if (!std::exchange(isServed_, true)) {
+        ThreadPool::shared().submit([self = Ref(this)] { self->serve(); }, kind_);
     }
+}
+
+void WorkQueue::serve() {
+    std::unique_lock guard(mutex_);
+    while (!pending_.empty()) {
+        guard.unlock();
+        {
+            const Turn turn(*this);
+        }
+        guard.lock();
+    }
+    isServed_ = false;
 }
 
 void WorkQueue::beginTurn() {
@@ -453,12 +364,10 @@ void WorkGroup::leave() {
 void WorkGroup::wait() {
     const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
     std::unique_lock guard(mutex_);
-    const auto wasEmpty = [this, before = timesEmptied_] { return members_ == 0 || timesEmptied_ != before; };
-    if (!wasEmpty()) {
-        guard.unlock();
-        const WaitingForOthers waiting;
-        guard.lock();
-        emptied_.wait(guard, wasEmpty);
+    if (members_ != 0) {
+        ThreadPool::setWaiting(true);
+        emptied_.wait(guard, [this, before = timesEmptied_] { return timesEmptied_ != before; });
+        ThreadPool::setWaiting(false);
     }
 }
 

@@ -1,5 +1,4 @@
-// Work queues and groups. One pool of threads serves them: as many as there are processors, not counting those that
-// wait for others, and as many again for what is urgent, or at least 16.
+// Work queues and groups. One pool of threads serves them.
 #pragma once
 
 #include "platform/system/lock.h"
@@ -8,6 +7,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -15,16 +15,20 @@
 
 namespace nyxel::sys {
 
-/// What is initiated by the user is urgent: it never waits until a thread is done with anything else.
-enum class QualityOfService { Background, Utility, Default, UserInitiated };
+/// Handlers are the application's, and may do and wait for anything.
+enum class WorkKind {
+    QueueHandlers,    ///< What command queues call. It has threads to itself.
+    RequestHandlers,  ///< What answers a request to the compiler.
+    Drivers,          ///< It waits for nothing but locks and groups.
+};
 
 /// Submitted work keeps its queue alive.
 class WorkQueue final : public NYQObject {
 public:
     /// Runs its work one item at a time, in the order submitted. Empty when the host refuses.
-    static Ref<WorkQueue> serial(std::string label, QualityOfService quality = QualityOfService::Default);
-    /// The process's concurrent queues. There are two: one of default priority and one for what is urgent.
-    static WorkQueue& global(QualityOfService quality = QualityOfService::Default);
+    static Ref<WorkQueue> serial(std::string label, WorkKind kind = WorkKind::Drivers);
+    /// The process's concurrent queue for that kind.
+    static WorkQueue& global(WorkKind kind = WorkKind::Drivers);
 
     void async(Task work);
 
@@ -33,17 +37,12 @@ public:
     /// unless work has been submitted meanwhile.
     template <class F>
     decltype(auto) sync(F&& work) {
-        synchronousRuns_.fetch_add(1, std::memory_order_relaxed);
         const Turn turn(*this);
         return work();
     }
 
     /// Whether the caller is running as work of this serial queue.
     bool isCurrent() const { return runner_.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
-
-    const std::string& label() const { return label_; }
-    QualityOfService qualityOfService() const { return quality_; }
-    uint64_t synchronousRunCount() const { return synchronousRuns_.load(std::memory_order_relaxed); }
 
 private:
     struct Turn {
@@ -52,18 +51,16 @@ private:
         WorkQueue& queue;
     };
 
-    WorkQueue(std::string label, QualityOfService quality, bool isSerial);
+    WorkQueue(std::string label, WorkKind kind, bool isSerial);
 
     void beginTurn();
     void endTurn();
     void runPending();
-    void callThread(bool callerTakesIt);
     void serve();
 
     const std::string label_;
-    const QualityOfService quality_;
+    const WorkKind kind_;
     const bool isSerial_;
-    std::atomic<uint64_t> synchronousRuns_{0};
 
     UnfairLock turn_;  ///< Whoever holds it runs, and begins with what is pending.
     std::atomic<std::thread::id> runner_{};
@@ -72,6 +69,17 @@ private:
     std::deque<Task> pending_;
     bool isServed_ = false;  ///< One of the pool's threads is on its way, or will look here again.
 };
+
+/// What answers a request to the compiler with the application's handler, which runs later and goes where it has run.
+template <class... Arguments>
+auto callLater(std::function<void(Arguments...)> handler) {
+    return [shared = std::make_shared<decltype(handler)>(std::move(handler))](Arguments... arguments) {
+        if (auto handler = std::exchange(*shared, nullptr)) {
+            WorkQueue::global(WorkKind::RequestHandlers)
+                .async([handler = std::move(handler), ... arguments = std::move(arguments)] { handler(arguments...); });
+        }
+    };
+}
 
 /// Counts outstanding work, so that others can wait for it or follow it.
 class WorkGroup final : public NYQObject {
@@ -99,24 +107,11 @@ private:
     std::vector<Follower> followers_;
 };
 
-/// Held by a thread while it sleeps until others have done something. If it is one of the pool's, another one serves
-/// the queues meanwhile. The pool finds out by itself, but takes milliseconds for it.
-class WaitingForOthers {
-public:
-    WaitingForOthers();
-    ~WaitingForOthers();
-    WaitingForOthers(const WaitingForOthers&) = delete;
-};
-
 /// Starts a thread that nobody joins. False when the host has none to give.
 bool startThread(void (*body)());
 
 /// Sees to it that there is a thread to serve the queues, which then stays. False when the host has none to give.
 bool startServing();
-
-/// For the clock's thread. Ends the process as the host does with its last thread, if nobody is left but the caller and
-/// the queues' idle threads: a main() that calls pthread_exit() counts on it.
-void endWithLastThread();
 
 /// Waits until no queue has asynchronous work left. For tests; never call it from such work.
 void waitUntilIdle();

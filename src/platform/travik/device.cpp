@@ -171,7 +171,7 @@ void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) 
 }
 
 void TravikDevice::startUpkeep() {
-    if (const Ref<sys::WorkQueue> queue = sys::WorkQueue::serial("travik.upkeep", sys::QualityOfService::Utility)) {
+    if (const Ref<sys::WorkQueue> queue = sys::WorkQueue::serial("travik.upkeep")) {
         upkeep_ = std::make_unique<Upkeep>(*this, queue);
     }
 }
@@ -235,12 +235,10 @@ Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithData(NYQData data, Ref<NYQError
 
 void TravikNyxelDevice::newLibraryWithSource(std::string source, NewLibraryHandler completionHandler) {
     sys::WorkQueue::global().async(
-        [device = Ref(this), source = std::move(source), handler = std::move(completionHandler)] {
+        [device = Ref(this), source = std::move(source), handler = sys::callLater(std::move(completionHandler))] {
             Ref<NYQError> error;
             Ref<NYQLibrary> library = _NYQLibrary::initWithSource(device.get(), source, &error);
-            if (handler) {
-                handler(std::move(library), std::move(error));
-            }
+            handler(std::move(library), std::move(error));
         });
 }
 

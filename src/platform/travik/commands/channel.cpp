@@ -9,7 +9,7 @@ Ref<TravikChannel> TravikChannel::create(const TravikQueueArgs& args) {
     if (travikControl().shouldFail(TravikFailure::QueueCreation)) {
         return nullptr;
     }
-    Ref<sys::WorkQueue> deliveries = sys::WorkQueue::serial("travik.handlers", sys::QualityOfService::UserInitiated);
+    Ref<sys::WorkQueue> deliveries = sys::WorkQueue::serial("travik.handlers", sys::WorkKind::QueueHandlers);
     return deliveries ? Ref<TravikChannel>::adopt(new TravikChannel(args.flags, std::move(deliveries))) : nullptr;
 }
 
@@ -133,7 +133,7 @@ void TravikChannel::finish(Run run) {
     for (size_t next = 0; next < run.resumed.size(); ++next) {
         if (run.left == 0) {
             run.resumed.erase(run.resumed.begin(), run.resumed.begin() + static_cast<ptrdiff_t>(next));
-            return sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
+            return sys::WorkQueue::global(sys::WorkKind::QueueHandlers)
                 .async([rest = std::move(run.resumed)]() mutable { resume(std::move(rest)); });
         }
         const Ref<TravikChannel> channel = std::move(run.resumed[next]);

@@ -2,7 +2,6 @@
 
 #include "platform/system/log.h"
 #include "platform/system/long_wait.h"
-#include "platform/system/work_queue.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
 #include "support/zqvs_misuse.h"
@@ -260,7 +259,6 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
         sys::reportFailure("waitUntilCompleted is called before commit");  // Which another thread may still do.
     }
     const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
-    const sys::WaitingForOthers waiting;
     const auto describe = [this] {
         return status_ == NYQCommandBufferStatus::Completed ? sys::LongWait::kForHandler : "";
     };

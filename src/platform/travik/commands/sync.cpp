@@ -2,7 +2,6 @@
 
 #include "platform/system/fork.h"
 #include "platform/system/log.h"
-#include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/device.h"
 #include "support/zqvs_misuse.h"
@@ -107,7 +106,6 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
         return true;
     }
     const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
-    const sys::WaitingForOthers waiting;
     const TravikEventWait eventWait("waitUntilSignaledValue", *this, value);
     std::unique_lock guard(lock_);
     return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });

@@ -90,7 +90,7 @@ constinit thread_local TravikDeallocatorsLater* TravikDeallocatorsLater::innermo
 constinit thread_local bool TravikDeallocating::onThisThread_ = false;
 
 void TravikDeallocatorsLater::submit(std::function<void()> last) {
-    sys::WorkQueue::global(sys::QualityOfService::UserInitiated)
+    sys::WorkQueue::global(sys::WorkKind::QueueHandlers)
         .async([calls = std::exchange(calls_, {}), last = std::move(last)]() mutable {
             {
                 const TravikDeallocating deallocating;

@@ -76,20 +76,20 @@ private:
         return std::move(result).take(error);
     }
 
-    /// The task holds this object, and so the factories, until the request has ended. The handler may make another one
-    /// and wait for it, so it runs on none of their queues.
+    /// The task holds this object, and so the factories, until the request has ended.
     template <class Object>
     Task createInTask(NYQ4CompletionHandler<Object> handler, auto&... arguments) {
         const auto task = makeRef<_NYQ4CompilerTask>(*this);
+        NYQ4CompletionHandler<Object> complete = [task, handler = std::move(handler)](auto object, auto error) {
+            task->complete([&] {
+                if (handler) {
+                    handler(std::move(object), std::move(error));
+                }
+            });
+        };
         create(arguments..., {.asynchronous = true, .destinationArchive = destinationBinaryArchive(), .task = task},
-               [task, handler = std::move(handler)](Ref<Object> object, Ref<NYQError> error) {
-                   sys::WorkQueue::global().async([=] {
-                       task->complete([&] {
-                           if (handler) {
-                               handler(object, error);
-                           }
-                       });
-                   });
+               [task, complete = sys::callLater(std::move(complete))](Ref<Object> object, Ref<NYQError> error) {
+                   complete(std::move(object), std::move(error));
                });
         return task;
     }
