@@ -1,46 +1,26 @@
-// A render context's creation, its splits, and the state that is not fixed-function alone.
+// A render context's creation, the ends and splits of its passes, and the state that is not fixed-function alone.
 #include "render/context/zqvs_render_context.h"
 
 #include "render/context/zqvs_geometry_context.h"
-#include "render/context/zqvs_render_trace.h"
 #include "render/context/zqvs_tessellation_context.h"
+#include "render/pass/zqvs_render_trace.h"
 #include "support/zqvs_diagnostics.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {
 
 RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfig& config)
-    : ContextCommon(links, renderDataBufferConfigs(links.device.coreConfig)),
-      encoding(config.encoding),
-      framebuffer(config.framebuffer),
-      role(config.role),
+    : RenderPassContext(links, config),
       devicePools(device),
       fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
       restartsByTopology_(!config.descriptor.compatibilityMode && !device.switches.isPlatform2ProgramBefore(12)),
       vertexStartIsBaseVertex_(!device.switches.isPlatform2ProgramBefore(11)),
-      visibilityResetAtPassStart_(config.descriptor.visibilityResultType == NYQVisibilityResultType::Reset),
-      forceStallZStoreWA_(device.options.has(DeviceOption::enableZLSStall)),
-      capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr),
-      loader_(framebuffer, pools, resourceList, capture_ ? &capture_->tracker : nullptr),
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
-    if (encoding == CommandEncoding::Classic) {
-        counterSampling_ = RenderCounterSamplingContextGen1(config.descriptor.sampleBufferAttachments);
-        if (!role.passLoads()) {
-            counterSampling_.forgetStart();
-        }
-    } else {
-        writesCompressedTexture = true;  // Its applications do not declare what programs write through handles.
-    }
-    if (!device.options.has(DeviceOption::depthSnapshot)) {
-        totals_.depthBounce.state = DepthReadWriteWAState::NotApplicable;
-    }
-    tileSpillParams_ = framebuffer.tileSpillParams(pass_.fragment.spill);
+    // The newer generation's applications do not declare what programs write through handles.
+    writesCompressedTexture = encoding == CommandEncoding::Newer;
     describeFramebufferToStages();
-
-    framebuffer.updateResourceGroupUsage(resourceGroupUsage);
     retainObject(clipRects_.rateMap.get());
 
-    drawTokens.running = 1;
     beginRenderPass();
     // Sub-encoders of a parallel encoder share the first one's framebuffer.
     const bool ownsFramebufferData = encoding == CommandEncoding::Newer || role.passLoads();
@@ -56,12 +36,7 @@ void RenderContext::describeFramebufferToStages() {
     vertexTable_.isLayered = framebuffer.layerCount > 1;
     fragmentTable_.head.spill = tileTable_.head.spill = framebuffer.spillArguments();
     fragmentTable_.imageBlockBytes = tileTable_.imageBlockBytes = framebuffer.bytesPerPixel;
-    for (uint32_t sample = 0; sample < framebuffer.rasterSampleCount; ++sample) {
-        constexpr float kStepsPerPixel = 16;
-        const auto [x, y] = framebuffer.samplePositions[sample];
-        fragmentTable_.samplePositions[2 * sample] = static_cast<float>(x) / kStepsPerPixel;
-        fragmentTable_.samplePositions[2 * sample + 1] = static_cast<float>(y) / kStepsPerPixel;
-    }
+    fragmentTable_.samplePositions = framebuffer.samplePositionsInPixels();
     if (const NYQResource* depth = framebuffer.attachment(kDepthAttachment).image.resource) {
         fragment_.depthAttachmentID = depth->res().info.resourceID;
     }
@@ -95,7 +70,77 @@ HWTessellationContext& RenderContext::tessellation() {
     return *tessellation_;
 }
 
-// Splits
+// Hardware passes
+
+void RenderContext::beginRenderPass() {
+    beginHardwarePass();
+    pass_.depthStencilUse = boundDepthStencilUse_;
+    fragment_.noteTextureOrders();
+    devicePools.forget();
+    if (encoding == CommandEncoding::Classic || pipeline_) {
+        devicePools.listIndirectHeaps(storage);
+    }
+    for (const RenderStage which : kRenderStages) {
+        if (stages_[which] && pass_.isSetUp) {
+            bindPassArguments(which);
+        }
+    }
+    if (!pass_.isSetUp || resourceList.isFull()) {
+        dropCommandWithoutRoom();
+    }
+}
+
+void RenderContext::bindPassArguments(RenderStage which) {
+    const ScsParameters& scs = pass_.sideOf(which).scsParameters;
+    stages_[which]->setListedMemory(kRenderSlotScsParameters, scs.gpu, scs.resource);
+    stages_[which]->setListedMemory(kRenderSlotIndirectionTable, pass_.indirectionTable.gpu, nullptr);
+}
+
+void RenderContext::endRenderPass() {
+    endRenderPassCommon(PassEnd::Last);
+    commitCommon(role.passStores());
+}
+
+void RenderContext::endRenderPassCommon(PassEnd end) {
+    closeSequences();
+    const bool stores = end != PassEnd::Suspended && role.passStores();
+    const bool isWholePass = stores && role.passLoads();
+    if (!isWholePass && framebuffer.anyMemoryless()) {
+        // What its tiles hold cannot reach another command.
+        ZQV_ERROR("A render pass with memoryless attachments cannot be cut in two, and will not run");
+        skipCommand();
+    }
+    const bool storesAlone = stores && end == PassEnd::Last && !command().skip;
+    if (storesAlone) {
+        framebuffer.applyLateDiscards();
+    }
+    const bool onlyClears =
+        storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
+    if (storesAlone && !onlyClears) {
+        // It may split the pass, and a first half must not store depth into the resolve target. So it comes before the
+        // store actions are made final, which changes nothing more of colour.
+        emitSWEndOfTileIfNeeded();
+    }
+    if (!command().skip) {
+        if (onlyClears) {
+            convertToFastClear();
+        } else {
+            finishPass(stores, end, fragment_);
+        }
+        writePassTail();
+    }
+
+    traceEvent(kRenderTraceEnd, resourceList.current().size(), resourceList.capacity());
+    endCommand();
+    if (stores) {
+        resourceGroupUsage.reset();
+    }
+}
+
+void RenderContext::closeSequences() {
+    finalizeVisibilityClear();
+    indirectBatch_.patchVDMControlStreamAndReset();
+}
 
 void RenderContext::dropPass() {
     if (callsSplitHandlers_) {
@@ -146,13 +191,6 @@ bool RenderContext::splitIfPossible(NYQRenderSplitReasons reasons, NullResources
     markAllStateDirty();
     dirty.renderStateBits |= RenderStateBit::kDepthRanges;
     return true;
-}
-
-void RenderContext::storeAsPartialRender() {
-    ZQV3DCommandRec& render = pass_.record->render;
-    render.common.endOfTile = render.partialEndOfTile;
-    render.common.tileStore = render.partialTileStore;
-    render.needsResolve = 0;
 }
 
 void RenderContext::rebindResources(NullResources nulls) {
@@ -311,7 +349,10 @@ void RenderContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64
     }
     if (visibilityResetAtPassStart_) {
         telemetryUsage.set(Usage::OcclusionQuery);
-        queueVisibilityClear();
+        if (framebuffer.passResource && !hasClearedVisibility(visibilityOffset_) &&
+            withRoom([this] { return reserveVisibilityClear(); })) {
+            clearVisibility(visibilityOffset_);
+        }
     }
     totals_.usesVisibility = true;
     listVisibilityBufferIfUsed();

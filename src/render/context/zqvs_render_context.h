@@ -1,21 +1,17 @@
-// What stands behind every render encoder. It opens and closes the hardware passes of one pass, keeps the bound state,
-// and turns draws into control-stream words. Setters only record and mark. A draw first makes resident and reserves
-// all that it needs, splitting the pass if that fails, and then writes without further checks.
+// What stands behind every render encoder. It keeps the bound state and turns draws into control-stream words, in the
+// hardware passes that its base opens and closes. Setters only record and mark. A draw first makes resident and
+// reserves all that it needs, splitting the pass if that fails, and then writes without further checks.
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
 #include "bindings/zqvs_stage_bindings.h"
 #include "indirect/zqvs_command_execution.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
-#include "programs/profiling/zqvs_program_address_capture.h"
 #include "render/context/zqvs_clip_rects.h"
 #include "render/context/zqvs_fixed_function_state.h"
 #include "render/context/zqvs_indirect_batch.h"
-#include "render/pass/zqvs_hardware_pass.h"
-#include "render/pass/zqvs_pass_tables.h"
-#include "render/pass/zqvs_render_state_loader.h"
+#include "render/pass/zqvs_render_pass_context.h"
 #include "render/pass/zqvs_tile_dispatch.h"
-#include "submission/zqva_nyq_counters.h"
 #include "submission/zqvs_buffer_position.h"
 #include "support/zqvs_misuse.h"
 
@@ -26,31 +22,6 @@ namespace ZQV {
 class HWGeometryPipelineContext;
 class HWTessellationContext;
 struct EmulationTable;
-
-inline constexpr NYQRenderStages kGeometrySideStages = NYQRenderStageVertex | NYQRenderStageObject | NYQRenderStageMesh;
-inline constexpr NYQRenderStages kFragmentSideStages = NYQRenderStageFragment | NYQRenderStageTile;
-inline constexpr NYQRenderStages kAllRenderStages = kGeometrySideStages | kFragmentSideStages;
-
-/// Which of several hardware passes applies the load actions, and which the store actions. The others reload and store
-/// everything. Sub-encoders are those of a parallel encoder, or the encoders of a pass that spans command buffers.
-struct PassRole {
-    bool isParallelSubEncoder = false;
-    bool isFirstSubEncoder = false;
-    bool isLastSubEncoder = false;
-    bool resumesPass = false;
-    bool forceStoreActions = false;
-
-    bool passLoads() const { return !resumesPass && (!isParallelSubEncoder || isFirstSubEncoder); }
-    bool passStores() const { return forceStoreActions || !isParallelSubEncoder || isLastSubEncoder; }
-};
-
-struct RenderContextConfig {
-    CommandEncoding encoding;
-    Framebuffer& framebuffer;  ///< It must outlive the context.
-    const NYQRenderPassDescriptor& descriptor;
-    PassRole role{};
-    bool captureProgramAddressTable = false;
-};
 
 struct IndexBuffer : BufferPosition {
     NYQIndexType type;
@@ -64,7 +35,7 @@ struct IndexBuffer : BufferPosition {
     }
 };
 
-class RenderContext : public ContextCommon {
+class RenderContext : public RenderPassContext {
 public:
     using SplitHandler = std::function<void(NYQRenderSplitReasons)>;
 
@@ -91,8 +62,6 @@ public:
     void addSplitHandler(SplitHandler handler) { splitHandlers_.push_back(std::move(handler)); }
     /// Once the encoder has ended: they could do nothing more, but its pass may still be split.
     void forgetSplitHandlers() { splitHandlers_.clear(); }
-    /// Called once the whole pass has been written, which for a sub-encoder is after its own end.
-    void setEndHandler(std::function<void()> handler) { endHandler_ = std::move(handler); }
 
     // Binding.
 
@@ -164,38 +133,9 @@ public:
 
     void memoryBarrier(NYQRenderStages after, NYQRenderStages before, NYQ4VisibilityOptions options = 0);
     void barrierAfterQueueStages(NYQStages after, NYQStages before, NYQ4VisibilityOptions options);
-    void updateFence(const NYQFence* fence, NYQRenderStages after) {
-        if (checkObject(fence, "fence")) {
-            addFence(*fence, after, &PassTotals::Side::updates);
-        }
-    }
-    void waitForFence(const NYQFence* fence, NYQRenderStages before) {
-        if (checkObject(fence, "fence")) {
-            addFence(*fence, before, &PassTotals::Side::waits);
-        }
-    }
-    void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
-    bool setCounterSampleLocation(const NYQCounterSampleBuffer* buffer, const std::array<uint64_t, 4>& indices);
 
-    // For tools.
-
-    /// Null unless the encoder captures.
-    ProgramAddressCapture* capture() const { return capture_.get(); }
-    bool tracesRays() const {
-        return totals_.geometry.rayPayload.hasPayloads() || totals_.fragment.rayPayload.hasPayloads();
-    }
-    /// Empty unless the pass has become a fast clear.
-    std::span<const DriverVertexProgramVariant* const> fastClearPrograms() const { return fastClearPrograms_; }
-    /// The draws that the GPU jumps over.
-    uint32_t linkPatchCount() const { return linkPatchCount_; }
-
-    const CommandEncoding encoding;
-    Framebuffer& framebuffer;
-    PassRole role;
-    RenderDirtyBits dirty;
     DevicePoolBindings devicePools;
     FixedFunctionState fixedFunction;
-    UsageWords telemetryUsage{Usage::Render};
     bool primitiveRestartEnabled = true;
     uint32_t primitiveRestartIndex = UINT32_MAX;
 
@@ -208,9 +148,6 @@ private:
 
     /// All that a flush and its draw may append to the control stream.
     static constexpr size_t kDrawStreamBytes = 184;
-
-    /// How a hardware pass is ended.
-    enum class PassEnd { Suspended, Last, ChainHead };
 
     /// What a flush has settled before it writes.
     struct PendingDraw {
@@ -229,14 +166,6 @@ private:
     };
     static_assert(sizeof(StatelessPipelineMetadata) == 80);
 
-    DataBuffer& stream() { return pools[Pool::DrawStream]; }
-    void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
-    void listDriverResource(const NYQResource* resource) {
-        if (resource) {
-            listWithoutHolding(*resource, kUsageDriver);
-        }
-    }
-    bool skipsRender() const { return encoding == CommandEncoding::Classic && skipRender(); }
     /// Splits once if the pool cannot grow. Null, with the pass skipped, if that does not help.
     template <class T = uint8_t>
     PoolRecord<T> allocateBetweenDraws(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
@@ -278,65 +207,20 @@ private:
     /// out alone.
     [[gnu::cold]] void dropPass();
     void describeFramebufferToStages();
+    void beginRenderPass();
+    void bindPassArguments(RenderStage which);
+    void endRenderPassCommon(PassEnd end);
+    /// Settles what has been written ahead of the draws that it serves.
+    void closeSequences();
     StageBindings& createStage(RenderStage which);
     template <class DriverTable>
     StageBindings newBindings(RenderStage which, DriverTable& table) {
         return {*this, encoding, StageBindingRules::of(which, device), dirty.marksOf(which), table, table.head.buffers};
     }
     NYQRenderSplitReasons pendingSplitReasons() const;
-    void storeAsPartialRender();
     void rebindResources(NullResources nulls);
     void markAllStateDirty();
     void listVisibilityBufferIfUsed();
-
-    // zqvs_render_pass_begin.cpp
-    void beginRenderPass();
-    bool setupPass();
-    void writePassRecord();
-    bool setupContextSwitchAreas();
-    /// In the spill memory, which starts empty.
-    void allowForDriverPrograms();
-    bool emitStallBlock();
-    bool setupPassArguments();
-    void bindPassArguments(RenderStage which);
-    void listPassResources();
-
-    // zqvs_render_driver_draws.cpp
-    void skipIfUnused(SpeculativeDraw& draw);
-    bool emitVisibilityClear();
-    void queueVisibilityClear();
-    void appendVisibilitySlot(uint16_t slot);
-    void finalizeVisibilityClear();
-    [[gnu::noinline]] bool emitVRRPatchDraw();
-    /// Nothing unless the rate map is mutable.
-    bool reserveRatePatches(uint32_t count);
-    VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
-
-    // zqvs_render_pass_end.cpp
-    void endRenderPassCommon(PassEnd end);
-    /// Settles what has been written ahead of the draws that it serves.
-    void closeSequences();
-    /// Here and below, `stores` says whether this hardware pass applies the store actions.
-    void finishPass(bool stores, PassEnd end);
-    void finishStores();
-    void writeLoadsAndStores(bool stores);
-    void emitEndCommandStream(bool stores);
-    void encodeFences(bool stores);
-    void finalizeScsParametersFrom(const RenderContext& head);
-    void writePassTail();
-    /// With `copiesDepth`, depth that lies in the bounce buffer is copied now.
-    void commitCommon(bool copiesDepth);
-    void reportEnd();
-    void encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates);
-
-    // zqvs_render_fast_clear.cpp
-    struct FastClearImage;
-    void convertToFastClear();
-    bool emitFastClearDraws();
-    bool prepareFastClear(const FastClearConfig::Entry& entry, const AttachmentImage& image, FastClearImage& prepared);
-    const DriverVertexProgramVariant& useFastClearProgram(uint32_t key);
-    bool emitFastClearDraw(const DriverVertexProgramVariant& program, GpuAddress destination, GpuAddress arguments,
-                           uint32_t threads);
 
     // zqvs_render_pipeline_binding.cpp
     void bindPipeline(const RenderPipeline& pipeline);
@@ -380,7 +264,6 @@ private:
     void handleDepthBiasUpdates();
     void emitFragmentProgram(uint64_t changed, const PendingDraw& draw);
     [[gnu::noinline]] void emitFixedFunctionState(uint64_t changed, PendingDraw draw, Pool rasterTokenPool);
-    GpuAddress emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool);
     Pool vertexRasterTokenPool() const { return pools.protectionOptions() ? Pool::RenderState : Pool::GeometryState; }
 
     // zqvs_render_draws.cpp
@@ -405,14 +288,6 @@ private:
     }
     void listBuffer(const NYQResource* buffer, ResourceUsage use);
     VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
-    void countDraw(uint64_t primitives, uint32_t instances = 1) {
-        ++drawTokens.running;
-        pass_.workEstimate += primitives * instances;
-    }
-    void countDrawOfUnknownSize() {
-        ++drawTokens.running;
-        pass_.mayBeLight = false;
-    }
 
     // zqvs_render_tile_dispatch.cpp
     void dispatchThreadsImpl(const TileDispatch& dispatch);
@@ -422,25 +297,15 @@ private:
 
     // zqvs_render_sync.cpp
     void emitBarrierWord(uint32_t word);
-    template <class Visit>
-    void forEachSideOf(NYQRenderStages stages, Visit visit);
-    void addFence(const NYQFence& fence, NYQRenderStages stages, FenceList PassTotals::Side::* list);
 
     // Fixed at creation.
     const bool restartsByTopology_;
     const bool vertexStartIsBaseVertex_;
-    const bool visibilityResetAtPassStart_;
-    const bool forceStallZStoreWA_;
 
-    HardwarePass pass_{device.spillFigures};
-    PassTables tables_{pools};
     RenderIndirectExecutionContextGen4 indirectBatch_{*this, pass_, loader_};
 
     // What outlives a split.
-    PassTotals totals_{device.fenceGroups};
     uint32_t hardwarePassCount_ = 1;
-    uint32_t linkPatchCount_ = 0;
-    StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
 
     // Bound state.
     const RenderPipeline* pipeline_ = nullptr;
@@ -465,14 +330,9 @@ private:
     bool hasDepthRanges_ = false;
     bool scissorTableEnabled_ = true;
 
-    RenderCounterSamplingContextGen1 counterSampling_;
     PassDecisions decisions_;
     std::vector<SplitHandler> splitHandlers_;
     bool callsSplitHandlers_ = false;
-    std::function<void()> endHandler_;
-    const std::unique_ptr<ProgramAddressCapture> capture_;
-    RenderUSCStateLoader loader_;
-    SpillParamsTile tileSpillParams_;
     ClipRectContextGen3 clipRects_;
     RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, pass_};
     Pooled<HWGeometryPipelineContext> geometry_;

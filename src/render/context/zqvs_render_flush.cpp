@@ -92,7 +92,7 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
     const bool needsDepthRanges = draw.indirectExecution || (fragment && fragment->usesDepthRanges);
     // Each viewport may need a record for its scissor and one for its tiles.
     return (!needsDepthRanges || hasDepthRanges_ || emitDepthRanges()) &&
-           reserveRatePatches(2 * clipRects_.viewportCount());
+           (!clipRects_.rateMapMutable || reserveRatePatches(2 * clipRects_.viewportCount()));
 }
 
 void RenderContext::bindDevicePools() {
@@ -306,13 +306,6 @@ void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, P
     if (changed & RenderStateBit::kTableIndices) {
         tables_.emitIndexRecord(pass_.tableIndices);
     }
-}
-
-GpuAddress RenderContext::emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool) {
-    const auto record = pools[pool].take<uint32_t>(token.byteSize());
-    token.emit(record.cpu);
-    stream().put(StateRecordPointer::make(record.gpu, token.byteSize()));
-    return record.gpu;
 }
 
 }  // namespace ZQV

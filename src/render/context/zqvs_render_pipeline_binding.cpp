@@ -5,8 +5,8 @@
 #include "programs/driver/zqvs_emulation_table.h"
 #include "render/context/zqvs_geometry_context.h"
 #include "render/context/zqvs_render_context.h"
-#include "render/context/zqvs_render_trace.h"
 #include "render/context/zqvs_tessellation_context.h"
+#include "render/pass/zqvs_render_trace.h"
 
 #include <cinttypes>
 

@@ -1,4 +1,4 @@
-// Barriers, fences, timestamps and counter samples.
+// Barriers within a pass.
 #include "device/zqvs_process_settings.h"
 #include "platform/travik/commands/sync.h"
 #include "render/context/zqvs_render_context.h"
@@ -33,39 +33,6 @@ void RenderContext::barrierAfterQueueStages(NYQStages after, NYQStages before, N
     if (barriers.addBackFacingBarrier(after, before, options)) {
         emitBarrierWord(VDM::BarrierWord::kQueueStages);
     }
-}
-
-template <class Visit>
-void RenderContext::forEachSideOf(NYQRenderStages stages, Visit visit) {
-    if (stages & kGeometrySideStages) {
-        visit(totals_.geometry);
-    }
-    if (stages & kFragmentSideStages) {
-        visit(totals_.fragment);
-    }
-}
-
-void RenderContext::addFence(const NYQFence& fence, NYQRenderStages stages, FenceList PassTotals::Side::* list) {
-    forEachSideOf(stages, [&](PassTotals::Side& side) {
-        retainObject(&fence);
-        (side.*list).insertFence(TravikFenceIndex(fence));
-    });
-}
-
-void RenderContext::writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry) {
-    retainObject(entry.buffer);
-    forEachSideOf(after, [&](PassTotals::Side& side) {
-        (totals_.hasWork ? side.endTimestamps : side.startTimestamps).push_back(entry);
-    });
-}
-
-bool RenderContext::setCounterSampleLocation(const NYQCounterSampleBuffer* buffer,
-                                             const std::array<uint64_t, 4>& indices) {
-    if (!counterSampling_.setLocation(buffer, indices)) {
-        return false;
-    }
-    addResource(*counterSampling_.storage, kUsageCounterSamples);
-    return true;
 }
 
 }  // namespace ZQV

@@ -102,7 +102,7 @@ void SubEncoderChainingContext::end(bool endsPass) {
     } else {
         head_.storeAsPartialRender();
     }
-    last.emitEndCommandStream(last.role.passStores());
+    last.emitEndCommandStream(last.role.passStores(), last.fragment_.depthAttachmentSampled);
     head_.endRenderPassCommon(RenderContext::PassEnd::ChainHead);
     // The next chain's head knows no bounce buffer, so a depth copy cannot wait for it.
     head_.commitCommon(true);

@@ -147,6 +147,17 @@ void Framebuffer::chooseSamplePositions(const FramebufferDriverConfig& config) {
     }
 }
 
+std::array<float, 2 * kNYQMaxSamplePositions> Framebuffer::samplePositionsInPixels() const {
+    constexpr float kStepsPerPixel = 16;
+    std::array<float, 2 * kNYQMaxSamplePositions> positions{};
+    for (uint32_t sample = 0; sample < rasterSampleCount; ++sample) {
+        const auto [x, y] = samplePositions[sample];
+        positions[2 * sample] = static_cast<float>(x) / kStepsPerPixel;
+        positions[2 * sample + 1] = static_cast<float>(y) / kStepsPerPixel;
+    }
+    return positions;
+}
+
 void Framebuffer::chooseTileSize(const FramebufferDriverConfig& config) {
     constexpr uint32_t kTileMemoryBytes = 256 * KiB;
     BlockSize tile{config.tileWidth, config.tileHeight};

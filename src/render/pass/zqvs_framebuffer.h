@@ -180,6 +180,8 @@ public:
     }
     /// For the fragment and tile stages' driver tables.
     const RenderTargetSpillArguments& spillArguments() const { return endOfTileArguments_.spill; }
+    /// For programs: x and y of each sample.
+    std::array<float, 2 * kNYQMaxSamplePositions> samplePositionsInPixels() const;
     /// The fields of PassTileWord that the attachments decide.
     uint64_t tileWord() const;
 

@@ -1,19 +1,20 @@
 // The draws that the driver puts in front of the application's: the one that clears the visibility results that they
 // use, and the one that maps their rectangles through a mutable rate map. Each starts with a count of 0, which rises as
 // the pass is encoded.
+#include "device/objects/zqva_rasterization_rate_map.h"
 #include "programs/driver/zqvs_driver_shaders.h"
-#include "render/context/zqvs_render_context.h"
+#include "render/pass/zqvs_render_pass_context.h"
 
 namespace ZQV {
 
-void RenderContext::skipIfUnused(SpeculativeDraw& draw) {
+void RenderPassContext::skipIfUnused(SpeculativeDraw& draw) {
     linkPatchCount_ += draw.skipIfUnused();
     draw = {};
 }
 
 // Visibility results
 
-bool RenderContext::emitVisibilityClear() {
+bool RenderPassContext::emitVisibilityClear() {
     constexpr size_t kStreamBytes = sizeof(VertexShaderWords) + DriverDrawRecords::kPointerBytes +
                                     sizeof(VDM::IndexState) + sizeof(VDM::IndexedDraw);
     const auto& program = *device.slots.get<DriverRenderObjects>().clearVisibilityVertex;
@@ -42,34 +43,30 @@ bool RenderContext::emitVisibilityClear() {
     return true;
 }
 
-void RenderContext::queueVisibilityClear() {
-    std::vector<bool>& cleared = totals_.visibility.cleared;
-    if (visibilityOffset_ < cleared.size() && cleared[visibilityOffset_]) {
-        return;
+bool RenderPassContext::reserveVisibilityClear() {
+    if (!pass_.isSetUp || !pass_.visibilityClear.start) {
+        return false;
     }
-    const auto reserve = [this] {
-        if (!pass_.isSetUp || !pass_.visibilityClear.start) {
-            return false;
-        }
-        if (pools[Pool::Visibility].fits(sizeof(uint16_t))) {
-            return true;
-        }
-        finalizeVisibilityClear();
-        return pools.grow(Pool::Visibility) && emitVisibilityClear();
-    };
-    if (framebuffer.passResource && withRoom(reserve)) {
-        appendVisibilitySlot(narrow<uint16_t>(2 * visibilityOffset_));
-        cleared.resize(std::max<size_t>(cleared.size(), visibilityOffset_ + 1));
-        cleared[visibilityOffset_] = true;
+    if (pools[Pool::Visibility].fits(sizeof(uint16_t))) {
+        return true;
     }
+    finalizeVisibilityClear();
+    return pools.grow(Pool::Visibility) && emitVisibilityClear();
 }
 
-void RenderContext::appendVisibilitySlot(uint16_t slot) {
+void RenderPassContext::clearVisibility(uint32_t result) {
+    std::vector<bool>& cleared = totals_.visibility.cleared;
+    appendVisibilitySlot(narrow<uint16_t>(2 * result));
+    cleared.resize(std::max<size_t>(cleared.size(), result + 1));
+    cleared[result] = true;
+}
+
+void RenderPassContext::appendVisibilitySlot(uint16_t slot) {
     pools[Pool::Visibility].put(slot);
     ++*pass_.visibilityClear.count;
 }
 
-void RenderContext::finalizeVisibilityClear() {
+void RenderPassContext::finalizeVisibilityClear() {
     // The slots are drawn as a line strip, which needs two. The pool keeps room for that one behind its limit.
     if (pass_.visibilityClear.start && *pass_.visibilityClear.count == 1) {
         appendVisibilitySlot(pass_.visibilityClear.slots[0]);
@@ -82,7 +79,7 @@ void RenderContext::finalizeVisibilityClear() {
 
 // Rate maps
 
-bool RenderContext::emitVRRPatchDraw() {
+bool RenderPassContext::emitVRRPatchDraw() {
     const VertexProgramVariant& program =
         *device.slots.get<DriverRenderObjects>().rateMapPatchPipeline->vertex_variant();
     const ProgramView& view = program.view();
@@ -91,7 +88,7 @@ bool RenderContext::emitVRRPatchDraw() {
     }
 
     void* const start = stream().cursor;
-    const WarpFunction& map = *clipRects_.rateMapImpl;
+    const WarpFunction& map = *framebuffer.rateMap;
     const GpuAddress tables = map.isMutable() ? map.gpuParametersAddress() : map.gpuTablesAddress();
     loader_.emitPatchingProgram(program, view, {pools[Pool::TileDispatch].gpuAddress(), tables}, Pool::DrawStream);
     ++drawTokens.running;
@@ -104,9 +101,9 @@ bool RenderContext::emitVRRPatchDraw() {
     return true;
 }
 
-bool RenderContext::reserveRatePatches(uint32_t count) {
+bool RenderPassContext::reserveRatePatches(uint32_t count) {
     const size_t size = count * sizeof(VRRPatchRecord);
-    if (!clipRects_.rateMapMutable || (pass_.ratePatchDraw.start && pools[Pool::TileDispatch].fits(size))) {
+    if (pass_.ratePatchDraw.start && pools[Pool::TileDispatch].fits(size)) {
         return true;
     }
     // A draw reads one run of records, so a fresh buffer needs a draw of its own.
@@ -114,7 +111,7 @@ bool RenderContext::reserveRatePatches(uint32_t count) {
     return pools.tryReserve(Pool::TileDispatch, size) && emitVRRPatchDraw();
 }
 
-VRRPatchRecord& RenderContext::addRatePatch(const VRRPatchRecord& patch) {
+VRRPatchRecord& RenderPassContext::addRatePatch(const VRRPatchRecord& patch) {
     ++*pass_.ratePatchDraw.count;
     ++pass_.workEstimate;
     return *pools[Pool::TileDispatch].take<VRRPatchRecord>().cpu = patch;

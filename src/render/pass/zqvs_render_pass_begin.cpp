@@ -1,7 +1,7 @@
 // Opening a hardware pass.
 #include "programs/driver/zqvs_driver_shaders.h"
-#include "render/context/zqvs_render_context.h"
-#include "render/context/zqvs_render_trace.h"
+#include "render/pass/zqvs_render_pass_context.h"
+#include "render/pass/zqvs_render_trace.h"
 
 namespace ZQV {
 namespace {
@@ -11,11 +11,8 @@ constexpr uint32_t kKickSlotFlags = BitField<2>{}(1) | BitField<3, 2>{}(kCluster
 
 }  // namespace
 
-void RenderContext::beginRenderPass() {
+void RenderPassContext::beginHardwarePass() {
     pass_ = {device.spillFigures};
-    pass_.depthStencilUse = boundDepthStencilUse_;
-    fragment_.noteTextureOrders();
-    devicePools.forget();
     barriers.stages.pass |= kStageFragment;
     traceEvent(kRenderTraceBegin, framebuffer.anyMemoryless());
 
@@ -28,12 +25,9 @@ void RenderContext::beginRenderPass() {
 
     pass_.isSetUp = setupPass();
     listPassResources();
-    if (!pass_.isSetUp || resourceList.isFull()) {
-        dropCommandWithoutRoom();
-    }
 }
 
-bool RenderContext::setupPass() {
+bool RenderPassContext::setupPass() {
     constexpr size_t kFixedBlockBytes = 32;
     constexpr size_t kFirstStreamBytes = 48;
     constexpr size_t kFirstStateBytes = 1060;
@@ -54,17 +48,17 @@ bool RenderContext::setupPass() {
     }
     allowForDriverPrograms();
 
-    if (!tables_.reserveScissorSpace(std::max(clipRects_.viewportCount(), 1u))) {
+    if (!tables_.reserveScissorSpace(1)) {
         return false;
     }
-    tables_.appendScissor(ScissorBits::make(clipRects_.renderTargetRect));
+    tables_.appendScissor(ScissorBits::make(ClipRect{0, framebuffer.width, 0, framebuffer.height}));
 
     const bool clearsVisibility = visibilityResetAtPassStart_ && framebuffer.passResource;
-    return (!clearsVisibility || emitVisibilityClear()) && (!clipRects_.rateMap || emitVRRPatchDraw()) &&
+    return (!clearsVisibility || emitVisibilityClear()) && (!framebuffer.rateMap || emitVRRPatchDraw()) &&
            setupPassArguments();
 }
 
-void RenderContext::writePassRecord() {
+void RenderPassContext::writePassRecord() {
     auto& [tiling, render] = *pass_.record;
     framebuffer.assignSampleConfiguration(render);
     if (framebuffer.passResource) {
@@ -76,13 +70,13 @@ void RenderContext::writePassRecord() {
 
     render.common.passFlags =
         PassFlagsWord::kAlwaysSet | (framebuffer.depthIsUnorm16() ? PassFlagsWord::kDepthIsUnorm16 : 0);
-    if (!clipRects_.rateMap) {
+    if (!framebuffer.rateMap) {
         render.common.passFlags |= PassFlagsWord::kNoRateMap;
         render.common.renderArea = RenderAreaWord::kMaxX(framebuffer.width) | RenderAreaWord::kMaxY(framebuffer.height);
     }
 }
 
-bool RenderContext::setupContextSwitchAreas() {
+bool RenderPassContext::setupContextSwitchAreas() {
     const ContextSwitcherGen3 switcher(device.coreConfig);
     if (!switcher.reserveRenderAreas(pools)) {
         return false;
@@ -94,7 +88,7 @@ bool RenderContext::setupContextSwitchAreas() {
     return true;
 }
 
-void RenderContext::allowForDriverPrograms() {
+void RenderPassContext::allowForDriverPrograms() {
     SpillInfoGen3& geometry = pass_.geometry.spill;
     SpillInfoGen3& fragment = pass_.fragment.spill;
     geometry.checkSpillParamsForVertex(geometry.getSpillParamsForVertex({}));
@@ -107,7 +101,7 @@ void RenderContext::allowForDriverPrograms() {
     }
 }
 
-bool RenderContext::emitStallBlock() {
+bool RenderPassContext::emitStallBlock() {
     const auto& programs = device.slots.get<DeviceUSCStateLoader>();
     if (!loader_.reserveStallZStoreWA(*programs.passthroughVertex, *programs.dummyFeedbackFragment)) {
         return false;
@@ -128,7 +122,7 @@ bool RenderContext::emitStallBlock() {
     return true;
 }
 
-bool RenderContext::setupPassArguments() {
+bool RenderPassContext::setupPassArguments() {
     constexpr size_t kScsBytes = sizeof(ScsPerKickParameters) + alignof(ScsPerKickParameters);
     constexpr size_t kTableAlignment = 16;
     if (!pools.tryReserve(Pool::FragmentArguments, kScsBytes) ||
@@ -139,26 +133,12 @@ bool RenderContext::setupPassArguments() {
     pass_.fragment.scsParameters = createScsParameters(Pool::FragmentArguments);
     pass_.indirectionTable =
         pools.allocate<PassDeviceTables>(Pool::Arguments, sizeof(PassDeviceTables), kTableAlignment);
-    *pass_.indirectionTable.cpu = {.samplePositions = fragmentTable_.samplePositions};
+    *pass_.indirectionTable.cpu = {.samplePositions = framebuffer.samplePositionsInPixels()};
     pass_.indirectionTable->privateData = storage.privateData.address();
-    for (const RenderStage which : kRenderStages) {
-        if (stages_[which]) {
-            bindPassArguments(which);
-        }
-    }
     return true;
 }
 
-void RenderContext::bindPassArguments(RenderStage which) {
-    const ScsParameters& scs = pass_.sideOf(which).scsParameters;
-    stages_[which]->setListedMemory(kRenderSlotScsParameters, scs.gpu, scs.resource);
-    stages_[which]->setListedMemory(kRenderSlotIndirectionTable, pass_.indirectionTable.gpu, nullptr);
-}
-
-void RenderContext::listPassResources() {
-    if (encoding == CommandEncoding::Classic || pipeline_) {
-        devicePools.listIndirectHeaps(storage);
-    }
+void RenderPassContext::listPassResources() {
     framebuffer.addGPUResources(*this, Framebuffer::kAllAttachments);
     listDriverResource(device.nullTexture.buffer.get());
     listDriverResource(storage.privateData.buffer);

@@ -1,64 +1,25 @@
 // Closing a hardware pass, and the commands that follow an encoder's last one.
 #include "programs/driver/zqvs_driver_intersection_table.h"
-#include "render/context/zqvs_render_context.h"
-#include "render/context/zqvs_render_trace.h"
+#include "render/pass/zqvs_render_pass_context.h"
+#include "render/pass/zqvs_render_trace.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
 
-void RenderContext::endRenderPass() {
-    endRenderPassCommon(PassEnd::Last);
-    commitCommon(role.passStores());
+void RenderPassContext::storeAsPartialRender() {
+    ZQV3DCommandRec& render = pass_.record->render;
+    render.common.endOfTile = render.partialEndOfTile;
+    render.common.tileStore = render.partialTileStore;
+    render.needsResolve = 0;
 }
 
-void RenderContext::endRenderPassCommon(PassEnd end) {
-    closeSequences();
-    const bool stores = end != PassEnd::Suspended && role.passStores();
-    const bool isWholePass = stores && role.passLoads();
-    if (!isWholePass && framebuffer.anyMemoryless()) {
-        // What its tiles hold cannot reach another command.
-        ZQV_ERROR("A render pass with memoryless attachments cannot be cut in two, and will not run");
-        skipCommand();
-    }
-    const bool storesAlone = stores && end == PassEnd::Last && !command().skip;
-    if (storesAlone) {
-        framebuffer.applyLateDiscards();
-    }
-    const bool onlyClears =
-        storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
-    if (storesAlone && !onlyClears) {
-        // It may split the pass, and a first half must not store depth into the resolve target. So it comes before the
-        // store actions are made final, which changes nothing more of colour.
-        emitSWEndOfTileIfNeeded();
-    }
-    if (!command().skip) {
-        if (onlyClears) {
-            convertToFastClear();
-        } else {
-            finishPass(stores, end);
-        }
-        writePassTail();
-    }
-
-    traceEvent(kRenderTraceEnd, resourceList.current().size(), resourceList.capacity());
-    endCommand();
-    if (stores) {
-        resourceGroupUsage.reset();
-    }
-}
-
-void RenderContext::closeSequences() {
-    finalizeVisibilityClear();
-    indirectBatch_.patchVDMControlStreamAndReset();
-}
-
-void RenderContext::finishPass(bool stores, PassEnd end) {
+void RenderPassContext::finishPass(bool stores, PassEnd end, const StageBindings& fragment) {
     if (stores) {
         finishStores();
     }
     writeLoadsAndStores(stores);
     if (end != PassEnd::ChainHead) {
-        emitEndCommandStream(stores);
+        emitEndCommandStream(stores, fragment.depthAttachmentSampled);
     }
     encodeFences(stores);
 
@@ -67,7 +28,7 @@ void RenderContext::finishPass(bool stores, PassEnd end) {
     if (pass_.workEstimate <= kLightPassWork && pass_.mayBeLight) {
         render.common.passFlags |= PassFlagsWord::kLightPass;
     }
-    if (fragment_.hasLinearTextures && !fragment_.hasTiledTextures) {
+    if (fragment.hasLinearTextures && !fragment.hasTiledTextures) {
         std::ranges::fill(render.textureOrders, ZQV3DCommandRec::kLinearTexturesOnly);
     }
     finalizeScsParametersFrom(*this);
@@ -85,7 +46,7 @@ void RenderContext::finishPass(bool stores, PassEnd end) {
     }
 }
 
-void RenderContext::finishStores() {
+void RenderPassContext::finishStores() {
     if (!role.isParallelSubEncoder) {
         framebuffer.finalizeStoreActions();
         framebuffer.updateDepthStoreEnable(totals_.programFlag);
@@ -94,7 +55,7 @@ void RenderContext::finishStores() {
     telemetryUsage |= framebuffer.featureMask();
 }
 
-void RenderContext::writeLoadsAndStores(bool stores) {
+void RenderPassContext::writeLoadsAndStores(bool stores) {
     auto& [tiling, render] = *pass_.record;
     const bool loads = role.passLoads();
     const auto isCopyDue = [this] { return totals_.depthBounce.state == DepthReadWriteWAState::CopyDue; };
@@ -112,8 +73,8 @@ void RenderContext::writeLoadsAndStores(bool stores) {
 }
 
 /// Its words fit the room that the stream's pool keeps behind its limit.
-void RenderContext::emitEndCommandStream(bool stores) {
-    if (pass_.stallBlock.finalLink && fragment_.depthAttachmentSampled && !(stores && framebuffer.discardsDepth())) {
+void RenderPassContext::emitEndCommandStream(bool stores, bool samplesDepth) {
+    if (pass_.stallBlock.finalLink && samplesDepth && !(stores && framebuffer.discardsDepth())) {
         stream().put(VDM::Link::to(pass_.stallBlock.start));
         storeUnaligned(pass_.stallBlock.finalLink, VDM::Link::to(stream().gpuAddress()));
     }
@@ -121,7 +82,7 @@ void RenderContext::emitEndCommandStream(bool stores) {
 }
 
 /// The lists stay as they are: later commands of the pass need them again.
-void RenderContext::encodeFences(bool stores) {
+void RenderPassContext::encodeFences(bool stores) {
     const bool resolveUpdatesFences = stores && framebuffer.needsSeparateResolve();
     telemetryUsage.set(Usage::Fences,
                        FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),
@@ -129,7 +90,7 @@ void RenderContext::encodeFences(bool stores) {
                                             resolveUpdatesFences ? nullptr : &totals_.fragment.updates));
 }
 
-void RenderContext::finalizeScsParametersFrom(const RenderContext& head) {
+void RenderPassContext::finalizeScsParametersFrom(const RenderPassContext& head) {
     const auto finalize = [](const ScsParameters& parameters, const RayPayloadSizeAlignImpl& payload) {
         if (parameters) {
             finalizeScsParameters(*parameters.cpu, payload);
@@ -139,7 +100,7 @@ void RenderContext::finalizeScsParametersFrom(const RenderContext& head) {
     finalize(pass_.fragment.scsParameters, head.totals_.fragment.rayPayload);
 }
 
-void RenderContext::writePassTail() {
+void RenderPassContext::writePassTail() {
     auto& [tiling, render] = *pass_.record;
     if (!totals_.usesVisibility) {
         render.visibilityBuffer = 0;
@@ -159,7 +120,7 @@ void RenderContext::writePassTail() {
     tiling.fixed192 = 1;
 }
 
-void RenderContext::commitCommon(bool copiesDepth) {
+void RenderPassContext::commitCommon(bool copiesDepth) {
     const bool needsResolve = role.passStores() && framebuffer.needsSeparateResolve();
     const bool discardsDepth = role.passStores() && framebuffer.discardsDepth();
     if (copiesDepth && totals_.depthBounce.state == DepthReadWriteWAState::CopyDue && !discardsDepth) {
@@ -173,13 +134,13 @@ void RenderContext::commitCommon(bool copiesDepth) {
     reportEnd();
 }
 
-void RenderContext::reportEnd() {
+void RenderPassContext::reportEnd() {
     if (const auto handler = std::exchange(endHandler_, nullptr)) {
         handler();
     }
 }
 
-void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates) {
+void RenderPassContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates) {
     auto& record = newCommand<ZQVFastRenderCommandRec>(SegmentKind::FastRender);
     if (withFragmentFenceUpdates) {
         telemetryUsage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),

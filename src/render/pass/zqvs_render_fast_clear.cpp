@@ -1,13 +1,13 @@
 // A pass that draws nothing and only clears compressed attachments touches no tile. Vertex programs write the
 // macroblocks' headers and then their texels.
 #include "programs/driver/zqvs_driver_programs.h"
-#include "render/context/zqvs_render_context.h"
-#include "render/context/zqvs_render_trace.h"
+#include "render/pass/zqvs_render_pass_context.h"
+#include "render/pass/zqvs_render_trace.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {
 /// One image of an attachment or of its resolve target.
-struct RenderContext::FastClearImage {
+struct RenderPassContext::FastClearImage {
     uint32_t attachment;
     uint32_t texelSize;
     GpuAddress arguments;
@@ -17,7 +17,7 @@ struct RenderContext::FastClearImage {
     uint32_t texelThreads;
 };
 
-void RenderContext::convertToFastClear() {
+void RenderPassContext::convertToFastClear() {
     traceEvent(kRenderTraceFastClear);
     if (device.telemetry.isCapturing()) {
         device.telemetry.count(Counter::FastClearRenderReplacement);
@@ -40,7 +40,7 @@ void RenderContext::convertToFastClear() {
                                                            &totals_.geometry.waits, &totals_.geometry.updates));
 }
 
-bool RenderContext::emitFastClearDraws() {
+bool RenderPassContext::emitFastClearDraws() {
     FastClearConfig config;
     framebuffer.populateFastClearConfig(config);
     StaticVector<FastClearImage, 2 * kAttachmentCount> images;
@@ -79,8 +79,8 @@ bool RenderContext::emitFastClearDraws() {
     });
 }
 
-bool RenderContext::prepareFastClear(const FastClearConfig::Entry& entry, const AttachmentImage& image,
-                                     FastClearImage& prepared) {
+bool RenderPassContext::prepareFastClear(const FastClearConfig::Entry& entry, const AttachmentImage& image,
+                                         FastClearImage& prepared) {
     const Texture& texture = *image.texture;
     addResource(*image.resource, kUsageReadWrite);
     for (const NYQResource* companion : texture.companionResources()) {
@@ -116,7 +116,7 @@ bool RenderContext::prepareFastClear(const FastClearConfig::Entry& entry, const 
     return true;
 }
 
-const DriverVertexProgramVariant& RenderContext::useFastClearProgram(uint32_t key) {
+const DriverVertexProgramVariant& RenderPassContext::useFastClearProgram(uint32_t key) {
     const DriverVertexProgramVariant& program =
         findOrCreateBlitProgramVariant(device, BlitVertexFastClearProgramKey(key));
     if (fastClearPrograms_.empty() || fastClearPrograms_.back() != &program) {
@@ -129,8 +129,8 @@ const DriverVertexProgramVariant& RenderContext::useFastClearProgram(uint32_t ke
     return program;
 }
 
-bool RenderContext::emitFastClearDraw(const DriverVertexProgramVariant& program, GpuAddress destination,
-                                      GpuAddress arguments, uint32_t threads) {
+bool RenderPassContext::emitFastClearDraw(const DriverVertexProgramVariant& program, GpuAddress destination,
+                                          GpuAddress arguments, uint32_t threads) {
     if (!reserveDrawStream(pools, Pool::DrawStream, sizeof(VertexShaderWords) + sizeof(VDM::Draw)) ||
         !loader_.reserveProgram(program.view(), kGeometryProgramPools)) {
         return false;

@@ -1,4 +1,4 @@
-// The codes of the trace events that a render context emits.
+// The codes of the trace events that a render encoder emits.
 #pragma once
 
 #include <cstdint>

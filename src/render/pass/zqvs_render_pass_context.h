@@ -1,0 +1,190 @@
+// The hardware passes of a render encoder: what opens one, the driver's own draws in it, and what closes it. It knows
+// nothing of what the application has bound. A RenderContext does, which draws between the two ends.
+#pragma once
+
+#include "hardware/raster/zqvs_raster_token.h"
+#include "programs/profiling/zqvs_program_address_capture.h"
+#include "render/pass/zqvs_hardware_pass.h"
+#include "render/pass/zqvs_pass_tables.h"
+#include "render/pass/zqvs_render_state_loader.h"
+#include "submission/zqva_nyq_counters.h"
+#include "support/zqvs_misuse.h"
+
+#include <nyxel/render_encoder.h>
+
+namespace ZQV {
+
+inline constexpr NYQRenderStages kGeometrySideStages = NYQRenderStageVertex | NYQRenderStageObject | NYQRenderStageMesh;
+inline constexpr NYQRenderStages kFragmentSideStages = NYQRenderStageFragment | NYQRenderStageTile;
+inline constexpr NYQRenderStages kAllRenderStages = kGeometrySideStages | kFragmentSideStages;
+
+/// Which of several hardware passes applies the load actions, and which the store actions. The others reload and store
+/// everything. Sub-encoders are those of a parallel encoder, or the encoders of a pass that spans command buffers.
+struct PassRole {
+    bool isParallelSubEncoder = false;
+    bool isFirstSubEncoder = false;
+    bool isLastSubEncoder = false;
+    bool resumesPass = false;
+    bool forceStoreActions = false;
+
+    bool passLoads() const { return !resumesPass && (!isParallelSubEncoder || isFirstSubEncoder); }
+    bool passStores() const { return forceStoreActions || !isParallelSubEncoder || isLastSubEncoder; }
+};
+
+struct RenderContextConfig {
+    CommandEncoding encoding;
+    Framebuffer& framebuffer;  ///< It must outlive the context.
+    const NYQRenderPassDescriptor& descriptor;
+    PassRole role{};
+    bool captureProgramAddressTable = false;
+};
+
+class RenderPassContext : public ContextCommon {
+public:
+    /// Called once the whole pass has been written, which for a sub-encoder is after its own end.
+    void setEndHandler(std::function<void()> handler) { endHandler_ = std::move(handler); }
+
+    // Ordering. All of the encoder's hardware passes wait for its fences and update them.
+
+    void updateFence(const NYQFence* fence, NYQRenderStages after) {
+        if (checkObject(fence, "fence")) {
+            addFence(*fence, after, &PassTotals::Side::updates);
+        }
+    }
+    void waitForFence(const NYQFence* fence, NYQRenderStages before) {
+        if (checkObject(fence, "fence")) {
+            addFence(*fence, before, &PassTotals::Side::waits);
+        }
+    }
+    void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
+    bool setCounterSampleLocation(const NYQCounterSampleBuffer* buffer, const std::array<uint64_t, 4>& indices);
+
+    // For tools.
+
+    /// Null unless the encoder captures.
+    ProgramAddressCapture* capture() const { return capture_.get(); }
+    bool tracesRays() const {
+        return totals_.geometry.rayPayload.hasPayloads() || totals_.fragment.rayPayload.hasPayloads();
+    }
+    /// Empty unless the pass has become a fast clear.
+    std::span<const DriverVertexProgramVariant* const> fastClearPrograms() const { return fastClearPrograms_; }
+    /// The draws that the GPU jumps over.
+    uint32_t linkPatchCount() const { return linkPatchCount_; }
+
+    const CommandEncoding encoding;
+    Framebuffer& framebuffer;
+    PassRole role;
+    RenderDirtyBits dirty;  ///< The driver's draws mark what they replace.
+    UsageWords telemetryUsage{Usage::Render};
+
+protected:
+    /// How a hardware pass is ended.
+    enum class PassEnd { Suspended, Last, ChainHead };
+
+    RenderPassContext(const EncoderLinks& links, const RenderContextConfig& config);
+
+    DataBuffer& stream() { return pools[Pool::DrawStream]; }
+    void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
+    void listDriverResource(const NYQResource* resource) {
+        if (resource) {
+            listWithoutHolding(*resource, kUsageDriver);
+        }
+    }
+    void countDraw(uint64_t primitives, uint32_t instances = 1) {
+        ++drawTokens.running;
+        pass_.workEstimate += primitives * instances;
+    }
+    void countDrawOfUnknownSize() {
+        ++drawTokens.running;
+        pass_.mayBeLight = false;
+    }
+    GpuAddress emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool) {
+        const auto record = pools[pool].take<uint32_t>(token.byteSize());
+        token.emit(record.cpu);
+        stream().put(StateRecordPointer::make(record.gpu, token.byteSize()));
+        return record.gpu;
+    }
+
+    // Begin.
+
+    /// Opens a command for a new hardware pass. Without room for what each has, `pass_.isSetUp` is false.
+    void beginHardwarePass();
+
+    // The driver's draws.
+
+    bool hasClearedVisibility(uint32_t result) const {
+        return result < totals_.visibility.cleared.size() && totals_.visibility.cleared[result];
+    }
+    /// Makes room for the clear of one more result.
+    [[nodiscard]] bool reserveVisibilityClear();
+    void clearVisibility(uint32_t result);
+    void finalizeVisibilityClear();
+    /// Only for a mutable rate map.
+    [[nodiscard]] bool reserveRatePatches(uint32_t count);
+    VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
+
+    // End. `stores` says whether this hardware pass applies the store actions.
+
+    /// For a pass that has drawn nothing and stores only clears. Instead of finishPass().
+    void convertToFastClear();
+    /// Otherwise it stores all that its tiles hold, for the next one to reload.
+    void storeAsPartialRender();
+    void finishPass(bool stores, PassEnd end, const StageBindings& fragment);
+    void emitEndCommandStream(bool stores, bool samplesDepth);
+    void finalizeScsParametersFrom(const RenderPassContext& head);
+    void writePassTail();
+    /// With `copiesDepth`, depth that lies in the bounce buffer is copied now.
+    void commitCommon(bool copiesDepth);
+    void reportEnd();
+
+    const bool visibilityResetAtPassStart_;
+
+    HardwarePass pass_{device.spillFigures};
+    PassTables tables_{pools};
+    PassTotals totals_{device.fenceGroups};
+    uint32_t linkPatchCount_ = 0;
+    RenderCounterSamplingContextGen1 counterSampling_;
+    SpillParamsTile tileSpillParams_;
+    const std::unique_ptr<ProgramAddressCapture> capture_;
+    RenderUSCStateLoader loader_;
+
+private:
+    struct FastClearImage;
+
+    bool skipsRender() const { return encoding == CommandEncoding::Classic && skipRender(); }
+
+    bool setupPass();
+    void writePassRecord();
+    bool setupContextSwitchAreas();
+    /// In the spill memory, which starts empty.
+    void allowForDriverPrograms();
+    bool emitStallBlock();
+    bool setupPassArguments();
+    void listPassResources();
+
+    void skipIfUnused(SpeculativeDraw& draw);
+    bool emitVisibilityClear();
+    void appendVisibilitySlot(uint16_t slot);
+    bool emitVRRPatchDraw();
+
+    bool emitFastClearDraws();
+    bool prepareFastClear(const FastClearConfig::Entry& entry, const AttachmentImage& image, FastClearImage& prepared);
+    const DriverVertexProgramVariant& useFastClearProgram(uint32_t key);
+    bool emitFastClearDraw(const DriverVertexProgramVariant& program, GpuAddress destination, GpuAddress arguments,
+                           uint32_t threads);
+
+    void finishStores();
+    void writeLoadsAndStores(bool stores);
+    void encodeFences(bool stores);
+    void encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates);
+
+    template <class Visit>
+    void forEachSideOf(NYQRenderStages stages, Visit visit);
+    void addFence(const NYQFence& fence, NYQRenderStages stages, FenceList PassTotals::Side::* list);
+
+    const bool forceStallZStoreWA_;
+    StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
+    std::function<void()> endHandler_;
+};
+
+}  // namespace ZQV
