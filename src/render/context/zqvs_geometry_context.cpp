@@ -210,7 +210,8 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
 
     const uint64_t changed =
         context_.consumeDirtyState(draw, {RenderStage::Object, RenderStage::Mesh, RenderStage::Fragment});
-    mergeSpill(objectTable_.threadgroupBytes, threadsIn(objectGroup), threadsIn(meshGroup));
+    context_.allowForMeshDraw(
+        {context_.pipeline(), objectTable_.threadgroupBytes, threadsIn(objectGroup), threadsIn(meshGroup)});
     if ((changed & kEmitGeometry) && draw.emitsPrograms) {
         emitGeometryState(object, mesh);
     }
@@ -252,26 +253,7 @@ void HWGeometryPipelineContext::layOutThreadgroupMemory(const ProgramView& objec
 }
 
 void HWGeometryPipelineContext::checkSpill() {
-    mergeSpill(objectVariant()->indirectThreadgroupBytes(), 0, 0);
-}
-
-void HWGeometryPipelineContext::mergeSpill(uint32_t objectBytes, uint32_t objectThreads, uint32_t meshThreads) {
-    HardwarePass& pass = context_.pass_;
-    const RenderPipeline& pipeline = *context_.pipeline();
-    const MeshDrawSizes sizes{&pipeline, objectBytes, objectThreads, meshThreads};
-    if (pass.spilledMeshDraw == sizes) {
-        return;
-    }
-    pass.spilledMeshDraw = sizes;
-    SpillInfoGen3& spill = pass.geometry.spill;
-    bool grew = spill.checkSpillParamsForObject(pipeline.stage(RenderStage::Object).spillBytes(),
-                                                {.memoryBytes = objectBytes, .threads = objectThreads});
-    grew |= spill.checkSpillParamsForMesh(
-        pipeline.stage(RenderStage::Mesh).spillBytes(),
-        {.memoryBytes = meshVariant()->esl_state.localMemoryBytes(), .threads = meshThreads});
-    if (grew) {
-        pass.writeSpill(pass.geometry);
-    }
+    context_.allowForMeshDraw({context_.pipeline(), objectVariant()->indirectThreadgroupBytes()});
 }
 
 void HWGeometryPipelineContext::emitGeometryState(const ProgramView& object, const ProgramView& mesh) {

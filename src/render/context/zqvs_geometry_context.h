@@ -67,8 +67,6 @@ private:
     bool encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup, bool indirectExecution);
     bool prepareMeshDraw(RenderContext::PendingDraw& draw, const ProgramView& object, const ProgramView& mesh);
     void layOutThreadgroupMemory(const ProgramView& object);
-    /// `objectBytes` is the threadgroup memory of the object stage.
-    void mergeSpill(uint32_t objectBytes, uint32_t objectThreads, uint32_t meshThreads);
     void emitGeometryState(const ProgramView& object, const ProgramView& mesh);
 
     RenderContext& context_;

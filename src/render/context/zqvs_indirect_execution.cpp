@@ -71,7 +71,6 @@ private:
     void listCommands();
     ArgumentMask buffersWrittenBy(RenderStage which) const;
     void listInheritedBuffers(StageBindings& bindings, const ArgumentMask& written);
-    void allowForAnyPipeline();
     void allowForRayTracing();
     bool flush();
     bool reserve();
@@ -139,7 +138,7 @@ bool IndirectRenderExecution::listAndReserve() {
     }
     listCommands();
     if (!inheritsPipeline()) {
-        allowForAnyPipeline();
+        context_.allowForEveryPipeline(hasVertexDraws(), hasMeshDraws());
     } else if (inheritsMeshPipeline()) {
         context_.geometry_->checkSpill();
     }
@@ -206,46 +205,6 @@ void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings, cons
             }
         }
     }
-}
-
-/// The pass is marked as if all such pipelines had been bound in it.
-void IndirectRenderExecution::allowForAnyPipeline() {
-    IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
-    auto& [tiling, render] = *context_.pass_.record;
-    context_.totals_.programFlag |= needs.secondCommandFlag;
-    context_.totals_.fragmentWritesResources |= needs.writesResources;
-    tiling.firstProgramFlag |= needs.firstGeometryFlag;
-    tiling.secondProgramFlag = 1;
-    tiling.writesTextures |= context_.writesCompressedTexture;
-    render.common.firstProgramFlag |= needs.firstCommandFlag;
-    render.common.writesTextures |= context_.writesCompressedTexture;
-    render.common.fragmentFlag |= needs.setsFragmentFlag;
-    if (needs.accessesMemory) {
-        render.common.fragmentFeature = std::max(render.common.fragmentFeature, FragmentFeature::MemoryAccess);
-    }
-    if (hasMeshDraws()) {
-        tiling.usesObjectPayload |= needs.hasObjectPayload;
-        context_.barriers.stages.work |= kStageObject | kStageMesh;
-    }
-
-    const auto raise = [this](HardwarePass::Side& side, const SpillInfoGen3& largest) {
-        if (side.spill.config.mergeFrom(largest.config)) {
-            context_.pass_.writeSpill(side);
-        }
-    };
-    needs.with([&](const IndirectPipelineNeeds::Figures& figures) {
-        if (hasVertexDraws() || !hasMeshDraws()) {
-            raise(context_.pass_.geometry, figures.vertex);
-        }
-        if (hasMeshDraws()) {
-            raise(context_.pass_.geometry, figures.objectAndMesh);
-        }
-        HardwarePass::Side& fragment = context_.pass_.fragment;
-        if (fragment.spill.checkSpillParamsForFragment(figures.fragmentPrograms, context_.tileSpillParams_)) {
-            context_.pass_.writeSpill(fragment);
-        }
-        raise(fragment, figures.fragment);
-    });
 }
 
 void IndirectRenderExecution::allowForRayTracing() {

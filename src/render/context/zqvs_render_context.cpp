@@ -196,7 +196,7 @@ bool RenderContext::splitIfPossible(NYQRenderSplitReasons reasons, NullResources
 void RenderContext::rebindResources(NullResources nulls) {
     for (const RenderStage which : kRenderStages) {
         if (variants_[which]) {
-            mergePipelineNeeds(which);
+            allowFor(*pipeline_, which);
             stages_[which]->makeAllResident(nulls);
         }
     }

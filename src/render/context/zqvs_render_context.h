@@ -21,7 +21,6 @@ namespace ZQV {
 
 class HWGeometryPipelineContext;
 class HWTessellationContext;
-struct EmulationTable;
 
 struct IndexBuffer : BufferPosition {
     NYQIndexType type;
@@ -230,9 +229,6 @@ private:
     bool fragmentStateDiffers(const RenderPipeline* previous) const;
     void bindFragmentState();
     void bindSampleCoverage();
-    /// Lists a stage's programs, and tells the open pass of their flags and their spill memory.
-    void mergePipelineNeeds(RenderStage which);
-    void mergeSpill(RenderStage which);
     void listPipelineResources();
     void traceVariant(RenderStage which) const;
     void bindPipelineBuffers(RenderStage which);
@@ -310,8 +306,6 @@ private:
     // Bound state.
     const RenderPipeline* pipeline_ = nullptr;
     bool callsThroughBuffers_ = false;  ///< The pipeline, in any stage.
-    /// The last that each stage has needed.
-    PerRenderStage<const EmulationTable*> emulationTables_{};
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
     /// A tools buffer has been set, and no draw has written its record yet.

@@ -114,7 +114,7 @@ void RenderContext::bindStage(RenderStage which, const RenderPipeline* previous)
     if (changed) {
         traceVariant(which);
     }
-    mergePipelineNeeds(which);
+    allowFor(*pipeline_, which);
     bindPipelineBuffers(which);
 }
 
@@ -163,56 +163,7 @@ void RenderContext::bindSampleCoverage() {
     }
 }
 
-// What a stage asks of the pass
-
-void RenderContext::mergePipelineNeeds(RenderStage which) {
-    const RenderPipeline& pipeline = *pipeline_;
-    const ProgramVariant& variant = *variants_[which];
-    for (const unsigned entry : SetBits(pipeline.resourceMask(which))) {
-        listWithoutHolding(pipeline.resource_info[entry], kUsageDriver);
-    }
-
-    auto& [tiling, render] = *pass_.record;
-    if (isFragmentSide(which)) {
-        totals_.programFlag |= variant.secondCommandFlag;
-    } else {
-        tiling.firstProgramFlag |= variant.firstCommandFlag;
-        tiling.secondProgramFlag |= variant.secondCommandFlag;
-    }
-    if (which == RenderStage::Fragment) {
-        render.common.firstProgramFlag |= variant.firstCommandFlag;
-        render.common.fragmentFlag |= fragmentVariant()->setsFragmentFlag;
-        totals_.fragmentWritesResources |= (variant.writtenBuffers | variant.view().needs.writtenTextures).any();
-    } else if (which == RenderStage::Object) {
-        tiling.usesObjectPayload |= pipeline.geometry_pipeline_state.payload_size != 0;
-    } else if (which == RenderStage::Tile) {
-        pass_.maxTileProgramRegisters = std::max(
-            pass_.maxTileProgramRegisters, pipeline.stage(which).loader_runtime_state.max_temporary_register_count);
-    }
-    mergeSpill(which);
-}
-
-void RenderContext::mergeSpill(RenderStage which) {
-    const RenderPipeline& pipeline = *pipeline_;
-    HardwarePass::Side& side = pass_.sideOf(which);
-    bool grew = false;
-    if (which == RenderStage::Vertex) {
-        grew = side.spill.checkSpillParamsForVertex(pipeline.vertex_spill_params);
-    } else if (which == RenderStage::Fragment || which == RenderStage::Tile) {
-        grew = side.spill.checkSpillParamsForFragment(pipeline.fragment_tile_spill_params, tileSpillParams_);
-    }
-    if (const std::optional<SpillConfig>& intersections = pipeline.stage(which).intersectionSpill) {
-        grew |= side.spill.config.mergeFrom(*intersections);
-    }
-    if (const EmulationTable* table = emulationTables_[which]) [[unlikely]] {
-        grew |= side.spill.config.mergeFrom(table->spill);
-    }
-    if (grew) {
-        pass_.writeSpill(side);
-        telemetryUsage.set(Usage::VertexSpill, which == RenderStage::Vertex);
-        telemetryUsage.set(Usage::FragmentSpill, which == RenderStage::Fragment);
-    }
-}
+// What the pipeline brings with it
 
 void RenderContext::listPipelineResources() {
     if (const auto& varyings = pipeline_->program_varying_table) {
@@ -268,11 +219,7 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
 void RenderContext::bindEmulationTable(RenderStage which, uint32_t groups) {
     const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).tableFor(groups);
     const ZQVBuffer* buffer = table ? table->buffer.get() : nullptr;
-    emulationTables_[which] = table;
-    HardwarePass::Side& side = pass_.sideOf(which);
-    if (table && side.spill.config.mergeFrom(table->spill)) {
-        pass_.writeSpill(side);
-    }
+    allowForEmulation(table, which);
     const uint64_t handle = intersectionTableHandle(buffer ? buffer->gpuAddress() : 0);
     if (stages_[which]->driverBuffer(kRenderSlotEmulationTable) != handle) {
         stages_[which]->setMemoryToList(kRenderSlotEmulationTable, handle, buffer);

@@ -1,6 +1,5 @@
 // Barriers within a pass.
 #include "device/zqvs_process_settings.h"
-#include "platform/travik/commands/sync.h"
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {

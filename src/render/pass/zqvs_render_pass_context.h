@@ -14,6 +14,8 @@
 
 namespace ZQV {
 
+struct EmulationTable;
+
 inline constexpr NYQRenderStages kGeometrySideStages = NYQRenderStageVertex | NYQRenderStageObject | NYQRenderStageMesh;
 inline constexpr NYQRenderStages kFragmentSideStages = NYQRenderStageFragment | NYQRenderStageTile;
 inline constexpr NYQRenderStages kAllRenderStages = kGeometrySideStages | kFragmentSideStages;
@@ -110,6 +112,20 @@ protected:
     /// Opens a command for a new hardware pass. Without room for what each has, `pass_.isSetUp` is false.
     void beginHardwarePass();
 
+    // What programs need of the open pass: resources, spill memory and the flags of its command.
+
+    /// The pipeline has a program for the stage.
+    void allowFor(const RenderPipeline& pipeline, RenderStage which);
+    /// Later hardware passes allow for the table, too, whenever the stage has a program. It may be null.
+    void allowForEmulation(const EmulationTable* table, RenderStage which);
+    void allowForMeshDraw(const MeshDrawSizes& sizes) {
+        if (pass_.spilledMeshDraw != sizes) {
+            growSpillFor(sizes);
+        }
+    }
+    /// For indirect commands that bring any of the device's pipelines.
+    void allowForEveryPipeline(bool hasVertexDraws, bool hasMeshDraws);
+
     // The driver's draws.
 
     bool hasClearedVisibility(uint32_t result) const {
@@ -162,6 +178,9 @@ private:
     bool setupPassArguments();
     void listPassResources();
 
+    void growSpillFor(const RenderPipeline& pipeline, RenderStage which);
+    void growSpillFor(const MeshDrawSizes& sizes);
+
     void skipIfUnused(SpeculativeDraw& draw);
     bool emitVisibilityClear();
     void appendVisibilitySlot(uint16_t slot);
@@ -183,6 +202,7 @@ private:
     void addFence(const NYQFence& fence, NYQRenderStages stages, FenceList PassTotals::Side::* list);
 
     const bool forceStallZStoreWA_;
+    PerRenderStage<const EmulationTable*> emulationTables_{};  ///< The last that each stage has needed.
     StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
     std::function<void()> endHandler_;
 };
