@@ -137,11 +137,6 @@ void RenderContext::endRenderPassCommon(PassEnd end) {
     }
 }
 
-void RenderContext::closeSequences() {
-    finalizeVisibilityClear();
-    indirectBatch_.patchVDMControlStreamAndReset();
-}
-
 void RenderContext::dropPass() {
     if (callsSplitHandlers_) {
         ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");

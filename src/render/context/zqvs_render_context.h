@@ -9,9 +9,7 @@
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "render/context/zqvs_clip_rects.h"
 #include "render/context/zqvs_fixed_function_state.h"
-#include "render/context/zqvs_indirect_batch.h"
 #include "render/pass/zqvs_render_pass_context.h"
-#include "render/pass/zqvs_tile_dispatch.h"
 #include "submission/zqvs_buffer_position.h"
 #include "support/zqvs_misuse.h"
 
@@ -209,8 +207,6 @@ private:
     void beginRenderPass();
     void bindPassArguments(RenderStage which);
     void endRenderPassCommon(PassEnd end);
-    /// Settles what has been written ahead of the draws that it serves.
-    void closeSequences();
     StageBindings& createStage(RenderStage which);
     template <class DriverTable>
     StageBindings newBindings(RenderStage which, DriverTable& table) {
@@ -298,8 +294,6 @@ private:
     const bool restartsByTopology_;
     const bool vertexStartIsBaseVertex_;
 
-    RenderIndirectExecutionContextGen4 indirectBatch_{*this, pass_, loader_};
-
     // What outlives a split.
     uint32_t hardwarePassCount_ = 1;
 
@@ -328,7 +322,6 @@ private:
     std::vector<SplitHandler> splitHandlers_;
     bool callsSplitHandlers_ = false;
     ClipRectContextGen3 clipRects_;
-    RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, pass_};
     Pooled<HWGeometryPipelineContext> geometry_;
     Pooled<HWTessellationContext> tessellation_;
 

@@ -5,8 +5,10 @@
 #include "hardware/raster/zqvs_raster_token.h"
 #include "programs/profiling/zqvs_program_address_capture.h"
 #include "render/pass/zqvs_hardware_pass.h"
+#include "render/pass/zqvs_indirect_batch.h"
 #include "render/pass/zqvs_pass_tables.h"
 #include "render/pass/zqvs_render_state_loader.h"
+#include "render/pass/zqvs_tile_dispatch.h"
 #include "submission/zqva_nyq_counters.h"
 #include "support/zqvs_misuse.h"
 
@@ -134,13 +136,14 @@ protected:
     /// Makes room for the clear of one more result.
     [[nodiscard]] bool reserveVisibilityClear();
     void clearVisibility(uint32_t result);
-    void finalizeVisibilityClear();
     /// Only for a mutable rate map.
     [[nodiscard]] bool reserveRatePatches(uint32_t count);
     VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
 
     // End. `stores` says whether this hardware pass applies the store actions.
 
+    /// Settles what has been written ahead of the draws that it serves.
+    void closeSequences();
     /// For a pass that has drawn nothing and stores only clears. Instead of finishPass().
     void convertToFastClear();
     /// Otherwise it stores all that its tiles hold, for the next one to reload.
@@ -163,6 +166,8 @@ protected:
     SpillParamsTile tileSpillParams_;
     const std::unique_ptr<ProgramAddressCapture> capture_;
     RenderUSCStateLoader loader_;
+    RenderIndirectExecutionContextGen4 indirectBatch_{*this, pass_, loader_};
+    RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, pass_};
 
 private:
     struct FastClearImage;
@@ -184,6 +189,7 @@ private:
     void skipIfUnused(SpeculativeDraw& draw);
     bool emitVisibilityClear();
     void appendVisibilitySlot(uint16_t slot);
+    void finalizeVisibilityClear();
     bool emitVRRPatchDraw();
 
     bool emitFastClearDraws();

@@ -6,6 +6,11 @@
 
 namespace ZQV {
 
+void RenderPassContext::closeSequences() {
+    finalizeVisibilityClear();
+    indirectBatch_.patchVDMControlStreamAndReset();
+}
+
 void RenderPassContext::storeAsPartialRender() {
     ZQV3DCommandRec& render = pass_.record->render;
     render.common.endOfTile = render.partialEndOfTile;

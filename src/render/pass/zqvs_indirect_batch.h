@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-class RenderContext;
+class RenderPassContext;
 class RenderUSCStateLoader;
 struct HardwarePass;
 
@@ -28,7 +28,7 @@ using PreparedRenderCommands = PreparedCommands<InheritedRenderState>;
 class RenderIndirectExecutionContextGen4 {
 public:
     /// Compiles the two programs, if this is the device's first encoder of its generation.
-    RenderIndirectExecutionContextGen4(RenderContext& context, HardwarePass& pass, RenderUSCStateLoader& loader);
+    RenderIndirectExecutionContextGen4(RenderPassContext& context, HardwarePass& pass, RenderUSCStateLoader& loader);
 
     /// Makes room in the main stream for the detour's link, unless a batch is open. Until an execution is appended,
     /// the link leads straight on.
@@ -67,7 +67,7 @@ private:
         GpuAddress nextRangeRecord = 0;     ///< Behind those that it reads.
     };
 
-    RenderContext& context_;
+    RenderPassContext& context_;
     HardwarePass& pass_;
     RenderUSCStateLoader& loader_;
     const RenderPipeline& patchUpPipeline_;

@@ -1,6 +1,7 @@
-#include "render/context/zqvs_indirect_batch.h"
+#include "render/pass/zqvs_indirect_batch.h"
 
-#include "render/context/zqvs_render_context.h"
+#include "programs/pipelines/render/zqvs_render_pipeline.h"
+#include "render/pass/zqvs_render_pass_context.h"
 
 namespace ZQV {
 namespace {
@@ -13,7 +14,7 @@ constexpr Pool kCallSlots = Pool::GeometryState;
 
 }  // namespace
 
-RenderIndirectExecutionContextGen4::RenderIndirectExecutionContextGen4(RenderContext& context, HardwarePass& pass,
+RenderIndirectExecutionContextGen4::RenderIndirectExecutionContextGen4(RenderPassContext& context, HardwarePass& pass,
                                                                        RenderUSCStateLoader& loader)
     : context_(context),
       pass_(pass),
