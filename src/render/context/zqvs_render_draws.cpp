@@ -3,6 +3,11 @@
 
 namespace ZQV {
 
+RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfig& config)
+    : RenderStateContext(links, config),
+      restartsByTopology_(!config.descriptor.compatibilityMode && !device.switches.isPlatform2ProgramBefore(12)),
+      vertexStartIsBaseVertex_(!device.switches.isPlatform2ProgramBefore(11)) {}
+
 [[gnu::always_inline]] inline bool RenderContext::beginDraw(NYQPrimitiveType type, bool indexed) {
     if (std::exchange(lastDrawIndexed_, indexed) != indexed) {
         dirty.renderStateBits |= RenderStateBit::kVertexProgram;
@@ -62,13 +67,6 @@ bool RenderContext::bindUnindexedDrawArguments(BufferPosition indirect) {
     const auto start =
         vertexStartIsBaseVertex_ ? std::optional<uint32_t>(offsetof(Arguments, vertexStart)) : std::nullopt;
     return bindDrawArguments(indirect, start, offsetof(Arguments, baseInstance));
-}
-
-void RenderContext::listBuffer(const NYQResource* buffer, ResourceUsage use) {
-    if (buffer) {
-        resourceGroupUsage.setAndBindResource(*buffer, use);
-        addResource(*buffer, use);
-    }
 }
 
 VDM::Indices RenderContext::emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices) {

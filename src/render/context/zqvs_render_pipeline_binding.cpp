@@ -4,7 +4,6 @@
 #include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/driver/zqvs_emulation_table.h"
 #include "render/context/zqvs_geometry_context.h"
-#include "render/context/zqvs_render_context.h"
 #include "render/context/zqvs_tessellation_context.h"
 #include "render/pass/zqvs_render_trace.h"
 
@@ -31,7 +30,7 @@ namespace {
 
 }  // namespace
 
-void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
+void RenderStateContext::bindPipeline(const RenderPipeline& pipeline) {
     checkTargets(pipeline);
     // This may split the pass, so it comes before any change.
     if (pipeline.mesh_variant()) {
@@ -74,7 +73,7 @@ void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
 /// Reports what the pipeline expects of the pass and does not find. It is bound all the same. Attachments behind the
 /// pass's last may be missing, and what is drawn there is dropped. One that is missing before another is a mistake,
 /// since a pixel has no place for it.
-void RenderContext::checkTargets(const RenderPipeline& pipeline) const {
+void RenderStateContext::checkTargets(const RenderPipeline& pipeline) const {
     const AttachmentMask colorTargets = framebuffer.masks().attachmentMask & kColorAttachmentMask;
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {
         const NYQPixelFormat expected = pipeline.target_formats[index];
@@ -95,7 +94,7 @@ void RenderContext::checkTargets(const RenderPipeline& pipeline) const {
     }
 }
 
-void RenderContext::bindStage(RenderStage which, const RenderPipeline* previous) {
+void RenderStateContext::bindStage(RenderStage which, const RenderPipeline* previous) {
     const ProgramVariant* variant = pipeline_->variant(which);
     const bool changed = std::exchange(variants_[which], variant) != variant;
     if (changed) {
@@ -118,7 +117,7 @@ void RenderContext::bindStage(RenderStage which, const RenderPipeline* previous)
     bindPipelineBuffers(which);
 }
 
-void RenderContext::markVariant(RenderStage which) {
+void RenderStateContext::markVariant(RenderStage which) {
     if (which == RenderStage::Tile) {
         return;
     }
@@ -130,7 +129,7 @@ void RenderContext::markVariant(RenderStage which) {
 }
 
 /// Pipelines that share a fragment variant may still differ in what they add to it.
-bool RenderContext::fragmentStateDiffers(const RenderPipeline* previous) const {
+bool RenderStateContext::fragmentStateDiffers(const RenderPipeline* previous) const {
     if (!previous) {
         return true;
     }
@@ -139,7 +138,7 @@ bool RenderContext::fragmentStateDiffers(const RenderPipeline* previous) const {
             &previous->varyingTable() != &pipeline_->varyingTable());
 }
 
-void RenderContext::bindFragmentState() {
+void RenderStateContext::bindFragmentState() {
     const FragmentProgramVariant* fragment = fragmentVariant();
     fixedFunction.outputs.setFragmentInputs(fragment ? fragment->fragment_input_word : 0);
     dirty.renderStateBits |= RenderStateBit::kVertexOutput | RenderStateBit::kISPState;
@@ -152,7 +151,7 @@ void RenderContext::bindFragmentState() {
     updateFragmentShaderISPState();
 }
 
-void RenderContext::bindSampleCoverage() {
+void RenderStateContext::bindSampleCoverage() {
     const RenderPipeline& pipeline = *pipeline_;
     const bool changed =
         fragmentTable_.sampleCoverage != pipeline.sample_coverage || fragmentTable_.sampleMask != pipeline.sample_mask;
@@ -165,7 +164,7 @@ void RenderContext::bindSampleCoverage() {
 
 // What the pipeline brings with it
 
-void RenderContext::listPipelineResources() {
+void RenderStateContext::listPipelineResources() {
     if (const auto& varyings = pipeline_->program_varying_table) {
         listDriverResource(varyings->resource());
     }
@@ -175,7 +174,7 @@ void RenderContext::listPipelineResources() {
     }
 }
 
-void RenderContext::traceVariant(RenderStage which) const {
+void RenderStateContext::traceVariant(RenderStage which) const {
     if (!TravikTraceEnabled()) [[likely]] {
         return;
     }
@@ -195,7 +194,7 @@ void RenderContext::traceVariant(RenderStage which) const {
     }
 }
 
-void RenderContext::bindPipelineBuffers(RenderStage which) {
+void RenderStateContext::bindPipelineBuffers(RenderStage which) {
     const RenderPipeline& pipeline = *pipeline_;
     const LinkedStage& linked = pipeline.stage(which);
     const DynamicLoader::RuntimeState& state = linked.loader_runtime_state;
@@ -216,7 +215,7 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
     }
 }
 
-void RenderContext::bindEmulationTable(RenderStage which, uint32_t groups) {
+void RenderStateContext::bindEmulationTable(RenderStage which, uint32_t groups) {
     const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).tableFor(groups);
     const ZQVBuffer* buffer = table ? table->buffer.get() : nullptr;
     allowForEmulation(table, which);
@@ -231,7 +230,8 @@ void RenderContext::bindEmulationTable(RenderStage which, uint32_t groups) {
 
 // Amplification
 
-void RenderContext::setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) {
+void RenderStateContext::setVertexAmplificationCount(uint64_t count,
+                                                     const NYQVertexAmplificationViewMapping* mappings) {
     if (count == 0 || count > viewMappings_.size()) {
         return sys::reportFailure("A vertex amplification to %" PRIu64 " views has no effect: 1 to %zu are possible",
                                   count, viewMappings_.size());
@@ -247,7 +247,7 @@ void RenderContext::setVertexAmplificationCount(uint64_t count, const NYQVertexA
     setViewCount(narrow<uint32_t>(count), viewMappings_.data());
 }
 
-void RenderContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) {
+void RenderStateContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) {
     if (mode != NYQVertexAmplificationMode::ViewMask) {
         return setVertexAmplificationCount(value, nullptr);
     }
@@ -259,7 +259,7 @@ void RenderContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, 
     }
 }
 
-void RenderContext::setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings) {
+void RenderStateContext::setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings) {
     if (std::exchange(vertexTable_.amplificationCount, count) != count) {
         // Their state words hold the count, whether or not the programs read it.
         dirty.renderStateBits |= kVertexDirtyBits.stageWords() | kMeshDirtyBits.stageWords();
@@ -271,7 +271,7 @@ void RenderContext::setViewCount(uint32_t count, const NYQVertexAmplificationVie
     }
 }
 
-void RenderContext::updateVertexOutputs() {
+void RenderStateContext::updateVertexOutputs() {
     const uint32_t views = vertexTable_.amplificationCount;
     if (const auto* mesh = pipeline_ ? pipeline_->mesh_variant() : nullptr) {
         fixedFunction.outputs.setGeometry(mesh->output_state, views, mesh->mesh_size_word);
@@ -285,7 +285,7 @@ void RenderContext::updateVertexOutputs() {
 
 // Fragment programs whose render targets are settled late
 
-void RenderContext::setColorAttachmentMap(const RenderTargetIndexMap& map) {
+void RenderStateContext::setColorAttachmentMap(const RenderTargetIndexMap& map) {
     colorAttachmentMap_ = map;
     const RenderTargetIndexMap before = virtualMapping_;
     updateVirtualMapping();
@@ -295,7 +295,7 @@ void RenderContext::setColorAttachmentMap(const RenderTargetIndexMap& map) {
     }
 }
 
-void RenderContext::updateVirtualMapping(bool usesPipelineMap) {
+void RenderStateContext::updateVirtualMapping(bool usesPipelineMap) {
     const auto* state =
         usesPipelineMap && pipeline_ && pipeline_->specializableState ? &*pipeline_->specializableState : nullptr;
     virtualMapping_ = state && state->mode == RenderTargetMode::Indexed ? state->indexMap : colorAttachmentMap_;
@@ -306,7 +306,7 @@ void RenderContext::updateVirtualMapping(bool usesPipelineMap) {
     }
 }
 
-void RenderContext::updateFragmentShaderISPState() {
+void RenderStateContext::updateFragmentShaderISPState() {
     const auto toPhysical = [this](uint32_t logicalComponents) {
         constexpr uint32_t kComponents = 4;
         uint64_t components = 0;
@@ -328,7 +328,7 @@ void RenderContext::updateFragmentShaderISPState() {
     dirty.renderStateBits |= RenderStateBit::kISPState;
 }
 
-void RenderContext::updateDepthDirection() {
+void RenderStateContext::updateDepthDirection() {
     uint32_t direction = fragmentVariant() ? fragmentVariant()->depth_qualifier : ISPFaceWord::kDepthUnchanged;
     if (direction < ISPFaceWord::kDepthUnchanged && device.options.has(DeviceOption::disableConservativeDepth)) {
         direction = 0;
@@ -336,7 +336,7 @@ void RenderContext::updateDepthDirection() {
     fixedFunction.fragment.setFaces(ISPFaceWord::FsDepthDirQual, direction);
 }
 
-void RenderContext::bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram) {
+void RenderStateContext::bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram) {
     const FragmentProgramVariant* fragment = fragmentVariant();
     const bool needsOffsets = forAnyProgram || (fragment && fragment->usesMetadata);
     const bool needsColor = forAnyProgram || (fragment && fragment->usesSecondMetadata);

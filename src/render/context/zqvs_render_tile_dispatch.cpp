@@ -148,17 +148,4 @@ bool RenderContext::bindTilePipelineResources() {
     return true;
 }
 
-void RenderContext::emitSWEndOfTileIfNeeded() {
-    if (const SWEndOfTileProgramVariant* variant = framebuffer.neededSoftwareEndOfTile()) {
-        withRoom([&] {
-            const auto draw = pass_.isSetUp ? tileDispatch_.dispatchSoftwareEndOfTile(*variant) : std::nullopt;
-            if (draw && draw->primitives != 0) {
-                countDraw(draw->primitives);
-            }
-            return draw.has_value();
-        });
-        closeSequences();  // Of the new pass, if there was a split.
-    }
-}
-
 }  // namespace ZQV

@@ -1,0 +1,245 @@
+// How a render encoder's state gets into each of its hardware passes, from the first to the last.
+#include "render/context/zqvs_geometry_context.h"
+#include "render/context/zqvs_tessellation_context.h"
+#include "render/pass/zqvs_render_trace.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+
+RenderStateContext::RenderStateContext(const EncoderLinks& links, const RenderContextConfig& config)
+    : RenderPassContext(links, config),
+      devicePools(device),
+      fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
+      clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
+    // The newer generation's applications do not declare what programs write through handles.
+    writesCompressedTexture = encoding == CommandEncoding::Newer;
+    describeFramebufferToStages();
+    retainObject(clipRects_.rateMap.get());
+
+    beginRenderPass();
+    // Sub-encoders of a parallel encoder share the first one's framebuffer.
+    const bool ownsFramebufferData = encoding == CommandEncoding::Newer || role.passLoads();
+    if (ownsFramebufferData && !framebuffer.allocateDatabufferResources(pools)) {
+        dropCommandWithoutRoom();
+    }
+}
+
+RenderStateContext::~RenderStateContext() = default;
+
+void RenderStateContext::describeFramebufferToStages() {
+    stages_ = {{&vertex_, &fragment_, &tile_}};
+    vertexTable_.isLayered = framebuffer.layerCount > 1;
+    fragmentTable_.head.spill = tileTable_.head.spill = framebuffer.spillArguments();
+    fragmentTable_.imageBlockBytes = tileTable_.imageBlockBytes = framebuffer.bytesPerPixel;
+    fragmentTable_.samplePositions = framebuffer.samplePositionsInPixels();
+    if (const NYQResource* depth = framebuffer.attachment(kDepthAttachment).image.resource) {
+        fragment_.depthAttachmentID = depth->res().info.resourceID;
+    }
+}
+
+// Sub-contexts
+
+RenderContext& RenderStateContext::wholeContext() {
+    return static_cast<RenderContext&>(*this);
+}
+
+HWGeometryPipelineContext& RenderStateContext::geometry() {
+    if (!geometry_) {
+        geometry_ = device.blocks.geometryContexts.make<HWGeometryPipelineContext>(wholeContext());
+        ZQV_ASSERT(geometry_);
+        for (const RenderStage which : {RenderStage::Object, RenderStage::Mesh}) {
+            stages_[which] = &geometry_->bindings(which);
+            bindPassArguments(which);
+        }
+        devicePools.forgetPools();
+        geometry_->setAmplificationCount(vertexTable_.amplificationCount, viewMappings_.data());
+    }
+    return *geometry_;
+}
+
+StageBindings& RenderStateContext::createStage(RenderStage which) {
+    return geometry().bindings(which);
+}
+
+HWTessellationContext& RenderStateContext::tessellation() {
+    if (!tessellation_) {
+        tessellation_ = device.blocks.tessellationContexts.make<HWTessellationContext>(wholeContext());
+        ZQV_ASSERT(tessellation_);
+    }
+    return *tessellation_;
+}
+
+// Begin and end
+
+void RenderStateContext::beginRenderPass() {
+    beginHardwarePass();
+    pass_.depthStencilUse = boundDepthStencilUse_;
+    fragment_.noteTextureOrders();
+    devicePools.forget();
+    if (encoding == CommandEncoding::Classic || pipeline_) {
+        devicePools.listIndirectHeaps(storage);
+    }
+    for (const RenderStage which : kRenderStages) {
+        if (stages_[which] && pass_.isSetUp) {
+            bindPassArguments(which);
+        }
+    }
+    if (!pass_.isSetUp || resourceList.isFull()) {
+        dropCommandWithoutRoom();
+    }
+}
+
+void RenderStateContext::bindPassArguments(RenderStage which) {
+    const ScsParameters& scs = pass_.sideOf(which).scsParameters;
+    stages_[which]->setListedMemory(kRenderSlotScsParameters, scs.gpu, scs.resource);
+    stages_[which]->setListedMemory(kRenderSlotIndirectionTable, pass_.indirectionTable.gpu, nullptr);
+}
+
+void RenderStateContext::endRenderPass() {
+    endRenderPassCommon(PassEnd::Last);
+    commitCommon(role.passStores());
+}
+
+void RenderStateContext::endRenderPassCommon(PassEnd end) {
+    closeSequences();
+    const bool stores = end != PassEnd::Suspended && role.passStores();
+    const bool isWholePass = stores && role.passLoads();
+    if (!isWholePass && framebuffer.anyMemoryless()) {
+        // What its tiles hold cannot reach another command.
+        ZQV_ERROR("A render pass with memoryless attachments cannot be cut in two, and will not run");
+        skipCommand();
+    }
+    const bool storesAlone = stores && end == PassEnd::Last && !command().skip;
+    if (storesAlone) {
+        framebuffer.applyLateDiscards();
+    }
+    const bool onlyClears =
+        storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
+    if (storesAlone && !onlyClears) {
+        // It may split the pass, and a first half must not store depth into the resolve target. So it comes before the
+        // store actions are made final, which changes nothing more of colour.
+        emitSWEndOfTileIfNeeded();
+    }
+    if (!command().skip) {
+        if (onlyClears) {
+            convertToFastClear();
+        } else {
+            finishPass(stores, end, fragment_);
+        }
+        writePassTail();
+    }
+
+    traceEvent(kRenderTraceEnd, resourceList.current().size(), resourceList.capacity());
+    endCommand();
+    if (stores) {
+        resourceGroupUsage.reset();
+    }
+}
+
+void RenderStateContext::emitSWEndOfTileIfNeeded() {
+    if (const SWEndOfTileProgramVariant* variant = framebuffer.neededSoftwareEndOfTile()) {
+        withRoom([&] {
+            const auto draw = pass_.isSetUp ? tileDispatch_.dispatchSoftwareEndOfTile(*variant) : std::nullopt;
+            if (draw && draw->primitives != 0) {
+                countDraw(draw->primitives);
+            }
+            return draw.has_value();
+        });
+        closeSequences();  // Of the new pass, if there was a split.
+    }
+}
+
+// Splits
+
+bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullResources nulls) {
+    if (!canSplit()) {
+        return false;
+    }
+    reasons |= pendingSplitReasons();
+    callsSplitHandlers_ = true;
+    for (size_t handler = splitHandlers_.size(); handler-- > 0;) {
+        const SplitHandler copy = splitHandlers_[handler];  // It may add another.
+        copy(reasons);
+    }
+    callsSplitHandlers_ = false;
+
+    storeAsPartialRender();
+    const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
+    listWithoutHolding(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
+    std::ignore = barriers.foldAliasBarriers();  // It stays owed until the encoder ends.
+    endRenderPassCommon(PassEnd::Suspended);
+    role.resumesPass = true;
+    ++hardwarePassCount_;
+    traceEvent(kRenderTraceSplit, reasons);
+
+    beginRenderPass();
+    listWithoutHolding(arguments, kUsageRead | kUsageFragmentRead);
+    rebindResources(nulls);
+    relistDeclarations();
+    markAllStateDirty();
+    dirty.renderStateBits |= RenderStateBit::kDepthRanges;
+    return true;
+}
+
+void RenderStateContext::dropPass() {
+    if (callsSplitHandlers_) {
+        ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");
+        return;
+    }
+    // Work that fills the list of each pass it is tried in leaves a new one behind, where nothing is missing.
+    const NYQRenderSplitReasons missing = pendingSplitReasons();
+    if (command().skip || missing == 0 || (missing & NYQRenderSplitResourceListFull)) {
+        return dropCommandWithoutRoom();
+    }
+    ZQV_ERROR("A render pass that cannot be split has filled its %s table, and will not run",
+              missing & NYQRenderSplitScissorTableFull ? "scissor" : "depth-bias");
+    skipCommand();
+}
+
+NYQRenderSplitReasons RenderStateContext::pendingSplitReasons() const {
+    return (resourceList.isFull() ? NYQRenderSplitResourceListFull : 0) |
+           (tables_.canHoldScissors(std::max(clipRects_.viewportCount(), 1u)) ? 0 : NYQRenderSplitScissorTableFull) |
+           (tables_.canHoldDepthBiases(1) ? 0 : NYQRenderSplitDepthBiasTableFull);
+}
+
+void RenderStateContext::rebindResources(NullResources nulls) {
+    for (const RenderStage which : kRenderStages) {
+        if (variants_[which]) {
+            allowFor(*pipeline_, which);
+            stages_[which]->makeAllResident(nulls);
+        }
+    }
+    if (pipeline_) {
+        listPipelineResources();
+    }
+    listBuffer(lastIndexBuffer_, kUsageRead);
+    listBuffer(lastIndirectBuffer_, kUsageIndirectArguments);
+    if (tessellation_) {
+        tessellation_->bindAllResources();
+    }
+    listVisibilityBufferIfUsed();
+    if (const Ref<ZQVBuffer>& bounce = totals_.depthBounce.buffer) {
+        addDriverResource(*bounce, kUsageFragmentReadWrite);
+    }
+}
+
+void RenderStateContext::markAllStateDirty() {
+    dirty.renderStateBits |= RenderStateBit::kAfterTileDispatch;
+    for (const RenderStage which : kRenderStages) {
+        if (variants_[which] && which != RenderStage::Tile) {
+            const StageDirtyBits bits = dirtyBitsOf(which);
+            dirty.renderStateBits |= RenderStateBit::programOf(which) | bits.argumentsChanged() |
+                                     bits.buffersNeedResidency() | bits.texturesNeedResidency() |
+                                     variants_[which]->esl_state.potentialDirtyBits();
+        }
+    }
+}
+
+void RenderStateContext::listBuffer(const NYQResource* buffer, ResourceUsage use) {
+    if (buffer) {
+        resourceGroupUsage.setAndBindResource(*buffer, use);
+        addResource(*buffer, use);
+    }
+}
+
+}  // namespace ZQV

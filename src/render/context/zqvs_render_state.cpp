@@ -1,0 +1,201 @@
+// The setters whose state reaches beyond the fixed-function records.
+#include "render/context/zqvs_render_state_context.h"
+#include "texture/zqva_family_texture.h"
+
+namespace ZQV {
+
+void RenderStateContext::setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index,
+                                  uint32_t stride) {
+    constexpr size_t kAlignment = 16;
+    StageBindings& bindings = stage(which);
+    const auto copy =
+        allocateBetweenDraws<std::byte>(bindings.recordPool(), alignUp(bytes.size(), kAlignment), kAlignment);
+    if (copy) {
+        std::ranges::copy(bytes, copy.cpu);
+        bindings.setBufferView(copy.gpu, bytes.size(), pools[bindings.recordPool()].resource, index, stride);
+    }
+}
+
+void RenderStateContext::setThreadgroupMemoryOffset(uint32_t offset, uint32_t index) {
+    const uint32_t word = offset + kThreadgroupOffsetFlag;
+    tileTable_.threadgroupOffsets[index] = word;
+    if (std::exchange(fragmentTable_.threadgroupOffsets[index], word) != word && fragmentVariant()) {
+        dirty.renderStateBits |= RenderStateBit::kFragmentProgram;
+    }
+}
+
+void RenderStateContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages) {
+    // A tool reaches the application's indices with a negative number.
+    const uint32_t index = kRenderSlotToolsDispatch + which;
+    for (const RenderStage target : kRenderStages) {
+        if (testBit(stages, target)) {
+            stage(target).setAddress(index, address);
+            toolsRecordPending_[target] |= index >= kUserTableBuffers;
+        }
+    }
+    if ((stages & NYQRenderStageTile) && which < tileTable_.toolsDispatchBuffers.size()) {
+        tileTable_.toolsDispatchBuffers[which] = address;
+    }
+    dirty.renderStateBits |= RenderStateBit::kFullFlush;
+}
+
+void RenderStateContext::useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags,
+                                      ResourceUsage use) {
+    const bool wroteCompressedTexture = writesCompressedTexture;
+    for (const NYQResource* resource : resources) {
+        if (resource) {
+            declareResource(*resource, listFlags, use);
+        }
+    }
+    if (writesCompressedTexture != wroteCompressedTexture) {
+        dirty.renderStateBits |= RenderStateBit::kFullFlush;
+    }
+}
+
+// State
+
+void RenderStateContext::setViewports(std::span<const NYQViewport> viewports) {
+    if (viewports.empty()) {
+        return sys::reportFailure("%s without a viewport has no effect", __func__);
+    }
+    if (!checkRange(0, viewports.size(), clipRects_.capacity(), "viewports")) {
+        return;
+    }
+    clipRects_.setViewports(viewports, framebuffer.nativeSamplePositions);
+    dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kRasterToken | RenderStateBit::kDepthRanges;
+    telemetryUsage.set(Usage::MultiViewport, viewports.size() > 1);
+}
+
+void RenderStateContext::setScissorRects(std::span<const NYQScissorRect> rects) {
+    if (!checkRange(0, rects.size(), clipRects_.capacity(), "scissors")) {
+        return;
+    }
+    clipRects_.setScissors(rects);
+    dirty.renderStateBits |= RenderStateBit::kScissor;
+}
+
+void RenderStateContext::setDepthClipMode(NYQDepthClipMode mode) {
+    fixedFunction.setDepthClipMode(mode);
+    const bool clamps = mode == NYQDepthClipMode::Clamp;
+    if (std::exchange(clipRects_.depthClampEnabled, clamps) != clamps) {
+        dirty.renderStateBits |=
+            RenderStateBit::kScissor | RenderStateBit::kScissorEntries | RenderStateBit::kDepthRanges;
+    }
+    telemetryUsage.set(clamps ? Usage::DepthClipClamp : Usage::Unreported);
+}
+
+void RenderStateContext::setProvokingVertexMode(NYQProvokingVertexMode mode) {
+    fixedFunction.setProvokingVertexMode(mode);
+    fragmentTable_.lastVertexProvokes = mode == NYQProvokingVertexMode::Last;
+    if (fragmentVariant()) {
+        dirty.renderStateBits |= RenderStateBit::kFragmentProgram;
+        dirty.markValue(RenderStage::Fragment, RenderStateValue::ProvokingVertex);
+    }
+}
+
+void RenderStateContext::setDepthStencilState(const DepthStencilState& state) {
+    fixedFunction.setDepthStencilState(state);
+    updateDepthDirection();
+    boundDepthStencilUse_ = state.load_store_needs;
+    pass_.depthStencilUse |= state.load_store_needs;
+}
+
+void RenderStateContext::setBlendColor(const std::array<float, 4>& color) {
+    fragmentTable_.blendColor = color;
+    dirty.markValue(RenderStage::Fragment, RenderStateValue::BlendColor);
+    bindStatelessPsoMetadataArgumentBuffer(false);
+}
+
+void RenderStateContext::setAlphaTestReferenceValue(float value) {
+    fragmentTable_.alphaTestReference = value;
+    dirty.markValue(RenderStage::Fragment, RenderStateValue::AlphaTestReference);
+}
+
+void RenderStateContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) {
+    if (mode != NYQVisibilityResultMode::Disabled) {
+        const NYQBuffer* results = framebuffer.passResource;
+        const uint64_t limit = device.object.maxVisibilityQueryOffset() + sizeof(uint64_t);
+        if (!checkObject(results, "visibility buffer") ||
+            !checkRange(offset, sizeof(uint64_t), std::min(limit, results->length()), "bytes of visibility results")) {
+            return;
+        }
+    }
+    visibilityOffset_ = mode == NYQVisibilityResultMode::Disabled ? 0 : narrow<uint16_t>(offset / sizeof(uint64_t));
+    fixedFunction.setVisibilityResultMode(mode, visibilityOffset_);
+    if (mode == NYQVisibilityResultMode::Disabled) {
+        return;
+    }
+    if (visibilityResetAtPassStart_) {
+        telemetryUsage.set(Usage::OcclusionQuery);
+        if (framebuffer.passResource && !hasClearedVisibility(visibilityOffset_) &&
+            withRoom([this] { return reserveVisibilityClear(); })) {
+            clearVisibility(visibilityOffset_);
+        }
+    }
+    totals_.usesVisibility = true;
+    listVisibilityBufferIfUsed();
+}
+
+void RenderStateContext::listVisibilityBufferIfUsed() {
+    if (totals_.usesVisibility && (dirty.renderPassBits & RenderPassBit::kVisibilityBuffer)) {
+        framebuffer.addGPUResources(*this, Framebuffer::kPassResource);
+        dirty.renderPassBits &= ~RenderPassBit::kVisibilityBuffer;
+    }
+}
+
+void RenderStateContext::decide(const PassDecision& decision) {
+    if (const auto* target = std::get_if<PassDecision::ResolveTarget>(&decision.what)) {
+        retainResource(target->image.resource);  // It may be the end of the pass that uses it.
+    }
+    if (role.isParallelSubEncoder) {
+        decisions_.push_back(decision);
+    } else {
+        framebuffer.apply(decision);
+    }
+}
+
+Usage usageOfStoreAction(uint32_t attachment, NYQStoreAction action) {
+    const bool stores = action == NYQStoreAction::Store;
+    if (attachment == kDepthAttachment && (stores || action == NYQStoreAction::CustomSampleDepthStore)) {
+        return Usage::DepthStore;
+    }
+    return attachment == kStencilAttachment && stores ? Usage::StencilStore : Usage::Unreported;
+}
+
+void RenderStateContext::setStoreAction(uint32_t attachment, NYQStoreAction action) {
+    decide({attachment, action});
+    telemetryUsage.set(usageOfStoreAction(attachment, action));
+}
+
+void RenderStateContext::setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target) {
+    decide({attachment, target});
+    const AttachmentImage& image = target.image;
+    image.track(resourceGroupUsage);
+    addResource(*image.resource, kUsageFragmentReadWrite);
+    for (const NYQResource* companion : image.texture->companionResources()) {
+        if (companion) {
+            addResource(*companion, kUsageFragmentRead);
+        }
+    }
+}
+
+void RenderStateContext::setCleared(uint32_t attachment) {
+    if (!(pass_.depthStencilUse & DepthStencilTransfer::load(attachment))) {
+        decide({attachment, PassDecision::Cleared{}});
+    }
+}
+
+void RenderStateContext::joinTo(JoinedPass& pass) {
+    closeSequences();
+    linkPatchCount_ += totals_.visibility.keepResults(pass.countedVisibility);
+    for (const PassDecision& decision : std::exchange(decisions_, {})) {
+        // An earlier part may need what the attachment held.
+        if (!std::holds_alternative<PassDecision::Cleared>(decision.what) ||
+            !(pass.usedTransfers & DepthStencilTransfer::load(decision.attachment))) {
+            pass.decisions.push_back(decision);
+        }
+    }
+    pass.usedTransfers |= hardwarePassCount_ > 1 ? DepthStencilTransfer::kLoads : pass_.depthStencilUse;
+}
+
+}  // namespace ZQV
