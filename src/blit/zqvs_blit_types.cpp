@@ -55,7 +55,7 @@ uint64_t samplerWordOf(NYQSamplerMinMagFilter filter) {
     return SamplerStateEncoderGen4::SamplerStateFields(SamplerDescriptor::unnormalized(filter)).word;
 }
 
-/// By BlitFilter.
+/// Indexed by BlitFilter.
 const std::array kSamplerWords{samplerWordOf(NYQSamplerMinMagFilter::Nearest),
                                samplerWordOf(NYQSamplerMinMagFilter::Linear)};
 
@@ -92,7 +92,7 @@ BlitImage::BlitImage(const Subresource& subresource, uint32_t firstDepthSlice)
       object(&subresource.object),
       view(subresource.texture.metadata->getTextureViewForBlit(subresource.texture, subresource.storageLevel(),
                                                                subresource.plane)) {
-    // The view has one level, while the headers of a depth slice have them all.
+    // The headers of a depth slice cover all levels, so the view, which has only one, needs a wider slice pitch.
     view.extraDepthSlicePitch = subresource.headerAddress(1) - subresource.headerAddress(0) - view.getMipmapSize();
     view.bind(nullptr, subresource.headerAddress(firstDepthSlice));
 }

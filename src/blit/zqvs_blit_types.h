@@ -1,5 +1,4 @@
-// The terms in which blit operations speak to their back ends: places in buffers and textures, and the temporary
-// views through which textures are seen.
+// Types that blit operations and their back ends share: places in buffers and textures, and temporary texture views.
 #pragma once
 
 #include "blit/zqvs_range_tree.h"
@@ -12,7 +11,7 @@
 
 namespace ZQV {
 
-/// What must be resident for one side of a blit.
+/// The resources that must be resident for one side of a blit.
 struct BlitResources {
     BlitResources() = default;
     BlitResources(const NYQResource& buffer) : main(&buffer) {}
@@ -20,10 +19,10 @@ struct BlitResources {
         : main(&texture), companions(ZQVQ7TFamilyTexture::implOf(texture).companionResources()) {}
 
     const NYQResource* main = nullptr;
-    std::span<NYQResource* const> companions;  ///< Each may be null.
+    std::span<NYQResource* const> companions;  ///< The buffers of a sparse texture's heap. Entries may be null.
 };
 
-/// In blocks.
+/// A rectangle to copy, in blocks. Pixels are blocks of one.
 struct BlitRegion {
     uint32_t width = 0;
     uint32_t height = 0;
@@ -33,14 +32,14 @@ struct BlitRegion {
     uint32_t sourceY = 0;
     uint32_t sourceZ = 0;
 
-    /// All of a view's first level, from the depth slice `z`.
+    /// The whole first level of `view`, read from depth slice `z`.
     static BlitRegion whole(const Texture& view, uint32_t z) {
         return {.width = view.bindState.width, .height = view.bindState.height, .sourceZ = z};
     }
     bool hasSourceOrigin() const { return (sourceX | sourceY) != 0; }
 };
 
-/// Images that lie in plain memory, row after row.
+/// Images that follow one another in a buffer, row by row.
 struct BufferImages {
     BufferPosition first;
     uint64_t bytesPerRow = 0;
@@ -52,7 +51,7 @@ struct BufferImages {
     BufferImages from(uint64_t image) const { return {first + image * bytesPerImage, bytesPerRow, bytesPerImage}; }
 };
 
-/// One plane of one level of one slice. The level counts from the texture's first.
+/// One plane of one level of one slice. For a view, `level` counts from the view's first level.
 struct Subresource {
     Subresource(const NYQTexture& owner, uint64_t sliceIndex, uint64_t levelIndex, uint32_t planeIndex = 0)
         : object(owner),
@@ -67,9 +66,9 @@ struct Subresource {
     bool isCompressed() const { return texture.isLevelCompressed(storageLevel()); }
     bool allowsView() const { return texture.blitTextureViewAllowed(level); }
     uint32_t sampleBytes() const { return planeSampleBytes(texture, plane); }
-    /// With all samples.
+    /// The size of a pixel or block, with all its samples.
     uint32_t elementBytes() const { return sampleBytes() * texture.sampleCount; }
-    /// Of the plane, which may be smaller than the texture.
+    /// The size of this plane, which may be smaller than the texture's.
     NYQSize extent() const {
         const BlockSize size = planeSizeOf(texture, plane);
         return {levelExtent(size.width, storageLevel()), levelExtent(size.height, storageLevel()),
@@ -89,64 +88,63 @@ struct Subresource {
     uint32_t plane;
 };
 
-/// What one side of a blit touches.
+/// The memory that one side of a blit touches.
 struct BlitFootprint {
     GPUVirtualAddressRange data{};
-    /// Empty unless the level is compressed.
+    /// The compression headers. Empty unless the level is compressed.
     GPUVirtualAddressRange headers{};
 };
 
 enum class BlitFilter : bool { None, Linear };
 
-/// What a blit into a texture does besides moving elements. What the kernel does with its record's two marks is not
-/// known, so they are named for their use.
+/// Options of a blit into a texture. What the hardware does with the command record's bits for the last two is not
+/// known, so they are named for when they are set.
 struct BlitFlags {
     BlitFilter filter = BlitFilter::None;
-    /// Marks the command as having a flagged blit. The shader back end also ends the blit with an alias barrier.
+    /// Sets `hasFlaggedTextureBlit` in the command record. The shader back end also adds an alias barrier.
     bool isFlagged = false;
-    /// Marks the command as having written textures that must be flushed. Only for the legacy back end.
+    /// Marks the command as having written textures that need a flush. Only the legacy back end does this.
     bool flushesWrites = false;
 };
 
-/// The sampler of the blits that run as kernels.
+/// The hardware's sampler for blits that run as compute kernels.
 uint64_t blitSamplerWord(BlitFilter filter);
 
-/// A texture that exists for one blit. It takes no slot and no heap memory, unless it has a residency map.
+/// A temporary texture view for one blit. It takes no slot in the device's texture table.
 class BlitImage {
 public:
     struct Options {
         const Texture* colorSpaceOf = nullptr;
         bool samplesAsPixels = false;
         bool ignoreCompression = false;
-        bool hasAlternative = false;  ///< The caller has another way, so nothing is reported.
+        bool hasAlternative = false;  ///< The caller can do without the view, so an invalid one is not reported.
     };
 
-    /// A view of a subresource.
     BlitImage(const Subresource& subresource, const BlitViewFormat& format, Options options);
     BlitImage(const Subresource& subresource, const BlitViewFormat& format) : BlitImage(subresource, format, {}) {}
     BlitImage(const NYQTexture& texture, const BlitViewParams& params, bool hasAlternative = false);
-    /// A linear texture over a buffer's rows. Invalid, without a report, where they do not lie as the hardware needs.
+    /// A linear texture over a buffer's rows. Invalid, without a report, if the hardware cannot address them so.
     BlitImage(Device& device, const BufferImages& rows, NYQPixelFormat format, BlockSize extent, RowAccess access);
-    /// The macroblock headers of a subresource, from a depth slice on.
+    /// The compression headers of a subresource as a texture, starting at a depth slice.
     BlitImage(const Subresource& subresource, uint32_t firstDepthSlice);
     BlitImage(const BlitImage&) = delete;
 
-    /// Whether the view shows what it was made for. Another one must not be used, and has been reported.
+    /// False if no view can show the subresource with this format. The view must then not be used.
     explicit operator bool() const { return view.isValid(); }
     uint32_t bytesPerElement() const { return view.format->bytesPerBlock[0]; }
 
-    /// Its extents over the other's.
+    /// This image's size divided by the other's, for each axis.
     std::array<float, 3> scaleTo(const BlitImage& other) const;
-    /// One of its descriptors, with the address of a depth slice.
+    /// Returns `words`, one of the view's two descriptors, with the address of depth slice `z`.
     TextureWords descriptorAt(const TextureWords& words, uint32_t z) const;
-    /// The memory of a depth slice of the view's first level, and of its headers.
+    /// The memory of depth slice `z` of the view's first level: its data, and its compression headers.
     GPUVirtualAddressRange dataRange(uint32_t z) const;
     GPUVirtualAddressRange headerRange(uint32_t z) const;
     BlitFootprint footprint(uint32_t z) const { return {dataRange(z), headerRange(z)}; }
 
     const BlitResources resources;
-    const NYQTexture* const object = nullptr;  ///< Null over a buffer.
-    const uint32_t storedSamples = 1;          ///< Of the texture, which its view may fold into one element.
+    const NYQTexture* const object = nullptr;  ///< Null if the image is a buffer's memory.
+    const uint32_t storedSamples = 1;  ///< The texture's sample count. The view may present all samples as one element.
 
 private:
     std::optional<CompressionMetadata> metadata_;
@@ -155,22 +153,22 @@ public:
     Texture view;
 };
 
-/// The bytes of one depth slice of a level, up to the next level.
+/// The size of one depth slice of a level in bytes, including the padding before the next level.
 uint64_t levelByteSize(const TextureLayout& layout, uint32_t level, uint32_t plane);
 
-/// A fill's value, repeated to the size of the widest element.
+/// The value of a fill, repeated up to the size of the widest element.
 class FillValue {
 public:
     static constexpr size_t kBytes = 64;
 
-    /// Zeros if it is empty.
+    /// An empty `value` fills with zeros.
     explicit FillValue(std::span<const std::byte> value) : length_(value.size()) {
         for (size_t i = 0; length_ != 0 && i < kBytes; ++i) {
             bytes_[i] = i < length_ ? value[i] : bytes_[i - length_];
         }
     }
 
-    /// Gives the GPU at least so many of the bytes.
+    /// Copies at least `count` bytes of the repeated value into GPU memory.
     GpuAddress place(DataBufferAllocator& pools, Pool pool, size_t count) const {
         const std::span<const std::byte> bytes = first(alignUp(count, kAlignment));
         const PoolRecord<> copy = pools.allocate(pool, bytes.size(), kAlignment);
@@ -178,7 +176,7 @@ public:
         return copy.gpu;
     }
     std::span<const std::byte> first(size_t count) const { return std::span(bytes_).first(std::min(count, kBytes)); }
-    /// The shortest of the two lengths with which a fill of plain memory gives each element this value.
+    /// The shortest pattern that gives each element this value when it is repeated through plain memory.
     std::span<const std::byte> patternFor(size_t elementBytes) const {
         return first(length_ != 0 && elementBytes % length_ == 0 ? length_ : elementBytes);
     }
@@ -190,7 +188,7 @@ private:
     uint64_t length_;
 };
 
-/// A byte range as single bytes up to the destination's next whole element, whole elements, and single bytes again.
+/// Splits a byte range into single bytes up to an aligned address, wide elements, and single bytes again.
 struct ByteSplit {
     static constexpr uint32_t kWidestElement = 16;
 
@@ -200,7 +198,7 @@ struct ByteSplit {
           body(alignDown(length - head, elementBytes)),
           tail(length - head - body) {}
 
-    /// The widest element at which both sides are aligned together.
+    /// The widest element size for which one split aligns both the destination and the source.
     static uint32_t elementBytesFor(GpuAddress destination, GpuAddress source) {
         return 1u << std::countr_zero((destination - source) | kWidestElement);
     }
@@ -223,7 +221,7 @@ struct ByteSplit {
     uint64_t tail;
 };
 
-/// The threads of a blit into a texture. They cover whole macroblocks of a compressed one, and 16 x 16 of a sparse one.
+/// The threads of a blit into a texture. They cover whole macroblocks, and 16 x 16 blocks of a sparse texture.
 struct TextureDispatchSize {
     static constexpr uint32_t kThreadgroupSide = 32;
 
@@ -233,13 +231,13 @@ struct TextureDispatchSize {
     BlockSize grid;
     BlockSize threadgroup;
     BlockSize alignedThreadgroup;
-    BlockSize offset;  ///< Of the region in the grid.
+    BlockSize offset;  ///< Where the region begins in the grid.
 };
 
-/// Where a level lies that no view can show: one block, in the mip tail of a sparse texture or in plain memory.
+/// A level that is too small for a view: one block, in a sparse texture's mip tail or in plain memory.
 struct MiptailLocation {
     BlitResources resources;
-    GpuAddress address = 0;  ///< Of the page's entry in the table, if the texture is sparse.
+    GpuAddress address = 0;  ///< For a sparse texture, the address of the page's entry in the page table.
     uint32_t offsetInPage = 0;
     bool isSparse = false;
 };
@@ -252,7 +250,6 @@ MiptailLocation CalcSparseBlockCompressedMiptailParams(const Subresource& subres
 
 enum class BlitTrace : uint32_t { Begin = 0x43, End = 0x44, Mipmaps = 0x45 };
 
-/// Brackets a blit with trace events.
 class BlitTraceScope {
 public:
     explicit BlitTraceScope(const ContextCommon& context) : context_(context) {

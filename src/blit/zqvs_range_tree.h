@@ -1,5 +1,5 @@
-// Finds out whether GPU work that runs side by side touches the same memory. Where its ranges merge and when it is
-// full decide where barriers fall, and where batches of sparse requests end.
+// Finds out whether GPU work that runs concurrently touches the same memory. Barriers between blits, and the end of a
+// batch of sparse requests, follow from what overlaps here and from when the tree is full.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -17,7 +17,7 @@ struct GPUVirtualAddressRange {
     bool empty() const { return length == 0; }
 };
 
-/// A search tree of ranges that is never balanced, in a fixed array.
+/// An unbalanced binary search tree of address ranges, in a fixed array.
 template <uint16_t Capacity>
 class RangeTree {
 public:
@@ -26,13 +26,13 @@ public:
 
     bool overlaps(GPUVirtualAddressRange range) const { return !empty() && nodes_[descend(range)].overlaps(range); }
 
-    /// False, with nothing changed, when the range overlaps one in the tree or the tree is full.
+    /// Adds a range. Returns false, with nothing changed, if it overlaps one in the tree or the tree is full.
     bool insert(GPUVirtualAddressRange range) { return add(range, false); }
-    /// The same, except that a range which it overlaps is widened to take it in.
+    /// Adds a range. One that overlaps it is widened to include it. Returns false if the tree is full.
     bool merge(GPUVirtualAddressRange range) { return add(range, true); }
 
 private:
-    /// The root is nobody's child, so index 0 stands for none.
+    /// Child index 0 means no child, as node 0 is the root.
     struct Node {
         GpuAddress start;
         GpuAddress end;
@@ -42,7 +42,7 @@ private:
         size_t sideOf(GPUVirtualAddressRange range) const { return range.start >= start; }
     };
 
-    /// The first node that overlaps the range, or else the one under which it belongs.
+    /// The first node that overlaps the range, or else the node that would become its parent.
     uint16_t descend(GPUVirtualAddressRange range) const {
         for (uint16_t index = 0;;) {
             const Node& node = nodes_[index];
@@ -79,12 +79,12 @@ private:
 
 namespace BlitUtil {
 
-/// What the blits since the last barrier read and write.
+/// The memory that blits have read and written since the last barrier.
 class ResourceOverlappingTracker {
 public:
     using Range = GPUVirtualAddressRange;
 
-    /// Records a blit. True when it must wait for the earlier ones, which are then forgotten.
+    /// Records a blit. Returns true if it needs a barrier before it. The earlier blits are then forgotten.
     bool checkDependentBlits(Range read, Range write, Range secondRead = {}, Range secondWrite = {}) {
         if (addWrite(write) && addRead(read) && addWrite(secondWrite) && addRead(secondRead)) [[likely]] {
             return false;

@@ -1,5 +1,4 @@
-// The order in which a blit moves what may lie in its own way: bytes, macroblock headers, mappings, depth slices and
-// levels.
+// The order in which a blit moves data whose source and destination may overlap.
 #pragma once
 
 #include "support/zqvs_math.h"
@@ -8,19 +7,19 @@
 
 namespace ZQV {
 
-/// A run of things that follow one another, and the place to which it moves in the same row.
+/// `count` consecutive items, which move from index `from` to index `to` of the same array.
 struct RunMove {
     uint64_t from;
     uint64_t to;
     uint64_t count;
 
-    /// The last thing must then move first.
+    /// Whether the items move to higher indices, so that the last one must move first.
     bool goesUp() const { return to > from; }
     uint64_t way() const { return goesUp() ? to - from : from - to; }
     bool overlaps() const { return way() != 0 && way() < count; }
 
-    /// Calls `visit(first, count)` for pieces of the run, in an order in which none lands on what a later one moves.
-    /// The threads of one launch have no order at all, so no piece is longer than the way.
+    /// Calls `visit(first, count)` for pieces of the run, in an order in which none overwrites what a later one reads.
+    /// No piece is longer than the distance of the move, since the threads of one launch run in any order.
     template <class Visit>
     void forEachPiece(uint64_t longest, Visit visit) const {
         const uint64_t step = std::min(longest, overlaps() ? way() : count);

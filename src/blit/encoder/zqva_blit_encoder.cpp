@@ -6,7 +6,7 @@
 namespace ZQV {
 namespace {
 
-/// Nothing for a pattern that neither form favours.
+/// Whether this access is faster on compressed contents. Empty if it makes no difference.
 std::optional<bool> readsFasterCompressed(NYQReadAccessPattern pattern, NYQReadAccessor accessor) {
     switch (pattern) {
         case NYQReadAccessPattern::Scattered: return false;
@@ -16,8 +16,6 @@ std::optional<bool> readsFasterCompressed(NYQReadAccessPattern pattern, NYQReadA
 }
 
 }  // namespace
-
-// Life
 
 ZQVQ7TFamilyBlitContext::State::State(const EncoderLinks& links, const BlitCounterSamplingContextGen1& samples)
     : context(
@@ -45,7 +43,7 @@ bool ZQVQ7TFamilyBlitContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& c
 void ZQVQ7TFamilyBlitContext::reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer) {
     setCommandBuffer(commandBuffer);
     commandBuffer.setPreviousBlitCommandEncoder(nullptr);
-    // The open command may have begun before there was a sample buffer.
+    // If the open command began before a sample buffer was set, it doesn't list the buffer yet.
     if (counterSampling().storage && _impl->context.isCommandOpen()) {
         _impl->context.addResource(*counterSampling().storage, kUsageCounterSamples);
     }
@@ -69,7 +67,7 @@ void ZQVQ7TFamilyBlitContext::deferredEndEncoding() {
     }
     encodingLegacyBlit ? _impl->legacy.commands.commit() : _impl->context.endComputePass();
     _impl->context.pools.retire(Pool::Proxy);
-    // The last command has its own share.
+    // The end of the last command has added to the usage since endEncoding() merged it.
     _impl->context.device.telemetry.merge(_impl->legacy.commands.telemetryUsage);
     _impl.reset();
 }
@@ -79,12 +77,10 @@ bool ZQVQ7TFamilyBlitContext::canBeContinued() const {
            !_impl->context.filtersCounters() && _impl->context.hasCurrentProtection();
 }
 
-/// The positions go with whichever back end is active.
+/// The sample positions are kept by the back end that is active.
 EncoderCounterSamplingContext& ZQVQ7TFamilyBlitContext::counterSampling() {
     return encodingLegacyBlit ? _impl->legacy.commands.counterSampling : _impl->context.counterSampling;
 }
-
-// The two back ends
 
 void ZQVQ7TFamilyBlitContext::route(const BlitCall& call, BlitWork work) {
     if (!isEncoding("A blit")) {
@@ -152,12 +148,10 @@ void ZQVQ7TFamilyBlitContext::beginShaderPass() {
     encodingLegacyBlit = false;
 }
 
-/// The commands on both sides of a switch write it, so the kernel runs them in order.
+/// Lists a resource that the commands before and after a switch of back end write, which keeps them in order.
 void ZQVQ7TFamilyBlitContext::listProxy() {
     _impl->context.listWithoutHolding(_impl->context.getProxyResourceForRestart(), kUsageReadWrite);
 }
-
-// Textures
 
 void ZQVQ7TFamilyBlitContext::optimizeContentsForTexture(NYQTexture* texture, NYQReadAccessPattern pattern,
                                                          NYQReadAccessor accessor) {
@@ -195,7 +189,7 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                                                    countersBytes.value().value_or(UINT64_MAX)))) {
         return;
     }
-    // With neither, the request would be taken for a map.
+    // With neither a buffer nor a reset, SparseRequest::type() would take the request for a mapping.
     if ((countersBuffer || resetCounters) && checkObject(texture, "texture")) {
         submit({.source = {texture, region.origin, mipLevel, slice},
                 .size = region.size,
@@ -204,8 +198,6 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                     countersBuffer ? BufferPosition::in(*countersBuffer, countersBufferOffset) : BufferPosition{}});
     }
 }
-
-// Ordering
 
 void ZQVQ7TFamilyBlitContext::updateFence(NYQFence* fence) {
     if (!isEncoding() || !checkObject(fence, "fence")) {
@@ -235,8 +227,6 @@ void ZQVQ7TFamilyBlitContext::barrierAfterQueueStages(NYQStages afterQueueStages
     }
 }
 
-// Counters
-
 void ZQVQ7TFamilyBlitContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) {
     whileEncoding([&] { _impl->context.refuseCounterSample("Blit"); });
 }
@@ -260,7 +250,7 @@ void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuff
     const ZQVBuffer& samples = *static_cast<ZQVNYQCounterSampleBuffer*>(sampleBuffer)->buffer();
     const EncoderCounterSamplingContext& own = legacy.commands.counterSampling;
     if (own.storage.get() == &samples && own.startIndex - range.location < range.length) {
-        // A sample exists only once its command has finished.
+        // The encoder's own samples are written when their command ends, so a new command must read them.
         if (!_impl->context.isCommandOpen()) {
             legacy.commands.beginComputePass();
         }

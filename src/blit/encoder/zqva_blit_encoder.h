@@ -1,5 +1,4 @@
-// The classic interface's blit encoder. It has both back ends over one compute context, of which one at a time has a
-// command open.
+// The classic interface's blit encoder. Of its two back ends, only one has a command open at a time.
 #pragma once
 
 #include "blit/encoder/zqva_blit_selectors.h"
@@ -15,7 +14,7 @@ class ZQVQ7TFamilyBlitContext final : public SparseMappingSelectors<BlitSelector
                                       public CoalescingEncoder {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const BlitCounterSamplingContextGen1& samples);
-    /// Goes on where the parked encoder stopped.
+    /// Continues a parked encoder, with its command still open.
     void reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer);
 
     void endEncoding() override;
@@ -72,7 +71,7 @@ private:
     void beginShaderPass();
     void listProxy();
 
-    Pooled<State> _impl;  ///< Null once its last command has ended.
+    Pooled<State> _impl;  ///< Null once the encoder's last command has ended.
     bool encodingLegacyBlit = true;
 };
 

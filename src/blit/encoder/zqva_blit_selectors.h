@@ -1,5 +1,4 @@
-// The selectors that several encoders answer in the same way. Each puts its arguments in the back ends' terms, and
-// leaves it to the encoder to choose the back end and make it ready.
+// Methods that several encoders share. They check the arguments, and let the encoder choose a back end.
 #pragma once
 
 #include "blit/encoder/zqvs_blit_checks.h"
@@ -146,7 +145,7 @@ public:
             blitCommands(BlitOperation::CopyCommands, *destination, destinationIndex, source, sourceRange);
         }
     }
-    /// The GPU runs commands as they were encoded, so there is no better form.
+    /// Does nothing, since the GPU has no faster form of encoded commands.
     void optimizeIndirectCommandBuffer(NYQIndirectCommandBuffer*, NYQRange) final {
         route({BlitOperation::OptimizeCommands}, [](BlitBackEnd&) {});
     }
@@ -154,9 +153,9 @@ public:
 protected:
     using StorageChange = void (BlitBackEnd::*)(const Subresource&);
 
-    /// Runs the work on the back end that suits the call.
+    /// Calls `work` with the back end that suits the call.
     virtual void route(const BlitCall& call, BlitWork work) = 0;
-    /// For tensors, which only one back end can copy.
+    /// Calls `work` with the shader back end, the only one that can copy tensors.
     virtual void routeToShader(sys::FunctionRef<void(BlitContext&)> work) = 0;
 
     void changeStorage(BlitOperation operation, StorageChange change, const NYQTexture* texture, uint64_t slice,
@@ -241,7 +240,7 @@ public:
     }
 
 protected:
-    /// Runs the work once the legacy back end is ready for it.
+    /// Calls `work` once the legacy back end, which owns the mapper, is active.
     virtual void map(sys::FunctionRef<void(SparseMapper&)> work) = 0;
 
     void submit(const SparseRequest& request) {

@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// Gives the queue's commands a trace identifier.
+/// Only gives the queue's mapping commands a trace identifier.
 class MappingEncoderIdentity final : public TravikNyxel4CommandEncoder<NYQCommandEncoder> {
 public:
     using TravikCommandEncoder::initWithCommandBuffer;

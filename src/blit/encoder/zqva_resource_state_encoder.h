@@ -1,5 +1,4 @@
-// The two encoders that only change sparse mappings: the classic interface's, and the one that a queue of the newer
-// interface keeps for itself.
+// Encoders that only change sparse mappings: the application's, and one that each newer queue has for itself.
 #pragma once
 
 #include "blit/encoder/zqva_blit_selectors.h"
@@ -47,10 +46,10 @@ private:
     Pooled<ResourceStateContext> _impl;  ///< Null once encoding has ended.
 };
 
-/// It is never the command buffer's current encoder, and its command stays open from one call to the next.
+/// A newer queue's own encoder, which applications never see. Its command stays open between calls.
 class QueueSparseMappingEncoder final : public SparseMappingEncoder {
 public:
-    /// Null when there is no memory for it.
+    /// Null if there is no memory for it.
     static std::unique_ptr<QueueSparseMappingEncoder> create(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer);
 
     void updateTextureMappings(NYQTexture& texture, NYQHeap* heap, SparseMapper::Updates operations) override {

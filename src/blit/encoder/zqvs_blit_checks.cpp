@@ -46,7 +46,7 @@ namespace {
     return false;
 }
 
-/// Whether the pixels lie in a level. A partly covered block counts, on both sides.
+/// Whether a run of pixels lies in a level, with both rounded up to blocks, `unit` and `block` pixels wide.
 bool fitsInBlocks(uint64_t origin, uint64_t length, uint32_t unit, uint64_t levelLength, uint32_t block) {
     return rangeFits(origin / unit, divideRoundingUp(length, unit), divideRoundingUp(levelLength, block));
 }
@@ -83,7 +83,7 @@ bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, c
     const NYQSize levelSize{impl.levelWidth(level), impl.levelHeight(level), impl.levelDepth(level)};
     const NYQSize size = normalizedSize(impl, box.size);
     if (impl.isTextureBuffer()) {
-        // The rows of a region lie one behind the other. There is always one, whatever the height.
+        // A texture buffer has one row, in which the region's rows follow one another. A height of 0 counts as 1.
         const CheckedSize elements = CheckedSize(divideRoundingUp(size.width, unitBlock.width)) *
                                          std::max<uint64_t>(divideRoundingUp(size.height, unitBlock.height), 1) *
                                          std::max<uint64_t>(size.depth, 1) +
@@ -127,7 +127,7 @@ bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint
     const uint64_t rowElements = divideRoundingUp(size.width, impl.block.width);
     const uint32_t elementBytes = impl.elementBytes(subresource.plane);
     const uint64_t rowBytes = rowElements * elementBytes;
-    // Blocks of PVRTC lie one behind the other, and packed elements of 10 or 12 bits are no whole bytes.
+    // PVRTC data has no rows, and packed elements of 10 or 12 bits are not whole bytes.
     if (rows > 1 && elementBytes != 0 && !impl.format->has(TextureFormat::kPVRTC) &&
         (bytesPerRow < rowBytes || bytesPerRow % elementBytes != 0)) {
         return refusePitch(argument, bytesPerRow, rowElements, elementBytes, impl.format->isBlockCompressed());

@@ -1,4 +1,4 @@
-// Whether what an application gives to a blit exists, and the blit stays inside it. What does not is reported.
+// Checks that the objects given to a blit exist and that it stays inside them. What is refused is reported.
 #pragma once
 
 #include "blit/zqvs_blit_types.h"
@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// Says which object of which call is checked.
+/// Names the checked argument and its method in reports.
 struct BlitArgument {
     BlitArgument(const char* argumentRole, const char* selector = __builtin_FUNCTION())
         : role(argumentRole), call(selector) {}
@@ -26,14 +26,14 @@ struct BlitBox {
     NYQSize size;
 };
 
-/// Origin and size count in pixels of `unit`, as a copy between textures has them in the destination's, or of the
-/// texture itself.
+/// Checks that the box lies in the texture. Its origin and size are in pixels of `unit`, or of the texture itself if
+/// that is null. Copies between textures count in the destination's pixels.
 bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, const BlitBox& box,
                       const NYQTexture* unit = nullptr);
-/// A level or a slice that the texture lacks, as a memoryless one lacks all.
+/// Checks that the slices and levels exist. A memoryless texture has none that a blit could use.
 bool checkBlitSubresources(const BlitArgument& argument, const NYQTexture* texture, NYQRange slices, NYQRange levels);
 bool checkDifferentElements(const NYQTexture& destination, const NYQTexture& source, const char* call);
-/// Copies between textures move whole elements.
+/// Checks that elements have the same size in both textures, since copies don't convert them.
 inline bool checkBlitElements(const NYQTexture& destination, const NYQTexture& source,
                               const char* call = __builtin_FUNCTION()) {
     const Texture& to = ZQVQ7TFamilyTexture::implOf(destination);
@@ -42,7 +42,7 @@ inline bool checkBlitElements(const NYQTexture& destination, const NYQTexture& s
            checkDifferentElements(destination, source, call);
 }
 
-/// The buffer's side of a copy whose texture has been checked.
+/// Checks the buffer of a copy from or to a texture, once the texture has been checked.
 bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint64_t offset, uint64_t bytesPerRow,
                      uint64_t bytesPerImage, const NYQTexture& texture, NYQSize size, NYQBlitOptions options);
 

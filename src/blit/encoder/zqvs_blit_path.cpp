@@ -10,7 +10,7 @@ bool isMultisampled(const NYQTexture* texture) {
     return texture && ZQVQ7TFamilyTexture::implOf(*texture).sampleCount > 1;
 }
 
-/// The headers of large tiles are a texture of four samples.
+/// Whether the blit writes compression headers through a multisampled view, as those of large tiles need.
 bool writesHeaderSamples(const BlitCall& call) {
     return (call.operation == BlitOperation::Decompress || call.operation == BlitOperation::Invalidate) &&
            call.texture && ZQVQ7TFamilyTexture::implOf(*call.texture).hasLargeTiles();

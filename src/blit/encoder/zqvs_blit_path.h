@@ -17,7 +17,7 @@ enum class BlitOperation : uint8_t {
     ResetCommands,
     CopyCommands,
     OptimizeCommands,
-    // From here on, they change only how a texture is stored. The classic encoder does not number them for tools.
+    // The rest only change how a texture is stored, and the classic encoder doesn't number them for tools.
     Compress,
     Decompress,
     Invalidate,
@@ -31,8 +31,8 @@ struct BlitCall {
 
 namespace BlitUtil {
 
-/// The newer generation prefers the shader back end; the classic one only where the process has asked for it, which is
-/// read once. Only the legacy back end can write samples.
+/// Whether a blit must use the legacy back end. Classic encoders use it unless the process asks for shader blits, which
+/// is read once. All encoders use it for multisampled textures, since only this back end can write samples.
 bool requireLegacyBlit(CommandEncoding encoding, const BlitCall& call = {});
 
 }  // namespace BlitUtil

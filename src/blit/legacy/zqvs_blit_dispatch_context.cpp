@@ -12,11 +12,11 @@ namespace {
 static_assert(sizeof(BlitComputeDriverTable) >= kBlitComputeTables.driverTableBytes);
 static_assert(sizeof(BlitComputeArgumentTable) >= kBlitComputeTables.programTableBytes);
 
-/// More than a blit adds to the list: its two sides, two programs, and the pools that move to a fresh buffer. The list
-/// must not fill up in an open pass, as ending the pass may take a fresh buffer too.
+/// More entries than one blit can add to a command's resource list: its two sides, two programs, and new pool buffers.
+/// A blit that finds less room begins a new command, since ending the open one may add entries too.
 constexpr uint32_t kMostEntriesOfABlit = 40;
 
-/// Also tells the program the size of its image block.
+/// Encodes how much threadgroup memory and image block the launch needs, and sets `launch.driver.imageblockBytes`.
 LdShdrTransform localMemoryOf(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch) {
     const uint32_t words = divideRoundingUp(variant.imageblock_bytes_per_thread, 4u);
     const uint32_t width = std::bit_ceil(launch.imageblock.width);
@@ -71,7 +71,7 @@ void BlitDispatchContext::endPreviousBlitCommand(bool final) {
     }
 }
 
-/// A wait belongs to the side of a command that starts first, and an update to the one that ends last.
+/// Fence waits go to the stage of the command that starts first, and fence updates to the one that ends last.
 void BlitDispatchContext::encodeFences(bool final) {
     ZQVStreamHardwareCommandRec& command = context.command();
     const auto listIf = [](bool condition, FenceList& list) { return condition ? &list : nullptr; };
@@ -128,7 +128,8 @@ void BlitDispatchContext::bindSide(const BlitResources& side, ResourceUsage usag
     context.addResource(*side.main, usage);
 }
 
-/// Every command of an encoder writes it, so the kernel runs them in order even where nothing else is tracked.
+/// Lists a small resource that every command of the encoder writes. The kernel-mode driver then runs the commands in
+/// order, even if they have nothing else in common.
 void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
     constexpr size_t kProxyBytes = 16;
     if (!proxy_) {

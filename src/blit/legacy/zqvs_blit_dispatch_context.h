@@ -1,5 +1,5 @@
-// Owns the one kernel command that legacy blits have open, and gives it the encoder's fences and counter samples.
-// Compute blits share a pass for as long as they follow one another; a blit that draws has a command to itself.
+// Owns the kernel command that the legacy back end has open, with the encoder's fences and counter samples. Consecutive
+// compute blits share a command. Each blit that draws has one of its own.
 #pragma once
 
 #include "blit/sparse/zqvs_sparse_mapper.h"
@@ -14,9 +14,8 @@ namespace ZQV {
 
 class ProgramVariant;
 
-/// One dispatch of a blit kernel.
 struct BlitKernelLaunch {
-    /// In threadgroups of up to `largestThreadgroup` threads.
+    /// Sets how many threads run, in threadgroups of up to `largestThreadgroup`.
     void setGrid(CDM::Extent threads, CDM::Extent largestThreadgroup);
 
     BlitComputeArgumentTable arguments{};
@@ -24,7 +23,7 @@ struct BlitKernelLaunch {
     BlockSize imageblock{1, 1};
 };
 
-/// How one kind of command lists the two sides of a blit.
+/// How a command's resource list describes the two sides of a blit.
 struct BlitUsages {
     ResourceUsage read;
     ResourceUsage written;
@@ -36,13 +35,11 @@ inline constexpr BlitUsages kFragmentBlitUsages{kUsageFragmentRead, kUsageFragme
 
 class BlitDispatchContext {
 public:
-    /// `stage` is the one that the commands count as.
+    /// `stage` is the pipeline stage that barriers and fences see these commands as.
     BlitDispatchContext(ContextCommon& common, const BlitCounterSamplingContextGen1& samples, Stage stage);
     BlitDispatchContext(const BlitDispatchContext&) = delete;
 
-    // Commands.
-
-    /// Ends the open command, and opens one whose record is zeroed.
+    /// Ends the open command and begins one with a zeroed record.
     template <class Record>
     Record& beginCommand(SegmentKind kind) {
         endPreviousBlitCommand(false);
@@ -50,40 +47,33 @@ public:
         didBeginCommand();
         return record;
     }
-    /// The waits go with whichever command ends next, the updates only with a final one.
+    /// Encodes the pending fence waits with the open command, and the fence updates too if it is the `final` one.
     void endPreviousBlitCommand(bool final);
-    /// Ends the open command as a final one. Fences and samples that no command has taken get one that holds only a
-    /// barrier.
+    /// Ends the open command as the encoder's last. Fences and counter samples that are left over get an empty command.
     void commit();
 
-    /// Skips a command whose list has overflowed. False if the command is skipped, for whatever reason.
+    /// Whether the open command will run. Drops it if its resource list has overflowed.
     bool willRun();
-
-    // Resources.
 
     void bindResources(const BlitResources& destination, const BlitResources& source, const BlitUsages& usages);
     void bindProgramResources(const ProgramVariant& variant);
 
-    // The compute pass.
-
     void beginComputePass();
-    /// Goes on in the open pass while its list has room, or else opens one, and has `bind` list resources. False when
-    /// they fill even that list, so that the pass is skipped.
+    /// Begins a compute pass unless the open one has room for another blit, then calls `bind` to list the blit's
+    /// resources. Returns false if they overflow even a new list. The pass is then skipped.
     bool beginComputePassIfNeeded(sys::FunctionRef<void()> bind, bool keepSparseBatch = false);
-    /// The pass is open and lists the program. An empty grid is not launched.
+    /// Emits the launch. The pass must be open, and must list the program's resources. An empty grid launches nothing.
     void emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch);
     void writeStreamWord(uint32_t word) {
         zqvaReserveCDMTokenSpace(Pool::ComputeStream, context.pools, sizeof word).put(word);
     }
     void encodeBarrier(bool flushesWrites = false) { writeStreamWord(CDM::BarrierWord::make(flushesWrites)); }
-    /// Before work whose memory is not tracked.
+    /// Encodes a barrier after the tracked blits. Needed before work whose memory the tracker doesn't see.
     void waitForTrackedBlits();
     void markComputePass(BlitFlags flags) {
         computeRecord_->hasFlaggedTextureBlit |= flags.isFlagged;
         computeRecord_->needsFlush |= flags.flushesWrites;
     }
-
-    // Fences.
 
     void updateFence(const NYQFence& fence);
     void waitForFence(const NYQFence& fence);
@@ -92,19 +82,20 @@ public:
     ContextCommon& context;
     const Stage stage;
     const ContextSwitcherGen3 contextSwitcher;
-    BlitUtil::ResourceOverlappingTracker tracker;  ///< Of the open pass.
+    BlitUtil::ResourceOverlappingTracker tracker;  ///< The memory that the open pass's blits touch.
     SparseMapper sparse{*this};
     BlitCounterSamplingContextGen1 counterSampling;
     /// The source of the blit that is being encoded holds counter samples.
     bool isResolvingCounters = false;
-    /// The encoder adds them to the device's when it ends.
+    /// The encoder merges this into the device's telemetry when it ends.
     UsageWords telemetryUsage{Usage::Blit};
     /// Null unless tools capture program addresses.
     ProgramAddressCapture* capture = nullptr;
     StateLoaderProgramsTracker* programsTracker() const { return capture ? &capture->tracker : nullptr; }
-    /// Work outside this context that the next command must follow has listed it. That command lists it too.
+    /// A resource that earlier work, outside this context, writes. The next command lists it too and then clears it
+    /// here, so that the command runs after that work.
     const TravikNyxelResource* proxyOfEarlierWork = nullptr;
-    /// Of all the blits that are drawn with a tiling phase.
+    /// The vertices of all blits so far that had a tiling phase.
     uint64_t drawnVertices = 0;
 
 private:
@@ -116,7 +107,7 @@ private:
     void checkSpill(const SpillBytes& bytes, const SpillThreadgroup& group);
 
     ZQVComputeCommandRec* computeRecord_ = nullptr;
-    /// Kept from one command to the next, as the pool takes a fresh buffer for each.
+    /// Keeps the encoder's commands in order. All list the same one, although the pool takes a new buffer for each.
     const TravikNyxelResource* proxy_ = nullptr;
     SpillInfoGen3 spill_;
     FenceList waitFences_;

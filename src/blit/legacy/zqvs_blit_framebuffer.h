@@ -16,7 +16,7 @@ struct BlitFramebuffer {
         framebuffer.finalizeStoreActions();
     }
 
-    /// False when the resource list has no room for the programs.
+    /// Describes the tiles in the record. False if the resource list has no room for the programs.
     bool setupBlitCommand(ZQV3DCommandCommonRec& record) {
         record.rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
         const bool placed = loader.setupBlitCommand(record);
@@ -29,7 +29,7 @@ struct BlitFramebuffer {
 
     Framebuffer framebuffer;
     RenderUSCStateLoader loader;
-    SpillInfoGen3 spill;  ///< Of the fragment side.
+    SpillInfoGen3 spill;  ///< The fragment stage's spill memory.
 };
 
 }  // namespace ZQV

@@ -1,4 +1,4 @@
-// Blits that are one primitive in a fast render command.
+// Blits that draw one primitive in a fast render command, which has no tiling phase.
 #include "bindings/zqvs_driver_table_sizes.h"
 #include "blit/legacy/zqvs_blit_framebuffer.h"
 #include "blit/legacy/zqvs_legacy_blit_context.h"
@@ -13,14 +13,14 @@ static_assert(sizeof(BlitFragmentDriverTable) >= kBlitFragmentTables.driverTable
 static_assert(sizeof(BlitFragmentArgumentTable) >= kBlitFragmentTables.programTableBytes);
 
 struct FragmentBlit {
-    uint32_t key = 0;  ///< Without the sample count.
+    uint32_t key = 0;  ///< A BlitFragmentKey. draw() adds the sample count.
     BlitFragmentArgumentTable arguments{};
     BlitFragmentDriverTable driver{};
-    /// The program keeps a whole tile's threads together.
+    /// The program works on whole tiles in tile memory, so it spills for all threads of a tile.
     bool usesTileMemory = false;
 };
 
-/// A command from its beginning until its record is complete.
+/// Begins a fast render command. Its record is complete when this object is destroyed.
 class FastRenderCommand {
 public:
     FastRenderCommand(BlitDispatchContext& commands, const FramebufferDriverConfig& config, BlockSize size,
@@ -54,7 +54,7 @@ public:
 
     const Framebuffer& framebuffer() const { return target_.framebuffer; }
 
-    /// Only the tiles of this rectangle are loaded and stored.
+    /// Loads and stores only the tiles that `area` touches.
     void limitTo(Rect area) {
         record_.target.originX = area.x;
         record_.target.originY = area.y;
@@ -126,7 +126,7 @@ BlockSize levelSizeOf(const BlitImage& image) {
     return {image.view.bindState.width, image.view.bindState.height};
 }
 
-/// Normalised coordinates, and no comparison.
+/// The hardware's sampler for drawn blits, with normalised coordinates.
 uint64_t drawSamplerWord(BlitFilter filter, NYQSamplerMipFilter mipFilter) {
     const auto minMag = filter == BlitFilter::Linear ? NYQSamplerMinMagFilter::Linear : NYQSamplerMinMagFilter::Nearest;
     SamplerDescriptor descriptor = SamplerDescriptor::unnormalized(minMag);
@@ -152,7 +152,7 @@ void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, 
     const TextureBindState& extent = source.view.bindState;
     const auto share = [](uint32_t position, uint32_t length) { return float(position) / float(length); };
 
-    // A filter takes the mean of the slices around the centre of the destination's, wherever they are in the volume.
+    // A linear filter also averages depth slices, so it needs the whole volume and the destination's depth.
     const bool filtersDepth = flags.filter == BlitFilter::Linear && source.view.hardware.is3D();
     const uint32_t firstSlice = filtersDepth ? 0 : box.sourceZ;
     BlitPrimitive::Coordinates coordinates{
@@ -210,7 +210,7 @@ void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture
     const Texture& view = texture.view;
     const uint32_t level = sourceLevel + 1;
     const BlockSize size{view.levelWidth(view.viewBaseLevel + level), view.levelHeight(view.viewBaseLevel + level)};
-    // The second attachment gives the square program tile memory to halve into.
+    // The program for square levels halves them in tile memory, which the second attachment provides.
     const AttachmentImage attachment{.resource = texture.object, .texture = &view, .level = level};
     const std::array attachments{attachment, attachment};
     const size_t count = mode == Blit3DMode::DownsampleSquare ? 2 : 1;

@@ -1,4 +1,4 @@
-// The legacy blits that run as kernels.
+// Legacy blits that run as compute kernels.
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
@@ -9,7 +9,7 @@ namespace {
 
 using KernelKey = BlitComputeKey;
 
-/// The key of a program that moves plain memory in elements of this size.
+/// The key of the program that moves elements of this size in plain memory.
 uint32_t plainMemoryKey(KernelKey::Source source, uint32_t elementBytes) {
     const BlitViewFormat element =
         getTextureViewFormat(elementBytes, 1, {}, 0, BlitFormatAliasType::Uncompressed, false);
@@ -29,7 +29,7 @@ BlitResources resourcesOf(const FillValue*) {
     return {};
 }
 
-/// What the alternatives of a blit's side touch.
+/// Visits one side of a KernelBlit and returns the memory that it touches.
 struct FootprintOf {
     BlitFootprint operator()(const BlitImage* image) const { return image->footprint(z); }
     BlitFootprint operator()(const BufferImages* rows) const { return {rows->rangeOf(region, bytesPerElement)}; }
@@ -64,8 +64,7 @@ TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
         SurfaceWords::kFirstLevel.set(words[2], samples);
         SurfaceWords::kLastLevel.set(words[2], samples);
     } else if (image.view.viewBaseLevel == 0 && !image.view.hardware.is3D()) {
-        // Without the bit the descriptor names the one level of a texture. Any other level lies elsewhere, and so do a
-        // volume's depth slices.
+        // Level 0 can pass for a texture of one level. Other levels, and a volume's slices, need the bit.
         SurfaceWords::kHasLevels.set(words[0], 0);
     }
     return words;
@@ -118,7 +117,7 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
         commands.encodeBarrier();
     }
 
-    // Each part begins with the pattern's byte that is due.
+    // The parts of a split fill begin at any byte of the pattern, so each gets the pattern rotated to fit.
     const auto valueFrom = [&](uint32_t offset) {
         std::array<std::byte, ByteSplit::kWidestElement> turned{};
         std::ranges::rotate_copy(pattern, pattern.begin() + offset % pattern.size(), turned.begin());

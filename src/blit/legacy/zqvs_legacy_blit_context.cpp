@@ -5,7 +5,7 @@
 namespace ZQV {
 namespace {
 
-/// A config that draws the region itself, with each row's samples side by side.
+/// Configures a draw that covers `region`. In the buffer, each pixel's samples lie side by side.
 Blit3DConfig configFor(Blit3DMode mode, const BlitImage& image, const BlitViewFormat& format, Rect region, uint32_t z,
                        uint64_t bytesPerRow) {
     const uint32_t samples = image.view.sampleCount;
@@ -25,7 +25,7 @@ Rect destinationRectOf(const BlitRegion& region) {
     return {region.destinationX, region.destinationY, region.width, region.height};
 }
 
-/// Folds each of the buffer's rows into two, four or eight, until `fits(extent, elementsPerRow)`. False if none does.
+/// Makes two, four or eight rows of each buffer row, until `fits(extent, elementsPerRow)`. False if none fits.
 bool foldRowsToFit(Blit3DConfig& config, auto fits) {
     if (fits(config.linearExtent, config.elementsPerRow)) {
         return true;
@@ -77,7 +77,7 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
     const uint32_t elementBytes = copy.image.bytesPerElement();
     const RowAccess access = toTexture ? RowAccess::Read : RowAccess::Write;
     if (toTexture && region.width * copy.image.view.sampleCount > UINT16_MAX) {
-        // The programs' linear extents have 16 bits.
+        // The programs take the width, counted in samples, as 16 bits.
         RowCopy half = copy;
         half.region.width = region.width / 2;
         copyMultisampledRows(half);
@@ -149,8 +149,8 @@ bool LegacyBlitContext::drawMipmaps(const NYQTexture& object) {
     return true;
 }
 
-/// One pass halves a tile again and again in its own memory, for as long as the extents are even. In a compressed
-/// texture it must stop while the tile still fills a macroblock.
+/// Makes several levels in one pass, by halving each tile again and again in tile memory for as long as the extents are
+/// even. In a compressed texture, what is left of a tile must still fill a macroblock.
 void LegacyBlitContext::downsampleLevels(const NYQTexture& object) {
     constexpr uint32_t kTileSide = 32;
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);

@@ -19,7 +19,7 @@ public:
     BlitDispatchContext commands;
 
 private:
-    /// One side or both are images.
+    /// A blit that runs as a compute kernel. At least one side is an image.
     struct KernelBlit {
         std::variant<const BlitImage*, const BufferImages*> destination;
         std::variant<const BlitImage*, const BufferImages*, const FillValue*> source;
@@ -28,14 +28,12 @@ private:
         _ZQKBlitTextureFormat format = _ZQKBlitTextureFormat::None;
         BlitFlags flags{};
 
-        // Null if the side is something else.
+        // Null if that side is not an image.
         const BlitImage* destinationImage() const;
         const BlitImage* sourceImage() const;
-        /// The destination if both are images.
+        /// The image, or the destination's if both sides are images.
         const BlitImage& image() const { return destinationImage() ? *destinationImage() : *sourceImage(); }
     };
-
-    // zqvs_legacy_blit_context.cpp: the choice between a kernel and a draw.
 
     ContextCommon& context() const override { return commands.context; }
     bool canDraw() const override { return true; }
@@ -49,8 +47,6 @@ private:
     void clearHeaders(const BlitImage& headers, uint32_t z) override;
     bool drawMipmaps(const NYQTexture& texture) override;
     void downsampleLevels(const NYQTexture& texture);
-
-    // zqvs_kernel_blits.cpp
 
     void copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) override;
     void fillBytes(BufferPosition destination, uint32_t length, std::span<const std::byte> pattern) override;

@@ -1,5 +1,4 @@
-// The legacy blits that are drawn. Each opens a command of its own, draws once, and leaves the command for the next
-// one to end.
+// Legacy blits that are drawn. Each begins a command of its own, and leaves it open for the next one to end.
 #pragma once
 
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
@@ -7,44 +6,43 @@
 
 namespace ZQV {
 
-/// A draw that moves elements between plain memory and a view with several samples, or that fills a view. Linear views
-/// have one sample, so each pixel's samples lie side by side in them.
+/// A draw that copies between a buffer and a multisampled view, or fills a view. The buffer is seen through a linear
+/// view with one sample per element, in which each pixel's samples lie side by side.
 struct Blit3DConfig {
     Blit3DMode mode = Blit3DMode::Fill;
     uint32_t viewSampleCount = 1;
     _ZQKBlitTextureFormat format = _ZQKBlitTextureFormat::None;
-    Rect region{};  ///< In the texture.
+    Rect region{};  ///< The pixels to copy or fill.
     uint32_t pixelsPerRow = 0;
     BlockSize linearExtent{};
     uint32_t elementsPerRow = 0;
-    Rect drawn{};  ///< In the render target.
+    Rect drawn{};  ///< What to draw in the render target, which is the linear view if the buffer is the destination.
     uint32_t destinationZ = 0;
-    /// The linear view's rows are not the buffer's, so the program divides by this to find its place.
+    /// Set if the linear view has shorter rows than the buffer. The program divides by this to convert positions.
     std::optional<uint32_t> refoldingDivisor{};
 };
 
-/// Where render3D() takes its elements from.
 struct Blit3DSource {
     const BlitImage* image = nullptr;
     BufferPosition memory{};
     const FillValue* value = nullptr;
 };
 
-// With a fast render command, which has only a fragment side.
+// Drawn in a fast render command, which has only a fragment stage.
 
-/// Without a region, all of the source's image becomes all of the destination's.
+/// Copies `region`. If it is null, the whole source is scaled to the whole destination.
 void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, const BlitImage& source,
                    const BlitRegion* region, BlitFlags flags);
-/// Draws nothing: the tiles are cleared, with the value in every channel, and stored.
+/// Sets every channel to `value` by clearing and storing the tiles. No primitive is drawn.
 void renderClear(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, uint32_t value,
                  BlitFlags flags = {});
 void render3D(BlitDispatchContext& commands, const BlitImage& destination, const Blit3DSource& source,
               const Blit3DConfig& config, BlitFlags flags = {});
-/// Makes the level after `sourceLevel`, and so many further ones, in every slice.
+/// Makes the level after `sourceLevel`, and `furtherLevels` more, in every slice.
 void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture, Blit3DMode mode, uint32_t sourceLevel,
                          uint32_t furtherLevels, uint32_t sliceCount);
 
-// With a full render command, whose vertex program does the work.
+// Drawn in a full render command, whose vertex program does the copy.
 
 void blitTextureToBufferWithTA(BlitDispatchContext& commands, const BufferImages& destination, const BlitImage& source,
                                const BlitRegion& region, _ZQKBlitTextureFormat format);

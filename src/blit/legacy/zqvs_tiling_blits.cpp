@@ -22,11 +22,11 @@ struct VertexBlit {
     BlitVertexDriverTable driver{};
     uint32_t vertexCount = 0;
     uint32_t instanceCount = 1;
-    /// Commands name programs and their data, which lie in the indirect heaps.
+    /// The blit copies or resets indirect commands, so the heaps that they point into must be resident.
     bool touchesCommands = false;
 };
 
-/// A command must have a render target, so it gets four bytes of a pool.
+/// A render command must have a render target, although these blits draw nothing. Four bytes from a pool are enough.
 Texture makeDummyTarget(ContextCommon& context) {
     constexpr uint32_t kSide = 2;
     Texture target(context.device,
@@ -39,7 +39,7 @@ Texture makeDummyTarget(ContextCommon& context) {
     return target;
 }
 
-/// False when the resource list has no room.
+/// Fills in the record. False if the command's resources have no room.
 bool startTAHardwareCommand(BlitDispatchContext& commands, ZQVRenderCommandRec& record, BlitFramebuffer& target) {
     constexpr size_t kFixedBlockBytes = 32;
     ContextCommon& context = commands.context;

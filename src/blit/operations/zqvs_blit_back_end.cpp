@@ -18,9 +18,10 @@ BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType 
     if (!texture.hardware.isInterchange()) {
         return view;
     }
-    // Interchange tiles have no channels of 32 bits.
+    // The interchange layout has no channels of 32 bits.
     const BlitViewFormat narrow = alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view) : view;
-    // Rows leave a view of integers in one step, so it stays wherever it stands for the right tiles.
+    // An integer view is preferred, as a copy to a buffer then takes one step and not two. But the GPU derives the tile
+    // size from the format, so only a view with the texture's own tile size will do.
     const uint32_t tileWidth = InterchangeTiledMemory::getPlaneInfo(0, narrow.pixelFormat, 0).macroblock.width;
     return tileWidth == texture.interchangeTile(subresource.plane).width ? narrow : tellingTileSize(narrow);
 }

@@ -1,5 +1,5 @@
-// Every blit, written once. An operation chooses views, cuts the work into pieces and orders them; a back end turns
-// each piece into GPU work. The destination always comes before the source.
+// The part of each blit that both back ends share. It chooses views, cuts the work into pieces and orders them, and the
+// back end turns each piece into GPU work. Parameters name the destination before the source.
 #pragma once
 
 #include "blit/zqvs_blit_types.h"
@@ -10,11 +10,11 @@
 
 namespace ZQV {
 
-/// Copies commands between indirect command buffers, or resets them.
+/// Copies commands from one indirect command buffer to another, or resets them.
 struct CommandBlit {
     BufferPosition destination;
     uint32_t destinationIndex;
-    BufferPosition source;  ///< Nowhere for a reset.
+    BufferPosition source;  ///< Without a resource for a reset.
     uint32_t sourceIndex;
     uint32_t count;
     bool isCompute;
@@ -22,9 +22,9 @@ struct CommandBlit {
     bool isCopy() const { return source.resource != nullptr; }
 };
 
-/// The whole macroblocks inside a fill of a compressed level.
+/// The part of a fill that covers whole macroblocks of a compressed level. Special programs write it.
 struct FastClear {
-    /// Calls `dispatch(keyWord, address, threadsAcross)` for each depth slice of the headers, then of the texels.
+    /// Calls `dispatch(keyWord, address, threadsAcross)` for each slice of the compression headers, then of the data.
     template <class Dispatch>
     void forEachDispatch(Dispatch dispatch) const {
         for (uint32_t z = firstZ; z != endZ; ++z) {
@@ -51,51 +51,41 @@ public:
     BlitBackEnd() = default;
     BlitBackEnd(const BlitBackEnd&) = delete;
 
-    // zqvs_buffer_blits.cpp
-
-    /// The ranges may overlap.
+    /// Source and destination may overlap.
     void copyBufferToBuffer(BufferPosition destination, BufferPosition source, uint64_t size);
-    /// The pattern has 1, 2, 4, 8 or 16 bytes.
+    /// `pattern` has 1, 2, 4, 8 or 16 bytes.
     void fillBuffer(BufferPosition destination, uint64_t size, std::span<const std::byte> pattern);
 
-    // zqvs_texture_copies.cpp
-
-    /// Each plane that the two formats have in common.
+    /// Copies a box, in each plane that the two formats have in common.
     void copyTextureRegion(const Subresource& destination, NYQOrigin destinationOrigin, const Subresource& source,
                            NYQOrigin sourceOrigin, NYQSize size);
-    /// Whole subresources, which may overlap.
+    /// Copies whole levels and slices. Source and destination may overlap.
     void copyTextureToTexture(const Subresource& destination, const Subresource& source, uint32_t sliceCount,
                               uint32_t levelCount);
-
-    // zqvs_buffer_texture_copies.cpp
 
     void copyBufferToTexture(const Subresource& destination, NYQOrigin origin, NYQSize size, const BufferImages& source,
                              NYQBlitOptions options);
     void copyTextureToBuffer(const BufferImages& destination, const Subresource& source, NYQOrigin origin, NYQSize size,
                              NYQBlitOptions options);
 
-    // zqvs_texture_fill.cpp
-
     void fillTexture(const Subresource& target, NYQRegion region, const FillValue& value);
 
-    // zqvs_texture_upkeep.cpp
-
-    /// False, with a report, for a format of which the GPU makes none.
+    /// Returns false, with a report, if the GPU cannot make mipmaps of the format.
     bool generateMipmapsForTexture(const NYQTexture& texture);
     void optimizeContentsForCompressedAccess(const Subresource& subresource);
     void optimizeContentsForUncompressedAccess(const Subresource& subresource);
     void invalidateCompressedTexture(const Subresource& subresource);
 
     virtual void blitICBCommon(const CommandBlit& blit) = 0;
-    /// Without a region, all of the source's image becomes all of the destination's.
+    /// Copies `region`. If it is null, the whole source is scaled to the whole destination.
     virtual void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
                            BlitFlags flags = {}) = 0;
 
 protected:
     static constexpr uint64_t kBounceBytes = 32 * KiB;
 
-    /// The strips in which a region goes through the bounce area. Unless its elements are very large, they hold whole
-    /// macroblocks, since a lossy one would suffer from each strip that it is written in.
+    /// The size of the strips in which a region is copied through the bounce buffer. They hold whole macroblocks where
+    /// possible: a lossily compressed one loses quality each time that it is written in part.
     struct BounceStrips {
         BounceStrips(uint64_t regionWidth, uint64_t elementBytes)
             : width(std::min(regionWidth, kBounceBytes / (kSide * elementBytes))),
@@ -112,7 +102,7 @@ protected:
     enum class Direction : bool { ToTexture, ToBuffer };
     enum class FillPart : bool { PlainLevel, CompressedEdge };
 
-    /// One image between a buffer and a view. The region's origin on the buffer's side is 0.
+    /// A copy of one image between a buffer and a view. The region's origin on the buffer's side is 0.
     struct RowCopy {
         Direction direction;
         const BlitImage& image;
@@ -124,18 +114,16 @@ protected:
 
     ~BlitBackEnd() = default;
 
-    // What a back end supplies.
-
     virtual ContextCommon& context() const = 0;
-    /// Whether it can draw, as it must for multisampled destinations.
+    /// Whether the back end can draw. Only draws can write multisampled textures.
     virtual bool canDraw() const = 0;
-    /// For a back end that does not track which pieces of plain memory depend on one another.
+    /// Makes later pieces of a blit wait for earlier ones. Back ends that track all memory do so without being asked.
     virtual void orderAfterEarlierPieces() {}
 
-    /// The ranges do not overlap.
+    /// Source and destination don't overlap.
     virtual void copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) = 0;
     virtual void fillBytes(BufferPosition destination, uint32_t length, std::span<const std::byte> pattern) = 0;
-    /// For rows over which no plain linear texture can be laid.
+    /// Copies rows that the GPU cannot address as a linear texture.
     virtual void copyRows(const RowCopy& copy) = 0;
     virtual void blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) = 0;
 
@@ -145,10 +133,10 @@ protected:
     virtual void fastClear(const FastClear& clear) = 0;
     virtual void markHeadersUncompressed(const BlitImage& headers, uint16_t marker) = 0;
     virtual void clearHeaders(const BlitImage& headers, uint32_t z) = 0;
-    /// False to leave them to filtered copies.
+    /// Returns false if the mipmaps must be made by filtered copies instead.
     virtual bool drawMipmaps(const NYQTexture&) { return false; }
 
-    /// Calls `copy(to, z, from)` for each image of each level but the first, with the level before it.
+    /// Calls `copy(to, z, from)` for each depth slice of each level after the first. `from` is the level before it.
     void filterLevels(const NYQTexture& texture,
                       sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy);
 
@@ -171,7 +159,7 @@ private:
 
     void copyTextureToTextureImpl(const Subresource& destination, NYQOrigin destinationOrigin,
                                   const Subresource& source, NYQOrigin sourceOrigin, NYQSize size);
-    /// In strips, through the bounce area.
+    /// Copies through the bounce buffer, for formats that no common view can show.
     void copyThroughRows(const Subresource& destination, NYQOrigin to, const Subresource& source, NYQOrigin from,
                          NYQSize size);
     void copyWithoutViews(const Subresource& destination, NYQOrigin destinationOrigin, const Subresource& source,
@@ -191,12 +179,11 @@ private:
                              BlitViewFormat format, const FillValue& value);
 
     BufferPosition bounceBuffer_;
-    // The lists of one copy of whole subresources. They are kept for their memory.
+    // Used only during copyTextureToTexture(). They are members so that their memory is reused.
     std::vector<MemRange> sourceRanges_;
     std::vector<CopyRange> deferredRanges_;
 };
 
-/// Calls `visit(subresource)` for each level of each slice.
 template <class Visit>
 void forEachSubresource(const NYQTexture& object, Visit visit) {
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
@@ -207,22 +194,20 @@ void forEachSubresource(const NYQTexture& object, Visit visit) {
     }
 }
 
-// Rules that several operations share.
-
 BlitFormatAliasType aliasTypeOf(const Subresource& subresource);
 BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide = false);
-/// The same, except that 24-bit depth keeps its own code even where it is not compressed.
+/// Returns viewFormatOf() with the alias type that suits the texture, and for 24-bit depth always the compressed one.
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource);
-/// What a filter sees: the texture's own numbers, in a format that passes can store. The drawable R8 stands for A8.
+/// The format for making mipmaps: the texture's own, or a similar one that render passes can store, as R8 for A8.
 NYQPixelFormat filteredFormatOf(const Texture& texture);
-/// Without the extents that the type does not have.
+/// Sets the dimensions that the texture's type doesn't have to 1.
 NYQSize normalizedSize(const Texture& texture, NYQSize size);
 
-/// Whether each element of one side has room for the other's, plane by plane. Copies convert nothing.
+/// Whether the elements have the same size in every plane. Copies convert nothing, so they need that.
 bool haveEqualElements(const Subresource& destination, const Subresource& source);
-/// The plane that a copy between a buffer and a texture takes part in.
+/// The plane that a copy between a buffer and this texture reads or writes.
 Subresource planeChosenBy(NYQBlitOptions options, const Subresource& subresource);
-/// The region in blocks. Origins are rounded down and extents up.
+/// Converts pixels to blocks. Origins are rounded down, and sizes up.
 BlitRegion regionInBlocks(BlockSize block, NYQOrigin destination, NYQOrigin source, NYQSize size);
 
 }  // namespace ZQV

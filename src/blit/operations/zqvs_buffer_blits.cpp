@@ -4,7 +4,7 @@
 namespace ZQV {
 namespace {
 
-/// Thread counts and the programs' offsets have 32 bits. An empty range is one empty piece.
+/// Calls `visit(offset, length)` for pieces whose lengths fit in 32 bits. An empty range is one empty piece.
 void forEachAddressablePiece(uint64_t size, auto visit) {
     constexpr uint64_t kPieceBytes = uint64_t{1} << 31;
     const uint64_t step = size > UINT32_MAX ? kPieceBytes : size;
@@ -15,7 +15,7 @@ void forEachAddressablePiece(uint64_t size, auto visit) {
     } while (offset < size);
 }
 
-/// Calls `visit(offset, length)` for the head, the body in chunks, and the tail, in the order of the move.
+/// Calls `visit(offset, length)` for the head, the body in chunks, and the tail, in a safe order for the move.
 void forEachChunk(const ByteSplit& split, uint64_t chunkBytes, const RunMove& move, auto visit) {
     const uint64_t last = divideRoundingUp(split.body, chunkBytes) + 1;
     RunMove{move.from, move.to, last + 1}.forEachPiece(1, [&](uint64_t index, uint64_t) {
@@ -49,7 +49,7 @@ void BlitBackEnd::copyInPieces(BufferPosition destination, BufferPosition source
         size, [&](uint64_t offset, uint32_t length) { copyBytes(destination + offset, source + offset, length); });
 }
 
-/// Where the way is short, longer chunks go through the bounce area.
+/// A move over a short distance would need very short pieces, so it goes through the bounce buffer instead.
 void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition source, const RunMove& move) {
     const bool bounces = move.way() < kBounceBytes;
     const uint64_t chunkBytes = alignDown(std::max(move.way(), kBounceBytes), ByteSplit::kWidestElement);
@@ -57,7 +57,7 @@ void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition sou
         destination.address, move.count,
         bounces ? ByteSplit::kWidestElement : ByteSplit::elementBytesFor(destination.address, source.address));
 
-    // An earlier copy may still be reading the bounce area.
+    // An earlier blit may still be reading the bounce buffer.
     bool mustWait = bounces;
     const auto copyPiece = [&](BufferPosition to, BufferPosition from, uint64_t length) {
         if (std::exchange(mustWait, true)) {

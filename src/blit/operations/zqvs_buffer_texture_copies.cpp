@@ -1,4 +1,4 @@
-// Copies between a buffer and a texture. Where it can, the buffer is taken for a linear texture.
+// Copies between a buffer and a texture. The buffer is treated as a linear texture where the GPU allows that.
 #include "blit/operations/zqvs_blit_back_end.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -55,7 +55,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
     const bool toTexture = direction == Direction::ToTexture;
     if (subresource.texture.isSparse()) {
         const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
-        // The program always moves the widest element.
+        // The program always moves 16 bytes, so smaller blocks go through the bounce buffer.
         const uint64_t bytes = subresource.elementBytes();
         const bool bounces = bytes != ByteSplit::kWidestElement && !isBounceBuffer(buffer.first);
         const BufferPosition bounce = bounces ? getBlitBounceBuffer() : buffer.first;
@@ -81,7 +81,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
 void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subresource) {
     const bool toTexture = copy.direction == Direction::ToTexture;
     const BlitRegion& region = copy.region;
-    // There is no linear form of 24-bit depth.
+    // 24-bit depth has no linear texture format.
     if (copy.format.sampleCount == 1 && subresource.texture.pixelFormat != NYQPixelFormat::D24S8) {
         const BlitImage rows(context().device, copy.rows, copy.format.pixelFormat, {region.width, region.height},
                              toTexture ? RowAccess::Read : RowAccess::Write);
@@ -90,7 +90,7 @@ void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subres
         }
     }
 
-    // The programs work out the places in the buffer in 32 bits.
+    // The programs calculate offsets in the buffer with 32 bits.
     const uint64_t bytesPerRow = copy.rows.bytesPerRow;
     const auto rowsAtOnce = narrow<uint32_t>(
         std::clamp<uint64_t>(UINT32_MAX / std::max<uint64_t>(bytesPerRow, 1), 1, std::max(region.height, 1u)));

@@ -5,7 +5,7 @@
 namespace ZQV {
 namespace {
 
-/// A stencil view pairs with the second plane of a combined format.
+/// The first plane of `texture` to copy. If `other` is a stencil view, that is the stencil plane of a combined format.
 uint32_t firstPairedPlane(const Texture& texture, const Texture& other) {
     const bool isCombined =
         texture.pixelFormat == NYQPixelFormat::D24S8 || texture.pixelFormat == NYQPixelFormat::D32FS8_2PLANE;
@@ -26,7 +26,6 @@ void forEachPair(const Subresource& to, const Subresource& from, uint32_t sliceC
     }
 }
 
-/// A place in the texture, in the elements of one of its planes.
 NYQOrigin originInPlane(const Subresource& subresource, NYQOrigin origin) {
     const PlaneScale scale(*subresource.texture.format, subresource.plane);
     return {scale.column(origin.x), scale.row(origin.y), origin.z};
@@ -41,7 +40,7 @@ NYQSize commonSize(NYQSize a, NYQSize b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
 }
 
-/// In the destination's pixels. Either side may count in blocks.
+/// The size that both levels have in common, in the destination's pixels. A pixel can correspond to a block.
 NYQSize commonExtent(const Subresource& destination, const Subresource& source) {
     const BlockSize from = source.texture.block, to = destination.texture.block;
     const NYQSize extent = source.extent();
@@ -50,7 +49,6 @@ NYQSize commonExtent(const Subresource& destination, const Subresource& source) 
                        divideRoundingUp<uint64_t>(extent.height, from.height) * to.height, extent.depth});
 }
 
-/// Whether the two are one texture, or views of one.
 bool shareStorage(const NYQTexture& a, const NYQTexture& b) {
     const auto storageOf = [](const NYQTexture& texture) {
         return texture.res().parent ? texture.res().parent : &texture.res();
@@ -63,7 +61,7 @@ bool haveEqualExtents(const Subresource& first, const Subresource& second) {
     return a.width == b.width && a.height == b.height && a.depth == b.depth;
 }
 
-/// How little the texture leaves to the choice of a view.
+/// How few views can show the texture. The side with the higher rank decides on the view format of a copy.
 uint32_t strictnessOf(const Subresource& subresource) {
     const Texture& texture = subresource.texture;
     return subresource.isCompressed() ? 3 : texture.hasMetadata() ? 2 : texture.hardware.isInterchange();
@@ -77,7 +75,7 @@ uint64_t headerBytesOf(const Subresource& subresource) {
     return levelByteSize(subresource.texture.metadata->plane(subresource.plane), subresource.storageLevel(), 0);
 }
 
-/// Sorts the list, and lets `extend(kept, next)` join each range to the one before it where it can.
+/// Sorts the ranges and joins neighbours. `extend(kept, next)` adds `next` to `kept`, or returns false if it can't.
 template <class Range>
 void sortAndJoin(std::vector<Range>& ranges, GpuAddress Range::* key, auto extend) {
     std::ranges::sort(ranges, {}, key);
@@ -90,25 +88,25 @@ void sortAndJoin(std::vector<Range>& ranges, GpuAddress Range::* key, auto exten
     ranges.resize(count);
 }
 
-/// What is counted in another texture's pixels, in the texture's own. Elements correspond to elements.
+/// Converts an origin from pixels of a texture with blocks of `other` to one with blocks of `own`. Elements correspond.
 NYQOrigin originFrom(BlockSize other, NYQOrigin origin, BlockSize own) {
     return {origin.x / other.width * own.width, origin.y / other.height * own.height, origin.z};
 }
 
-/// For a box of so many elements, whose rows lie one behind the other.
+/// A texture buffer's elements from `first` on as images of this size. Their rows follow one another without padding.
 BufferImages elementsOfTextureBuffer(const Subresource& subresource, uint64_t first, uint64_t width, uint64_t height) {
     const uint64_t elementBytes = subresource.elementBytes();
     const uint64_t bytesPerRow = width * elementBytes;
     return {subresource.position(0) + first * elementBytes, bytesPerRow, height * bytesPerRow};
 }
 
-/// A level that no view can show has one block in each depth slice.
+/// The memory of a level that is too small for a view. It has one block in each depth slice.
 BufferImages onlyBlocksOf(const Subresource& subresource, uint64_t firstZ) {
     const BufferPosition first = subresource.position(firstZ);
     return {first, subresource.elementBytes(), subresource.position(firstZ + 1).address - first.address};
 }
 
-/// Plain memory begins with a level's first block, unless the level is compressed.
+/// Whether only a view can find the place. Without one, only the first block of an uncompressed level is found.
 bool needsView(const Subresource& subresource, NYQOrigin origin) {
     const BlockSize block = subresource.texture.block;
     return subresource.allowsView() &&
@@ -162,7 +160,7 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
     if (source.texture.hardware.isInterchange() || destination.texture.hardware.isInterchange()) {
         format = tellingTileSize(format);
     }
-    // If one format does not show both sides, each has one of its own.
+    // If one view format can't show both textures, copyThroughRows() uses one for each.
     const bool hasAlternative = bool(format);
     const BlitImage read(source, format, {.hasAlternative = hasAlternative});
     const BlitImage written(destination, format, {.colorSpaceOf = &source.texture, .hasAlternative = hasAlternative});
@@ -183,7 +181,7 @@ void BlitBackEnd::copyThroughRows(const Subresource& destination, NYQOrigin to, 
                                   NYQOrigin from, NYQSize size) {
     const BounceStrips strips(size.width, source.elementBytes());
     const BlockSize macroblock = destination.texture.macroblockSize(destination.plane);
-    // Wherever the box begins, its strips meet between the destination's macroblocks.
+    // Strips end at the borders of the destination's macroblocks, wherever the box begins.
     const auto lengthOfStrip = [](uint64_t start, uint64_t end, uint64_t most, uint64_t unit) {
         return (end - start <= most ? end : alignDown(start + most, unit)) - start;
     };
@@ -212,7 +210,7 @@ void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin des
         blitCDMSparseMiptail(BlitUtil::CalcSparseBlockCompressedMiptailParams(destination),
                              BlitUtil::CalcSparseBlockCompressedMiptailParams(source));
     } else if (destination.texture.isSparse() || source.texture.isSparse()) {
-        // The program for the smallest levels knows one place in a page, and no blocks but those of 16 bytes.
+        // The mip-tail program moves 16-byte blocks, and only one side may be in a tail. All else takes two steps.
         const BufferImages block{getBlitBounceBuffer(), bytes, bytes};
         orderAfterEarlierPieces();
         copyBufferImages(Direction::ToBuffer, source, sourceOrigin, {1, 1, 1}, block);
@@ -230,7 +228,7 @@ void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin des
     }
 }
 
-/// Depth slices that overwrite no source are copied at once. The others are moved as plain memory, behind them.
+/// Copies the depth slices that don't overwrite any source memory at once, and then moves the others as plain memory.
 void BlitBackEnd::copyTextureToTexture(const Subresource& destination, const Subresource& source, uint32_t sliceCount,
                                        uint32_t levelCount) {
     if (levelCount > 1 && destination.storageLevel() != source.storageLevel() &&
@@ -280,7 +278,7 @@ void BlitBackEnd::copyOrDeferDepthSlices(const Subresource& destination, const S
     const NYQSize extent = commonExtent(destination, source);
     const uint64_t dataBytes = dataBytesOf(source);
     const uint64_t headerBytes = destination.isCompressed() ? headerBytesOf(destination) : 0;
-    // The bytes of a compressed level mean nothing to one that is not, nor the other way round.
+    // Compressed data can't be copied as bytes to an uncompressed level, nor the other way round.
     const bool movesAsBytes =
         destination.isCompressed() == source.isCompressed() && haveEqualExtents(destination, source);
     for (uint64_t z = 0; z < extent.depth; ++z) {
@@ -307,7 +305,7 @@ void BlitBackEnd::copyDeferredRanges(const NYQTexture& destination, const NYQTex
     if (deferredRanges_.empty()) {
         return;
     }
-    // They all go the same way.
+    // All ranges move in the same direction.
     const RunMove move{deferredRanges_[0].source, deferredRanges_[0].destination, deferredRanges_.size()};
     move.forEachPiece(1, [&](uint64_t index, uint64_t) {
         const CopyRange& range = deferredRanges_[index];

@@ -1,12 +1,11 @@
-// Fills a box of a texture. In a compressed level the fast-clear programs write the whole macroblocks, and only the
-// strips around them are blitted.
+// Fills a box of a texture. In compressed levels, special programs write whole macroblocks, and blits the rest.
 #include "blit/operations/zqvs_blit_back_end.h"
 #include "compiler/keys/zqvs_driver_keys.h"
 
 namespace ZQV {
 namespace {
 
-/// One direction of a box in a compressed level. A macroblock that the level's edge cuts counts as whole.
+/// The whole macroblocks that a box covers along one axis. One that is cut off by the level's edge counts as whole.
 struct MacroblockRun {
     MacroblockRun(uint32_t start, uint32_t length, uint32_t levelExtent, uint32_t macroblock)
         : inLevel(divideRoundingUp(levelExtent, macroblock)), first(divideRoundingUp(start, macroblock)) {
@@ -20,12 +19,12 @@ struct MacroblockRun {
     uint32_t inLevel;
     uint32_t first;
     uint32_t count;
-    // The pixels that the run covers.
+    // The pixels that these macroblocks cover.
     uint32_t begin;
     uint32_t end;
 };
 
-/// What the box has above, below, left and right of its whole macroblocks. Some may be empty.
+/// The parts of the box above, below, left and right of its whole macroblocks. Some may be empty.
 std::array<Rect, 4> edgeStrips(const TextureRegion& box, const MacroblockRun& across, const MacroblockRun& down) {
     if (across.count == 0 || down.count == 0) {
         return {{{box.x, box.y, box.width, box.height}}};
@@ -66,7 +65,7 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
         return;
     }
     if (!target.allowsView()) {
-        // Its one block in each depth slice comes from the bounce area.
+        // The level has one block in each depth slice. All are copied from a filled block in the bounce buffer.
         const uint64_t bytes = target.elementBytes();
         const BufferImages block{getBlitBounceBuffer(), bytes, 0};
         orderAfterEarlierPieces();
@@ -113,7 +112,7 @@ void BlitBackEnd::fillCompressedLevel(const Subresource& target, const FastClear
             }
             return bool(image);
         };
-        // A kernel can write four samples as 2 x 2 pixels, but no view is wide enough for those of the widest textures.
+        // A kernel can write four samples as 2 x 2 pixels, but the widest textures have no view of twice their width.
         const bool samplesAsPixels = canDraw() && texture.sampleCount == 4;
         if (!samplesAsPixels || !fillStrips({target, format, {.samplesAsPixels = true, .hasAlternative = true}}, 2)) {
             fillStrips({target, format}, 1);

@@ -1,4 +1,4 @@
-// What a texture does to itself: making its mipmaps, and changing whether its levels are compressed.
+// Makes a texture's mipmaps, and changes whether its levels are compressed.
 #include "blit/operations/zqvs_blit_back_end.h"
 #include "platform/nyxel/report_names.h"
 #include "platform/system/log.h"
@@ -17,7 +17,7 @@ bool BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
     if (texture.viewLevelCount == 1 || texture.surface || texture.format->has(TextureFormat::kAlphaPlane)) {
         return true;
     }
-    // The GPU filters blocks, but cannot write any.
+    // The GPU can sample block-compressed formats but cannot write them.
     if (!texture.format->hasMipmapClass() || texture.format->isBlockCompressed()) {
         sys::reportFailure("generateMipmapsForTexture has no effect: the GPU makes none of pixel format %s",
                            reportNameOf(object.pixelFormat()).c_str());
@@ -49,7 +49,7 @@ void BlitBackEnd::filterLevels(const NYQTexture& object,
     }
 }
 
-/// What is written through a compressed view is compressed.
+/// Copies the level onto itself, since writing through a compressed view compresses.
 void BlitBackEnd::optimizeContentsForCompressedAccess(const Subresource& subresource) {
     const Texture& texture = subresource.texture;
     const bool mayHoldRawBlocks =

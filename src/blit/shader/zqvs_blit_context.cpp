@@ -10,15 +10,14 @@ using Slots = UberBlitSlots;
 
 constexpr uint32_t kSide = TextureDispatchSize::kThreadgroupSide;
 
-/// The view of a compressed texture can have normalised channels, though its code is an integer's.
+/// Whether the program must write integers to the view. The view of a compressed texture can have normalised channels
+/// even if `code` stands for an integer format.
 bool takesIntegers(_BlitTextureFormat code, const TextureFormat& view) {
     using enum eZQVTextureFormatComponentType;
     return isIntegerElement(code) && view.writeComponentType != Unorm && view.writeComponentType != Snorm;
 }
 
 }  // namespace
-
-// Plain memory
 
 void BlitContext::orderAfterEarlierPieces() {
     if (!isClassic_) {
@@ -81,8 +80,6 @@ void BlitContext::blitICBCommon(const CommandBlit& blit) {
     barrierIfConcurrent();
 }
 
-// Textures
-
 void BlitContext::copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* box,
                             BlitFlags flags) {
     const BlitRegion region = box ? *box : BlitRegion::whole(destination.view, z);
@@ -116,7 +113,8 @@ void BlitContext::copyRows(const RowCopy& copy) {
     }
 }
 
-/// By such a code the program for rows reads integers, and a normalised view gives none.
+/// For normalised views with an integer format code: the program for rows would read integers, which the view doesn't
+/// give. So the pixels are copied to a linear texture first, whose memory is then read as integers.
 void BlitContext::copyNormalizedRows(const RowCopy& copy) {
     const uint32_t elementBytes = copy.image.bytesPerElement();
     const BlitViewFormat plain = getTextureViewFormat(elementBytes, 1, NYQPixelFormat::Invalid, 0,
@@ -157,7 +155,7 @@ void BlitContext::blitCDMTextureToBuffer(const RowCopy& copy) {
                                                            footprintOf(copy.rows.rangeOf(region, bytesPerTexel)));
     bindImage(isIntegerElement(copy.format.code) ? Slots::kIntegerSourceTexture : Slots::kSourceTexture, copy.image,
               region.sourceZ);
-    bindMemory(Slots::kSource, {});  // Or the launch would carry the address of an earlier copy's source.
+    bindMemory(Slots::kSource, {});  // Cleared, as the slot may still hold an earlier copy's source.
     bindMemory(Slots::kDestination, copy.rows.first);
     compute_.bindRecord(Slots::kRecord, TextureToBufferRecord{.sourceX = region.sourceX,
                                                               .sourceY = region.sourceY,
@@ -215,8 +213,6 @@ void BlitContext::dispatchToTexture(UberBlitKind kind, const BlitImage& image, c
     }
 }
 
-// Fills
-
 void BlitContext::fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region, const BlitViewFormat& format,
                             const FillValue& value, FillPart part) {
     const bool isWide = part == FillPart::CompressedEdge && image.view.hasLargeTiles();
@@ -250,8 +246,6 @@ void BlitContext::fillHeaders(const BlitImage& headers, uint32_t z, uint32_t wor
                            {placeValue(value, ByteSplit::kWidestElement)}, 0);
 }
 
-// Ordering
-
 BlitContext::Footprint BlitContext::footprintOf(const BlitImage& image, uint32_t z) const {
     return image.view.isSparse() ? Footprint{{}, true} : Footprint{image.footprint(z)};
 }
@@ -260,7 +254,7 @@ BlitContext::Footprint BlitContext::footprintOf(GPUVirtualAddressRange memory) c
     return {{isClassic_ ? memory : GPUVirtualAddressRange{}}};
 }
 
-/// Nobody knows which pages a sparse texture has, so its blit runs alone.
+/// The pages of a sparse texture are unknown to the driver, so its blits run alone.
 bool BlitContext::checkBarrierRequirement(const Footprint& source, const Footprint& destination) {
     if (source.isSparse || destination.isSparse) {
         waitForTrackedBlits();
@@ -289,15 +283,12 @@ void BlitContext::barrierIfConcurrent() {
     }
 }
 
-// Binding and dispatching
-
 const ComputePipeline& BlitContext::uberPipeline(UberBlitKind kind) const {
     return findOrCreateUberBlitPipeline(compute_.device, UberBlitProgramKey(toUnderlying(kind)));
 }
 
 void BlitContext::bindMemory(uint32_t slot, BufferPosition position) {
-    // The driver's own memory is listed with its binding: a later command lists a pool's buffer by itself only if the
-    // pool still fills it.
+    // The driver's own memory is listed here, since a later command doesn't list pool buffers that are full.
     const bool isDrivers = position.resource == compute_.dataBufferResource() || isBounceBuffer(position);
     compute_.retainObject(isDrivers ? nullptr : position.resource);
     compute_.bindAddress(slot, position.address, isClassic_ || isDrivers ? position.resource : nullptr);

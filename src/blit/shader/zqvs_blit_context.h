@@ -1,5 +1,5 @@
-// The shader back end: one uber program for each family of blits, dispatched on a compute context like any kernel. The
-// context's own pipeline and bindings are the same afterwards.
+// The shader back end. It has one uber program for each family of blits, which runs on the encoder's compute context
+// like any kernel. The context's own pipeline and bindings are restored afterwards.
 #pragma once
 
 #include "blit/operations/zqvs_blit_back_end.h"
@@ -9,16 +9,16 @@ namespace ZQV {
 
 class BlitContext final : public BlitBackEnd {
 public:
-    /// In the newer generation the application keeps resources resident, and orders the blits of plain memory.
+    /// In the newer generation, the application keeps resources resident and orders the blits of buffers.
     BlitContext(ComputeContext& compute, CommandEncoding encoding)
         : compute_(compute), isClassic_(encoding == CommandEncoding::Classic) {}
 
     void blitICBCommon(const CommandBlit& blit) override;
-    /// False, with a report, for slices that no program can copy.
+    /// Returns false, with a report, for slices that no program can copy.
     bool copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice, const NYQTensor& source,
                     const NYQTensorSlice& sourceSlice);
 
-    /// Its owner clears it at a barrier of its own, and when the pass ends.
+    /// The encoder clears it when it encodes a barrier of its own, and when the pass ends.
     BlitUtil::ResourceOverlappingTracker tracker;
 
 private:
@@ -46,27 +46,26 @@ private:
                             const NYQTensor& source, const NYQTensorSlice& sourceSlice, uint64_t unitElements);
     void blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length, uint32_t patternBytes);
     void blitCDMTextureToBuffer(const RowCopy& copy);
-    /// In strips, through a linear texture over the bounce area.
     void copyNormalizedRows(const RowCopy& copy);
-    /// Rows of no bytes give every texel the one element at their start.
+    /// If `rows.bytesPerRow` and `bytesPerTexel` are 0, every texel gets the one element at the rows' start.
     void blitCDMBufferToTexture(const BlitImage& image, uint32_t z, const BlitRegion& region, _BlitTextureFormat code,
                                 const BufferImages& rows, uint32_t bytesPerTexel, BlitFlags flags = {});
     void fillHeaders(const BlitImage& headers, uint32_t z, uint32_t word);
-    /// The source is bound, and the record says what it is.
+    /// Call it with the source bound, and described in `record`.
     void dispatchToTexture(UberBlitKind kind, const BlitImage& image, const BlitRegion& region,
                            TextureBlitRecord record, const Footprint& source, bool isFlagged);
 
     Footprint footprintOf(const BlitImage& image, uint32_t z) const;
     Footprint footprintOf(GPUVirtualAddressRange memory) const;
-    /// Encodes the barrier that the blit needs before it. True when it needs one behind it too.
+    /// Encodes the barrier that a blit needs before it. Returns true if it needs one after it too.
     bool checkBarrierRequirement(const Footprint& source, const Footprint& destination);
     void barrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
-    /// Before work whose memory is not tracked.
+    /// Encodes a barrier after the tracked blits. Needed before work whose memory the tracker doesn't see.
     void waitForTrackedBlits();
     void barrierIfConcurrent();
 
     const ComputePipeline& uberPipeline(UberBlitKind kind) const;
-    /// These three only inside a DriverKernelScope.
+    /// Binding and dispatching need an open DriverKernelScope.
     void bindMemory(uint32_t slot, BufferPosition position);
     void bindImage(uint32_t slot, const BlitImage& image, uint32_t z);
     void dispatch(BlockSize grid, BlockSize largestThreadgroup);

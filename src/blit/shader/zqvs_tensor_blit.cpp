@@ -19,21 +19,21 @@ BufferPosition firstElementOf(const NYQTensor& tensor) {
     return {layoutOf(tensor).gpuAddress + tensor.bufferOffset(), &tensor};
 }
 
-/// What one thread moves: an element, or several that share bytes.
+/// What one thread copies: one element, or several that share bytes.
 struct TensorUnit {
     uint32_t elementBits;
     uint32_t bytes;
     uint32_t elements = 8 * bytes / elementBits;
 };
 
-/// Whether each row of the slice is whole units, in places where the GPU can access them.
+/// Whether each row of the slice consists of whole units, at addresses that the GPU can access.
 bool hasWholeUnits(const NYQTensor& object, const NYQTensorSlice& slice, TensorUnit unit) {
     const Tensor& tensor = layoutOf(object);
     if (slice.dimensions.rank() == 0) {
         return unit.bytes == 1;
     }
     const uint64_t end = slice.origin[0] + slice.dimensions[0];
-    // Nothing shares the last byte of a tensor's row.
+    // A tensor's rows begin at whole bytes, so the last byte of a row belongs to that row alone.
     const bool endsWhole = end % unit.elements == 0 || (unit.bytes == 1 && end == tensor.dimensions[0]);
     uint64_t offsets = firstElementOf(object).address;
     for (size_t i = 1; i < slice.dimensions.rank(); ++i) {
@@ -42,7 +42,7 @@ bool hasWholeUnits(const NYQTensor& object, const NYQTensorSlice& slice, TensorU
     return slice.origin[0] % unit.elements == 0 && endsWhole && offsets % unit.bytes == 0;
 }
 
-/// The source's type says how both sides are moved. Nothing where another element has a part of a byte.
+/// The unit that suits both slices. Empty if a byte would have to be written in part.
 std::optional<TensorUnit> unitOf(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                                  const NYQTensor& source, const NYQTensorSlice& sourceSlice) {
     const ZQVTensorDataType type = layoutOf(source).dataType;
@@ -61,7 +61,7 @@ std::optional<TensorUnit> unitOf(const NYQTensor& destination, const NYQTensorSl
     return std::nullopt;
 }
 
-/// Whether the elements can be counted.
+/// Whether the number of elements fits in 64 bits.
 bool isCountable(const NYQTensorSlice& slice) {
     CheckedSize elements = 1;
     for (const uint64_t extent : slice.dimensions.extents()) {
@@ -70,7 +70,7 @@ bool isCountable(const NYQTensorSlice& slice) {
     return elements.value().has_value();
 }
 
-/// The units in the slice. 0 for one that is empty, or that has no rank or too great a one for its tensor.
+/// Describes one side in the record. Returns the number of units in the slice, or 0 if it doesn't suit the tensor.
 uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& tensor, const NYQTensorSlice& slice,
                        TensorUnit unit) {
     const size_t rank = slice.dimensions.rank();
@@ -91,7 +91,7 @@ uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& 
     return units;
 }
 
-/// The outermost dimension of a slice that can be cut.
+/// The outermost dimension of a slice that can be cut in two.
 struct CuttableDimension {
     explicit CuttableDimension(const NYQTensorSlice& slice) : index(slice.dimensions.rank()) {
         while (--index > 0 && slice.dimensions[index] == 1) {
@@ -101,7 +101,7 @@ struct CuttableDimension {
         }
     }
 
-    /// What lies between two steps of the dimension.
+    /// The part of the slice from `begin` to `end` along this dimension.
     NYQTensorSlice part(const NYQTensorSlice& slice, uint64_t begin, uint64_t end) const {
         std::array origin = slice.origin.tensorExtentsInternal();
         std::array dimensions = slice.dimensions.tensorExtentsInternal();
@@ -149,7 +149,7 @@ bool BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice&
     return true;
 }
 
-/// Thread counts have 32 bits. Both slices are cut behind the same element.
+/// Copies the slices in two parts, since thread counts have 32 bits. Both are cut after the same number of elements.
 bool BlitContext::copyTensorInHalves(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                                      const NYQTensor& source, const NYQTensorSlice& sourceSlice,
                                      uint64_t unitElements) {

@@ -1,4 +1,4 @@
-// Gathers sparse requests into batches, and keeps the pass's sparse state.
+// Gathers sparse requests into batches, and encodes the barriers that make changed mappings visible.
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 #include "device/zqvs_device.h"
 #include "programs/variants/zqvs_compute_variant.h"
@@ -48,7 +48,7 @@ bool SparseMapper::mayJoin(Type type, const ZQVSparseTextureConstInputs& inputs)
     if (!batch_.program || batch_.type != type) {
         return false;
     }
-    // A follow-up adds to the counter of the request before it.
+    // A follow-up adds to the counters that the request before it writes, so the two can't run side by side.
     return type == Type::AccessCounters ? !inputs.isTailFollowUp
                                         : type == Type::Move || inputs.auxiliaryAddress == batch_.heapQueue;
 }

@@ -1,5 +1,5 @@
-// Has the GPU rewrite the page tables of sparse textures: mapping, unmapping and moving tiles, and reading their access
-// counters. Requests of one kind that cannot disturb one another are gathered into a single dispatch.
+// Has the GPU rewrite the page tables of sparse textures, to map, unmap or move tiles, and read their access counters.
+// Requests of one kind that don't overlap are gathered into a single dispatch.
 #pragma once
 
 #include "blit/zqvs_blit_types.h"
@@ -18,12 +18,12 @@ using eZQVSparseTextureMappingMode = NYQSparseTextureMappingMode;
 
 enum class eZQVSparseTextureDispatchType : uint32_t { None, AccessCounters, Map, Unmap, Move };
 
-/// As an application makes it.
+/// An application's request to map, unmap or move tiles, or to read or reset their access counters.
 struct SparseRequest {
-    /// One side of it.
+    /// Where the request's region begins in a texture.
     struct Place {
         const NYQTexture* texture = nullptr;
-        NYQOrigin origin{};  ///< In tiles.
+        NYQOrigin origin{};  ///< In sparse tiles.
         uint64_t level = 0;
         uint64_t slice = 0;
 
@@ -34,7 +34,7 @@ struct SparseRequest {
                                 uint64_t level, uint64_t slice) {
         return {.source = {&texture, region.origin, level, slice}, .size = region.size, .mode = mode};
     }
-    /// Makes it a request for the heap's pages from `firstPage` on. The heap is needed only to map.
+    /// Returns the request with the heap's pages from `firstPage` on. Only requests to map need the heap.
     SparseRequest placedIn(NYQHeap* heap, uint64_t firstPage) const;
 
     eZQVSparseTextureDispatchType type() const;
@@ -42,12 +42,12 @@ struct SparseRequest {
     Place source;
     NYQSize size{};
     eZQVSparseTextureMappingMode mode = eZQVSparseTextureMappingMode::Map;
-    Place destination{};  ///< With a texture, the request is a move.
+    Place destination{};  ///< The target of a move. Without a texture, the request is not a move.
     bool resetCounters = false;
     BufferPosition counters{};
-    /// The application chooses the pages, instead of the heap's queue. Such a request is never gathered.
+    /// The application chooses the pages, not the GPU from the heap's queue. Placed requests are never batched.
     bool isPlaced = false;
-    // What a placed map takes its pages from.
+    // The pages for a placed request to map.
     NYQHeap* heap = nullptr;
     uint64_t firstHeapPage = 0;
 };
@@ -61,26 +61,26 @@ public:
 
     void sparseTexture(const SparseRequest& request);
     void sparseTextureIndirect(const NYQTexture& texture, BufferPosition arguments, eZQVSparseTextureMappingMode mode);
-    // The newer interface's requests, which are always placed.
+    // Requests of the newer interface, for which the application always chooses the pages.
     void updatePlaced(const NYQTexture& texture, NYQHeap* heap, Updates operations);
     void copyPlaced(const NYQTexture& source, const NYQTexture& destination, Copies operations);
 
     void dispatchCoalescedSparseTextureShaderBatch();
-    /// Before a blit of textures: makes it see the mappings that were changed before it.
+    /// Call this before a blit of textures, which then sees earlier changes to mappings.
     void setupSparseStateForCompute(bool touchesSparseTexture);
     void willEndPass();
     bool hasDispatched() const { return hasDispatched_; }
 
 private:
-    /// What a request asks of one level of one slice.
+    /// The part of a request that concerns one level of one slice.
     struct Piece {
         SparseRequest::Place source;
         SparseRequest::Place destination;
         NYQSize size;
         uint32_t depthIndex = 0;
         bool isTailFollowUp = false;
-        uint64_t firstPage = 0;   ///< The pages that the request has mapped before it.
-        bool onlyCounts = false;  ///< Nothing is encoded.
+        uint64_t firstPage = 0;   ///< How many pages the request's earlier pieces have mapped.
+        bool onlyCounts = false;  ///< The tiles are only counted, and nothing is encoded.
     };
 
     using Record = PoolRecord<ZQVSparseTextureConstInputs>;
@@ -91,7 +91,7 @@ private:
         RangeTree<32> pageEntries;
     };
 
-    /// Its records follow one another in memory.
+    /// Requests for a single dispatch, whose records are contiguous in memory.
     struct Batch {
         const BlitComputeProgramVariant* program = nullptr;  ///< Null while no batch is open.
         Type type = Type::None;
@@ -103,13 +103,11 @@ private:
         PoolRecord<SparseTileTotal> tileTotal{};
     };
 
-    // zqvs_sparse_requests.cpp
-
     static ZQVSparseTextureConstInputs describeTiles(const SparseRequest& request, const Piece& piece,
                                                      const SparseRequest::Place& place);
     static GpuAddress auxiliaryAddressOf(const SparseRequest& request, const Piece& piece, uint32_t tileCount);
 
-    // These return the pages that a placed map takes from its heap.
+    // These return how many heap pages a placed request to map takes, or the number of tiles if `onlyCounts` is set.
     uint64_t issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth);
     uint64_t issuePlacedTail(const SparseRequest& request, const Piece& piece);
     uint64_t sparseTextureImpl(const SparseRequest& request, const Piece& piece);
@@ -122,8 +120,6 @@ private:
     void moveHeaders(const SparseRequest& request, const Piece& piece, const Subresource& toLevel,
                      const Subresource& fromLevel);
 
-    // zqvs_sparse_batch.cpp
-
     void enqueue(Type type, const BlitComputeProgramVariant& program, ZQVSparseTextureConstInputs& inputs,
                  const ZQVSparseTextureConstInputs& target);
     void startSparseTextureCoalescedDispatch(Type type, const BlitComputeProgramVariant& program);
@@ -134,7 +130,7 @@ private:
     Batch batch_;
     Pooled<SparseRangeTracker> sparseRangeTracker_;
     bool sparseStateActive_ = false;  ///< The pass has touched a sparse texture.
-    bool sparseWordPending_ = false;  ///< It has changed mappings, which later work does not see yet.
+    bool sparseWordPending_ = false;  ///< Mappings have changed, and later work doesn't see that yet.
     bool hasDispatched_ = false;
 };
 

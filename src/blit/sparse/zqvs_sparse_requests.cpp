@@ -1,5 +1,4 @@
-// Splits an application's sparse request by depth slice and by the levels of the mip tail, and describes each part to
-// the GPU.
+// Splits a sparse request by depth slices and the levels of the mip tail, and describes each part to the GPU.
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 #include "blit/operations/zqvs_blit_back_end.h"
 #include "platform/system/log.h"
@@ -25,7 +24,7 @@ GpuAddress pageQueueOf(const Texture& texture) {
     return texture.sparseHeap ? texture.sparseHeap->pageQueueAddress : 0;
 }
 
-/// Of a move inside one level, whose first tiles say in which direction it goes.
+/// The order in which entries move, so that none is overwritten before it is read. Only moves in one level overlap.
 SparseOverlapOrder overlapOrderOf(const ZQVSparseTextureConstInputs& from, const ZQVSparseTextureConstInputs& to) {
     const auto meet = [](uint32_t a, uint32_t countA, uint32_t b, uint32_t countB) {
         return a < b + countB && b < a + countA;
@@ -39,7 +38,7 @@ SparseOverlapOrder overlapOrderOf(const ZQVSparseTextureConstInputs& from, const
     return move.goesUp() || move.way() == 0 ? SparseOverlapOrder::StartsInside : SparseOverlapOrder::EndsInside;
 }
 
-/// Only the tables of tier 2 are the GPU's to write. The memory of tier 1 holds pixels, and the kernel maps it.
+/// Only tier-2 textures have a page table that the GPU can change. For tier 1, the kernel-mode driver maps the memory.
 bool hasPageTable(const NYQTexture& object) {
     const NYQTextureSparseTier tier = ZQVQ7TFamilyTexture::implOf(object).sparseTier;
     if (tier != NYQTextureSparseTier::Tier2) {
@@ -48,7 +47,7 @@ bool hasPageTable(const NYQTexture& object) {
     return tier == NYQTextureSparseTier::Tier2;
 }
 
-/// Of a level that the texture has.
+/// The depth of the place's level, which must exist.
 uint64_t depthOf(const SparseRequest::Place& place) {
     return place.impl().levelDepth(place.impl().viewBaseLevel + narrow<uint32_t>(place.level));
 }
@@ -66,7 +65,7 @@ bool checkSlices(const SparseRequest::Place& place, uint64_t depth) {
     return false;
 }
 
-/// A request on the tail counts all of its first level's tiles, whatever the region.
+/// Checks that the counters fit in their buffer. `tileCount` is that of a whole level for the mip tail.
 bool checkCounters(BufferPosition counters, uint64_t tileCount) {
     const auto& buffer = counters.resource->res();
     const uint64_t offset = counters.address - buffer.hardwareAddress;
@@ -78,7 +77,7 @@ bool checkCounters(BufferPosition counters, uint64_t tileCount) {
     return false;
 }
 
-/// The pages of a level, or of the whole tail at its first level.
+/// The number of pages that a level takes. For the first level of the mip tail, that is the size of the whole tail.
 uint64_t pagesOfLevel(const Texture& texture, SparseGeometry geometry, uint32_t level) {
     geometry.paddedAddressing = true;
     const uint64_t bytes = level < geometry.firstTailLevel
@@ -87,7 +86,7 @@ uint64_t pagesOfLevel(const Texture& texture, SparseGeometry geometry, uint32_t 
     return divideRoundingUp(bytes, geometry.pageSize);
 }
 
-/// One direction of the macroblocks that a run of tiles covers.
+/// The macroblocks that a run of sparse tiles covers along one axis.
 struct MovedMacroblocks {
     MovedMacroblocks(uint64_t firstTile, uint64_t tileCount, uint32_t tile, uint32_t macroblock, uint32_t levelExtent)
         : inLevel(divideRoundingUp(levelExtent, macroblock)) {
@@ -123,7 +122,7 @@ DispatchType SparseRequest::type() const {
     return mode == eZQVSparseTextureMappingMode::Unmap ? DispatchType::Unmap : DispatchType::Map;
 }
 
-/// The tiles of one side, and what holds for both sides.
+/// Describes the tiles on one side of the request, including the fields that are the same on both sides.
 ZQVSparseTextureConstInputs SparseMapper::describeTiles(const SparseRequest& request, const Piece& piece,
                                                         const SparseRequest::Place& place) {
     const Texture& texture = place.impl();
@@ -167,8 +166,8 @@ void SparseMapper::copyPlaced(const NYQTexture& source, const NYQTexture& destin
     }
 }
 
-/// The interface's tail begins at the first level that is thinner than a tile. The hardware's may begin later, and the
-/// levels between them are reached only through requests for that first one.
+/// For applications, the mip tail begins at the first level that is thinner than a tile. For the GPU it may begin at a
+/// smaller level, so a request for the application's first tail level also covers those between.
 void SparseMapper::sparseTexture(const SparseRequest& request) {
     const Texture& texture = request.source.impl();
     if (!hasPageTable(*request.source.texture) ||
@@ -218,7 +217,7 @@ void SparseMapper::sparseTexture(const SparseRequest& request) {
     }
 }
 
-/// The page table takes each depth slice for a slice.
+/// Issues the request for one level. The page table treats a volume's depth slices like array slices.
 uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth) {
     const Texture& texture = request.source.impl();
     const bool isPlacedTail =
@@ -237,7 +236,7 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
             piece.size.depth = std::min(piece.size.depth, depthOf(piece.destination));
         }
     }
-    // Without a destination nothing moves, and the first slice comes first.
+    // If nothing moves, the slices are visited in ascending order.
     const RunMove move{piece.source.origin.z, piece.destination.origin.z, piece.size.depth};
     move.forEachPiece(1, [&](uint64_t index, uint64_t) {
         piece.depthIndex = narrow<uint32_t>(index);
@@ -248,8 +247,8 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
     return piece.firstPage;
 }
 
-/// The region's x range counts the pages of the tail's levels, laid end to end. The smaller levels of a volume lack its
-/// later slices, and take no pages there.
+/// Issues a placed request for the mip tail. The region's x range counts the pages of all tail levels, one level after
+/// the other. In a volume's later slices, the smaller levels have no pages.
 uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece& piece) {
     const Texture& texture = request.source.impl();
     const SparseGeometry geometry = texture.sparseGeometry();
@@ -273,8 +272,8 @@ uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece
     return part.firstPage - piece.firstPage;
 }
 
-/// A level of the tail is one row of pages, or one column. The tail's size counts it as padded with level 0, which may
-/// be more pages than it has entries.
+/// Issues a placed request for pages of one tail level, which form a single row or column. The tail's size includes
+/// padding, so `count` can exceed the level's entries in the page table. The excess is ignored.
 void SparseMapper::issuePlacedPages(const SparseRequest& request, Piece piece, uint64_t first, uint64_t count) {
     const ZQVSparseTextureConstInputs level = describeTiles(request, piece, piece.source);
     const uint64_t entries = uint64_t{1} << (level.tileBitsX + level.tileBitsY);
@@ -364,7 +363,7 @@ void SparseMapper::dispatchPlaced(const SparseRequest& request, const Piece& pie
                             .driver = {.threadgroupMemoryBytes = program.static_threadgroup_memory_length}};
     launch.setGrid({inputs.tileCountX, inputs.tileCountY, 1}, {kSide, kSide, 1});
     if (inputs.overlapOrder != SparseOverlapOrder::Apart) {
-        // One threadgroup walks the region in the safe direction, holding the entries that it is moving.
+        // One threadgroup handles a move that overlaps itself, and buffers the entries in threadgroup memory.
         launch.setGrid({kSide, kSide, 1}, {kSide, kSide, 1});
         launch.driver.threadgroupMemoryBytes += kSide * kSide * sizeof(uint32_t);
     }
@@ -402,7 +401,7 @@ void SparseMapper::moveHeaders(const SparseRequest& request, const Piece& piece,
         return;
     }
 
-    // The tail's levels move as a whole, whatever the region.
+    // Levels of the mip tail always move as a whole.
     const bool movesWholeLevels = piece.source.level >= source.firstMipInTail(true);
     const BlockSize tile = destination.sparseTileSize;
     const BlockSize macroblock = destination.getMacroblockDimensions();
@@ -422,8 +421,8 @@ void SparseMapper::moveHeaders(const SparseRequest& request, const Piece& piece,
     const MovedMacroblocks columns = across(fromLevel, from), toColumns = across(toLevel, to);
     const MovedMacroblocks rows = down(fromLevel, from), toRows = down(toLevel, to);
 
-    // Only headers that stay in their image can lie in each other's way. While rows move, a launch reads none of the
-    // rows that it writes, and a threadgroup reads all of its headers before it writes one.
+    // Headers can only overwrite one another within one image. If rows move, no launch reads a row that it writes. If
+    // only columns move, a row that fits one threadgroup is safe, since that reads all headers before it writes any.
     const bool isInPlace = fromLevel.headerAddress(from.z) == toLevel.headerAddress(to.z);
     const uint32_t threadsEach = destination.hasLargeTiles() ? 4 : 1;
     const bool fitsThreadgroup = columns.count * threadsEach <= kSparseThreadgroupSide;
@@ -501,7 +500,7 @@ void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPositio
                                          .is3D = texture.hardware.is3D(),
                                          .pageQueueAddress = pageQueueOf(texture),
                                          .translationTableAddress = texture.gpuAddress()};
-    // The program works the request out into the first record.
+    // The program reads the request on the GPU, and writes the tile description into the first buffer.
     BlitKernelLaunch launch{
         .arguments = {.buffers = {context.pools.put(Pool::ComputeState, ZQVSparseTextureConstInputs{},
                                                     alignof(GpuAddress)),
