@@ -13,12 +13,12 @@ using InstanceType = NYQAccelerationStructureInstanceDescriptorType;
 /// An entry of an instance structure's reference table.
 struct InstanceReference {
     uint64_t recordOffset;
-    uint32_t structure;  ///< Stored: a position in the caller's array. In memory: a resource identifier.
+    uint32_t structure;  ///< In stored form an index into the caller's array, in memory a resource identifier.
     uint32_t reserved;
 };
 static_assert(sizeof(InstanceReference) == 16);
 
-/// In an instance record, which begins with the resource identifier. Moving instances have no address.
+/// Where an instance record holds the structure's address. Records of moving instances have none.
 constexpr uint64_t kInstanceAddressOffset = 84;
 
 bool refuseStoredData(const char* reason) {
@@ -81,7 +81,7 @@ bool SerializedBVH::restoreInstances(NYQAccelerationStructure& destination,
     if (header.referenceSection > header.refitSection || header.refitSection > data_.size()) {
         return refuseStoredData("its reference table lies outside the data");
     }
-    // A copy, so that what was checked is what is used, even where a record overlaps the table.
+    // Copied before the checks, as restoring a record could change a table that overlaps it.
     std::vector<InstanceReference> references((header.refitSection - header.referenceSection) /
                                               sizeof(InstanceReference));
     std::ranges::copy(data_.subspan(header.referenceSection, references.size() * sizeof(InstanceReference)),

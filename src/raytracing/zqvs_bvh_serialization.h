@@ -1,4 +1,4 @@
-// What the CPU does with the stored form of an acceleration structure.
+// Reads the stored form of an acceleration structure with the CPU.
 #pragma once
 
 #include "raytracing/layout/zqvs_bvh_format.h"
@@ -11,23 +11,23 @@
 
 namespace ZQV {
 
-/// Empty when the CPU cannot reach the structure.
+/// Empty if the CPU cannot access the structure.
 std::span<std::byte> contentsOf(const NYQAccelerationStructure& structure);
-/// Makes a header that was copied from elsewhere the structure's own.
+/// Writes the structure's own identifier into a header that was copied from another structure.
 void stampIdentifier(const NYQAccelerationStructure& structure);
 
-/// `identity` is the first eight bytes of a stored structure.
+/// Whether this GPU can use a stored structure, of which `identity` is the first eight bytes.
 bool isCompatibleBVH(uint64_t identity);
 
-/// Bytes from outside the process, which claim to be a stored structure.
+/// A stored structure from outside the process, whose contents may be invalid.
 class SerializedBVH {
 public:
-    /// Nothing, after a diagnostic, when the lengths do not fit the bytes.
+    /// Empty, with a diagnostic, if the lengths in the data don't fit its size.
     static std::optional<SerializedBVH> parse(std::span<const std::byte> bytes);
 
     uint64_t structureSize() const { return structureSize_; }
 
-    // Each is false, after a diagnostic, when it has left the destination untouched.
+    // These return false, with a diagnostic, if they have left the destination unchanged.
     bool restorePrimitives(NYQAccelerationStructure& destination) const;
     bool restoreInstances(NYQAccelerationStructure& destination, std::span<NYQAccelerationStructure* const> primitives,
                           NYQAccelerationStructureInstanceDescriptorType type) const;
@@ -36,7 +36,7 @@ private:
     SerializedBVH(std::span<const std::byte> data, uint64_t structureSize)
         : data_(data), structureSize_(structureSize) {}
 
-    std::span<const std::byte> data_;  ///< At least a BVHHeader.
+    std::span<const std::byte> data_;  ///< Holds at least a BVHHeader.
     uint64_t structureSize_;
 };
 

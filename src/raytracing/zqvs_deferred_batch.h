@@ -1,5 +1,5 @@
-// Commands wait in batches until the builder is flushed. The commands of one batch are independent, so they may be
-// reordered and share launches; one that depends on another lies in a later batch.
+// Commands wait in batches until the builder is flushed. Those of one batch are independent, so they may be reordered
+// and share launches. A command that depends on another is in a later batch.
 #pragma once
 
 #include "raytracing/passes/zqvs_bottom_up_build.h"
@@ -11,19 +11,19 @@
 
 namespace ZQV {
 
-/// What a command is given of a buffer: the part from an offset on.
+/// What a command gets of a buffer: the part from `offset` on.
 struct BufferPart {
     static BufferPart of(const NYQBuffer& buffer, uint64_t offset) {
         return {buffer.gpuAddress(), buffer.length(), offset};
     }
-    /// The newer generation's ranges begin where the command does.
+    /// A range of the newer interface already begins at the command's part.
     BufferPart(NYQ4BufferRange range) : BufferPart(range.bufferAddress, range.length, 0) {}
     BufferPart(GpuAddress buffer, uint64_t length, uint64_t offset) : buffer(buffer), length(length), offset(offset) {}
 
     GpuAddress address() const { return buffer + offset; }
 
     GpuAddress buffer;
-    uint64_t length;  ///< Of the whole buffer.
+    uint64_t length;  ///< The whole buffer's length.
     uint64_t offset;
 };
 
@@ -32,17 +32,16 @@ struct CommandRange {
         return {structure.buffer().gpuAddress(), structure.bufferOffset(), structure.size()};
     }
 
-    GpuAddress buffer;  ///< Ranges of different buffers never conflict.
+    GpuAddress buffer;  ///< The buffer's address. Ranges in different buffers never conflict.
     uint64_t offset;
     uint64_t size;
 };
 
-/// The newest batch that uses each byte, so that a command need not be held against every batch.
+/// Remembers the newest batch that uses each byte, so that a command needn't be compared with every batch.
 class BatchesOfMemory {
 public:
     void note(const CommandRange& range, size_t batch);
-    /// The first batch behind all that use the range; 0 if none does. A run that begins just where the range ends
-    /// counts too; one that ends just where it begins does not.
+    /// The index of the first batch after all that use the range, or 0. Use of the byte right after the range counts.
     size_t firstBehind(const CommandRange& range) const;
     void clear() { runs_.clear(); }
 
@@ -53,17 +52,17 @@ private:
     };
     using Runs = std::map<std::pair<GpuAddress, uint64_t>, Run>;
 
-    /// Lets a run begin at the offset if one reaches across it, and returns the first run from there.
+    /// Splits a run that extends over the offset. Returns the first run that begins there or later.
     Runs::iterator splitAt(GpuAddress buffer, uint64_t offset);
 
-    Runs runs_;  ///< By buffer and start. They do not overlap.
+    Runs runs_;  ///< Keyed by buffer and start offset. Runs don't overlap.
 };
 
 /// The memory that a command touches.
 struct CommandAccess {
     std::optional<CommandRange> read{};
     CommandRange written;
-    std::optional<CommandRange> scratch{};  ///< Written too, but tested only against other writes.
+    std::optional<CommandRange> scratch{};  ///< Also written, but only compared with other writes.
 };
 
 struct DeferredBatch {
@@ -71,18 +70,19 @@ struct DeferredBatch {
     std::vector<StructureCopy> copies;
     std::vector<StructureCopy> copyAndCompacts;
     std::vector<GpuAddress> compactedSizeWrites;
-    std::array<std::vector<BottomUpBuild>, 3> smallBuilds;  ///< By size class.
+    std::array<std::vector<BottomUpBuild>, 3> smallBuilds;  ///< Indexed by BVHDescriptor::sizeClass().
     std::vector<TopDownBuild> topDownBuilds;
     std::vector<BottomUpBuild> mediumBuilds;
 };
 
-/// The batches that wait, oldest first.
+/// The batches that wait for a flush, oldest first.
 class DeferredBatches {
 public:
-    /// The oldest batch that the command can move back to. An instance structure's command is to be `isolated`, since
-    /// it reads structures that its ranges do not name: no later command joins its batch or passes it.
+    /// The oldest batch that the command can join without passing one that it depends on. Commands on instance
+    /// structures must be `isolated`, as they also read structures outside `access`. No later command joins or passes
+    /// them.
     DeferredBatch& getBatchForCommand(const CommandAccess& access, bool isolated = false);
-    /// For commands that the application's barriers order.
+    /// For commands that the application orders with barriers.
     DeferredBatch& first() { return batches_.empty() ? batches_.emplace_back() : batches_.front(); }
     bool isFirst(const DeferredBatch& batch) const { return &batch == &batches_.front(); }
 

@@ -10,7 +10,7 @@ namespace {
 constexpr uint32_t kTraceBuild = 0x300;
 /// The most commands that share a launch.
 constexpr size_t kGroupSize = 256;
-/// What waiting commands leave of a resource list, for the kernels and pool memory of their launches.
+/// Waiting commands leave this many entries of a resource list free, for the kernels and buffers of their launches.
 constexpr uint32_t kEntriesForLaunches = 1024;
 
 /// Calls `encode` with the commands, at most `count` at a time.
@@ -21,7 +21,6 @@ void forEachGroup(std::vector<Command>& commands, size_t count, Encode encode) {
     }
 }
 
-/// The section of virtual substreams in which one batch is encoded.
 class BatchSection {
 public:
     BatchSection(BuilderDispatcher& gpu, bool useSubstreams)
@@ -49,7 +48,7 @@ public:
         }
     }
 
-    /// Gives each group of commands of one kind a virtual substream.
+    /// Encodes commands of one kind in groups, each in its own virtual substream.
     template <class Command, class Encode>
     void encodeKind(std::vector<Command>& commands, std::string_view label, uint32_t substream, size_t groupSize,
                     Encode encode) {
@@ -71,7 +70,7 @@ bool hasRoom(const BufferPart& part, uint64_t bytes, const char* call) {
     return checkRange(part.offset, bytes, part.length, "bytes in the buffer", call);
 }
 
-/// Only the GPU knows how long a finished structure is. But each has a header, and what is copied into it as it is.
+/// Checks that a structure has room for a header and the copied data. Only the GPU knows its full size.
 bool hasRoom(const NYQAccelerationStructure& structure, const char* call, uint64_t copiedBytes = 0) {
     return checkRange(0, sizeof(BVHHeader) + copiedBytes, structure.size(), "bytes in the structure", call);
 }
@@ -91,12 +90,12 @@ RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)
 }
 
 void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescriptor* descriptor) {
-    constexpr uint64_t kMostArguments = 10;  // An export's: the structure, its buffer, and eight targets.
+    constexpr uint64_t kMostArguments = 10;  // For an export: the structure, its buffer, and eight targets.
     const uint64_t resourceCount = kMostArguments + (descriptor ? maxResourceCountOf(*descriptor) : 0);
     ComputeContext& context = gpu_.context();
     const TravikResourceList& list = context.resourceList;
     const uint32_t spare = std::min(list.capacity() / 4, kEntriesForLaunches);
-    // A new command would gain nothing over one that lists next to nothing.
+    // If the open command's list is nearly empty, a new one would offer no more room.
     const bool needsNewCommand = list.remaining() < resourceCount + spare && list.capacity() - list.remaining() > spare;
     if (needsNewCommand) {
         flush();
@@ -109,13 +108,11 @@ void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescrip
     }
 }
 
-// Deferred commands
-
 DeferredBatch& RayTracingGPUBuilderGen1::batchForBuild(const CommandAccess& access, bool isolated) {
     if (gpu_.context().encoding() == CommandEncoding::Classic) {
         return batches_.getBatchForCommand(access, isolated);
     }
-    // In the newer generation the application's barriers order builds, and each of them flushes.
+    // In the newer interface the application orders builds by barriers, and each barrier flushes.
     return batches_.first();
 }
 
@@ -129,7 +126,7 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
     const BVHDescriptor bvh(source, false);
     const BVHLayout layout(bvh);
     const ScratchAddresses addresses(layout.allocator, structure.gpuAddress(), scratchPart.buffer, scratchPart.offset);
-    // Programs may rely on the slack that the reported size has for aligning the offset.
+    // Without the slack for alignment that the reported size includes, which the application's offset may use up.
     const uint64_t scratchBytes = layout.allocator.temporaryBytes() + layout.allocator.persistentBytes();
     if (!checkRange(0, layout.size.structureSize, structure.size(), "bytes in the structure", kCall) ||
         !checkRange(addresses.start() - scratchPart.buffer, scratchBytes, scratchPart.length, "bytes of scratch memory",
@@ -160,7 +157,7 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
         return;
     }
     TopDownBuild& build = batch.topDownBuilds.emplace_back(gpu_, inputs, std::get<TopDownScratchInfo>(layout.scratch));
-    // Behind the first batch, an earlier build may still have to run in the same scratch memory.
+    // In a later batch, an earlier build may still use this scratch memory, so it must be initialised later.
     if (batches_.isFirst(batch)) {
         initializeScratch(gpu_, build);
     }
@@ -206,8 +203,6 @@ void RayTracingGPUBuilderGen1::writeCompactedSize(Structure& structure, const Bu
             {.read = CommandRange::of(structure), .written = {destination.buffer, destination.offset, width}})
         .compactedSizeWrites.push_back(request);
 }
-
-// The flush
 
 void RayTracingGPUBuilderGen1::flush() {
     if (batches_.empty()) {
@@ -262,8 +257,6 @@ void RayTracingGPUBuilderGen1::encodeBatch(DeferredBatch& batch) {
     section.encodeKind(batch.mediumBuilds, kBuildLabel, kLongWork, 1,
                        [&](auto builds) { encodeBuildMediumBVH(gpu_, builds.front()); });
 }
-
-// Immediate commands
 
 HeldResources::Scope RayTracingGPUBuilderGen1::beginImmediateCommand() {
     flush();

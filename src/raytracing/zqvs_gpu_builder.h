@@ -1,5 +1,5 @@
-// Turns acceleration-structure commands into launches of the builder's kernels on one compute context. It serves both
-// interface generations, and leaves the residency of the application's structures and buffers to its owner.
+// Turns acceleration-structure commands into kernel launches on a compute context, for both interface generations. The
+// encoder that owns the builder makes the application's structures and buffers resident.
 #pragma once
 
 #include "compute/zqvs_held_resources.h"
@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-// How profiling tools are told of the deferred commands.
+// The names of deferred commands in profiling tools.
 inline constexpr std::string_view kBuildLabel = "driver-build-acceleration-structure";
 inline constexpr std::string_view kRefitLabel = "driver-refit-acceleration-structure";
 inline constexpr std::string_view kCopyLabel = "driver-copy-acceleration-structure";
@@ -23,13 +23,13 @@ public:
 
     BuilderDispatcher& dispatcher() { return gpu_; }
 
-    /// The owner calls it before each command. Where the command's resources might not fit beside those of the waiting
-    /// ones, it flushes these and goes on in a new kernel command. `descriptor` may be null.
+    /// Call this before each command. If the resource list may be too short for the command's resources, it flushes the
+    /// waiting commands and begins a new kernel command. `descriptor` may be null.
     void makeRoomFor(const NYQAccelerationStructureDescriptor* descriptor);
 
-    // A command that is known to end behind its memory is reported, and has no effect.
+    // A command that would go beyond the end of its memory is reported and has no effect.
 
-    // These wait in a batch, which holds their structures. A null destination stands for the source.
+    // These wait in a batch, which keeps their structures alive. With a null destination, they work in place.
 
     void encodeBuildAndEncodeRiaBvh(Structure& structure, const NYQAccelerationStructureDescriptor& source,
                                     const BufferPart& scratch);
@@ -37,13 +37,13 @@ public:
                NYQAccelerationStructureRefitOptions options);
     void copy(Structure& source, Structure* destination);
     void copyAndCompact(Structure& source, Structure& destination);
-    /// As a value of `width` bytes.
+    /// Writes the size as a value of `width` bytes.
     void writeCompactedSize(Structure& structure, const BufferPart& destination, uint32_t width);
 
-    /// Encodes the batches, oldest first, and lets go of them.
+    /// Encodes the waiting commands.
     void flush();
 
-    // These flush, and are then encoded at once.
+    // These flush the waiting commands, and are then encoded at once.
 
     void serialize(const Structure& structure, ReferencedStructures referenced, const BufferPart& destination);
     void deserialize(const Structure& structure, ReferencedStructures referenced, const BufferPart& serialized);
@@ -51,15 +51,15 @@ public:
     void writeDeserializedSize(const BufferPart& serialized, const BufferPart& destination);
     void writeSerializationData(const Structure& structure, const BufferPart& destination);
     void writeTraversalDepth(const Structure& structure, const BufferPart& destination);
-    // The versions are known ones.
+    // The version of the generic form must be valid.
     void writeGenericSizes(const Structure& structure, uint64_t version, const BufferPart& destination);
     void writeGenericForm(const Structure& structure, const NYQGenericBVHDescriptor& descriptor);
 
 private:
     DeferredBatch& batchForBuild(const CommandAccess& access, bool isolated);
-    /// What the command holds is let go of with the result.
+    /// Flushes. The result keeps the command's resources resident until it is destroyed.
     [[nodiscard]] HeldResources::Scope beginImmediateCommand();
-    /// One thread of a kernel that reads at `source` and writes its answer to the buffer.
+    /// Runs one thread of a kernel that reads at `source` and writes its answer to the buffer.
     void query(BuilderKernel kernel, GpuAddress source, const BufferPart& destination, uint64_t answerBytes,
                const char* call);
     void joinSubstreams();

@@ -13,7 +13,7 @@ static_assert(std::max({ZQV_BUILDER_KERNELS(ZQV_KERNEL_INDEX)}) < BVHKernelWord:
               "the driver-shader file would lack a kernel");
 #undef ZQV_KERNEL_INDEX
 
-/// From this size on, an array has a buffer of its own.
+/// Arrays of this size or more get a buffer of their own.
 constexpr size_t kPrivateBufferThreshold = 4096;
 
 enum ThreadCountSlot : uint32_t { kCountSource, kCountRule, kCountShape, kCountSecondSource };
@@ -41,7 +41,7 @@ void prepareLaunch(ComputeContext& context) {
 
 }  // namespace
 
-/// Around each launch: binds the kernel, and afterwards what was bound before.
+/// Binds a kernel for one launch, and restores what was bound before.
 class BuilderDispatcher::KernelScope {
 public:
     KernelScope(BuilderDispatcher& gpu, KernelChoice kernel)

@@ -1,5 +1,5 @@
-// What every pass of the builder is written in: records in GPU memory, bindings, kernel launches and barriers on one
-// compute context. It is the only place that knows how the two interface generations bind.
+// What all builder passes are made of: records in GPU memory, bindings, launches and barriers on a compute context.
+// Only this class knows how the two interface generations differ in binding.
 #pragma once
 
 #include "compute/zqvs_held_resources.h"
@@ -30,7 +30,7 @@ struct BuilderBuffer {
     T& operator[](size_t index) const { return cpu[index]; }
 };
 
-/// An address for a kernel, with the buffer that holds it when the command is to list that.
+/// An address for a kernel, and the buffer to list with it if that isn't resident yet.
 struct BuilderView {
     BuilderView(GpuAddress address = 0, const NYQResource* resource = nullptr) : address(address), resource(resource) {}
     template <class T>
@@ -42,10 +42,10 @@ struct BuilderView {
     const NYQResource* resource;
 };
 
-/// What kernels write lies in another pool than what they only read.
+/// Memory that kernels write comes from another pool than memory that they only read.
 enum class KernelAccess : bool { Read, ReadWrite };
 
-/// An array in a kernel's record. The count is a `Count`, and the rest of its word is zero.
+/// An array in a kernel's record, which reads only a `Count` of the 64-bit count.
 template <class Count>
 struct GpuArray {
     GpuArray() = default;
@@ -60,14 +60,14 @@ using GpuArray16 = GpuArray<uint16_t>;
 using GpuArray32 = GpuArray<uint32_t>;
 using GpuArray64 = GpuArray<uint64_t>;
 
-/// The shape of a launch that a kernel decides.
+/// The shape of an indirect launch. A kernel writes it.
 struct IndirectThreads {
     uint32_t threadsPerGrid[3] = {0, 1, 1};
     uint32_t threadsPerThreadgroup[3] = {32, 1, 1};
 };
 static_assert(sizeof(IndirectThreads) == 24);
 
-/// How the count kernel turns a count into threads.
+/// How a count in GPU memory becomes a number of threads.
 struct ThreadCountRule {
     uint32_t divisor = 1;
     uint32_t addend = 0;
@@ -78,10 +78,10 @@ struct KernelChoice {
     KernelChoice(BuilderKernel kernel, bool alternative = false) : kernel(kernel), alternative(alternative) {}
 
     BuilderKernel kernel;
-    bool alternative;  ///< Ignored by the kernels that have none.
+    bool alternative;  ///< Selects the kernel's second form, if it has one.
 };
 
-/// A launch whose shape the passes before it leave in a block of that number.
+/// An indirect launch. `block` is its index in an array of shapes that earlier passes write.
 struct PlannedPass {
     BuilderKernel kernel;
     uint32_t block;
@@ -95,7 +95,7 @@ public:
     Device& device() const;
     NYQBuffer& qtbTablesBuffer() const { return qtbTablesBuffer_; }
 
-    // Memory. Failure ends the process.
+    // Failed allocations end the process.
 
     /// A zeroed record in the context's pools.
     template <class T>
@@ -108,25 +108,24 @@ public:
         *record = value;
         return record;
     }
-    /// Zeroed elements, at least one, in the pools or in a buffer of their own.
+    /// At least one zeroed element, in the pools or in a buffer of its own.
     template <class T>
     BuilderBuffer<T> newArray(size_t count, KernelAccess access = KernelAccess::Read) {
         count = std::max<size_t>(count, 1);
         return zeroed<T>(BuilderBufferForPrivateAllocation(count * sizeof(T), access), count);
     }
 
-    /// Makes a resource resident, also in the commands that the pass goes on in before the next flush has ended. Null
-    /// is passed over.
+    /// Keeps a resource resident until the next flush ends, even in later kernel commands. Ignores null.
     void use(const NYQResource* resource, ResourceUsage usage);
     void useQtbTables() { use(&qtbTablesBuffer_, kUsageRead); }
 
-    /// No launch behind the result's end needs what is allocated or used before it.
+    /// Resources that are used or allocated from now on stay resident until the result is destroyed.
     [[nodiscard]] HeldResources::Scope beginLaunches() const;
 
-    // Bindings. They stay until they are replaced.
+    // Bindings stay until they are replaced.
 
     void bind(uint32_t index, BuilderView view);
-    /// One of the application's buffers, or none.
+    /// Binds a buffer of the application, or none if it is null.
     void bindBuffer(uint32_t index, NYQBuffer* buffer, uint64_t offset = 0);
     template <class T>
     void bindValue(uint32_t index, const T& value) {
@@ -134,7 +133,7 @@ public:
     }
     void setThreadgroupMemory(uint32_t index, uint32_t bytes);
 
-    // Launches. On a concurrent context each is followed by a barrier.
+    // On a concurrent context, each launch is followed by a barrier.
 
     const ComputePipeline& getOrCreatePipeline(KernelChoice kernel) const;
     uint32_t maxThreadgroupSize(KernelChoice kernel) const;
@@ -147,13 +146,13 @@ public:
     void runPlanned(PlannedPass pass, GpuAddress blocks) {
         runIndirect(pass.kernel, blocks + pass.block * sizeof(IndirectThreads));
     }
-    /// For a count that only the GPU knows. It rebinds the indices 0 to 3.
+    /// Launches threads for a count that only the GPU knows. Rebinds indices 0 to 3.
     void dispatchWithIndirectThreadCountExtended(KernelChoice kernel, BuilderView count, ThreadCountRule rule = {},
                                                  BuilderView secondCount = {});
-    /// Everything that follows in this virtual substream sees what was launched before.
+    /// Makes earlier launches visible to everything that follows in this virtual substream.
     void barrier();
 
-    // Virtual substreams, inside the section that the builder has opened.
+    // These may only be used between ComputeContext::beginVirtualSubstream() and endVirtualSubstream().
 
     uint32_t nextVirtualSubstream();
     void waitForVirtualSubstream(uint32_t substream);

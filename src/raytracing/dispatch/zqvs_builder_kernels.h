@@ -1,30 +1,30 @@
-// The GPU programs that build and move acceleration structures, by the index under which the device keeps them.
+// The kernels that build and move acceleration structures, with the index under which the device keeps each.
 #pragma once
 
 #include "support/zqvs_bits.h"
 
-// A comment names the forms that follow a kernel at the next indices; kernelForm() reaches them.
+// Comments list kernels that are alternative forms of the one before them. kernelForm() selects them.
 // clang-format off
 #define ZQV_BUILDER_KERNELS(X)                                                              \
     /* The final encoding of a narrow top-down build. */                                    \
     X(FinishLeaves, 0)                                                                      \
     X(EncodeCurves, 8)                                                                      \
-    X(EncodeMotionInstances, 12)         /* indirect; then both with component transforms */\
+    X(EncodeMotionInstances, 12)         /* 13: indirect; 14, 15: component transforms */   \
     X(BeginEncoding, 23)                                                                    \
-    X(EncodeInnerNodes, 25)              /* place, advance */                               \
-    X(FinishMotionLeaves, 102)           /* triangles */                                    \
+    X(EncodeInnerNodes, 25)              /* 26: place; 27: advance */                       \
+    X(FinishMotionLeaves, 102)           /* 103: triangles */                               \
     X(EncodeMotionTriangles, 104)                                                           \
     X(EncodeMotionTrianglePairs, 106)                                                       \
     X(EncodeMotionBoxes, 108)                                                               \
     X(EncodeMotionCurves, 110)                                                              \
     X(BeginMotionEncoding, 111)                                                             \
-    X(EncodeMotionInnerNodes, 112)       /* place, advance */                               \
+    X(EncodeMotionInnerNodes, 112)       /* 113: place; 114: advance */                     \
     X(EndEncoding, 182)                                                                     \
     /* Instances. */                                                                        \
     X(PrepareInstances, 16)                                                                 \
     X(PrepareUserIDInstances, 17)                                                           \
     X(PrepareIndirectInstances, 18)                                                         \
-    X(PrepareMotionInstances, 19)        /* indirect; then both with component transforms */\
+    X(PrepareMotionInstances, 19)        /* 20: indirect; 21, 22: component transforms */   \
     /* The stored form. */                                                                  \
     X(RebindReferences, 28)                                                                 \
     X(Deserialize, 121)                                                                     \
@@ -35,13 +35,13 @@
     X(EndSerialization, 177)                                                                \
     X(WriteSerializationData, 178)                                                          \
     /* The generic form. */                                                                 \
-    X(ExportHeader, 30)                  /* the five later versions */                      \
-    X(WriteExportSizes, 36)              /* the five later versions */                      \
+    X(ExportHeader, 30)                  /* 31 to 35: later versions */                     \
+    X(WriteExportSizes, 36)              /* 37 to 41: later versions */                     \
     X(ExportCountNodes, 42)                                                                 \
     X(ExportEndLevel, 43)                                                                   \
     X(ExportBeginLevel, 44)                                                                 \
     X(ExportVisitNodes, 45)                                                                 \
-    X(ExportLeaves, 46)                  /* the five later versions */                      \
+    X(ExportLeaves, 46)                  /* 47 to 51: later versions */                     \
     X(ExportInnerNodes, 52)                                                                 \
     X(ExportFinish, 53)                                                                     \
     X(ExportGeometries, 54)                                                                 \
@@ -75,8 +75,8 @@
     X(WideCommit, 172)                                                                      \
     X(WideEndRound, 173)                                                                    \
     /* Bottom-up builds. */                                                                 \
-    X(BuildSmall, 69)                    /* the two larger size classes */                  \
-    X(BuildManySmall, 72)                /* the two larger size classes */                  \
+    X(BuildSmall, 69)                    /* 70, 71: larger size classes */                  \
+    X(BuildManySmall, 72)                /* 73, 74: larger size classes */                  \
     X(WriteCompactionMetadata, 75)                                                          \
     X(WriteLeaves, 76)                                                                      \
     X(MediumBegin, 77)                                                                      \
@@ -105,25 +105,25 @@
     X(PlanLevelRefit, 132)                                                                  \
     /* Top-down builds. */                                                                  \
     X(InitializeScratch, 129)                                                               \
-    X(SplitNodes, 140)                   /* motion */                                       \
+    X(SplitNodes, 140)                   /* 141: motion */                                  \
     X(BeginBatches, 142)                                                                    \
-    X(BinBatches, 143)                   /* motion */                                       \
-    X(SplitBatches, 145)                 /* motion */                                       \
-    X(PartitionSplitBatches, 147)        /* motion */                                       \
+    X(BinBatches, 143)                   /* 144: motion */                                  \
+    X(SplitBatches, 145)                 /* 146: motion */                                  \
+    X(PartitionSplitBatches, 147)        /* 148: motion */                                  \
     X(BinSpatialSplits, 149)                                                                \
     X(BinTemporalSplits, 150)                                                               \
     X(BeginLevels, 151)                                                                     \
     X(ClearInnerNodes, 152)                                                                 \
-    X(BuildSubtrees, 154)                /* motion */                                       \
-    X(CountLeaves, 156)                  /* boxes, curves, instances, motion instances */   \
-    X(BoundLeaves, 161)                  /* boxes, curves, instances, motion instances */   \
-    X(FinishTopDown, 166)                /* motion */                                       \
-    X(CloseLevel, 168)                   /* motion */
+    X(BuildSubtrees, 154)                /* 155: motion */                                  \
+    X(CountLeaves, 156)                  /* 157-160: boxes, curves, (moving) instances */   \
+    X(BoundLeaves, 161)                  /* 162-165: boxes, curves, (moving) instances */   \
+    X(FinishTopDown, 166)                /* 167: motion */                                  \
+    X(CloseLevel, 168)                   /* 169: motion */
 // clang-format on
 
 namespace ZQV {
 
-/// What a kernel does inside is its own affair. The names say where it stands in its command.
+/// Names say when a kernel runs in its command. The driver doesn't know what it computes.
 enum class BuilderKernel : uint32_t {
 #define ZQV_KERNEL_ENUMERATOR(name, index) name = index,
     ZQV_BUILDER_KERNELS(ZQV_KERNEL_ENUMERATOR)

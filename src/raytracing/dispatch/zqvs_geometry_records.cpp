@@ -8,7 +8,6 @@ namespace {
 
 using namespace descriptors;
 
-/// Fills the records of one descriptor, geometry by geometry.
 class GeometryWriter {
 public:
     GeometryWriter(BuilderDispatcher& gpu, const BVHDescriptor& bvh) : gpu_(gpu), bvh_(bvh) {
@@ -58,10 +57,10 @@ private:
         return range.address();
     }
 
-    /// The application's residency sets cover it.
+    /// Returns the address only, since the application keeps newer ranges resident itself.
     GpuAddress resident(const NYQ4BufferRange& range) { return range.isSet() ? range.address() : 0; }
 
-    /// A list that is shorter than the keyframe count leaves the address 0 for the rest.
+    /// Returns the address of a table with one address per keyframe, or 0 for missing ones.
     GpuAddress resident(const NYQClassicMemory::Keyframes& keyframes) {
         const size_t given = std::min<size_t>(keyframes.size(), bvh_.motionKeyframeCount);
         if (!bvh_.hasKeyframes()) {
@@ -169,7 +168,7 @@ private:
     const BVHDescriptor& bvh_;
     BuilderBuffer<std::byte> memory_;
     uint64_t nextKeyframeOffset_;
-    // Of the geometries so far.
+    // Totals of the geometries so far.
     uint32_t primitives_ = 0;
     uint32_t controlPoints_ = 0;
     uint64_t dataBytes_ = 0;
@@ -200,7 +199,7 @@ GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& b
 }
 
 bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const char* call) {
-    constexpr uint64_t kMostKeyframes = 1 << 26;  // Of all geometries together.
+    constexpr uint64_t kMostKeyframes = 1 << 26;  // The sum over all geometries.
     uint64_t keyframes = 1, geometries = 1;
     source.visit([&](const auto& descriptor) {
         if constexpr (requires { descriptor.geometryDescriptors; }) {

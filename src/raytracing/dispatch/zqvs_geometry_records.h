@@ -1,5 +1,4 @@
-// What kernels are told of an application's descriptor: one record for each geometry, and tables of the structures
-// that instances name.
+// Describes an application's geometries, and the structures that its instances refer to, to the kernels.
 #pragma once
 
 #include "raytracing/dispatch/zqvs_builder_dispatcher.h"
@@ -7,11 +6,11 @@
 
 namespace ZQV {
 
-/// With motion, the first four addresses are those of arrays of ranges, one for each keyframe.
+/// With motion, each of the first four addresses points to an array of ranges, one for each keyframe.
 struct GeometryRecord {
     static constexpr BitField<0> kOpaque{};
     static constexpr BitField<1> kMotion{};
-    // The bytes of an index; 0 without indices.
+    // Size of an index in bytes, or 0 without indices.
     static constexpr BitField<0, 4> kSourceIndexSize{};
     static constexpr BitField<4, 4> kIndexSize{};
 
@@ -20,7 +19,7 @@ struct GeometryRecord {
     GpuAddress controlPoints;
     GpuAddress radii;
     GpuAddress indices;
-    GpuAddress sourceIndices;  ///< The application's, once pairing has replaced `indices`.
+    GpuAddress sourceIndices;  ///< The application's indices, even if triangle pairing has replaced `indices`.
     GpuAddress transform;
     uint32_t vertexStride;
     uint32_t boundingBoxStride;
@@ -42,7 +41,7 @@ struct GeometryRecord {
     uint32_t alignedDataElementSize;
     uint32_t firstPrimitive;
     GpuAddress data;
-    uint64_t dataOffset;  ///< In the structure's copy of the per-primitive data.
+    uint64_t dataOffset;  ///< The offset in the structure's copy of the data.
     uint32_t dataStride;
     uint32_t dataElementSize;
     uint32_t controlPointCount;
@@ -52,21 +51,21 @@ static_assert(offsetof(GeometryRecord, data) == 112 && sizeof(GeometryRecord) ==
 
 using GeometryRecords = BuilderBuffer<GeometryRecord>;
 
-/// The buffers of a classic descriptor are made resident. An instance structure has one record, whose boxes lie at
-/// `instanceBounds`.
+/// Describes all geometries, and makes a classic descriptor's buffers resident. An instance structure gets one record,
+/// with its bounding boxes at `instanceBounds`.
 GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
                                   const NYQAccelerationStructureDescriptor& source, GpuAddress instanceBounds = 0);
 
-/// Reports a count of keyframes that nobody can have meant. A build needs room for their addresses, given or not.
+/// Reports an absurd number of keyframes, since a build would allocate an address for each.
 bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const char* call);
 
 /// Reports counts, strides and offsets that the records cannot hold.
 bool checkNumbersOf(const NYQAccelerationStructureDescriptor& source, const char* call);
 
-/// An upper bound of the buffers and structures that a descriptor names. The newer generation's name addresses only.
+/// An upper bound for the resources that a classic descriptor refers to. 0 for a newer one, which has only addresses.
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source);
 
-/// By position in a list of structures. Both are 0 where there is no list.
+/// Tables that are indexed by the position in a list of structures. Both are 0 without a list.
 struct InstanceTables {
     BuilderView addresses;
     BuilderView resourceIndices;
@@ -85,11 +84,11 @@ InstanceTables newInstanceTables(BuilderDispatcher& gpu, const Structures& struc
     return {addresses, resourceIndices};
 }
 
-/// For the descriptor's list, if its instances name their structures by position.
+/// Returns tables only if the descriptor's instances refer to structures by position.
 InstanceTables newInstanceTables(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
                                  const NYQAccelerationStructureDescriptor& source);
 
-/// The keyframes of a structure, as the encoding and the refit kernels read them.
+/// The keyframes of a structure, for encoding and refit kernels.
 struct MotionRecord {
     static MotionRecord of(const BVHDescriptor& bvh);
 

@@ -57,7 +57,7 @@ constexpr void writeQtbOffsets(QtbTablesRecord& tables) {
     }
 }
 
-/// The entries that are not written here belong with the kernels' code, and are zero until that is supplied.
+/// Entries that are not set here belong with the kernels' code, which this repository doesn't have.
 constexpr QtbTablesRecord kQtbTables = [] {
     QtbTablesRecord tables{};
     writeQtbOffsets(tables);
@@ -71,7 +71,7 @@ constexpr QtbTablesRecord kQtbTables = [] {
         tables.qtb7bTri_Vertex.wordOffsets[field] = 1 + field / 9;
         tables.qtb7bTri_Vertex.bitOffsets[field] = narrow<uint8_t>(57 - 7 * (field % 9));
     }
-    // Indices of four bits, one behind the other from bit 80 of the block on.
+    // 4-bit indices, packed from bit 80 of the block on.
     for (uint32_t field = 0; field < std::size(tables.qtb7bIndexedTri_Index.wordOffsets); ++field) {
         tables.qtb7bIndexedTri_Index.wordOffsets[field] = narrow<uint8_t>((80 + 4 * field) / 64);
         tables.qtb7bIndexedTri_Index.bitOffsets[field] = (80 + 4 * field) % 64;

@@ -14,7 +14,7 @@ class QtbTables {
 public:
     static constexpr auto kSlot = DeviceSlot::QtbTables;
 
-    /// The device's one buffer, made on first use. Failure ends the process.
+    /// The device's buffer with the tables, created on first use. A failure ends the process.
     static NYQBuffer& of(Device& device);
 
     explicit QtbTables(Device& device);

@@ -59,7 +59,7 @@ void bindScan(BuilderDispatcher& gpu, GpuAddress data, GpuAddress totals, GpuAdd
     gpu.bind(kScanCount, count != 0 ? BuilderView(count) : gpu.put(maxCount));
 }
 
-/// A few geometries with large elements are better served by a thread for each element.
+/// Whether per-primitive data is copied with one launch for each geometry, which is faster for a few large ones.
 bool copiesDataByGeometry(const BVHDescriptor& bvh) {
     return bvh.maxPrimitiveDataElementSize > 256 && bvh.geometryCount <= 16 && !bvh.isFastBuild() &&
            !bvh.isRefittable();

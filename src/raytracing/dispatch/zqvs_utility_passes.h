@@ -1,4 +1,4 @@
-// Passes that builds, refits and exports share. They rebind the indices 0 to 3, 5, 9 to 12 and 16.
+// Passes that builds, refits and exports share. They rebind the buffer indices 0 to 3, 5, 9 to 12 and 16.
 #pragma once
 
 #include "raytracing/dispatch/zqvs_geometry_records.h"
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// Scans up to `maxCount` words in place. `count` is where the GPU has the real count, or 0.
+/// Computes a prefix sum over up to `maxCount` words in place. `count` is the address of the real count, or 0.
 void encodePrefixSum(BuilderDispatcher& gpu, GpuAddress data, GpuAddress scratch, GpuAddress count, uint32_t maxCount);
 
 /// One side of a strided copy. It begins at `base` plus the 64-bit word at `offsetWord`.
@@ -20,7 +20,7 @@ struct StridedRange {
 struct KnownCount {
     uint64_t value;
 };
-/// The GPU has the number in a 64-bit word.
+/// A 64-bit count that only the GPU knows.
 struct CountInMemory {
     BuilderView word;
 };
@@ -28,12 +28,12 @@ using BuilderBufferOrValue = std::variant<KnownCount, CountInMemory>;
 
 void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange destination,
                        BuilderBufferOrValue count, uint32_t elementSize);
-/// The offset word of a range that begins at its base.
+/// An `offsetWord` for a range that begins at its base.
 inline GpuAddress newZeroOffset(BuilderDispatcher& gpu) {
     return gpu.newRecord<uint64_t>().address;
 }
 
-// Each copies the application's data into a section of a structure, if there is any.
+// These copy the application's data, if there is any, into a section of the structure.
 void encodeCopyPPD(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries, GpuAddress structure);
 void encodeCopyControlPoints(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries,
                              GpuAddress structure);

@@ -8,7 +8,7 @@
 namespace ZQV {
 namespace {
 
-/// Null, after a diagnostic, unless the CPU reaches those bytes of the buffer.
+/// Null, with a diagnostic, if the bytes are outside the buffer or the CPU cannot access it.
 std::byte* reachBytes(const NYQBuffer& buffer, uint64_t offset, uint64_t length) {
     if (!buffer.contents() || !rangeFits(offset, length, buffer.length())) {
         ZQV_ERROR("%lu bytes at offset %lu lie outside the buffer, or out of the CPU's reach", length, offset);
@@ -31,7 +31,7 @@ bool holdsBytes(const NYQAccelerationStructure& structure, uint64_t size) {
     return fits;
 }
 
-/// The size in a header may have come from outside, so it is held against the memory.
+/// Empty if the header's size exceeds the memory, as it can if the data comes from outside.
 std::optional<BVHHeader> headerOf(const NYQAccelerationStructure& structure) {
     if (!holdsBytes(structure, sizeof(BVHHeader))) {
         return std::nullopt;

@@ -1,6 +1,5 @@
-// An acceleration-structure encoder that works on shared memory with the CPU, at once. It builds nothing, and having no
-// work on the GPU it has none to order or to keep resident. It is for a host's framework, which makes one to size, copy
-// or serialise structures without a command buffer; the driver hands out none itself.
+// An acceleration-structure encoder that measures, copies and serialises structures at once, with the CPU. It builds
+// none. The driver doesn't use it: a host's framework creates it for work without a command buffer.
 #pragma once
 
 #include "platform/nyxel/acceleration_structure_encoder.h"
@@ -8,7 +7,7 @@
 
 namespace ZQV {
 
-/// A command whose bytes do not fit, or are out of the CPU's reach, writes a diagnostic and nothing else.
+/// If the memory is too small or not accessible to the CPU, a command only writes a diagnostic.
 class ZQVQ7TFamilyRayTracingCPUBuilder final : public _NYQAccelerationStructureCommandEncoder {
 public:
     static NYQAccelerationStructureSizes calcAllocSizesFromDescriptor(const Descriptor&) { return {0, 16, 16}; }

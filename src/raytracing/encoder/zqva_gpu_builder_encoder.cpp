@@ -22,7 +22,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(TravikNyxelCommandB
     }
     context.isBuilderPass = true;
     _commandBuffer = &commandBuffer;
-    commandBuffer.setCurrentCommandEncoder(this);  // Its end ends the other one, too.
+    commandBuffer.setCurrentCommandEncoder(this);  // Replaces the compute encoder, which endEncoding() also ends.
     return true;
 }
 
@@ -71,8 +71,6 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::useWithBuffer(const Structure& structure,
     use(structure, usage);
     use(structure.buffer(), usage);
 }
-
-// Builds and copies
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& structure, const Descriptor& descriptor,
                                                                   NYQBuffer& scratchBuffer,
@@ -130,8 +128,6 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(S
     _impl->writeCompactedSize(structure, BufferPart::of(buffer, offset),
                               sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t));
 }
-
-// The stored form
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::serialize(Structure& structure, ReferencedStructures referenced,
                                                  NYQBuffer& buffer, uint64_t offset) {
@@ -221,8 +217,6 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureTraversalDepth(
     _impl->writeTraversalDepth(structure, BufferPart::of(buffer, offset));
 }
 
-// The generic form
-
 bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureSizesOfAccelerationStructure(
     Structure* structure, NYQGenericBVHDescriptor* into) {
     if (!structure || !into || !isGenericBVHVersion(into->version)) {
@@ -255,7 +249,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureOfAccelerationStr
     }
     use(*structure, kUsageReadWrite);
     for (const NYQBufferAndOffset* target : into->buffers()) {
-        // The header's binding lists it.
+        // Binding the header buffer lists it.
         if (target != &into->headerBuffer && target->isSet()) {
             use(*target->buffer, kUsageReadWrite);
         }

@@ -1,5 +1,4 @@
-// The classic interface's acceleration-structure encoder. It makes the application's objects resident, and has a
-// builder launch the kernels on a compute encoder of its own.
+// The classic interface's acceleration-structure encoder. It makes resources resident, and has a compute encoder.
 #pragma once
 
 #include "memory/zqvs_pooled_allocator.h"
@@ -74,7 +73,7 @@ public:
 private:
     void destroy() override;
 
-    // Every command begins with one of these two, before it lists anything. False, with a report, after the end.
+    // Every command must call one of these first. They return false, with a report, once encoding has ended.
     bool beginCommand(const Descriptor* descriptor = nullptr, const char* call = __builtin_FUNCTION());
     bool beginImmediateCommand(const char* call = __builtin_FUNCTION());
 

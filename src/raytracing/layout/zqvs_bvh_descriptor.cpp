@@ -14,10 +14,10 @@ using namespace descriptors;
 using InstanceType = NYQAccelerationStructureInstanceDescriptorType;
 
 constexpr uint64_t kBlockAlignment = 32;
-/// A paired triangle has four indices, and every triangle may stay a pair of its own.
+/// A pair of triangles has four indices. If no two triangles share an edge, each of them takes that many.
 constexpr uint64_t kIndicesPerLeaf = 4;
 
-// Too many must not look like a few, so counts and strides that do not fit become the largest that do.
+// Counts and strides that exceed a field are set to its maximum, so that none wraps around to a small value.
 
 template <class Memory>
 void readInstances(BVHDescriptor& bvh, const Instances<Memory>& source, uint64_t instances, uint64_t transforms) {
@@ -77,7 +77,7 @@ void checkKeyframeBuffers(uint64_t keyframes, uint64_t buffers, const char* subj
     }
 }
 
-/// Motion bounding boxes and the newer generation's geometries are not checked.
+/// Reports keyframe counts that don't match. Motion bounding boxes and newer descriptors are not checked.
 template <class Kind>
 void checkKeyframes(const Kind& geometry, uint64_t keyframes) {
     if constexpr (std::is_same_v<Kind, NYQAccelerationStructureTriangleGeometryDescriptor>) {

@@ -1,5 +1,5 @@
-// The builder's own flat copy of an acceleration-structure descriptor, with every build-policy decision already taken.
-// Sizes, scratch layouts and kernel records are all derived from it. It owns nothing.
+// The builder's flat copy of an acceleration-structure descriptor, with all policy decisions already made. Sizes,
+// scratch layouts and kernel records follow from it alone. It owns nothing.
 #pragma once
 
 #include <nyxel/acceleration_structure_descriptor.h>
@@ -13,13 +13,13 @@ constexpr uint32_t batchingThreshold = 2048;
 
 constexpr uint32_t kPackedTransformBytes = 48;
 constexpr uint32_t kComponentTransformBytes = 64;
-/// A position and a radius, in the structure's copy.
+/// The size of a control point in a structure: a position and a radius.
 constexpr uint32_t kControlPointBytes = 16;
 
-/// More bytes than any memory has. Several such sizes can be added without overflow.
+/// A size larger than any memory. Several such sizes can be added without overflow.
 inline constexpr uint64_t kVastSize = uint64_t{1} << 60;
 
-/// At most kVastSize.
+/// The product, limited to kVastSize.
 constexpr uint64_t bytesOf(uint64_t count, uint64_t elementSize) {
     const CheckedSize size = CheckedSize(count) * elementSize;
     return size.fitsIn(kVastSize) ? *size.value() : kVastSize;
@@ -40,7 +40,7 @@ enum class BVHLeafKind : uint8_t {
     IndirectInstance,
 };
 
-/// What a leaf holds, with or without motion. The kernels have two codes for each, in this order.
+/// What a leaf holds, moving or not. LeafTypeCode has two values for each, in this order.
 enum class BVHLeafType : uint8_t { Triangle, TrianglePair, BoundingBox, Curve, Instance };
 
 enum class TopDownSplitMode : uint8_t { Objects = 2, Spatial = 3 };
@@ -55,7 +55,7 @@ struct SAHLeafCost {
 };
 
 struct BVHDescriptor {
-    /// Problems go to the failure reporter, and construction continues.
+    /// Reports problems in `source` and continues.
     BVHDescriptor(const NYQAccelerationStructureDescriptor& source, bool forRefit);
 
     bool isRefittable() const { return usage & NYQAccelerationStructureUsageRefit; }
@@ -63,12 +63,12 @@ struct BVHDescriptor {
     bool isExtendedLimits() const { return usage & NYQAccelerationStructureUsageExtendedLimits; }
     bool isFastIntersection() const { return usage & NYQAccelerationStructureUsagePreferFastIntersection; }
     bool isMinimizeMemory() const { return usage & NYQAccelerationStructureUsageMinimizeMemory; }
-    /// The usage bits that kernels and trace events are given.
+    /// The usage flags for kernels and trace events.
     uint32_t bvhBuildFlags() const;
 
     BVHLeafType leafTypeIndex() const;
     bool isInstanceStructure() const { return leafKind >= BVHLeafKind::Instance; }
-    /// True of a structure without geometry too.
+    /// Also true for a structure without geometry.
     bool hasTriangleLeaves() const {
         return leafKind == BVHLeafKind::Triangle || leafKind == BVHLeafKind::MotionTriangle;
     }
@@ -77,7 +77,7 @@ struct BVHDescriptor {
     /// Whether a primitive is referenced once for each span between two keyframes.
     bool hasKeyframes() const { return isPrimitiveStructure && motionKeyframeCount >= 2; }
 
-    /// Whether instances name their structures by resource identifier.
+    /// Whether instances refer to structures by resource identifier.
     bool hasIndirectInstanceType() const {
         return instanceDescriptorType == NYQAccelerationStructureInstanceDescriptorType::Indirect ||
                instanceDescriptorType == NYQAccelerationStructureInstanceDescriptorType::IndirectMotion;
@@ -89,15 +89,15 @@ struct BVHDescriptor {
     uint32_t extendedLimitsMask() const { return isExtendedLimits() ? UINT32_MAX : UINT8_MAX; }
     /// The bytes of an instance's bounds in scratch memory.
     uint32_t instanceBoundsStride() const { return hasMotion ? 56 : 24; }
-    /// Of the structure's copy, for all keyframes.
+    /// The size of the structure's copy of all control points, for all keyframes.
     uint64_t controlPointBytes() const {
         return bytesOf(uint64_t{std::max(motionKeyframeCount, 1u)} * controlPointCount, kControlPointBytes);
     }
-    /// In the structure's copy.
+    /// The size of one motion transform in the structure.
     uint32_t motionTransformSize() const {
         return hasComponentTransforms() ? kComponentTransformBytes : kPackedTransformBytes;
     }
-    /// The least that a build or a refit copies into the structure as it is.
+    /// The least data that a build or refit copies into the structure unchanged.
     uint64_t copiedBytes() const {
         if (isInstanceStructure()) {
             const bool countIsKnown = leafKind == BVHLeafKind::Instance;
@@ -121,18 +121,18 @@ struct BVHDescriptor {
 
     /// The most geometries, and the most references that splits may make.
     uint32_t geometryLimit() const { return isExtendedLimits() ? 0x3FFFFFFF : 0x0FFFFFFF; }
-    /// The primitives, with room for those that spatial splits add.
+    /// The number of primitives, with room for those that spatial splits add.
     uint32_t splitReferenceCount() const;
-    /// The split references of all keyframe spans, as the kernels count them.
+    /// splitReferenceCount() for all keyframe spans together.
     uint32_t referenceCount() const;
     uint32_t leafCount() const { return referenceCount() != 0 ? referenceCount() : 1; }
-    /// The references after temporal subdivision; at least 1.
+    /// referenceCount() after temporal subdivision. At least 1.
     uint64_t temporalReferenceCount() const;
     uint32_t topDownLeafNodeCapacity() const;
     uint64_t maxInnerNodeCount() const;
     /// How many groups of `plocGroupCount` primitives a medium build clusters.
     uint32_t mediumGroupCount() const;
-    /// Log2 of the bytes that name a geometry and one of `count` primitives.
+    /// Log2 of the size, in bytes, of a reference to a geometry and one of `count` primitives.
     unsigned leafReferenceShift(uint32_t count) const;
     /// 0, 1 or 2. Several kernels have a form for each width of a leaf reference.
     uint32_t sizeClass() const { return leafReferenceShift(primitiveCount) - 1; }
@@ -146,7 +146,8 @@ struct BVHDescriptor {
     BVHLeafKind leafKind = BVHLeafKind::Triangle;
     uint16_t minPrimitivesPerLeaf = 1;
     uint16_t maxPrimitivesPerLeaf = 1;
-    uint16_t minPrimitivesPerInnerNode = 0;  ///< Except in narrow top-down builds, the leaf packing code, 3 to 7.
+    uint16_t minPrimitivesPerInnerNode =
+        0;  ///< Except in narrow top-down builds, this is the leaf packing code, 3 to 7.
     uint16_t maxPrimitivesPerInnerNode = 0;
     uint32_t usage;
 
@@ -160,7 +161,7 @@ struct BVHDescriptor {
     bool uniformGeometryAttributes = false;  ///< All geometries agree in opacity and function-table offset.
     bool motionGeometry = false;
 
-    uint32_t primitiveCount = 0;  ///< Of an instance structure, its instances.
+    uint32_t primitiveCount = 0;  ///< For an instance structure, the number of instances.
     uint32_t controlPointCount = 0;
     uint32_t geometryCount = 0;
     uint32_t maxGeometryPrimitiveCount = 0;
@@ -178,7 +179,7 @@ struct BVHDescriptor {
 
     uint64_t primitiveDataBytes = 0;
     uint64_t maxPrimitiveDataElementSize = 0;
-    uint64_t indexBytes = 0;  ///< Room for the builder's copy of the triangle indices.
+    uint64_t indexBytes = 0;  ///< The size of the builder's copy of the triangle indices.
     uint32_t motionKeyframeCount = 1;
     uint32_t plocGroupCount = 8192;
     uint32_t plocGroupSize = 16384;
@@ -200,18 +201,18 @@ private:
     uint64_t mediumInnerNodeCount() const;
 };
 
-/// The nodes of a complete 8-ary reduction of `count` nodes, these included.
+/// The number of nodes in a complete 8-ary tree over `count` nodes, which are included.
 uint64_t wideTreeNodeCount(uint64_t count);
 
-/// The bytes of the narrowest index or offset field that holds the value: 1, 2, 3, 4 or 8.
+/// The size of the narrowest index or offset field that holds the value: 1, 2, 3, 4 or 8 bytes.
 unsigned byteWidthOf(uint64_t largestValue);
 
-/// The room that the indices of one geometry take once its triangles are paired.
+/// The size of one geometry's indices once its triangles are paired.
 uint64_t pairedIndexBytes(uint64_t triangleCount, uint64_t bytesPerIndex);
 
 /// The size of one element of per-primitive data in the builder's copy.
 uint64_t alignedPrimitiveDataElementSize(uint64_t elementSize);
-/// The room that one geometry's per-primitive data takes in the builder's copy.
+/// The size of one geometry's per-primitive data in the builder's copy.
 uint64_t primitiveDataBlockSize(uint32_t primitiveCount, uint64_t elementSize);
 
 template <class Memory>
@@ -227,7 +228,7 @@ uint64_t primitiveCountOf(const descriptors::Curves<Memory>& geometry) {
     return geometry.segmentCount;
 }
 
-/// Calls the visitor with each geometry as the class of the first. One of another class counts as an empty geometry.
+/// Calls the visitor with each geometry, or with an empty one if its class is not that of the first.
 template <class Memory, class Visitor>
 void forEachGeometry(const descriptors::PrimitiveStructure<Memory>& structure, Visitor&& visitor) {
     if (structure.geometryDescriptors.empty()) {

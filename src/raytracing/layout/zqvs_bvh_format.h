@@ -1,17 +1,17 @@
-// What the CPU knows of a structure's memory, and of its stored form.
+// The parts of a structure's memory, and of its stored form, that the CPU knows.
 #pragma once
 
 #include "support/zqvs_base.h"
 
 namespace ZQV {
 
-/// The format code and the version word of this GPU's format generation: the identity of a stored structure.
+/// A stored structure is only compatible if it has the same chip code and version.
 inline constexpr uint32_t kBvhChipCode = 0x71A16;
 inline constexpr uint32_t kBvhVersion = 0x02001006;
 
-/// The start of a structure. The builder's kernels write it. Sections are given as offsets into the structure.
+/// The start of a structure, which the builder's kernels write. Sections are offsets into the structure.
 struct BVHHeader {
-    // Flags beside the version.
+    // Flags in `version`.
     static constexpr uint32_t kPairedTriangles = 1u << 29;
     static constexpr uint32_t kMotion = 1u << 30;
     static constexpr uint32_t kInstances = 1u << 31;
@@ -23,7 +23,7 @@ struct BVHHeader {
     std::byte reserved80[32];
     uint64_t geometrySection;
     uint64_t refitSection;
-    uint64_t referenceSection;  ///< Of an instance structure. It ends where the refit section begins.
+    uint64_t referenceSection;  ///< Only in an instance structure. It ends where the refit section begins.
     uint64_t payloadSection;    ///< Per-primitive data, or motion transforms.
     uint64_t uniqueIdentifier;
     uint64_t controlPointSection;
@@ -50,11 +50,11 @@ struct BVHRefitHeader {
 };
 static_assert(sizeof(BVHRefitHeader) == 272);
 
-/// Comes before the bytes of a stored structure.
+/// Precedes the structure's bytes in its stored form.
 struct SerializedBVHHeader {
     uint32_t chipCode;
     uint32_t version;
-    uint64_t serializedSize;  ///< With this header.
+    uint64_t serializedSize;  ///< Includes this header.
     uint64_t structureSize;
 };
 static_assert(sizeof(SerializedBVHHeader) == 24);

@@ -1,4 +1,4 @@
-// The decisions that a BVHDescriptor takes once, and the counts that follow from them.
+// The policy decisions of a BVHDescriptor, and the counts that follow from them.
 #include "raytracing/layout/zqvs_bvh_descriptor.h"
 
 #include "device/zqvs_process_settings.h"
@@ -13,13 +13,13 @@ namespace {
 
 constexpr uint32_t kSmallBuildLimit = 16384;
 constexpr uint32_t kMediumBuildLimit = 1u << 27;
-/// Above this, a structure that prefers fast intersection is worth the slower top-down build.
+/// With more primitives, structures that prefer fast intersection get the slower top-down build.
 constexpr uint32_t mediumBuildFastTraceDefaultLimit = 524288;
 constexpr uint32_t compactionFragmentThreshold = 262144;
 constexpr uint32_t kMaxDepth = 16;
 constexpr uint16_t kMaxTrianglesPerLeaf = 4;
 
-/// By the bit length of the last primitive's index.
+/// Indexed by the bit length of the last primitive's index.
 constexpr uint16_t kPLOCGroupCounts[] = {1,    2,    4,    8,    16,   32,   64,   64,  64,   64,
                                          64,   64,   128,  256,  256,  512,  512,  512, 1024, 1024,
                                          1024, 2048, 2048, 2048, 4096, 4096, 8192, 8192};
@@ -30,7 +30,7 @@ struct LeafTypeRow {
     uint16_t packingCodeForLeastMemory;
 };
 
-/// By BVHLeafType.
+/// Indexed by BVHLeafType.
 constexpr LeafTypeRow kLeafTypes[] = {
     {{0.5f, 0.5f, 0.5f, 0.1f}, 4, 6},     // Triangle
     {{16.0f, 16.0f, 16.0f, 0.1f}, 5, 7},  // TrianglePair
@@ -208,7 +208,7 @@ uint64_t BVHDescriptor::topDownInnerNodeCount() const {
 }
 
 uint64_t BVHDescriptor::mediumInnerNodeCount() const {
-    // The lower trees are at their largest when the groups are all as small, or all as large, as they may be.
+    // The groups' trees have the most nodes if all groups are either as small or as large as possible.
     const uint64_t groups = mediumGroupCount();
     const uint64_t inSmallGroups = nodesOver(plocGroupCount, minPrimitivesPerInnerNode) * groups;
     const uint64_t inLargeGroups =

@@ -1,4 +1,4 @@
-// The order of the allocations fixes the offsets, and with them the scratch size that applications are told.
+// Lays out a build's scratch memory. Its size, which applications see, depends on the order of the allocations.
 #include "raytracing/layout/zqvs_bvh_scratch.h"
 
 #include "support/zqvs_bits.h"
@@ -14,7 +14,7 @@ using enum ScratchArea;
 constexpr uint64_t instanceBatchSize = 256;
 constexpr uint64_t primitiveBatchSize = 512;
 
-// Sizes of elements.
+// Element sizes in bytes.
 constexpr uint32_t kWord = 4;
 constexpr uint32_t kLaunchShape = 24;
 constexpr uint32_t kWideInnerRecordB = 24;
@@ -67,7 +67,7 @@ void allocateMedium(const BVHDescriptor& bvh, ScratchAllocator& allocator, PLOCS
     info.groupRecordsB = allocator.allocate(Persistent, groups, 24);
 }
 
-/// The block sums of every level of a prefix sum over `count` words.
+/// The size of the block sums for all levels of a prefix sum over `count` words.
 uint64_t prefixBlockBytes(uint64_t count) {
     constexpr uint64_t kBlock = 4096;
     uint64_t words = 0;
@@ -106,7 +106,7 @@ private:
     }
 
     uint64_t wideLeafReferenceBytes() const { return counts_.leaves << bvh_.leafReferenceShift(bvh_.referenceCount()); }
-    /// An array of the binary phase, or none where a wide build can lend it one that only the wide phase fills.
+    /// Allocates an array for the binary tree, unless a wide build has `lentBytes` elsewhere that it fills only later.
     ScratchEntry temporaryUnlessLent(uint64_t count, uint32_t elementSize, uint64_t lentBytes) {
         return bvh_.sahAwareWideBuild && lentBytes >= count * elementSize ? ScratchEntry()
                                                                           : temporary(count, elementSize);

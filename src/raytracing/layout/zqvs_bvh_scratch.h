@@ -1,4 +1,4 @@
-// Where the temporary arrays of a build lie. The size query and the build compute the same layout.
+// The places of a build's temporary arrays. The size query and the build compute the same layout.
 #pragma once
 
 #include "raytracing/layout/zqvs_bvh_size.h"
@@ -7,18 +7,18 @@
 
 namespace ZQV {
 
-/// The temporary areas belong to phases of a build that never overlap, so they share memory.
+/// All areas but `Persistent` are used in different phases of a build, so they share memory.
 enum class ScratchArea : uint8_t { Pairing, Build, Encode, Persistent };
 
-/// The structure is written last, so until then its memory can hold temporaries.
+/// Temporary data can also lie in the structure's memory, since the structure is written last.
 enum class ScratchMember : uint8_t { Structure, ScratchBuffer };
 
 struct ScratchEntry {
     bool allocated = false;
     ScratchArea area = ScratchArea::Pairing;
     ScratchMember member = ScratchMember::Structure;
-    uint32_t elementSize = 0;  ///< 1 where kernels are told the size in bytes. All zeros is the quickest to make.
-    uint64_t offset = 0;       ///< Within its area's part of that member.
+    uint32_t elementSize = 0;  ///< 1 if kernels take the array's size in bytes.
+    uint64_t offset = 0;       ///< The offset in the area's part of `member`.
     uint64_t size = 0;
 
     uint64_t count() const { return allocated ? size / elementSize : 0; }
@@ -38,10 +38,10 @@ public:
 
     ScratchEntry allocate(ScratchArea area, uint64_t count, uint32_t elementSize = 1);
 
-    /// The room of the largest temporary area in the scratch buffer.
+    /// The size of the largest temporary area in the scratch buffer.
     uint64_t temporaryBytes() const;
     uint64_t persistentBytes() const { return persistentCursor_; }
-    /// Both, and the slack for aligning the application's offset.
+    /// The size that applications are told, with room for aligning their offset.
     uint64_t buildScratchSize() const { return temporaryBytes() + persistentBytes() + kAlignment; }
 
 private:
@@ -55,7 +55,7 @@ private:
     uint64_t persistentCursor_ = 0;
 };
 
-/// The kernels know these arrays by number.
+/// Arrays are numbered as in the kernels.
 struct TrianglePairingScratch {
     ScratchEntry pairingArea1, pairingArea6, pairingArea2, pairingArea3, pairingArea4, pairedIndices;
 };
@@ -68,41 +68,41 @@ struct PLOCScratchInfo {
     ScratchEntry leafReferences, builderState;
     ScratchEntry smallNodeRecords, smallInnerRecordsA, smallInnerRecordsB;
     ScratchEntry mediumReferences, groupLeafReferences, mediumFixedBlock;
-    ScratchEntry clusterRecords, binnedReferences;  ///< The same memory.
+    ScratchEntry clusterRecords, binnedReferences;  ///< These two share their memory.
     ScratchEntry groupRecordsA, groupWordsA, groupRecordsB;
     ScratchEntry binnedKeys, binnedNodes, binnedBlocks, binnedBins, binnedGroupWords;
 };
 
-/// The arrays of a top-down build. Some entries of a wide build are copies: two phases use the same memory.
+/// The arrays of a top-down build. In a wide build, some of them share memory in different phases.
 struct TopDownScratchInfo {
     TrianglePairingScratch pairing;
     ScratchEntry scratchInitBlock, instanceScratch;
     uint32_t structureOffsetWidth = 0;
 
-    // The binary tree.
+    // For the binary tree.
     ScratchEntry referenceRecords, referenceWordsA, referenceWordsB, referenceKeys, referenceBlockWords;
     ScratchEntry nodeWords, nodeRecords, leafNodeRecords, leafReferences, leafListA, leafListB;
     ScratchEntry batchListA, batchListB, splitBatchWords, batchRecords, batchPairRecords;
     ScratchEntry finishArguments, levelArguments;
-    // What these hold is the kernels' business; the driver knows only their sizes.
+    // Only the kernels know what these blocks contain.
     ScratchEntry fixedBlockA, fixedBlockB, fixedBlockD, fixedBlockF, fixedBlockG, fixedBlockH;
 
-    // Only with motion.
+    // Only for motion.
     ScratchEntry motionBlockA, motionBlockB, motionWordA, motionWordB, motionWordC;
     ScratchEntry motionBatchRecords, motionLeafRecords;
 
-    // Only in builds that are not wide.
+    // Only for narrow builds.
     ScratchEntry childIndices, innerNodeWords, innerPrefixA, innerPrefixB, innerPrefixBlocksA, innerPrefixBlocksB;
     ScratchEntry nodeOffsets, encodeNodeWordsA, encodeNodeWordsB, encodeCounterBlock, refitBlock, refitNodeOffsets;
     uint32_t innerNodeCount = 0;
     uint32_t nodeOffsetWidth = 0;
 
-    // Only in wide builds.
+    // Only for wide builds.
     ScratchEntry wideNodeRecords, wideInnerRecordsA, wideInnerRecordsB, wideLeafReferences, wideNodeOffsets;
     ScratchEntry wideReferenceRecords, wideGroupWords, wideNodeKeys, wideFixedBlock, wideArgumentBlock, wideStatusWord;
 };
 
-/// The figures from which a top-down build's arrays are sized.
+/// The counts from which the sizes of a top-down build's arrays follow.
 struct TopDownCounts {
     explicit TopDownCounts(const BVHDescriptor& bvh);
 
@@ -120,7 +120,6 @@ struct TopDownCounts {
 PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& bvh, ScratchAllocator& allocator);
 TopDownScratchInfo allocateTopDownScratch(const BVHDescriptor& bvh, ScratchAllocator& allocator, uint64_t treeBytes);
 
-/// Everything about the memory of one build.
 struct BVHLayout {
     explicit BVHLayout(const BVHDescriptor& bvh);
 

@@ -23,7 +23,7 @@ struct LeafRow {
     uint32_t qtbGroupSize;
 };
 
-/// By LeafTypeCode. Instances have no per-primitive data.
+/// Indexed by LeafTypeCode. Instances have no per-primitive data.
 constexpr LeafRow kLeafRows[] = {
     {48, 64, 4}, {96, 96, 3}, {64, 96, 4}, {128, 128, 2}, {48, 48, 0},
     {64, 96, 0}, {32, 32, 0}, {32, 48, 0}, {128, 0, 0},   {48, 0, 0},
@@ -34,7 +34,7 @@ LeafTypeCode leafTypeCodeOf(const BVHDescriptor& bvh) {
     return LeafTypeCode{2u * toUnderlying(bvh.leafTypeIndex()) + (bvh.hasMotion && bvh.geometryCount != 0)};
 }
 
-/// The most that one node's leaves can leave unused of their last line.
+/// The most bytes that the leaves of one node can leave unused in their last line.
 uint64_t paddingPerNode(uint64_t stride) {
     return stride % kLine == 0 ? 0 : stride < kLine / 2 ? kLine - stride : std::bit_floor(stride % kLine);
 }
@@ -74,7 +74,7 @@ uint64_t treeBytesOf(const BVHDescriptor& bvh, uint64_t nodes) {
     return size + (bvh.isQTBEnabled() ? kLine * qtbBlocks(bvh, leaves, nodes) : 0);
 }
 
-/// A medium structure is one subtree for each group, and one over them all.
+/// Adds the sections of a medium structure, which has a subtree for each group and one above them.
 uint64_t withMediumSections(const BVHDescriptor& bvh, uint64_t size, uint64_t nodes) {
     const uint64_t groups = bvh.mediumGroupCount();
     const uint64_t subtrees = groups + 1;
@@ -137,7 +137,7 @@ bool usesCoarseCurveLeaves(const BVHDescriptor& bvh) {
 }
 
 uint32_t qtbBlockCount(uint32_t leafCount, uint32_t innerNodeCount, uint32_t qtbGroupSize) {
-    // The kernels do the same sum in single precision, in this order; any other changes some sizes.
+    // The kernels calculate this in single precision and in this order. Anything else would change some sizes.
     const auto nodes = static_cast<float>(innerNodeCount);
     const auto group = static_cast<float>(qtbGroupSize);
     const float leavesPerNode = std::max(1.0f, static_cast<float>(leafCount) / nodes);

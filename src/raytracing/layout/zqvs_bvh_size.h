@@ -1,11 +1,11 @@
-// How large an acceleration structure is. The kernels lay it out in exactly this many bytes.
+// The size of an acceleration structure. The kernels use exactly this many bytes.
 #pragma once
 
 #include "raytracing/layout/zqvs_bvh_descriptor.h"
 
 namespace ZQV {
 
-/// The kernels' code for what a leaf holds. Each motion code follows its still one.
+/// The kernels' code for what a leaf holds. The code for motion follows the one without.
 enum class LeafTypeCode : uint32_t {
     Triangle,
     MotionTriangle,
@@ -22,7 +22,7 @@ enum class LeafTypeCode : uint32_t {
 struct LeafFormat {
     LeafTypeCode code;
     uint32_t stride;
-    uint32_t qtbGroupSize;  ///< Primitives in one compressed leaf block; 0 where there are no such blocks.
+    uint32_t qtbGroupSize;  ///< The number of primitives in a compressed leaf block, or 0 if there are no such blocks.
 };
 
 uint32_t leafStrideOf(LeafTypeCode code, bool hasPrimitiveData);
@@ -31,13 +31,13 @@ LeafFormat leafFormatOf(const BVHDescriptor& bvh);
 /// Whether curve leaves carry a coarse bound beside the curve.
 bool usesCoarseCurveLeaves(const BVHDescriptor& bvh);
 
-/// The compressed leaf blocks of a wide or bottom-up build, which spreads its leaves evenly over the inner nodes.
+/// The number of compressed leaf blocks in a wide or bottom-up build, which spreads leaves evenly over nodes.
 uint32_t qtbBlockCount(uint32_t leafCount, uint32_t innerNodeCount, uint32_t qtbGroupSize);
 
-/// The bytes of an offset, in units of 64 bytes, into a tree of that size.
+/// The size, in bytes, of an offset into a tree of that size. Offsets count units of 64 bytes.
 unsigned structureOffsetWidth(uint64_t treeBytes);
 
-/// A multiple of 64.
+/// Returns a multiple of 64.
 uint64_t bvhComputeSizeForLeaves(uint64_t leafCount, uint64_t innerNodeCount, uint64_t leafStride);
 
 struct BVHSize {

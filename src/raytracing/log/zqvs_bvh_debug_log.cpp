@@ -11,7 +11,7 @@ namespace {
 
 /// Entries with this ID are neither printed nor counted.
 constexpr uint32_t kSilentLogID = 1;
-/// When the two counters disagree, some threads may have claimed slots that neither counts.
+/// If the log's two counters disagree, this many further slots may be in use.
 constexpr uint64_t kUncountedSlots = 4;
 constexpr size_t kMaxHeaderLength = 255;
 constexpr int kLaneWidth = 23;

@@ -1,4 +1,4 @@
-// The log in which the builder's kernels record a failed assertion and their progress, and its printer.
+// The log in which the builder's kernels record failed assertions and their progress.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -22,7 +22,7 @@ struct BVHDebugLogEntry {
 static_assert(offsetof(BVHDebugLogEntry, wave) == 16 && offsetof(BVHDebugLogEntry, values) == 32);
 static_assert(sizeof(BVHDebugLogEntry) == 288);
 
-/// The default values are those of a log that is ready for the kernels.
+/// Default-constructed, it is ready for the kernels.
 struct BVHDebugLog {
     static constexpr uint32_t kNoLine = 0xFFFFFFFF;
     static constexpr size_t kSlotCount = 16384;
@@ -47,9 +47,8 @@ static_assert(offsetof(BVHDebugLog, assertLine0) == 12 && offsetof(BVHDebugLog, 
 static_assert(offsetof(BVHDebugLog, assertContext) == 312 && offsetof(BVHDebugLog, entries) == 400);
 static_assert(sizeof(BVHDebugLog) == 4718992);
 
-/// If the log records a failed assertion, reports it with the entries of the asserting threadgroup, on standard error
-/// and in the system log. `label` names the operation and may be null. For the completion handler of a command buffer
-/// whose builds kept a log: kernels that verify themselves do, and those of this build have no such form.
+/// If an assertion failed, prints it with its threadgroup's log entries to standard error and the system log. `label`
+/// names the operation and may be null. Only kernels with built-in checks, which this repository lacks, keep a log.
 void bvhPrintDebugBufferContents(const BVHDebugLog* log, const char* label);
 
 }  // namespace ZQV

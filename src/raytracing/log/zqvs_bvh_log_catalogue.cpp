@@ -12,7 +12,7 @@ namespace {
 
 using sys::format;
 
-/// The value cut into equal fields, most significant first.
+/// Splits the value into equal fields, most significant first.
 template <class Field>
 auto fieldsOf(uint64_t value) {
     auto fields = std::bit_cast<std::array<Field, sizeof value / sizeof(Field)>>(value);

@@ -1,4 +1,4 @@
-// What each log ID of the builder's kernels means: a label, and how to print the 64-bit values logged under it.
+// The meaning of each log ID: a label, and how to print the values logged under it.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -13,10 +13,10 @@ struct DebugLogEntryMetadata {
     std::string (*formatter)(uint64_t value);
 };
 
-/// Null for an ID that has no record.
+/// Null for an unknown ID.
 const DebugLogEntryMetadata* findDebugLogEntryMetadata(uint32_t logID);
 
-/// The value with the sign of a NaN dropped, so that every NaN prints as "nan".
+/// Removes the sign of a NaN, so that every NaN prints as "nan".
 double printableFloat(float value);
 
 }  // namespace ZQV

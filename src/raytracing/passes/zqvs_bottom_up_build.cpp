@@ -53,8 +53,7 @@ void encodeFinalPasses(BuilderDispatcher& gpu, const BottomUpBuild& build) {
     }
 }
 
-/// Each build pairs its triangles in a virtual substream of its own, and ends in another. Between them lies one launch
-/// with a threadgroup for each build.
+/// Builds several small structures in one launch. The passes before and after it have a substream for each build.
 void encodeCoalescedSmallBuilds(BuilderDispatcher& gpu, std::span<const BottomUpBuild> builds) {
     const auto count = narrow<uint32_t>(builds.size());
     const uint32_t firstPairing = gpu.nextVirtualSubstream();
@@ -113,7 +112,7 @@ void encodeBuildMediumBVH(BuilderDispatcher& gpu, const BottomUpBuild& build) {
     gpu.barrier();
     runEachWithBarrier(gpu, build, std::array{kSeedClusters});
 
-    // The first iteration works on the bins that seeding has left.
+    // Each iteration begins by binning, except the first, for which the seeding pass has done so.
     for (uint32_t iteration = 0; iteration < build.params->plocIterationCount; ++iteration) {
         runEachWithBarrier(gpu, build, std::span(kClusterIteration).subspan(iteration == 0 ? 1 : 0));
     }

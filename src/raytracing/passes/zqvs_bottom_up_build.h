@@ -1,5 +1,5 @@
-// Small and medium builds, which cluster primitives from the bottom up. A small structure is built by one threadgroup;
-// a medium one is cut into groups, each of which is built like a small one.
+// Small and medium builds, which cluster primitives bottom-up. One threadgroup builds a small structure. A medium one
+// is split into groups, each of which is built like a small one.
 #pragma once
 
 #include "raytracing/passes/zqvs_bottom_up_records.h"
@@ -17,7 +17,7 @@ struct BottomUpBuild {
     TrianglePairingAddresses pairing;
 };
 
-/// The builds are of one size class and independent, so that several share a launch.
+/// The builds must be independent and have the same size class, since they share a launch.
 void encodeBuildSmallBVHs(BuilderDispatcher& gpu, std::span<const BottomUpBuild> builds);
 void encodeBuildMediumBVH(BuilderDispatcher& gpu, const BottomUpBuild& build);
 

@@ -1,4 +1,4 @@
-// The records that the kernels of small and medium builds read. Arrays carry the names of their scratch entries.
+// Records that the kernels of small and medium builds read. Arrays are named like their scratch entries.
 #pragma once
 
 #include "raytracing/passes/zqvs_build_inputs.h"
@@ -37,7 +37,7 @@ enum BottomUpFlags : uint16_t {
     kBottomUpDynamicMaxDepth = 1 << 13,
 };
 
-/// Medium builds have it too.
+/// Describes a small or a medium build to the kernels.
 struct BVHSmallBuildParams {
     uint64_t uniqueIdentifier;
     uint64_t primitiveDataBytes;
@@ -62,7 +62,7 @@ struct BVHSmallBuildParams {
     uint32_t smallBuilderVariant;
     uint32_t leafReferenceBytes;
     GpuAddress resourceBufferAddress;
-    // In bytes.
+    // The counts of these arrays are in bytes.
     GpuArray32 pairingCounters;
     GpuArray32 pairingArea3;
     GpuArray32 pairingArea4;
@@ -109,7 +109,7 @@ struct BVHSmallBuildParams {
     GpuArray64 leafReferences;
     GpuArray64 groupLeafReferences;
     std::byte reservedForSorting[64];
-    GpuArray16 subtrees;  ///< Of SmallBuilderRecord.
+    GpuArray16 subtrees;  ///< An array of SmallBuilderRecord.
     GpuArray16 subtreeRoots;
     GpuArray32 groupRecordsB;
     std::byte reserved832[32];

@@ -1,4 +1,4 @@
-// What the three builders start from, and the values that their records have in common.
+// The inputs of all builders, and the record fields that they share.
 #pragma once
 
 #include "raytracing/dispatch/zqvs_geometry_records.h"
@@ -6,18 +6,18 @@
 
 namespace ZQV {
 
-/// Turns the entries of a scratch layout into addresses. An entry that was not allocated has the address 0.
+/// Converts entries of a scratch layout to addresses, or to 0 if they were not allocated.
 class ScratchAddresses {
 public:
     ScratchAddresses(const ScratchAllocator& allocator, GpuAddress structure, GpuAddress scratchBuffer,
                      uint64_t scratchOffset);
 
-    /// Where the build begins to use the scratch buffer.
+    /// The start of what the build uses in the scratch buffer.
     GpuAddress start() const { return temporaries_; }
     GpuAddress address(const ScratchEntry& entry) const;
     GpuArray64 array(const ScratchEntry& entry) const { return {address(entry), entry.count()}; }
     GpuArray64 bytes(const ScratchEntry& entry) const { return {address(entry), entry.size}; }
-    /// For kernels that use a part of the entry, or other elements.
+    /// Returns `count` elements, for kernels that use a part of the entry or another element size.
     GpuArray64 counted(const ScratchEntry& entry, uint64_t count) const {
         return {address(entry), entry.allocated ? count : 0};
     }
@@ -29,7 +29,7 @@ private:
 };
 
 struct BuildInputs {
-    /// With all that its buffer has behind it.
+    /// The structure's memory, extended to the end of its buffer.
     GpuArray64 structureWithRoom() const {
         return {structure.gpuAddress(), structure.buffer().length() - structure.bufferOffset()};
     }
@@ -52,7 +52,7 @@ struct InstanceInputsRecord {
     GpuAddress addresses;
     uint32_t descriptorStride;
     uint32_t extendedLimitsMask;
-    GpuAddress count;  ///< 0 unless only the GPU knows it.
+    GpuAddress count;  ///< Where the GPU finds the count, or 0 if the CPU knows it.
 };
 static_assert(sizeof(InstanceInputsRecord) == 40);
 
@@ -61,7 +61,7 @@ inline constexpr uint8_t kNoQtbEncodingOverride = 0xFF;
 
 /// The version word of a structure's header, without the motion flag.
 uint32_t versionWordOf(const BVHDescriptor& bvh);
-/// The threadgroup memory of the kernel that writes the leaves of a bottom-up or a wide build.
+/// The threadgroup memory for writing the leaves of a bottom-up or wide build.
 uint16_t leafThreadgroupMemoryLength(const BVHDescriptor& bvh);
 
 struct TrianglePairingAddresses {
@@ -71,8 +71,7 @@ struct TrianglePairingAddresses {
     GpuAddress counters, area1, area2, area3, area4, pairedIndices, area6;
 };
 
-/// Does nothing unless the build pairs triangles. Else it points the geometry records at the paired indices, and ends
-/// with a barrier.
+/// If the build pairs triangles, this points the geometry records at the paired indices and ends with a barrier.
 void encodeTrianglePairingForBvh(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries,
                                  const TrianglePairingAddresses& addresses);
 

@@ -8,10 +8,10 @@ namespace {
 
 enum ExportSlot : uint32_t { kExportStructure = 7, kExportVersion, kExportState, kExportFirstBuffer };
 
-/// As deep as a tree can be. The levels below its leaves launch no threads.
+/// The greatest depth of a tree. Rounds below its leaves launch no threads.
 constexpr uint32_t kExportRounds = 31;
 
-/// What the export's kernels count, and later ones are sized by.
+/// Counters that the export's kernels write. They decide how many threads later kernels have.
 struct ExportState {
     uint32_t reserved0[2];
     uint32_t nodesToVisit;
@@ -23,7 +23,7 @@ struct ExportState {
 };
 static_assert(offsetof(ExportState, geometries) == 44 && sizeof(ExportState) == 48);
 
-/// A section that is copied as it is. The geometry section has the count of its elements.
+/// A section that is copied unchanged. The geometry section contains its element count.
 struct ExportedSection {
     uint64_t countOffset;
     uint32_t countSize;
@@ -88,7 +88,7 @@ void encodeWriteGenericBVHStructures(BuilderDispatcher& gpu, const NYQAccelerati
     exportSection(gpu, structure.gpuAddress(), kExportedPrimitiveData, descriptor.perPrimitiveDataBuffer, zero);
     exportSection(gpu, structure.gpuAddress(), kExportedControlPoints, descriptor.controlPointBuffer, zero);
 
-    // The last kernel reads the header and the inner nodes. The leaves' index may hold a copy's record by now.
+    // The last kernel reads the header and the inner nodes. The copies may have replaced these bindings.
     bindTargets(2);
     gpu.runOneThread(BuilderKernel::ExportFinish);
 }

@@ -1,4 +1,4 @@
-// Writes a structure out in the generic form, which tools read.
+// Writes a structure in the generic form, which tools can read.
 #pragma once
 
 #include "raytracing/dispatch/zqvs_builder_dispatcher.h"
@@ -11,12 +11,12 @@ constexpr bool isGenericBVHVersion(uint64_t version) {
     return version >= NYQGenericBVHFirstVersion && version <= NYQGenericBVHLatestVersion;
 }
 
-/// Some kernels have a form for each version.
+/// Selects the kernel for a version of the generic form.
 constexpr BuilderKernel kernelForVersion(BuilderKernel first, uint64_t version) {
     return kernelForm(first, narrow<uint32_t>(version - NYQGenericBVHFirstVersion));
 }
 
-/// The descriptor's version is a known one.
+/// `descriptor.version` must be valid.
 void encodeWriteGenericBVHStructures(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure,
                                      const NYQGenericBVHDescriptor& descriptor);
 

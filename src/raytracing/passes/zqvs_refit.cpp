@@ -24,7 +24,7 @@ enum RefitSlot : uint32_t {
 constexpr uint32_t kTraceRefit = 0x301;
 constexpr uint32_t kLevelRefitThreadgroupMemory = 1536;
 
-/// Asks for the threads of one launch: a count in the source's refit section, times a multiplier.
+/// Asks a kernel for the shape of one launch, which has `threadsPerNode` threads for each node of a level.
 struct RefitLevelArgs {
     GpuAddress source;
     GpuAddress shape;
@@ -113,7 +113,7 @@ KernelChoice refitKernel(const Refit& refit, BuilderKernel kernel) {
     return {kernel, refit.descriptor.isInstanceStructure()};
 }
 
-/// A top-down structure: one launch for each level, from the leaves up.
+/// Refits a top-down structure with one launch for each level, from the leaves up.
 void encodeLevelRefit(BuilderDispatcher& gpu, const Refit& refit, uint32_t refitLevelSplit) {
     const uint32_t lastLevel = refit.descriptor.maxDepth - 1;
     const uint32_t launches = lastLevel + refitsQtbs(refit);
@@ -163,7 +163,7 @@ PlocRefitSizes plocRefitSizesOf(const Refit& refit) {
     const auto threadgroupOf = [](uint64_t threads) {
         return alignUp(narrow<uint16_t>(std::min<uint64_t>(threads, kMaxThreadsPerThreadgroup)), kSimdWidth);
     };
-    // The one group of a small structure is all of its primitives.
+    // A small structure has a single group with all of its primitives.
     const uint16_t threadgroupSize = threadgroupOf(std::max(bvh.plocGroupSize / 16, 64u));
     if (!refitsQtbs(refit)) {
         return {threadgroupSize};
@@ -172,7 +172,7 @@ PlocRefitSizes plocRefitSizesOf(const Refit& refit) {
             threadgroupOf(bvh.builderKind == BVHBuilderKind::Medium ? 640 : bvh.maxInnerNodeCount())};
 }
 
-/// A small or a medium structure: one threadgroup for each subtree.
+/// Refits a small or medium structure with one threadgroup for each subtree.
 void encodePLOCRefit(BuilderDispatcher& gpu, const Refit& refit) {
     const bool medium = refit.descriptor.builderKind == BVHBuilderKind::Medium;
     const BuilderView shapes = gpu.newRecord<PlocRefitIndirect>(KernelAccess::ReadWrite);

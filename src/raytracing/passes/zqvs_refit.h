@@ -1,4 +1,4 @@
-// Refits: new bounds for a structure whose primitives have moved, in the tree that it has.
+// Refits, which update the bounds of a structure whose primitives have moved, but not its tree.
 #pragma once
 
 #include "raytracing/dispatch/zqvs_geometry_records.h"
@@ -20,7 +20,7 @@ struct RefitParams {
     uint32_t hasGeometry;
     uint32_t reserved84;
     uint32_t leafSize;
-    uint32_t secondaryLeafSize;  ///< Of a pair, where leaves are triangles.
+    uint32_t secondaryLeafSize;  ///< For triangles, the size of a leaf with a pair.
     uint32_t hasPrimitiveLeaves;
     uint8_t hasQtbLeaves;
     uint8_t refitVertexData;
@@ -51,12 +51,12 @@ struct Refit {
     Ref<NYQAccelerationStructure> source;
     Ref<NYQAccelerationStructure> target;
     GeometryRecords resourceBuffer;
-    BuilderBuffer<RefitParams> params;  ///< Primitives of which nothing is to be refitted have none.
+    BuilderBuffer<RefitParams> params;  ///< Null for a structure of primitives of which nothing is refitted.
     bool refitVertexData;
     bool refitPerPrimitiveData;
 };
 
-/// In the levels above `refitLevelSplit`, a node has a thread for each child.
+/// Above level `refitLevelSplit`, each child of a node has its own thread.
 void encodeRefit(BuilderDispatcher& gpu, const Refit& refit, uint32_t refitLevelSplit);
 
 }  // namespace ZQV

@@ -29,7 +29,7 @@ enum StructureCopySlot : uint32_t {
 
 constexpr uint32_t kTraceCopy = 0x302;
 constexpr uint32_t numBytesPerThread = 16;
-/// A launch counts its threads, not its threadgroups, in 32 bits.
+/// The number of threads, and not only of threadgroups, must fit in 32 bits.
 constexpr uint32_t kMaxCopyThreadgroups = UINT32_MAX / kSimdWidth;
 
 struct CopyArgs {
@@ -67,7 +67,7 @@ struct SerializeArgs {
     GpuAddress source;
     GpuAddress destination;
     GpuAddress referenceIndexTable = 0;
-    uint32_t referenceCount = 0;  ///< The kernels write it.
+    uint32_t referenceCount = 0;  ///< Written by the kernels.
     uint32_t chipCode = kBvhChipCode;
     uint32_t version = kBvhVersion;
     uint32_t reserved = 0;
@@ -82,7 +82,7 @@ void traceCopy(const StructureCopy& copy) {
     }
 }
 
-/// Moves as many bytes as the source's header says when the GPU gets there.
+/// Copies as many bytes as the source's header says at execution time.
 void encodeCopyByHeader(BuilderDispatcher& gpu, const CopyArgs& arguments) {
     const BuilderView bytesPerThread = gpu.put(numBytesPerThread, KernelAccess::ReadWrite);
     gpu.bindValue(kCopyRecords, arguments);
@@ -125,7 +125,7 @@ void encodeCoalescedCopies(BuilderDispatcher& gpu, std::span<const StructureCopy
     }
 }
 
-/// By resource index, the position of each structure in the list.
+/// Returns a table that maps resource indices to positions in the list.
 GpuAddress newReferenceIndexTable(BuilderDispatcher& gpu, std::span<NYQAccelerationStructure* const> referenced) {
     const auto table = gpu.newArray<uint32_t>(size_t{gpu.device().accelerationStructureStateHeap.highestIndex()} + 1);
     for (uint32_t position = 0; position < referenced.size(); ++position) {

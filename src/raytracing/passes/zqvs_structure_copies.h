@@ -15,16 +15,16 @@ struct StructureCopy {
     Ref<NYQAccelerationStructure> destination;
 };
 
-/// Several copies share a launch.
+/// All copies share a launch.
 void encodeCopies(BuilderDispatcher& gpu, std::span<const StructureCopy> copies);
 void encodeCopyAndCompact(BuilderDispatcher& gpu, const StructureCopy& copy);
 
-/// The record that asks for a compacted size of `width` bytes at `destination`.
+/// Creates a record that asks for a compacted size of `width` bytes at `destination`.
 GpuAddress newCompactedSizeRequest(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure,
                                    GpuAddress destination, uint32_t width);
 void encodeWriteCompactedSizes(BuilderDispatcher& gpu, std::span<const GpuAddress> requests);
 
-/// What the instances of a stored structure name by position. A primitive structure has nothing, not an empty list.
+/// The structures to which an instance structure's stored form refers by position. Empty for a primitive structure.
 using ReferencedStructures = std::optional<std::span<NYQAccelerationStructure* const>>;
 
 void encodeSerialize(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure, ReferencedStructures referenced,
@@ -34,7 +34,7 @@ void encodeDeserialize(BuilderDispatcher& gpu, const NYQAccelerationStructure& s
 void encodeWriteSerializationData(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure,
                                   GpuAddress destination);
 
-/// One thread of a kernel that reads at `source` and writes its answer at `destination`.
+/// Runs one thread of a kernel that reads at `source` and writes its answer at `destination`.
 void encodeQuery(BuilderDispatcher& gpu, BuilderKernel kernel, GpuAddress source, GpuAddress destination);
 
 }  // namespace ZQV

@@ -1,5 +1,5 @@
-// Top-down builds, which split by surface area, level by level. A wide build makes a binary tree and regroups it. A
-// narrow one, for motion and for curves, makes the final tree at once and then encodes it.
+// Top-down builds, which split by surface area, level by level. A wide build makes a binary tree and regroups its
+// nodes. A narrow one, for motion and curves, makes the final tree at once and then encodes it.
 #pragma once
 
 #include "raytracing/passes/zqvs_top_down_records.h"
@@ -24,15 +24,15 @@ struct TopDownBuild {
     std::array<GpuAddress, 2> prefixSumScratch{};
 };
 
-/// It must come after all earlier work in the same scratch memory. Later calls do nothing.
+/// Call this after all earlier work in the same scratch memory. Later calls do nothing.
 void initializeScratch(BuilderDispatcher& gpu, TopDownBuild& build);
 void encodeTopDownBuild(BuilderDispatcher& gpu, TopDownBuild& build);
 
-// The two ways in which the above ends.
+// The final part of encodeTopDownBuild(): the first for wide builds, the second for narrow ones.
 void encodeBuildSAHAwareBVH8(BuilderDispatcher& gpu, const TopDownBuild& build, uint32_t levelCount);
 void encodeEncodeRiaBvh(BuilderDispatcher& gpu, const TopDownBuild& build);
 
-/// Counts the four kinds of moving instance: by position or indirect, then the same with component transforms.
+/// Selects the kernel for moving instances: 0 or 1 for direct or indirect ones, plus 2 for component transforms.
 uint32_t motionInstanceFormOf(const BVHDescriptor& bvh);
 
 }  // namespace ZQV

@@ -1,4 +1,4 @@
-// The passes that turn the tree of a top-down build into the structure that the hardware reads.
+// Converts the tree of a top-down build to the structure that the hardware reads.
 #include "raytracing/dispatch/zqvs_utility_passes.h"
 #include "raytracing/layout/zqvs_bvh_format.h"
 #include "raytracing/passes/zqvs_top_down_build.h"
@@ -27,8 +27,7 @@ constexpr PlannedPass kWideLeaves{BuilderKernel::WideWriteLeaves, 11};
 constexpr PlannedPass kWideHeader{BuilderKernel::WideWriteHeader, 12};
 constexpr PlannedPass kWideCompactionMetadata{BuilderKernel::WideWriteCompactionMetadata, 13};
 
-/// A narrow build has motion or is of curves. Either way its leaves are plain ones, for which the inner passes need no
-/// threadgroup memory.
+/// Encodes a narrow build. Its leaves are never compressed, so `innerThreadgroupMemoryLength` stays 0.
 class NarrowEncoding {
 public:
     NarrowEncoding(BuilderDispatcher& gpu, const TopDownBuild& build)
@@ -94,7 +93,7 @@ private:
     }
 
     void encodeLeaves() {
-        // The prefix sums have used their index.
+        // The prefix sums have replaced this binding.
         bindQtbTables();
         encodeCopyControlPoints(gpu_, bvh_, build_.resourceBuffer, structure_);
         gpu_.bind(kEncodeStructure, structure_);
@@ -128,7 +127,7 @@ private:
         }
     }
 
-    /// Each geometry's element size and first primitive, behind the head of the geometry section.
+    /// Copies each geometry's element size and first primitive to the end of the geometry section's header.
     void copyGeometryWords() {
         const GpuAddress words = build_.resourceBuffer.address + offsetof(GeometryRecord, alignedDataElementSize);
         const GpuAddress section = structure_ + offsetof(BVHHeader, geometrySection);

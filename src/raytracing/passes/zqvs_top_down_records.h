@@ -1,4 +1,4 @@
-// The records that the kernels of a top-down build read. Arrays carry the names of their scratch entries.
+// Records that the kernels of a top-down build read. Arrays are named like their scratch entries.
 #pragma once
 
 #include "raytracing/passes/zqvs_build_inputs.h"
@@ -23,7 +23,7 @@ static_assert(offsetof(TopDownInstanceRecord, isRowMajor) == 60 && sizeof(TopDow
 struct GBVHBindings {
     std::byte reserved0[16];
     GpuAddress fixedBlockD;
-    GpuArray32 primitiveCounts;  ///< By geometry, where only the GPU knows them.
+    GpuArray32 primitiveCounts;  ///< One count per geometry, if only the GPU knows them.
     GpuArray32 geometries;
     GpuArray32 referenceRecords;
     GpuArray32 referenceWordsB;
@@ -87,7 +87,7 @@ struct GBVHSettings {
     uint16_t treeWidth;
     uint16_t log2TreeWidth;
     uint8_t levelCount;
-    uint8_t flags[2];  ///< The low and the high byte of the bits above.
+    uint8_t flags[2];  ///< The bits defined above, low byte first.
     uint8_t reserved47 = 0;
     uint32_t motionKeyframeCount;
     float motionStartTime;
@@ -108,7 +108,7 @@ struct GBVHSettings {
 static_assert(offsetof(GBVHSettings, flags) == 45 && offsetof(GBVHSettings, sizeClass) == 68);
 static_assert(sizeof(GBVHSettings) == 88);
 
-/// For the passes that encode a narrow build's tree as the hardware reads it.
+/// For the passes that encode the tree of a narrow build.
 struct EncodeParams {
     GpuArray64 structure;
     GpuArray64 nodeOffsets;
@@ -136,7 +136,7 @@ struct EncodeParams {
     GpuAddress motionTransforms;
     GpuAddress instanceBounds;
     MotionRecord motion;
-    uint32_t oneAfterMotion;  ///< The kernels want a 1 here and in the other such field; why is not known.
+    uint32_t oneAfterMotion;  ///< Must be 1, like `oneAfterLeafFormat`. The reason is unknown.
     NYQTransformType motionTransformType;
     uint32_t leafSize;
     LeafTypeCode leafTypeCode;
@@ -180,7 +180,7 @@ struct EncodeParams {
     uint8_t hasRowMajorTransforms;
     uint16_t innerThreadgroupMemoryLength;
     uint16_t leafThreadgroupMemoryLength;
-    // What the two count addresses point to, unless only the GPU knows the counts.
+    // The values at the two count addresses, unless only the GPU knows them.
     alignas(8) uint32_t transformCount;
     alignas(8) uint32_t instanceCount;
 };
@@ -188,7 +188,7 @@ static_assert(offsetof(EncodeParams, geometries) == 240 && offsetof(EncodeParams
 static_assert(offsetof(EncodeParams, hasQtbLeaves) == 393 && offsetof(EncodeParams, instanceEncoding) == 0x194);
 static_assert(offsetof(EncodeParams, leafThreadgroupMemoryLength) == 0x1E0 && sizeof(EncodeParams) == 504);
 
-/// What the encoding passes count, and later ones are sized by.
+/// Counters that the encoding passes write. They decide how many threads later passes have.
 struct EncodeCounters {
     uint32_t reserved0[3];
     uint32_t leafNodes;
@@ -198,7 +198,7 @@ struct EncodeCounters {
 };
 static_assert(offsetof(EncodeCounters, nodesOfLevel) == 28);
 
-/// For the passes that regroup a binary tree into wide nodes. Such a tree has no motion.
+/// For the passes that regroup a binary tree into wide nodes. There is no motion in such a tree.
 struct WideBuildParams {
     GpuArray64 structure;
     GpuAddress fixedBlockF;

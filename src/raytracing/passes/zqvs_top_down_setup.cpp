@@ -106,7 +106,7 @@ private:
         bindings.motionWordC = scratch_.address(entries_.motionWordC);
     }
 
-    /// The fields that the records of both endings have.
+    /// Sets the fields that EncodeParams and WideBuildParams have in common.
     template <class Params>
     void describeStructure(Params& params) const {
         const LeafFormat leaves = leafFormatOf(bvh_);

@@ -1,4 +1,4 @@
-// Lets adjacent triangles share a leaf. Two passes for each geometry write four indices for each leaf.
+// Pairs adjacent triangles, which then share a leaf. Two passes for each geometry write four indices per leaf.
 #include "raytracing/passes/zqvs_build_inputs.h"
 #include "support/zqvs_math.h"
 
