@@ -27,7 +27,7 @@ void deliver(const Compiler::Handler<Reply>& handler, const NYQData& image, Comp
     handler(Reply(), metadata);
 }
 
-/// What the service calls with its answer to a request.
+/// The callback with which the compiler service answers a request.
 template <class Reply>
 struct Completion {
     void operator()(const NYQCompiledRequestReply& answer) const {

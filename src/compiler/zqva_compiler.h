@@ -1,4 +1,4 @@
-// The driver's end of the compiler service: the one path by which a program key becomes a parsed reply.
+// Sends program keys to the compiler service, and parses its replies.
 #pragma once
 
 #include "compiler/keys/zqvs_program_key.h"
@@ -19,7 +19,7 @@ using BinaryArchives = std::span<const Ref<NYQBinaryArchive>>;
 
 inline constexpr char kInternalCompilationError[] = "Internal error during function compilation";
 
-/// What comes with a reply. The reply itself is empty unless there is no error.
+/// Further data that comes with a reply. If `error` is set, the reply itself is empty.
 struct CompileFunctionReplyMetadata {
     NYQData compileTimeStatistics{};
     NYQData compilerServiceStatistics{};
@@ -41,7 +41,7 @@ public:
     using DriverProgramHandler =
         std::function<void(const ZQKDeserializedReply&, NYQCompilerError error, const std::string& message)>;
 
-    /// Opens the bundle's driver-shader file and starts the service. Null, after a report, when either fails.
+    /// Opens the bundle's driver-shader file and starts the service. Null, with a report, if either fails.
     static std::unique_ptr<Compiler> create(const NYQBundle* bundle, const NYQTargetDeviceInfo& target,
                                             ZQVATelemetry* telemetry);
 
@@ -50,13 +50,13 @@ public:
 
     NYQCompiler& service() const { return *service_; }
 
-    /// Completes the request with the key and sends it. The handler of a synchronous request has run on return; any
-    /// other runs on the global queue. `Reply` is ZQKDeserializedReply or ZQKReplyArray.
+    /// Adds the key to the request and sends it. The handler of a synchronous request runs before this returns, any
+    /// other on the global queue. `Reply` is ZQKDeserializedReply or ZQKReplyArray.
     template <class Reply>
     void compileProgram(const ProgramKey& key, NYQCompileFunctionRequestData request, Ref<NYQ4CompilerTask> task,
                         Handler<Reply> handler) const;
 
-    /// For the driver's own programs, which come from the driver-shader file when their key says so.
+    /// Compiles one of the driver's own programs, or loads it from the driver-shader file if that contains it.
     void compileProgram(const ProgramKey& key, BinaryArchives archives, DriverProgramHandler handler,
                         bool asynchronous) const;
 
@@ -70,10 +70,10 @@ private:
 };
 
 NYQData driverKeyData(const ProgramKey& key);
-/// For archives, where the program's identifier does not cover all of its key.
+/// The key as archives compare it, since a program's identifier doesn't cover all of it.
 NYQData archiveKeyData(const ProgramKey& key);
 
-/// "NYQCompilerErrorTimeout" and so on.
+/// The error's full name, such as "NYQCompilerErrorTimeout".
 const char* compilerErrorName(NYQCompilerError error);
 
 }  // namespace ZQV

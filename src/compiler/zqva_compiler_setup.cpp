@@ -23,7 +23,7 @@ constexpr GpuCode kGpuCodes[] = {{kQ7TRevisionA0, "q7t_a0", 0x103}};
 constexpr uint32_t kDriverVersion = 0x20001;
 constexpr uint32_t kDeviceInfoVersion = 0x1000002;
 
-/// The resource path and the status text follow it.
+/// The start of the data that describes the target. The resource path and the status text follow.
 struct TargetDataHeader {
     static constexpr uint32_t kLimit = 1024;
 
@@ -101,7 +101,7 @@ NYQHash readCompilerHash() {
     NYQHash hash{};
     std::ifstream file(path);
     if (!file) {
-        // Without the hash, no two processes may take each other's compiled programs for their own.
+        // Without the hash, processes can't share compiled programs, so each gets a name of its own.
         ZQV_ERROR("Could not open: %s", path.c_str());
         const uint64_t now = sys::monotonicTicks();
         std::memcpy(hash.data(), &now, sizeof now);
@@ -110,7 +110,7 @@ NYQHash readCompilerHash() {
     for (uint8_t& byte : hash) {
         uint16_t number = 0;
         file >> std::hex >> number;
-        byte = static_cast<uint8_t>(number);  // Whatever is in the file makes a name.
+        byte = static_cast<uint8_t>(number);  // Any number will do, as the hash is only a name.
     }
     return hash;
 }

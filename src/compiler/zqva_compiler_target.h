@@ -15,7 +15,7 @@ inline constexpr ZQKTargetArch kQ7TRevisionA0 = 0x10020;
 inline constexpr uint64_t kCompilerFlags = 0x21C;
 inline constexpr char kDriverShaderResource[] = "ds";
 
-/// It has no target name when the architecture is not one that this driver serves.
+/// The target name is empty for an architecture that this driver doesn't support.
 NYQTargetDeviceInfo targetDeviceInfo(ZQKTargetArch architecture);
 
 std::optional<ZQKTargetArch> targetArchitectureOfSubType(uint32_t subType);
@@ -23,7 +23,7 @@ std::optional<ZQKTargetArch> targetArchitectureOfSubType(uint32_t subType);
 /// The first bundle of this driver that the process has opened; fixed on first use.
 const NYQBundle* getBundle();
 
-/// What the compiler service is started with.
+/// The compiler service's configuration at its start.
 NYQCompiler::Configuration compilerConfiguration(ZQKTargetArch architecture, const std::string& resourcePath);
 
 }  // namespace ZQV

@@ -1,4 +1,4 @@
-// The keys of the driver's own programs. Most are a row of one table and a single configuration word.
+// The keys of the driver's own programs. Most consist of a table row and one configuration word.
 #pragma once
 
 #include <algorithm>
@@ -26,7 +26,7 @@ struct WordKeyRow {
     _ZQKStreamToken record;
     DriverShaderCompilationMode mode;
     uint32_t comparedBits = ~0u;
-    uint32_t onDemandBits = 0;  ///< Forms of a precompiled program that the file leaves out.
+    uint32_t onDemandBits = 0;  ///< Bits that only occur in programs which the driver-shader file doesn't contain.
     bool supportIndirectCommandBuffers = false;
 };
 
@@ -36,7 +36,7 @@ struct BVHKernelWord {
     static constexpr uint32_t kIndexMask = (1u << 30) - 1;
     static constexpr uint32_t kVerify = 1u << 30;
     static constexpr uint32_t kAlternative = 1u << 31;
-    // The kernels that have an alternative.
+    // The range of kernels that have an alternative form.
     static constexpr uint32_t kFirstAlternative = 102;
     static constexpr uint32_t kLastAlternative = 120;
 };
@@ -44,11 +44,12 @@ struct BVHKernelWord {
 /// The configuration word of both fast-clear programs.
 struct FastClearWord {
     static constexpr uint32_t kEnabled = 1u << 1;
-    static constexpr uint32_t kMetadataOnly = 1u << 2;  ///< The program that all texel sizes share.
+    static constexpr uint32_t kMetadataOnly =
+        1u << 2;  ///< Only clears compression headers, with one program for all texel sizes.
     static constexpr uint32_t kTexelSizeShift = 3;
     static constexpr uint32_t kTexelSizeMask = 0xFF;
     static constexpr uint32_t kCommon = kEnabled | kMetadataOnly;
-    /// Copies the headers of sparse tiles that have moved.
+    /// Copies the compression headers of sparse tiles that have moved.
     static constexpr uint32_t kHeaderCopy = kEnabled | 1u << 11;
     static constexpr std::array kUsualTexelSizes = BlitDispatchParametersGen2_2::validTexelSize;
 
@@ -112,7 +113,7 @@ using DriverIFBEmulationProgramKey = WordProgramKey<_ZQKStreamToken::DriverIFBEm
 using UberBlitProgramKey = WordProgramKey<_ZQKStreamToken::UberBlit>;
 using TensorBlitProgramKey = WordProgramKey<_ZQKStreamToken::TensorBlit>;
 
-/// The key of the predicate program that applies a compare function of the interface.
+/// The key of the program that evaluates a predicate with this compare function.
 ComputeControlFlowPredicateProgramKey controlFlowPredicateKey(uint64_t compareFunction);
 
 class BlitFragmentProgramKey final : public ProgramKey {
@@ -143,8 +144,8 @@ private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;
 };
 
-/// The program that loads or clears a tile. An *uber* program reads from its arguments what others have compiled in. It
-/// serves any pass while the program of the pass's own key is being compiled.
+/// The program that loads or clears a tile. Its *uber* forms read the settings from arguments, so they can serve any
+/// pass while the specialised program is being compiled.
 class BackgroundObjectProgramKey final : public ProgramKey {
 public:
     BackgroundObjectProgramKey() : ProgramKey(_ZQKStreamToken::BackgroundObject) {}
@@ -168,7 +169,7 @@ private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;
 };
 
-/// The program that stores a finished tile. Its three masks tell variants apart, but do not reach the compiler.
+/// The program that stores a finished tile. The compiler doesn't get its three masks, which only tell variants apart.
 class EndOfTileProgramKey final : public ProgramKey {
 public:
     EndOfTileProgramKey() : ProgramKey(_ZQKStreamToken::EndOfTile) {}
@@ -179,7 +180,7 @@ public:
     bool isUber() const;
     bool allowsUber() const { return (config.options & _ZQKEndOfTileState::kNeverUberBits) == 0; }
 
-    /// Whether a partial render, which only stores the colour attachments, needs another program than the last one.
+    /// Whether a partial render, which stores only colour attachments, needs a program of its own.
     bool needsSecondVariant() const { return storeMask > kColorAttachmentBits || resolveMask || undecidedMask; }
     EndOfTileProgramKey secondKey() const;
 

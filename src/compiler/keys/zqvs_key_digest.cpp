@@ -1,6 +1,5 @@
-// The digests of the six stages' keys. Binary archives are indexed by them, so ids, widths and order are a format.
-// A field is written, as its id and its value, only when it differs from the default of the compiler's descriptor
-// for that stage; an id is the field's offset in that descriptor's table of fields.
+// Digests of the stages' keys. Binary archives are indexed by them, so ids, widths and order must not change. A field
+// is only added if it differs from its default. Its id is its offset in the compiler's descriptor for the stage.
 #include <array>
 #include <cstring>
 
@@ -10,7 +9,7 @@ namespace ZQV {
 
 namespace {
 
-// Ids of flags that the descriptors have no field for.
+// Ids of flags that the compiler's descriptors don't have.
 constexpr uint16_t kFirstExtraFlag = 32768;
 constexpr uint16_t kSecondExtraFlag = 32769;
 
@@ -21,7 +20,7 @@ struct DigestRow {
     uint64_t defaultValue = 0;
 };
 
-/// Collects a key's records, and hands them to the digest in one piece.
+/// Collects a key's fields, and adds them to the digest at once when destroyed.
 class DigestWriter {
 public:
     explicit DigestWriter(sys::Sha256& digest) : digest_(digest) {}
@@ -66,7 +65,7 @@ void addVaryings(sys::Sha256& digest, const FragmentProgramVaryings& varyings) {
     digest.update(varyings.varying_types.data(), varyings.varying_types.size());
 }
 
-/// The object and the mesh descriptor number their fields alike, except for the border colours.
+/// Adds what object and mesh keys have in common. Only the id of the border colours differs.
 template <typename State>
 void addMeshPipelineStage(DigestWriter& writer, const GeometrySharedKey<State>& key, uint16_t borderColorId) {
     const State& cs = key.cs;
@@ -111,7 +110,7 @@ void MeshProgramKey::addToDigest(sys::Sha256& digest) const {
 void ObjectProgramKey::addToDigest(sys::Sha256& digest) const {
     DigestWriter writer(digest);
     addMeshPipelineStage(writer, *this, 26);
-    // The first flag is only written along with the second; stored archives depend on that.
+    // The first flag is only written along with the second, as in existing archives.
     if (cs.meshNeedsOSGridPosition) {
         writer.record<uint32_t>(kFirstExtraFlag, cs.meshNeedsTGCounts);
         writer.record<uint32_t>(kSecondExtraFlag, 1);

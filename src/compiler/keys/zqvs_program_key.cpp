@@ -40,7 +40,7 @@ std::vector<uint32_t> ProgramKey::serialize(bool withStatisticsSwitches) const {
     return std::move(stream).finish();
 }
 
-/// Without settings the key is the stream alone, by which older files know the program.
+/// Without settings, this is just the key's stream, as in archives from before there were settings.
 std::vector<uint32_t> ProgramKey::serializeForArchive() const {
     std::vector<uint32_t> words = serialize(false);
     if (const CompileSettings settings = compileSettings(); settings != CompileSettings()) {

@@ -1,5 +1,5 @@
-// A program key is the identity of one compiled program: its kind, and all state that changes its machine code.
-// Caches compare keys, and a compile request carries a key's serialized form. Keys are values.
+// The identity of a compiled program: its kind, and all state that changes its machine code. Caches compare keys, and
+// compile requests contain them in serialised form.
 #pragma once
 
 #include <array>
@@ -23,7 +23,7 @@ struct ZQKTargetOS {
 
 class KeyStreamWriter {
 public:
-    /// The compile switches for statistics leave the code as it is, and can be left out.
+    /// Switches that only ask for statistics don't change the code, and can be left out.
     KeyStreamWriter(_ZQKStreamToken program, bool withStatisticsSwitches);
 
     template <typename Payload>
@@ -35,7 +35,7 @@ public:
         }
         append(token, &payload, sizeof payload);
     }
-    /// An empty text gets no record.
+    /// Adds nothing for an empty text.
     void textRecord(_ZQKStreamToken token, std::string_view text);
     std::vector<uint32_t> finish() &&;
 
@@ -46,11 +46,11 @@ private:
     const bool withStatisticsSwitches_;
 };
 
-/// What changes the machine code, and reaches the compiler beside the key's stream.
+/// Settings that change the machine code but are not in the key's stream.
 struct CompileSettings {
     /// NYQPipelineOption bits.
     uint64_t instrumentation = 0;
-    /// A digest of the compiler's named switches; zeros without any.
+    /// A digest of the compiler options, or zeros without any.
     std::array<uint32_t, 8> switches{};
 
     bool operator==(const CompileSettings&) const = default;
@@ -60,16 +60,16 @@ class ProgramKey {
 public:
     _ZQKStreamToken streamType() const { return streamType_; }
 
-    /// What a compile request tells the compiler.
+    /// The key as compile requests contain it.
     std::vector<uint32_t> serialize() const { return serialize(true); }
-    /// What changes the machine code, by which archives tell programs apart.
+    /// Only what changes the machine code, for comparing programs in archives.
     std::vector<uint32_t> serializeForArchive() const;
     virtual CompileSettings compileSettings() const { return {}; }
 
-    /// Feeds the state that identifies the program in a binary archive. Only the keys of user stages have any.
+    /// Adds the state that identifies the program in a binary archive. Only keys of application functions have any.
     virtual void addToDigest(sys::Sha256&) const {}
-    /// Replaces state that an older system lacks; false when something has no replacement. For a host's tool that
-    /// compiles programs ahead for such a system, before it serialises the key. The driver compiles only for its own.
+    /// Replaces state that an older system doesn't support, or returns false if it can't. The driver doesn't call this:
+    /// it is for a tool that compiles programs ahead for such a system.
     virtual bool legalizeStateForTargetOS(const ZQKTargetOS&) { return true; }
     /// Whether the driver-shader file holds the program.
     virtual bool isPrecompiledToPipelineCache() const { return false; }
@@ -90,11 +90,11 @@ private:
     _ZQKStreamToken streamType_;
 };
 
-/// A key names what tells it from others of its class once, as a tuple; equality and the hash both follow from it.
+/// A key whose comparedState() returns a tuple. Equality and the hash follow from it.
 template <typename Key>
 concept CacheableKey = std::derived_from<Key, ProgramKey> && requires(const Key& key) { key.comparedState(); };
 
-/// False for a key that is equal to none, not even to itself.
+/// False for a key that is not even equal to itself, because its program must not be shared.
 template <CacheableKey Key>
 bool canMatch(const Key& key) {
     if constexpr (requires { key.hasLinkedCode(); }) {

@@ -29,7 +29,7 @@ void appendFunctionList(std::vector<NYQHash>& hashes, const NYQLinkedFunctions::
     hashes.emplace_back().fill(mark);
 }
 
-// Binary archives hold what follows from these, so they are no standard library's.
+// Binary archives contain these hashes, so they must not depend on the standard library.
 
 uint64_t hashOf(std::string_view text) {
     return loadUnaligned<uint64_t>(sys::Sha256::of(text.data(), text.size()).data());
@@ -44,7 +44,7 @@ uint64_t hashOf(std::monostate) {
     return 0;
 }
 
-/// The statistics leave the code as it is.
+/// Leaves out options that only ask for statistics, as they don't change the code.
 CompileSettings settingsOf(NYQPipelineOptions options, const ReflectionKey& compilerOptions = {}) {
     return {options & (kGeometryNonReflectionOptions & ~NYQPipelineOption::kCompilerStatistics),
             std::bit_cast<std::array<uint32_t, 8>>(compilerOptions.gpuCompilerSPIOptionsHash)};
@@ -76,7 +76,7 @@ CompileSettings StageProgramKey::compileSettings() const {
 }
 
 void StageProgramKey::takeCommonState(const NYQPipelineDescriptor& descriptor) {
-    // An empty list changes no program, and archives hold such programs under the plain key.
+    // An empty list counts as none, as in existing archives.
     if (descriptor.gpuCompilerSPIOptions && !descriptor.gpuCompilerSPIOptions->empty()) {
         compilerOptionsHash.initGPUCompilerSPIOptionsHash(descriptor.gpuCompilerSPIOptions);
     }
@@ -224,7 +224,7 @@ void FragmentProgramKey::setPridAllocationStrategy(uint32_t requested) {
 }
 
 bool FragmentProgramKey::legalizeStateForTargetOS(const ZQKTargetOS& target) {
-    // For each platform, the first release that has the newer formats.
+    // The first release of each platform that supports the newer formats.
     constexpr uint64_t kFirstVersions = 0x01000A0011000E00;
     if ((target.version & target.platformMask) >= (kFirstVersions & target.platformMask)) {
         return true;
@@ -275,7 +275,7 @@ void UserIntersectionProgramKey::addToSerializeStream(KeyStreamWriter& stream) c
     stream.record(Token::UserIntersectionConfig, state);
 }
 
-/// Unlike those of the other keys, its stream has no switch for debug instrumentation.
+/// Adds debug instrumentation, for which this key's stream has no switch.
 CompileSettings DynamicLibraryKey::compileSettings() const {
     CompileSettings settings = settingsOf(pipelineOptions);
     settings.instrumentation |= pipelineOptions & NYQPipelineOption::kDebugInstrumentation;

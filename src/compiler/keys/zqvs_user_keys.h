@@ -1,5 +1,4 @@
-// The keys of an application's functions. The constructors take what a stage links against; initCommon() and the
-// pipeline factories fill in the state.
+// The keys of an application's functions. initCommon() and the pipeline factories fill in the stage's state.
 #pragma once
 
 #include <nyxel/pipeline_descriptor.h>
@@ -23,7 +22,7 @@ inline constexpr NYQPipelineOptions kNonReflectionOptions =
 inline constexpr NYQPipelineOptions kGeometryNonReflectionOptions =
     kNonReflectionOptions | NYQPipelineOption::kPostVertexDump | NYQPipelineOption::kPostMeshDump;
 
-/// A descriptor's compiler option dictionary, condensed. Reflection is kept for each of these.
+/// A hash of a descriptor's compiler options. There is reflection data for each.
 struct ReflectionKey {
     void initGPUCompilerSPIOptionsHash(const std::optional<NYQCompilerOptions>& options);
     auto operator<=>(const ReflectionKey&) const = default;
@@ -31,13 +30,13 @@ struct ReflectionKey {
     NYQHash gpuCompilerSPIOptionsHash{};
 };
 
-/// The outputs of a vertex or mesh function, as the fragment stage is told them.
+/// The outputs of a vertex or mesh function, for the key of its fragment function.
 struct VertexProgramVaryings {
     std::string varying_semantics;
     std::string varying_types;
 };
 
-/// The inputs of a fragment function, as the stage before it is told them.
+/// The inputs of a fragment function, for the key of the stage before it.
 struct FragmentProgramVaryings {
     std::string varying_semantics;
     std::string varying_types;
@@ -53,33 +52,32 @@ struct ProgramKeyDynamicLibrariesImpl {
 struct ProgramKeyVisibleFunctionTableImpl {
     explicit ProgramKeyVisibleFunctionTableImpl(const NYQLinkedFunctions& linked);
 
-    /// For the public and then the private functions, if there are any: their hashes' XOR, and a mark of the list.
+    /// One entry for the public and one for the private functions, if any: the XOR of their hashes and a list marker.
     std::vector<NYQHash> visible_functions_hash;
 };
 
 /// Bit i is set when buffer i is declared mutable.
 uint64_t mutableBufferMask(const NYQPipelineBuffers& buffers);
 bool mayLinkBinaryFunctions(const NYQStageView& stage);
-/// An entry of a descriptor's driver compiler options as a number; 0 when it is missing.
+/// An entry of the driver compiler options as a number, or 0 if it is missing.
 uint64_t driverCompilerOption(const NYQCompilerOptions& options, std::string_view name);
-/// The compile switches that come from a descriptor. Those of the device and the pipeline options are left clear.
+/// The compile switches that depend on a descriptor, but not those of the device or the pipeline options.
 _ZQKCommonContextStateZQP descriptorSwitches(const NYQCompilerOptions& driverCompilerOptions, bool mayLinkBinary);
 
-/// What the keys of all six stages have.
+/// The common part of the keys of all pipeline stages.
 class StageProgramKey : public ProgramKey {
 public:
-    /// A program with linked code is never shared, so such a key is equal to none.
+    /// Programs with linked code are never shared, so such a key equals no other.
     bool hasLinkedCode() const {
         return !dynamic_libraries.dynamic_libraries_hash.empty() || !visible_functions.visible_functions_hash.empty();
     }
     bool getSupportIndirectCommandBuffers() const final { return supportIndirectCommandBuffers; }
 
     CompileSettings compileSettings() const final;
-    /// Each sampler then takes three words of the program's arguments.
+    /// Whether each sampler takes three words in the program's arguments, to include its border colour.
     virtual bool hasCustomBorderColors() const = 0;
 
-    /// Takes all that shapes the program or its state loads, and has no place in the stage's state. A request calls it
-    /// before it looks for the program, and looks at the descriptor for nothing of that kind.
+    /// Copies what affects the program but is not in the stage's state. Call it before searching a cache.
     void takeCommonState(const NYQPipelineDescriptor& descriptor);
 
     bool supportIndirectCommandBuffers = false;
@@ -100,7 +98,7 @@ protected:
     static std::vector<uint8_t> copyOf(const NYQData& data) { return data ? *data : std::vector<uint8_t>(); }
 };
 
-/// What the keys of the stages before rasterization have.
+/// The common part of the keys of all stages before rasterization.
 template <typename State>
 class GeometrySharedKey : public StageProgramKey {
 public:
@@ -181,7 +179,7 @@ public:
         : StageProgramKey(_ZQKStreamToken::Fragment, linked, libraries),
           fragment_buffer_desc(copyOf(descriptorBytes)) {}
 
-    /// Falls back, with a warning, from a strategy that the render targets in `ds` rule out.
+    /// Chooses another strategy, with a warning, if the render targets in `ds` don't allow the requested one.
     void setPridAllocationStrategy(uint32_t requested);
 
     bool hasCustomBorderColors() const override { return cs.customBorderColor; }
@@ -272,7 +270,7 @@ private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;
 };
 
-/// The keys of vertex and mesh functions, as far as their descriptors decide them.
+/// Creates the keys of vertex and mesh functions from their descriptors.
 struct UserProgramKeyFactory {
     static VertexProgramKey CreateVertexProgramKey(const NYQRenderPipelineDescriptor& descriptor,
                                                    const NYQData& descriptorBytes, FragmentProgramVaryings varyings,

@@ -1,4 +1,4 @@
-// The identifier under which binary archives keep a compiled function, and the vertex fetch that is part of it.
+// The identifier of a compiled function in binary archives, and the vertex fetch that is part of it.
 #pragma once
 
 #include <nyxel/data.h>
@@ -12,7 +12,7 @@
 
 namespace ZQV {
 
-/// The attributes and layouts of a pipeline script's active vertex buffers, packed; nothing when it has none.
+/// The packed attributes and layouts of a pipeline script's active vertex buffers. Empty if it has none.
 std::optional<std::vector<uint8_t>> GetSerializedVertexFormat(std::span<const uint8_t> script,
                                                               std::string* errorText = nullptr);
 

@@ -1,4 +1,4 @@
-// The dynamic library that an application holds. A factory passes it through holdingDevice().
+// The dynamic library object that applications hold. Factories return it through holdingDevice().
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// An initialiser that fails gives an empty Ref.
+/// The static initialisers return an empty Ref on failure.
 class ZQVQ7TFamilyDynamicLibrary final : public _NYQDynamicLibrary {
 public:
     using Result = Ref<ZQVQ7TFamilyDynamicLibrary>;

@@ -15,7 +15,7 @@ struct BindingKind {
     uint32_t entryBytes;
 };
 
-/// In the order of the block, as appendGlobalBindings() writes it.
+/// Lists the kinds of bindings in the order in which appendGlobalBindings() writes them.
 std::array<BindingKind, 4> kindsOf(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
     return {{{{own.global_binding_buffers},
               ArgumentMask::first(static_cast<uint32_t>(std::bit_width(all.global_binding_buffers))),
@@ -25,7 +25,7 @@ std::array<BindingKind, 4> kindsOf(const GlobalBindingTableLayout& own, const Gl
              {{own.global_binding_tgbuffers}, {all.global_binding_tgbuffers}, 4}}};
 }
 
-/// Of a symbol's binding in the block, or else the block's size.
+/// Whether the block contains the symbol's binding, and its offset. Without it, the offset is the block's size.
 std::pair<bool, uint64_t> findBinding(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
     uint64_t offset = 0;
     for (const BindingKind& kind : kindsOf(own, all)) {
@@ -96,7 +96,7 @@ void DependentModuleDetails::moveModule(const ModuleInfo& module, const ImageSec
 }
 
 const DependentModuleDetails::Definition* DependentModuleDetails::resolve(HashedName name) const {
-    // A chain with more steps than there are aliases has run into a cycle.
+    // A chain that is longer than the list of aliases contains a cycle.
     for (size_t steps = 0;; ++steps) {
         if (const auto found = definitions_.find(name); found != definitions_.end()) {
             return &found->second;

@@ -1,5 +1,4 @@
-// The images of one link taken together: which of them supplies each name, where that symbol lies, and how large the
-// tables are that they share.
+// All images of a link together: which one defines each name, and where, and how large the shared tables are.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -11,26 +10,26 @@ public:
     struct Definition {
         const ExternalSymbolInfo* symbol;
         const ModuleInfo* module;
-        uint32_t dataAreaOffset;  ///< Of the module's part.
+        uint32_t dataAreaOffset;  ///< Where the module's part of the data area begins.
     };
-    /// Beside an image's `referencedNames`; null for a name that is undefined.
+    /// Parallel to an image's `referencedNames`. Null for undefined names.
     using References = std::vector<const Definition*>;
 
     struct Target {
-        uint64_t value;  ///< A binding's is its byte offset in the block of all the link's bindings.
+        uint64_t value;  ///< For a binding, its byte offset in the block of all bindings.
         uint64_t address;
     };
 
     DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases);
 
-    /// The link has been given its own copy of the module, which lies elsewhere.
+    /// Call this when the link uses its own copy of the module, which has another address.
     void moveModule(const ModuleInfo& module, const ImageSections& sections);
 
-    /// Resolves each of the image's names the first time it is asked.
+    /// Resolves the image's names on the first call.
     const References& referencesOf(const LinkInfo& image);
-    /// Beside the `referencedNames` of an image, all of which must be defined.
+    /// Parallel to the image's `referencedNames`, all of which must be defined.
     std::vector<Target> targetsOf(const LinkInfo& image, const GlobalBindingBlock& bindings);
-    /// The report of every reference of these images whose name no image exports.
+    /// An error message with all references of these images to undefined names.
     std::string createErrorString(std::span<const ModuleInfo> images) const;
 
     uint64_t gotSize() const { return gotSize_; }

@@ -23,10 +23,10 @@ constexpr char kPlacementFormat[] =
 }  // namespace
 
 struct DynamicLibrary::Placement {
-    /// In the order of the sections; none for an empty one.
+    /// One block for each section that isn't empty, in order.
     std::vector<HeapAllocation> blocks;
 
-    /// What `bytes` leaves of the block is zero.
+    /// Allocates `size` bytes, which begin with `bytes` and are otherwise zero.
     BufferView add(Heap& heap, uint64_t size, std::span<const uint8_t> bytes) {
         if (size == 0) {
             return {};

@@ -1,6 +1,5 @@
-// A separately compiled image of functions that pipelines link against. It lies in GPU memory only while some pipeline
-// uses it. What an application shares between pipelines is never changed once it is placed: a pipeline that links it
-// differently uses a copy.
+// A separately compiled library of functions for pipelines to link with. It is in GPU memory only while a pipeline uses
+// it. Pipelines share the placed image, which never changes: one that links it differently uses a copy.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -12,17 +11,16 @@ class DynamicLibrary {
 public:
     class Use;
 
-    /// Null when the data is no usable image, or there is no memory for its samplers.
+    /// Null if the data is not a valid image, or there is no memory for its samplers.
     static std::shared_ptr<DynamicLibrary> initialize(Device& device, std::span<const uint8_t> binaryData,
                                                       std::string name);
     /// The implementation behind one of this driver's library objects.
     static const std::shared_ptr<DynamicLibrary>& of(const NYQDynamicLibrary& library);
 
     DynamicLibrary(Device& device, const ZQKDeserializedReply& reply, std::string name);
-    /// Code that the driver has written itself. It has no symbols and no data.
+    /// For code that the driver itself has generated, without symbols and data.
     DynamicLibrary(Device& device, std::vector<uint8_t> code, std::string name, std::string typeName, uint32_t debugId);
-    /// The copy has no users, and gets a placement of its own. It shares the link information, and so is the same image
-    /// to a link.
+    /// The copy has its own placement and users. Links treat it as the same image, as it shares the link information.
     DynamicLibrary(const DynamicLibrary& other);
     ~DynamicLibrary();
 
@@ -31,23 +29,22 @@ public:
     const std::string& name() const { return contents_->linkInfo.name; }
     const DynamicLoader::LinkInfo& linkInfo() const { return contents_->linkInfo; }
     uint64_t codeSize() const { return contents_->sections[toUnderlying(ReplySection::Text)].size(); }
-    /// The whole image, with its code as last placed; empty unless shaders are being debugged.
+    /// The whole image with its code as last placed. Empty unless shaders are being debugged.
     std::vector<uint8_t> debugImage() const;
     uint32_t useCount() const;
 
-    /// Writes an application's values into the library: now if it is placed, and again whenever it is placed. Only for
-    /// a library that one pipeline uses.
+    /// Writes an application's values now and whenever the library is placed. Only one pipeline may use it.
     void applySPIRelocations(std::vector<NYQRelocation> relocations);
     /// Copies the code, as a link has left it, into the image kept for debugging.
     void refreshDebugImage();
 
-    // Only for a holder of a Use.
+    // Only valid while the caller holds a Use.
     const DynamicLoader::ModuleInfo& moduleInfo() const { return module_; }
     GpuAddress codeAddress() const { return module_.sections.code.gpuAddress; }
     void enumResources(sys::FunctionRef<void(NYQResource&)> visit) const;
 
 private:
-    /// The sections that have bytes of their own, up to the common one.
+    /// The sections before the common one, which has no initial contents.
     static constexpr size_t kInitializedSections = toUnderlying(ReplySection::Common);
 
     struct Contents {
@@ -71,7 +68,7 @@ private:
     void reportPlacement() const;
 
     mutable sys::UnfairLock lock_;
-    /// Only the GOT base is still to come when the library is constructed.
+    /// Doesn't change after construction, except that the first placement sets the base of the GOT slots.
     const std::shared_ptr<Contents> contents_;
     std::vector<uint8_t> debugImage_;
     std::vector<NYQRelocation> relocations_;
@@ -101,12 +98,12 @@ public:
         }
     }
 
-    /// Goes on with a copy of the library, which a link may write to.
+    /// Replaces the library by a copy, which a link may modify.
     const DynamicLoader::ImageSections& copyImage() {
         *this = Use(std::make_shared<DynamicLibrary>(*library_));
         return library_->moduleInfo().sections;
     }
-    /// Writes an application's values into a copy, if the library lacks any. Whether it is a copy now.
+    /// If the library lacks any of the application's values, replaces it by a copy with them and returns true.
     bool applySPIRelocations(const std::vector<NYQRelocation>& relocations) {
         const bool changes = library_->linkInfo().isChangedBy(relocations, library_->moduleInfo().sections);
         if (changes) {

@@ -26,12 +26,12 @@ BufferView viewOf(const std::shared_ptr<HeapBuffer>& buffer) {
     return buffer ? BufferView{buffer->gpuAddress(), buffer->cpuAddress<uint8_t>(), buffer->size()} : BufferView{};
 }
 
-/// Stops at the largest 32-bit number, so that no limit is passed by overflow.
+/// Saturates, as an overflow could hide that a limit is exceeded.
 uint32_t plusLevels(uint32_t base, uint32_t depth, uint32_t perLevel) {
     return saturate<uint32_t>(base + uint64_t{depth} * perLevel);
 }
 
-/// Adds what an image needs whichever of its functions are referenced: a table or its constructor may call any.
+/// Adds the needs of functions that can be called without being referenced, through tables or by the constructor.
 void addImageFigures(const LinkInfo& image, FunctionRequirements& callees, RuntimeState& state) {
     if (image.globalConstructor) {
         const FunctionRequirements& own = image.globalConstructor->requirements;
@@ -68,7 +68,7 @@ void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) 
         std::max(plusLevels(state.base_spill_buffer_bytes, depth, state.max_spill_per_function_bytes),
                  plusLevels(state.base_spill_buffer_bytes, 1, state.max_spill_per_builtin_function_bytes));
     state.total_ipr_buffer_bytes = plusLevels(state.base_ipr_buffer_bytes, depth, state.max_ipr_per_function_bytes);
-    // An earlier link has counted the largest function so far.
+    // The totals already include the largest function of earlier links, so only the difference is added.
     const auto raiseLevels = [depth](uint32_t& total, uint32_t& largest, uint32_t bytes) {
         if (bytes > largest) {
             total = plusLevels(total, depth, bytes - largest);
@@ -215,7 +215,7 @@ private:
                base_->uses_indirect_heaps != first_.uses_indirect_heaps;
     }
 
-    /// An image has the same slots in every table, so another link may have other addresses in them.
+    /// Whether the modules have GOT slots. In a table of another link, these may hold other addresses.
     bool addsSlots() const {
         return std::ranges::any_of(request_.modulesToLink,
                                    [](const ModuleInfo& module) { return module.linkInfo->gotLayout.size() != 0; });
@@ -228,7 +228,7 @@ private:
                 first_.uses_indirect_heaps != base_->uses_indirect_heaps);
     }
 
-    /// Starts as a copy of the base state's table, if there is one, and as zeros beyond that.
+    /// Returns a table with the contents of the base state's table, if there is one, followed by zeros.
     std::shared_ptr<HeapBuffer> newTable(uint64_t size, std::shared_ptr<HeapBuffer> RuntimeState::* which) {
         auto table = std::make_shared<HeapBuffer>(device_.heaps.dataFor(request_.useIndirectHeaps).allocateImpl(size));
         std::memset(table->cpuAddress(), 0, size);
@@ -255,8 +255,7 @@ private:
         });
     }
 
-    /// A copy lies elsewhere, which may in turn change the images that refer to it. So the rest are looked at again
-    /// after each round that has copied any.
+    /// Copies the images that the link would change. A copy's new address can change others, so this repeats.
     void copyChangedImages() {
         std::vector<bool> copied(toLink_.size());
         for (bool moved = true; moved;) {
@@ -285,14 +284,14 @@ private:
         });
     }
 
-    /// The constructors of the modules that are linked now follow those of the ones linked before.
+    /// Adds the constructors of the modules to link after those of earlier links.
     void appendConstructors() {
         const BufferView table = viewOf(first_.global_constructors);
         const auto isTaken = [&](uint64_t slot) {
             const uint8_t* entry = table.at(slot * sizeof(uint64_t), sizeof(uint64_t));
             return entry && loadUnaligned<uint64_t>(entry) != 0;
         };
-        // Not every image that counts as one with a constructor has one, and a 0 ends the list.
+        // `global_constructor_count` can be too high, so look for the 0 that ends the list.
         uint64_t slot = 1;
         while (isTaken(slot)) {
             ++slot;
@@ -311,7 +310,7 @@ private:
     const LoadRequest& request_;
     std::string* error_;
     DependentModuleDetails details_;
-    /// Where they lie now.
+    /// The modules to link, with their present addresses.
     std::vector<ModuleInfo> toLink_;
     RuntimeState& first_;
     const RuntimeState* const base_;

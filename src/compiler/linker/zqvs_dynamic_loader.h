@@ -1,6 +1,5 @@
-// Links a program: resolves the external references of placed images against what all of them export, patches them, and
-// works out what each entry point needs at run time. Images that others use too are never written to: where the link
-// would change a byte of one, it asks for a copy.
+// Links a program: resolves and patches the references between placed images, and calculates what each entry point
+// needs at run time. Images that others use are never modified. If the link would change one, it asks for a copy.
 #pragma once
 
 #include "compiler/linker/zqvs_link_info.h"
@@ -16,7 +15,7 @@ class NYQDynamicLibrary;
 
 namespace ZQV::DynamicLoader {
 
-/// An image after `applyInternalRelocations`. The address of its link information is its identity.
+/// A placed image. Modules with the same `linkInfo` are copies of the same image.
 struct ModuleInfo {
     const LinkInfo* linkInfo = nullptr;
     ImageSections sections{};
@@ -24,12 +23,12 @@ struct ModuleInfo {
 
 struct EntryPointInfo {
     RuntimeState* state;
-    /// What an earlier link has left, to which this one adds its images. Null for the entry point's first link, which
-    /// goes on from `state` and counts every module.
+    /// The result of an earlier link, to which this one adds its modules. Null for the entry point's first link, which
+    /// starts from `state` and counts every module.
     const RuntimeState* base = nullptr;
 };
 
-/// Learns from a link which images it took symbols from.
+/// Collects the images from which a link has used symbols.
 class DynamicLibraryFilter {
 public:
     void add(const LinkInfo& image) { images_.insert(&image); }
@@ -41,34 +40,33 @@ private:
     std::unordered_set<const LinkInfo*> images_;
 };
 
-/// Gives the link's pipeline a copy of one of the `modulesToLink`, which may be written to, and returns its sections.
+/// Replaces one of the `modulesToLink` by a copy that the link may modify, and returns the copy's sections.
 using ImageCopier = std::function<ImageSections(size_t module)>;
 
 using SymbolAliases = std::map<std::string, std::string, std::less<>>;
 
 struct LoadRequest {
-    /// Every image whose symbols are visible. Of two that export one name, the first supplies it.
+    /// All images whose symbols are visible. If two of them export a name, the first one's is used.
     std::span<const ModuleInfo> modules{};
-    /// Those of them whose references this link patches.
+    /// The modules whose references this link patches.
     std::span<const ModuleInfo> modulesToLink{};
-    /// At least one. The first gets the merged bindings, and the tables that all share. Only a table to which the link
-    /// adds nothing is that of the base.
+    /// At least one. The first gets the merged bindings, and the tables for all, which may be those of the base.
     std::span<const EntryPointInfo> entryPoints{};
     /// The entry program's own thread-local storage.
     uint32_t extraDataAreaBytes = 0;
     DynamicLibraryFilter* filter = nullptr;
     bool useIndirectHeaps = false;
     const DylibBuiltinState::MainBuiltinPsoState* mainBuiltinPsoState = nullptr;
-    /// Tried for a name that no image exports.
+    /// Other names to try if no image exports a name.
     const SymbolAliases* symbolAliases = nullptr;
-    /// Without one, nobody else uses the images.
+    /// Can be empty if nothing else uses the images, which the link may then modify.
     ImageCopier copyImage{};
 };
 
-/// Whether the totals fit the fields of a launch. Otherwise the message is that of a failed link.
+/// Whether the totals fit in the fields of a launch. If not, `error` gets a message, as for a failed link.
 bool fitsLaunch(const RuntimeState& state, std::string* error);
 
-/// A failed link patches nothing and, if asked, says why.
+/// Returns false if the link fails. Then it has patched nothing, and `error` says why.
 bool load(Device& device, const LoadRequest& request, std::string* error = nullptr);
 
 }  // namespace ZQV::DynamicLoader

@@ -8,8 +8,8 @@ namespace {
 
 constexpr uint32_t kSlotBytes = 8;
 
-/// Programs and callees have alternate parts of the table, the first of them for programs. Each of the others ends at
-/// four times the offset where it begins, so that there is room for any image, and small ones lie near the start.
+/// The table consists of parts that belong to programs and callees in turn, beginning with programs. Each further part
+/// ends at four times its start, so that any image fits and small ones are near the beginning.
 constexpr uint64_t kEndOfFirstPart = 256;
 constexpr uint64_t kPartGrowth = 4;
 

@@ -1,5 +1,5 @@
-// Where the images' slots lie in the global offset table (GOT). Code has their places built in, so images that can be
-// linked together have different ones. A link's table ends with the last slot of its images, whatever else is alive.
+// Assigns slots in the global offset table (GOT) to images. The offsets are part of the code, so images that can be
+// linked together must have different ones. A link's table ends after the last slot that it uses.
 #pragma once
 
 #include "memory/zqvs_free_interval_list.h"
@@ -14,10 +14,10 @@ enum class ImageRole { Program, Callee };
 
 class GOTOffsets {
 public:
-    /// In front of the slots lies the pipeline's built-in state.
+    /// The size of the pipeline's built-in state, with which each table begins.
     static constexpr uint32_t kFirstOffset = 152;
 
-    /// The slots of one image. Programs share theirs, and a callee's go to other callees after it.
+    /// The slots of one image. Programs all use the same ones. A callee's are its own until this is destroyed.
     class Range {
     public:
         Range(GOTOffsets& offsets, ImageRole role, uint32_t size);
@@ -33,7 +33,7 @@ public:
     };
 
     GOTOffsets();
-    /// Those of the process.
+    /// The single instance of the process.
     static GOTOffsets& shared();
 
 private:

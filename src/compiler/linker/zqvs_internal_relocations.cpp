@@ -1,4 +1,4 @@
-// What is written into an image once its own sections have their places.
+// Relocations that need only the addresses of the image's own sections.
 #include "compiler/linker/zqvs_image_patch.h"
 #include "hardware/isa/zqvs_move_instructions.h"
 
@@ -29,8 +29,8 @@ uint32_t relocated(uint32_t immediate, GpuAddress address, Part part) {
     }
 }
 
-/// Adds `codeAddress` to the data words, and calls `visit(relocation, instruction)` for the relocations in code. Of
-/// consecutive ones on the same instruction, only the first counts.
+/// Adds `codeAddress` to relocated data words, and calls `visit(relocation, instruction)` for relocations in code. If
+/// several in a row concern one instruction, only the first counts.
 template <class Visit>
 void walk(std::span<const LinkInfo::Relocation> relocations, const ImageSections& sections, GpuAddress codeAddress,
           Visit visit) {
@@ -51,7 +51,7 @@ void walk(std::span<const LinkInfo::Relocation> relocations, const ImageSections
     }
 }
 
-/// Calls `use(symbol, bytes)` with what an application wants written.
+/// Calls `use(symbol, bytes)` with the application's value for a symbol.
 template <class Use>
 void withValue(const NYQRelocation& relocation, Use use) {
     if (const auto* constant = std::get_if<NYQConstantRelocation>(&relocation)) {
@@ -76,7 +76,7 @@ void LinkInfo::relocate(const ImageSections& sections) const {
          [&](const Relocation& relocation, uint8_t* instruction) {
              const RelocationRule& rule = ruleOf(relocation.kind);
              if (rule.source == Source::GotSlot) {
-                 // The code indexes the table in words, or in halves for a slot that is one.
+                 // The code's index counts 32-bit words, or 16-bit ones for slots of that size.
                  patchImmediate(instruction, gotSlotOffset(relocation.symbol) /
                                                  std::min<uint32_t>(rule.gotSlotBytes, sizeof(uint32_t)));
              } else {
@@ -84,7 +84,7 @@ void LinkInfo::relocate(const ImageSections& sections) const {
                                 relocated(readImmediate(instruction), addressOf(sections, rule.section), rule.part));
              }
          });
-    // A link that gives the image another's symbol of the same name has to change it. Most leave it as it is.
+    // References to the image's own symbols are resolved now, so that most links needn't change the image.
     for (const Relocation& relocation : externalRelocations) {
         if (const ExternalSymbolInfo* symbol = ownSymbol(relocation)) {
             const RelocationRule& rule = ruleOf(relocation.kind);

@@ -56,7 +56,7 @@ FunctionRequirements requirementsOf(const ZQKDeserializedReply& reply, const Pro
         .hasTextureStores = program.has_texture_stores()};
 }
 
-/// Turns an image's relocation lists into the link information's, and stores each name once.
+/// Converts an image's relocation lists for the linker, and stores each name only once.
 class RelocationReader {
 public:
     RelocationReader(const ZQKDeserializedReply& reply, LinkInfo& image)
@@ -79,7 +79,7 @@ public:
         }
     }
 
-    /// The data that the list patches begins `dataStart` bytes into its section.
+    /// `dataStart` is where the data that these relocations patch begins in its section.
     void readData(ReplySection list, uint32_t dataStart) {
         for (const ImageRelocation& relocation : reply_.section(list).relocations) {
             if (const std::optional<RelocationKind> kind = classifyDataRelocation(reply_, list, relocation)) {
@@ -88,7 +88,7 @@ public:
         }
     }
 
-    /// Until now the records have named symbols of the reply.
+    /// Makes the records refer to `referencedNames`, and no longer to the reply's symbol table.
     void finish() {
         internNames();
         for (auto* records : {&image_.internalRelocations, &image_.externalRelocations}) {
@@ -113,7 +113,7 @@ private:
         return relocation.target();
     }
 
-    /// In the order of the symbol table, so that this and every later walk over the names goes through memory in order.
+    /// Keeps the names in the order of the symbol table, so that later passes read memory sequentially.
     void internNames() {
         StringMap<uint32_t, std::string_view> indices;
         indices.reserve(referencedSymbols_);
@@ -139,7 +139,7 @@ private:
 
     const ZQKDeserializedReply& reply_;
     LinkInfo& image_;
-    /// Beside the reply's symbols; `kNoSymbol` for one that no relocation refers to.
+    /// Parallel to the reply's symbols. `kNoSymbol` for one that no relocation refers to.
     std::vector<uint32_t> nameIndices_;
     size_t referencedSymbols_ = 0;
 };
@@ -163,7 +163,7 @@ GpuAddress ImageSections::addressOf(SectionClass section, uint64_t value) const 
         case SectionClass::Code: return code.gpuAddress + value;
         case SectionClass::Constants: return constants.gpuAddress + value;
         case SectionClass::Data: return data.gpuAddress + value;
-        case SectionClass::Common: return 0;  // Common data cannot be reached from another image.
+        case SectionClass::Common: return 0;  // Other images can't refer to common data.
         default: return value;
     }
 }

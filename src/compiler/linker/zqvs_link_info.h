@@ -1,5 +1,5 @@
-// What the linker knows of one machine-code image: the symbols it defines, the places it wants patched, its slots in
-// the global offset table (GOT), and what its functions need of the program that calls them.
+// What the linker knows about a machine-code image: the symbols that it defines, its relocations, its slots in the
+// global offset table (GOT), and what its functions need from the program that calls them.
 #pragma once
 
 #include "compiler/linker/zqvs_got_offsets.h"
@@ -18,17 +18,17 @@ namespace ZQV {
 class Device;
 class SamplerGen3;
 
-/// Bytes that lie in GPU memory.
+/// GPU memory that the CPU can access.
 struct BufferView {
     GpuAddress gpuAddress = 0;
     uint8_t* data = nullptr;
     uint64_t size = 0;
 
-    /// Null unless all `length` bytes lie in the view.
+    /// Null if the range exceeds the view.
     uint8_t* at(uint64_t offset, uint64_t length) const {
         return data && rangeFits(offset, length, size) ? data + offset : nullptr;
     }
-    /// Writes all the bytes, or, if they do not fit, none.
+    /// Writes nothing if the bytes don't fit.
     void write(uint64_t offset, const void* bytes, uint64_t length) const {
         if (uint8_t* destination = at(offset, length); destination && length != 0) {
             std::memcpy(destination, bytes, length);
@@ -38,7 +38,7 @@ struct BufferView {
 
 namespace DynamicLoader {
 
-/// What a function needs of its caller's program.
+/// What a function needs from the program that calls it.
 struct FunctionRequirements {
     uint32_t temporaryRegisters = 0;
     uint32_t spillBytes = 0;
@@ -51,20 +51,20 @@ struct FunctionRequirements {
     bool hasTextureStores = false;
 
     void merge(const FunctionRequirements& other);
-    /// Its caller must allow for more than registers.
+    /// Whether the caller must provide more than registers.
     bool takesMemory() const { return (spillBytes | iprBytes | lmSpillBytes | sgprLmBytes) != 0 || usesBuiltinState; }
 };
 
 struct ExternalSymbolInfo {
     enum class SectionClass : uint32_t { Code, Constants, Data, Common, DataArea, Binding };
 
-    uint64_t value = 0;  ///< The offset in its section. A binding's depends on the link.
+    uint64_t value = 0;  ///< The offset in the section. Not used for bindings, whose offset depends on the link.
     SectionClass sectionClass = SectionClass::Code;
     FunctionRequirements requirements{};
     GlobalBindingTableLayout bindings{};
 };
 
-/// Where an image's sections have been placed. A program's `data` is its constants, a library's its data section.
+/// The placed sections of an image. `data` is a program's constants, or a library's data section.
 struct ImageSections {
     BufferView code{};
     BufferView constants{};
@@ -72,17 +72,17 @@ struct ImageSections {
     BufferView data{};
     BufferView common{};
 
-    /// Of a symbol with that value, as other images refer to it. One in the data area is placed by the link.
+    /// The address of a symbol as other images refer to it.
     GpuAddress addressOf(ExternalSymbolInfo::SectionClass section, uint64_t value) const;
 };
 
-/// The symbol's name in a reference to it, which may be marked as one through a table of visible functions.
+/// Removes the suffix that marks a reference through a table of visible functions.
 std::string_view symbolNameOf(std::string_view reference);
 
-/// An image's own slots, by the index of the symbol's name.
+/// The image's GOT slots, indexed by the symbol's name.
 class GOTEntryLayout {
 public:
-    /// A name keeps the slot that it got first. A slot is aligned to its size.
+    /// Adds a slot, aligned to its size, unless the name has one.
     void insert(uint32_t name, uint32_t entrySize);
     uint32_t getOffset(uint32_t name) const { return offsets_.at(name).value(); }
     uint32_t size() const { return size_; }
@@ -92,7 +92,7 @@ private:
     std::vector<std::optional<uint32_t>> offsets_;
 };
 
-/// Filled once; after that the image only gets its slots' places in the GOT, when it is first placed.
+/// Doesn't change once it is filled, except that the image's first placement sets the place of its GOT slots.
 class LinkInfo {
 public:
     static constexpr uint64_t kNoAddress = ~uint64_t{0};
@@ -101,7 +101,7 @@ public:
     struct Relocation {
         RelocationKind kind;
         uint32_t symbol;  ///< An index into `referencedNames`, or `kNoSymbol`.
-        uint32_t offset;  ///< In the code or the data; not used for a GOT slot.
+        uint32_t offset;  ///< The offset in the code or data. Not used for GOT slots.
         uint32_t originalImmediate = 0;
     };
 
@@ -113,26 +113,25 @@ public:
     void initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName,
                     bool isDynamicLibrary);
 
-    /// Writes the sections' addresses, the GOT slots' indices and the image's own symbols into the placed image.
+    /// Writes the addresses of its own sections and symbols, and the indices of its GOT slots, into a placed image.
     void applyInternalRelocations(const ImageSections& sections, ImageRole role,
                                   GOTOffsets& offsets = GOTOffsets::shared());
-    /// The same for a copy of the image.
+    /// Does what applyInternalRelocations() does, for a copy of an image that has been placed.
     void relocate(const ImageSections& sections) const;
-    /// Takes the addresses out of `sections` again, whose code address must be the one that was applied.
+    /// Undoes applyInternalRelocations(). The code must still have the same address.
     void revertInternalRelocations(const ImageSections& sections) const;
 
-    // These write nothing for a name that the image does not define in its constant or common data.
+    // These ignore names that the image doesn't define in its constant or common data.
     void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
                                     const ImageSections& sections) const;
     void applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
-    /// Whether the sections lack one of the values.
+    /// Whether applying the values would change the sections.
     bool isChangedBy(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
 
     /// `base` plus the offset of an exported symbol, or `kNoAddress`.
     uint64_t addressForSymbol(std::string_view symbol, uint64_t base) const;
 
-    /// The first name for which the image needs a link, be it only for the memory that the function of that name needs.
-    /// Empty for an image that can run as it is placed.
+    /// The first name that needs a link, if only for memory that its function needs. Empty if the image can run.
     std::string_view nameToLink() const;
     /// The name that a relocation refers to, or the label of its section.
     std::string_view symbolOf(const Relocation& relocation) const;
@@ -151,20 +150,20 @@ public:
 
     /// The names that the external relocations use, each once, so that a link resolves each once.
     std::vector<std::string> referencedNames;
-    /// Beside them: the position in `exportedSymbols` of what the image itself supplies, or `kNoSymbol`.
+    /// Parallel to `referencedNames`: the position in `exportedSymbols`, or `kNoSymbol` if it isn't the image's own.
     std::vector<uint32_t> ownSymbols;
     std::vector<Relocation> externalRelocations;
     std::vector<Relocation> internalRelocations;
     GOTEntryLayout gotLayout;
 
-    /// The maxima of the functions that tables call, and of those that read the pipeline's built-in state.
+    /// The largest needs of functions called through tables, and of functions that read the pipeline's built-in state.
     FunctionRequirements visibleFunctionMaxima;
     FunctionRequirements builtinFunctionMaxima;
     bool usesBuiltinState = false;
     GlobalBindingTableLayout bindings;
     RayPayloadSizeAlignImpl rayPayload;
     uint32_t emulationMask = 0;
-    uint32_t threadgroupLimit = 0;  ///< 0 for none.
+    uint32_t threadgroupLimit = 0;  ///< 0 if there is no limit.
 
     // The image's part of the data area that linked images share.
     uint32_t dataAreaBytes = 0;
@@ -180,9 +179,9 @@ private:
     void findOwnSymbols();
     void readFunctionMaxima(const ZQKDeserializedReply& reply);
     void defineConstantSamplers(const metadata::LinkerInfo& linker, Device& device);
-    /// Null for a name that the image lacks, and for a binding, whose value depends on the link.
+    /// Null if the image doesn't define the name, and for bindings, whose value depends on the link.
     const ExternalSymbolInfo* ownSymbol(const Relocation& relocation) const;
-    /// Where an application's value belongs. Empty when the image has no such place, or one that is too small.
+    /// The memory for an application's value. Empty if the image has none, or too little.
     std::span<uint8_t> placeOf(std::string_view symbol, size_t bytes, const ImageSections& sections) const;
 
     std::optional<GOTOffsets::Range> gotRange_;

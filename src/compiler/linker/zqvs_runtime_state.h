@@ -1,5 +1,4 @@
-// What linking an entry point with its libraries yields: the figures that its launch must allow for, and the two
-// tables that the linked code reads at run time.
+// The result of linking an entry point: what a launch must provide, and two tables that the linked code reads.
 #pragma once
 
 #include "hardware/shader/zqvs_argument_mask.h"
@@ -16,7 +15,7 @@ using HeapBuffer = HeapAllocation;
 
 namespace DylibBuiltinState {
 
-/// The head of a global offset table: what a fragment stage's libraries read of their pipeline.
+/// The start of a global offset table: the pipeline state that a fragment stage's libraries read.
 struct MainBuiltinPsoState {
     std::array<uint32_t, 2> fragmentState{};
     std::array<uint64_t, 16> functionAddresses{};
@@ -31,11 +30,11 @@ namespace DynamicLoader {
 struct RuntimeState {
     static constexpr uint32_t kMaxIprBytes = 16323;
 
-    // 0 without the table.
+    // These are 0 if there is no such table.
     GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }
     GpuAddress constructorsAddress() const { return global_constructors ? global_constructors->gpuAddress() : 0; }
 
-    /// What a thread needs of its stack, with everything that it may call: a sum that does not fit is the largest.
+    /// The stack size of a thread with everything that it may call. Saturates.
     uint32_t stackBytes() const { return saturate<uint32_t>(uint64_t{tls_alloc_size} + total_spill_buffer_bytes); }
 
     std::shared_ptr<HeapBuffer> got;
@@ -47,9 +46,8 @@ struct RuntimeState {
 
     uint32_t max_temporary_register_count = 0;
 
-    // A total is its base, and the largest function's need for each level of calls. Only the IPR total of a program
-    // with nothing linked differs (LinkedProgramVariant::fillRuntimeState): there each level counts the whole figure,
-    // with the base in it. Once a link has added its callees' figures, the first rule holds for it, too.
+    // Each total is its base, plus the largest function's need for every level of calls. Until something is linked, the
+    // IPR total counts its base for every level too (LinkedProgramVariant::fillRuntimeState).
     uint32_t total_spill_buffer_bytes = 0;
     uint32_t base_spill_buffer_bytes = 0;
     uint32_t total_ipr_buffer_bytes = 0;
@@ -60,11 +58,11 @@ struct RuntimeState {
     uint32_t max_ipr_per_function_bytes = 0;
     uint32_t max_lm_spill_size = 0;
     uint32_t max_sgpr_lm_size = 0;
-    uint32_t max_lm_spill_per_function_bytes = 0;  ///< Of linked functions, and in the size above for each level.
+    uint32_t max_lm_spill_per_function_bytes = 0;  ///< The size above includes this once for each level of calls.
     uint32_t max_sgpr_lm_per_function_bytes = 0;
 
-    uint32_t tls_alloc_size = 0;  ///< The data area of the linked images.
-    uint32_t total_tls_size = 0;  ///< With the entry program's own.
+    uint32_t tls_alloc_size = 0;  ///< The size of the linked images' data area.
+    uint32_t total_tls_size = 0;  ///< Includes the entry program's own.
 
     RayPayloadSizeAlignImpl ray_payload_size_align;
     uint32_t ray_ifb_payload_variants = 0;

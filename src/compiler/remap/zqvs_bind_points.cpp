@@ -14,7 +14,7 @@ struct Row {
     BindPointSlot place;
 };
 
-// A bind point without a name is one that only an indirect command fills.
+// Bind points without a name are only used by indirect commands.
 constexpr Row kEveryRenderStage[] = {
     {kRenderSlotGlobalOffsetTable, {0, PerPipeline}}, {kRenderSlotConstructorTable, {1, PerPipeline}},
     {kRenderSlotGlobalBindings, {0, GlobalBindings}}, {kRenderSlotToolsRecord, {7, PerCommand}},

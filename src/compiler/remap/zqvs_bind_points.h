@@ -1,4 +1,4 @@
-// Where the driver keeps what a compiled program asks for by bind point, when it is not bound by an encoder.
+// Maps the driver's bind points in compiled programs to the places where their values are.
 #pragma once
 
 #include "hardware/shader/zqvs_buffer_slots.h"
@@ -9,7 +9,7 @@ namespace ZQV {
 
 enum class ProgramType : uint32_t { Vertex = 0, Fragment = 2, Compute = 3, Intersection = 6, Object = 7, Mesh = 8 };
 
-/// Which record of an indirectly executed command holds a value.
+/// The record of an indirect command that contains a value.
 enum class ZQVBindPointUpdateFrequency : uint8_t { PerCommand, PerPipeline, Inherited, GlobalBindings };
 
 struct BindPointSlot {
@@ -19,13 +19,13 @@ struct BindPointSlot {
     bool operator==(const BindPointSlot&) const = default;
 };
 
-/// The driver's bind points that the remap itself looks for.
+/// The driver's bind points that ProgramBindingRemap must recognise.
 struct SpecialBindPoints {
     uint32_t indirectTextures;
     uint32_t indirectWriteTextures;
     uint32_t indirectSamplers;
     uint32_t globalBindingTable;
-    /// The inherited record's first driver constant, in words.
+    /// The word offset of the first driver constant in the inherited record.
     uint32_t firstInheritedConstant;
 
     static constexpr SpecialBindPoints of(bool compute) {
@@ -37,7 +37,7 @@ struct SpecialBindPoints {
 };
 
 struct ArgumentTable {
-    /// For a driver bind point of a program that is executed indirectly.
+    /// Returns where an indirectly executed program finds the value of a driver bind point.
     static BindPointSlot remapBindPoint(uint32_t bindPoint, ProgramType type);
 };
 

@@ -34,7 +34,7 @@ uint32_t intersectionBufferWord(uint32_t word, uint32_t index) {
                                         : remapped(RemapClass::Gathered, index);
 }
 
-/// An indirect command has no constant space, so a word of that class stays, and its loader finds it out of reach.
+/// Remaps a buffer's word for an indirect command, in which state loads reject the constant space.
 uint32_t indirectBufferWord(uint32_t word, ProgramType type) {
     if (BindingWord::kClass.get<RemapClass>(word) == RemapClass::ConstantSpace) {
         return word;

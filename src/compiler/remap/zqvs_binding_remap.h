@@ -1,5 +1,5 @@
-// For every entry of a compiled program's binding tables, where the state loader finds its value: in the arguments
-// that the encoder gathers, in an argument buffer, in a record of an indirect command, or in the shader constant space.
+// Calculates where the state loader finds the value for each entry of a program's binding tables: in the gathered
+// arguments, an argument buffer, a record of an indirect command, or the shader constant space.
 #pragma once
 
 #include "compiler/remap/zqvs_bind_points.h"
@@ -9,7 +9,7 @@
 
 namespace ZQV {
 
-/// The class of a remapped word (a BindingWord) that does not lie in an argument buffer.
+/// Where the value of a remapped word (BindingWord) is, if not in an argument buffer.
 enum class RemapClass : uint32_t {
     Gathered = 0,
     CommandBuffers = 2,
@@ -31,14 +31,14 @@ struct DriverEIOffset {
     enum class Record : uint32_t { Inherited, PerCommand, ThreadgroupOffsets, AttributeStrides };
     static constexpr BitField<0, 30> kWord{};
     static constexpr BitField<30, 2> kRecord{};
-    /// In `kWord`: nowhere.
+    /// The value of `kWord` for a constant that isn't kept anywhere.
     static constexpr uint32_t kNone = kWord.max;
 };
 
 struct RemapOptions {
-    /// A sampler takes three words, as it does with custom border colours.
+    /// Samplers take three words, to include custom border colours.
     bool extendedSamplers = false;
-    /// By the bind point of the argument buffer. An entry may be null.
+    /// Indexed by the argument buffer's bind point. Entries may be null.
     std::span<const IndirectArgumentLayout* const> layouts{};
     /// Reads the bindings from the reply's extra metadata section.
     bool useExtraMetadata = false;
@@ -56,7 +56,7 @@ struct ProgramBindingRemap {
         bool operator==(const Range&) const = default;
     };
 
-    /// Four lists that would go into the program's data, in front of its constant samplers.
+    /// Lists that precede the constant samplers in the program's data.
     struct BindingTable {
         std::vector<uint32_t> firstWords, secondWords;
         std::vector<uint16_t> firstHalves, secondHalves;
@@ -73,34 +73,34 @@ struct ProgramBindingRemap {
     /// Whether the program can run from an indirect command buffer, which binds no textures and no samplers.
     static bool isShaderExecuteIndirectCompatible(const ZQKDeserializedReply& reply, bool compute);
 
-    // A remapped word for each entry of a table: 8 bytes, or 4 of the driver constants.
+    // One remapped word for each entry of the program's tables. An entry has 8 bytes, or 4 for driver constants.
     std::vector<uint32_t> textureWords;
     std::vector<uint32_t> samplerWords;
     std::vector<uint32_t> bufferWords;
     std::vector<uint32_t> driverConstantWords;
-    /// Beside `textureWords`: the word belongs to a texture's writable descriptor.
+    /// Parallel to `textureWords`: whether the word is for a writable descriptor.
     std::vector<bool> writableTextureWords;
 
-    // The 8-byte entries that do not lie in argument buffers.
+    // The 8-byte entries that are not in argument buffers.
     Range textureRange;
     Range samplerRange;
     Range bufferRange;
 
-    // Slots that the program indexes at run time, and their 8-byte entries in the gathered arguments.
-    ArgumentMask gatheredTextures;  ///< Those of `gatheredWriteTextures` too.
+    // Slots that the program indexes at run time, and the number of their 8-byte entries in the gathered arguments.
+    ArgumentMask gatheredTextures;  ///< Includes `gatheredWriteTextures`.
     ArgumentMask gatheredWriteTextures;
     ArgumentMask gatheredSamplers;
     uint32_t gatheredTextureEntries = 0;
     uint32_t gatheredSamplerEntries = 0;
     uint32_t constantSamplerEntries = 0;
-    /// The program reads the readable descriptors of `gatheredTextures`.
+    /// Whether the program reads the readable descriptors of `gatheredTextures`.
     bool usesIndirectArguments = false;
 
     bool extendedSamplers = false;
     bool intersection = false;
     bool usesGlobalBindingTable = false;
 
-    // The state-load state honours the rest, but no reply fills it.
+    // State loads support what follows, but no reply sets it.
     std::optional<BindingTable> bindingTable;
     std::vector<GatherEntry> firstGatherList, secondGatherList;
     ArgumentMask extraDirectBuffers;

@@ -48,11 +48,11 @@ std::optional<Bytes> bytesOfSection(Bytes image, const SectionHeader& header) {
     return header.size == 0 ? Bytes() : rangeOf(image, header.fileOffset, header.size);
 }
 
-/// Calls `visit(kind, offset)` for each load command, while it returns true.
+/// Calls `visit(kind, offset)` for each load command until it returns false.
 template <class Visit>
 bool forEachCommand(Bytes image, Visit visit) {
     const auto header = recordAt<ImageHeader>(image, 0);
-    // Metadata buffers cannot address more.
+    // FlatBuffers can't address more.
     if (!header || header->magic != ImageHeader::kMagic || image.size() >= FLATBUFFERS_MAX_BUFFER_SIZE) {
         return false;
     }
@@ -195,7 +195,7 @@ bool ZQKDeserializedReply::readSegment(uint64_t commandOffset) {
 bool ZQKDeserializedReply::fillSlot(ReplySection kind, const SectionHeader& header, uint8_t ordinal) {
     const auto bytes = kind == ReplySection::Common ? Bytes() : bytesOfSection(image_, header);
     auto relocations = recordsAt<ImageRelocation>(image_, header.relocationsOffset, header.relocationCount);
-    // Symbols' values, which must reach all of a section, have 32 bits.
+    // Symbol values have 32 bits and must reach the whole section.
     if (!bytes || !relocations || header.size > UINT32_MAX) {
         return false;
     }

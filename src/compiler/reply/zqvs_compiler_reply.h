@@ -1,6 +1,6 @@
-// A compiler's reply, parsed in place: one program's image, or an array of them. Replies also come from archives and
-// library files, so parsing checks every offset, count and index once, and readers then trust them.
-// The image must begin at a multiple of 8 and outlive whatever was parsed from it.
+// Parses a compiler's reply in place: a program's image, or an array of images. Replies can also come from archives and
+// library files, so parsing checks every offset, count and index once, and readers trust them. The image must be
+// aligned to 8 bytes and outlive everything that is parsed from it.
 #pragma once
 
 #include "hardware/shader/zqvs_object_image.h"
@@ -41,9 +41,9 @@ public:
         uint64_t value;
         uint8_t type;
         uint8_t section;
-        /// Set if the image had described the symbol's section before its symbol table.
+        /// The symbol's section, if the image describes that before the symbol table.
         std::optional<ReplySection> definedIn{};
-        /// Where a function's metadata lies in the image; 0 without any.
+        /// The offset of a function's metadata in the image, or 0.
         uint32_t metadataOffset = 0;
 
         bool isFunctionMetadata() const {
@@ -51,38 +51,38 @@ public:
         }
     };
 
-    /// For a new reply only. After false, nothing may be read from it.
+    /// Call this only once. If it returns false, the reply must not be used.
     bool deserialize(std::span<const uint8_t> image);
 
     std::span<const uint8_t> image() const { return image_; }
     const Section& section(ReplySection kind) const { return sections_[toUnderlying(kind)]; }
     std::span<const uint8_t> bytes(ReplySection kind) const { return section(kind).bytes; }
-    /// A second metadata section, for the alternate form of the program's bindings; empty if there is none.
+    /// A second metadata section, with an alternative form of the program's bindings. Empty if there is none.
     std::span<const uint8_t> extraMetadata() const { return extraMetadata_; }
 
     std::optional<ReplySection> kindOfSection(uint32_t ordinal) const {
         return ordinal < kOrdinals ? kindOfOrdinal_[ordinal] : std::nullopt;
     }
-    /// The section's start in the address space of the symbols' values.
+    /// The address at which the section begins, as symbol values count it.
     uint32_t sectionOffset(uint8_t ordinal) const { return sectionOffsets_[ordinal]; }
 
     std::span<const Symbol> symbols() const { return symbols_; }
     std::span<const Symbol> definedExternalSymbols() const { return symbols().subspan(firstExternal_, externalCount_); }
-    /// Of the first symbol of that name; it searches the whole table.
+    /// The value of the first symbol with that name. Searches the whole table.
     std::optional<uint32_t> symbolValue(ReplySection kind, std::string_view name) const;
 
-    // The metadata; include "hardware/zqvs_reply_metadata.h" to read it. What is absent is a table without fields.
+    // Include "hardware/zqvs_reply_metadata.h" to read the metadata. Missing parts are tables without fields.
     const metadata::ProgramRoot& programRoot() const;
     const metadata::ProgramInfo& programInfo() const;
     const metadata::LinkerRoot& linkerRoot() const;
     const metadata::LinkerInfo& linkerInfo() const;
     const metadata::LoadShaderRoot& loadShaderRoot() const;
-    /// One section holds either of these two: the second for a vertex program, else the first.
+    /// Vertex programs have the second of these, all others the first.
     const metadata::ArchRoot& archRoot() const;
     const metadata::VertexArchRoot& vertexArchRoot() const;
-    /// The buffer under "<function>@md", null if there is none; without a key, the program's own.
+    /// The metadata of a function, or of the program itself without a `key`. Null if there is none.
     const metadata::ProgramRoot* getBackendMetadataFBPtr(std::optional<std::string_view> key = std::nullopt) const;
-    /// The same for a function's symbol, without a search.
+    /// Finds a function's metadata without a search.
     const metadata::ProgramRoot* metadataOf(const Symbol& function) const {
         return metadataAt(function.metadataOffset);
     }
@@ -109,13 +109,13 @@ private:
     std::vector<Symbol> symbols_;
     uint32_t firstExternal_ = 0;
     uint32_t externalCount_ = 0;
-    /// By the function's name, without the suffix.
+    /// Keyed by the function's name without the suffix.
     StringMap<uint32_t, std::string_view> functionMetadata_;
 
     friend class ReplyCheck;
 };
 
-/// The reply to a request that gives several functions. Its members are images, or arrays again.
+/// The reply to a request for several functions. Members are images or further arrays.
 class ZQKReplyArray {
 public:
     bool deserialize(std::span<const uint8_t> image);
@@ -123,7 +123,7 @@ public:
     std::span<const std::span<const uint8_t>> members() const { return members_; }
     std::optional<std::span<const uint8_t>> memberWithName(std::string_view name) const;
     bool getDeserializedReplyWithName(std::string_view name, ZQKDeserializedReply& reply) const;
-    /// The names in order, quoted and separated by commas.
+    /// The members' names, sorted, quoted and separated by commas.
     std::string getDebugStringAvailableNames() const;
 
 private:

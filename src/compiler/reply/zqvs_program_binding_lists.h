@@ -1,4 +1,4 @@
-// The driver's own copies of what a reply lists about its program, for use after the reply has gone.
+// Copies of a reply's lists of bindings, for use when the reply is gone.
 #pragma once
 
 #include "compiler/reply/zqvs_compiler_reply.h"
@@ -29,7 +29,7 @@ struct ProgramBindingsAndDMAList {
     };
 
     ProgramBindingsAndDMAList() = default;
-    /// With `deferred`, the lists of the deferred-attributes program; they are empty if the reply has none.
+    /// `deferred` selects the lists of the deferred-attributes program, which are empty if the reply has none.
     explicit ProgramBindingsAndDMAList(const ZQKDeserializedReply& reply, bool deferred = false);
 
     std::vector<Binding> textures;
@@ -49,10 +49,10 @@ class VisibleFunctionsMap {
 public:
     static constexpr uint64_t kNotFound = ~uint64_t{0};
 
-    /// `base` is the address of the reply's code. The first function of a name wins.
+    /// `base` is the address of the reply's code. Of functions with the same name, the first counts.
     void populate(const ZQKDeserializedReply& reply, uint64_t base);
     uint64_t getVisibleFunctionOffset(const char* name) const;
-    /// For a copy of the code that lies `distance` further on.
+    /// Adjusts the addresses for a copy of the code that is `distance` bytes further on.
     void move(uint64_t distance);
     const StringMap<uint64_t>& functions() const { return addresses_; }
 

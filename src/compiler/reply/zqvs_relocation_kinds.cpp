@@ -15,7 +15,7 @@ constexpr RelocationRule sectionRule(Kind kind, ReplySection section, Part part,
     return {kind, Source::Section, part, place, 0, section, label};
 }
 
-// In the order of the kinds' numbers. Number 1 is never made, and acts as 0.
+// Indexed by RelocationKind. Kind 1 never occurs, and would act like 0.
 constexpr RelocationRule kRules[] = {
     {Kind::GotIndexOfAddress, Source::GotSlot, Part::Whole, Place::Immediate, 8},
     {Kind{1}, Source::GotSlot, Part::Whole, Place::Immediate, 8},
@@ -53,7 +53,7 @@ std::optional<Kind> findKind(Predicate matches) {
     return rule == std::end(kRules) ? std::nullopt : std::optional(rule->kind);
 }
 
-/// The listed type as which any type acts.
+/// Maps each possible type to the listed one that it acts like.
 RelocationType normalized(RelocationType type) {
     if (type == RelocationType::OtherValue) {
         return RelocationType::Value;

@@ -1,4 +1,4 @@
-// What an image's relocations mean: each becomes a kind, and a kind says what is written where.
+// Classifies an image's relocations. A kind determines what is written where.
 #pragma once
 
 #include "compiler/reply/zqvs_compiler_reply.h"
@@ -32,7 +32,7 @@ enum class RelocationKind : uint8_t {
 };
 
 struct RelocationRule {
-    /// The first two are known once the image is placed; a symbol only once it is linked.
+    /// GOT slots and sections are known once the image is placed, symbols only once it is linked.
     enum class Source : uint8_t { GotSlot, Section, SymbolAddress, SymbolValue };
     enum class Part : uint8_t { Whole, High, HighWithoutCarry };
     enum class Place : uint8_t { Immediate, Call, DataWord, GotSlot };
@@ -43,7 +43,7 @@ struct RelocationRule {
     Place place;
     uint8_t gotSlotBytes = 0;
     ReplySection section = ReplySection::Text;
-    /// Stands for the symbol of a relocation that names a section.
+    /// The name to report for a relocation that refers to a section.
     std::string_view label{};
 
     bool isInternal() const { return source == Source::GotSlot || source == Source::Section; }
@@ -54,10 +54,10 @@ const RelocationRule& ruleOf(RelocationKind kind);
 /// The kind that fills the slot whose index a relocation of this kind loads.
 RelocationKind gotFillKind(RelocationKind indexKind);
 
-// Both give nothing for a relocation that the linker skips.
+// These return nothing for relocations that the linker ignores.
 std::optional<RelocationKind> classifyCodeRelocation(const ZQKDeserializedReply& reply,
                                                      const ImageRelocation& relocation);
-/// `list` is the data section, or the metadata section, whose relocations patch the program's constants.
+/// `list` is the data section, or the metadata section if the relocation patches the program's constants.
 std::optional<RelocationKind> classifyDataRelocation(const ZQKDeserializedReply& reply, ReplySection list,
                                                      const ImageRelocation& relocation);
 

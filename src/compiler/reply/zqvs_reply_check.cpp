@@ -19,12 +19,12 @@ namespace {
 using namespace metadata;
 
 constexpr uint32_t kMaxTableBytes = 65535;
-/// As many as a COPY can name.
+/// The number of registers that a COPY instruction can address.
 constexpr uint32_t kUniformRegisters = 256;
 constexpr uint32_t kMaxVaryings = 127;
-/// In words, so that the bytes have 32 bits.
+/// In words. The offset in bytes must fit in 32 bits.
 constexpr uint32_t kMaxLoadOffset = (1u << 30) - kUniformRegisters;
-/// Of the shader constant space: as many as the 16-bit offset of a load reaches.
+/// The size of the shader constant space, which loads address with a 16-bit offset.
 constexpr uint32_t kConstantSpaceSlots = (1u << 16) / sizeof(uint64_t);
 
 template <class T, class Predicate>
@@ -49,7 +49,7 @@ bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
         const bool isInConstantSpace = isIntersection &&
                                        BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace &&
                                        BindingWord::kIndex.get(slot) + sizes.buffers - buffer.index() / 2 <=
-                                           kConstantSpaceSlots;  // A load may go on to the end of the table.
+                                           kConstantSpaceSlots;  // A load may extend to the end of the table.
         return buffer.index() / 2 < sizes.buffers &&
                (BindingWord::isInArgumentBuffer(slot) || isInConstantSpace || slot <= BindingWord::kIndex.max);
     };
@@ -66,7 +66,7 @@ bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
            threadgroupBuffers <= kMaxThreadgroupBuffers;
 }
 
-/// The halves that the constant calculation reads are in order, and each is in a register that gets loaded.
+/// Whether the constant calculation reads sorted halves of registers, all of which are loaded.
 bool halvesFit(const ProgramInfo& program, const std::bitset<kUniformRegisters>& loaded) {
     if (items(program.constant_calculations()).size() == 0) {
         return true;
@@ -89,7 +89,7 @@ bool loadsFit(const ProgramInfo& program) {
         }
         switch (static_cast<LoadKind>(load.kind())) {
             case LoadKind::DriverConstants: return rangeFits(load.offset(), load.count(), sizes.driverConstants);
-            case LoadKind::BufferAddresses:  // Even half an address is loaded whole.
+            case LoadKind::BufferAddresses:  // Addresses are always loaded whole.
                 return rangeFits(load.offset(), load.count(), 2 * sizes.buffers) &&
                        rangeFits(load.destination(), alignUp(load.count(), 2u), kUniformRegisters);
             default: return true;
@@ -110,7 +110,7 @@ bool constantSamplersFit(const ProgramInfo& program, const LinkerInfo& linker) {
     });
 }
 
-/// The words of the varying table have 7 bits for a slot, a location, and the sum of all components.
+/// Whether slots, locations and the sum of all components fit in the 7 bits that the varying table has for each.
 template <class Info>
 bool varyingsFit(const Info* info) {
     constexpr uint32_t kMostComponents = 4;
@@ -188,7 +188,7 @@ bool ReplyCheck::codeRelocationFits(const ImageRelocation& relocation) const {
         return true;
     }
     if (kind == RelocationKind::Call) {
-        // Even a call within the section names its symbol.
+        // Calls refer to a symbol even within the section.
         return relocation.target() < reply_.symbols().size() &&
                ZQVUvraInstruction_BL_0::decode(code.data() + offset, code.size() - offset);
     }

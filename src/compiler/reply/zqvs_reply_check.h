@@ -1,5 +1,4 @@
-// The one check of a parsed reply's contents: whatever the linker, the binding remap and the program variants use as
-// an index or an offset lies inside the thing it indexes.
+// Checks the contents of a parsed reply: whatever the driver will use as an index or offset must be within bounds.
 #pragma once
 
 #include "compiler/reply/zqvs_compiler_reply.h"
