@@ -11,7 +11,7 @@
 namespace ZQV {
 namespace {
 
-/// The greatest size for more than there can be, which fits no destination.
+/// Saturates for absurdly many samples, which then fit no destination.
 uint64_t resolvedBytes(NYQRange samples) {
     return (CheckedSize(samples.length) * kCounterSampleBytes).value().value_or(UINT64_MAX);
 }

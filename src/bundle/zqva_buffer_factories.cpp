@@ -18,7 +18,7 @@ void recordBuffer(ZQVATelemetry& telemetry, NYQResourceOptions options, bool ove
     telemetry.count(overClientMemory ? Counter::ClientAllocatedBuffer : Counter::NyxelAllocatedBuffer);
 }
 
-/// Initial contents need memory that the CPU can reach.
+/// Copies the initial contents, if any. False if the CPU can't access the buffer.
 bool fill(ZQVBuffer& buffer, const void* contents) {
     if (contents && buffer.contents()) {
         std::memcpy(buffer.contents(), contents, buffer.length());

@@ -1,5 +1,4 @@
-// The command buffers and queues that applications receive: those of the submission layer, completed by the
-// factories that name each class of encoder.
+// The command buffers and queues that applications get: the submission layer's, with the creation of encoders.
 #pragma once
 
 #include "submission/zqva_command_buffer.h"
@@ -12,12 +11,12 @@ struct BufferPosition;
 struct ComputeContextConfig;
 class ZQVQ7TFamilyComputeContext;
 
-/// What a classic command buffer's encoders hold the device by: threads seldom share a queue.
+/// Classic encoders keep the device alive through their queue, since threads seldom share its reference count.
 inline const NYQObject& deviceHolderOf(const ZQVQ7TFamilyCommandBuffer& commandBuffer) {
     return *commandBuffer.commandQueue();
 }
 
-/// Empty when the encoder cannot be initialised.
+/// Returns an empty Ref if the encoder can't be initialised.
 template <class Encoder, class CommandBufferClass, class... Arguments>
 Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... arguments) noexcept {
     auto encoder = makeRef<Encoder>();
@@ -30,29 +29,24 @@ Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... a
 
 class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {
 public:
-    // zqva_render_chain_factories.cpp
     Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(
         const NYQRenderPassDescriptor& descriptor) override;
     Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                            void* programInfoBuffer,
                                                                            uint32_t capacity) override;
 
-    // zqva_blit_encoder_factories.cpp
     Ref<NYQBlitCommandEncoder> blitCommandEncoder() override;
     Ref<NYQBlitCommandEncoder> blitCommandEncoderWithDescriptor(const NYQBlitPassDescriptor& descriptor) override;
     Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoder() override;
     Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
         const NYQResourceStatePassDescriptor& descriptor) override;
 
-    // zqva_render_encoder_factories.cpp
     Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor) override;
 
-    // zqva_acceleration_structure_factories.cpp
     Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder() override;
     Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(
         const NYQAccelerationStructurePassDescriptor& descriptor) override;
 
-    // zqva_compute_encoder_factories.cpp
     Ref<NYQComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,
                                                                         uint32_t substreamCount) override;
@@ -88,31 +82,28 @@ public:
         return *deviceHolder_;
     }
 
-    /// Empty, with a report, while another encoder is encoding: that one would lose its state.
+    /// Returns an empty Ref, with a report, while another encoder is encoding, as that one would lose its state.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
         return checkCanBeginEncoder() && setOpenPartAside() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
     }
 
-    // zqva_render_chain_factories.cpp
     Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                      NYQ4RenderEncoderOptions options) override;
     Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                             void* programInfoBuffer,
                                                                             uint32_t capacity) override;
 
-    // zqva_blit_encoder_factories.cpp
     void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, const NYQ4BufferRange& destination,
                             NYQFence* waitFence, NYQFence* updateFence) override;
     void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, NYQBuffer* destination, uint64_t offset,
                             NYQFence* waitFence, NYQFence* updateFence) override;
     void encodeCounterResolve(const NYQ4CounterHeap& heap, NYQRange range, const BufferPosition& destination,
                               NYQFence* waitFence, NYQFence* updateFence);
-    /// Made once. Null when there is no memory for it.
+    /// Creates the encoder on the first call. Null if there is no memory for it.
     SparseMappingEncoder* allocateInternalSparseMappingEncoder();
 
-    // zqva_compute_encoder_factories.cpp
-    /// False, with a report, where it would cut a render pass that goes on in the next command buffer.
+    /// Returns false, with a report, if this would split a render pass that continues in the next command buffer.
     bool checkCanUseHeap(const NYQ4CounterHeap* heap, const char* call = __builtin_FUNCTION()) const;
     Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
@@ -139,11 +130,11 @@ public:
                                         std::span<const NYQ4CopySparseTextureMappingOperation> operations) override;
 
 private:
-    // Under the mapping lock.
+    // Call these with the mapping lock held.
 
-    /// The command buffer for a mapping, which holds both. Null when none can be made.
+    /// Returns the command buffer for a mapping, which keeps both resources alive. Null on failure.
     ZQVQ7TCommandBuffer_nyqnext* beginMapping(const NYQTexture& texture, const NYQAllocation* source);
-    /// For the page tables that the GPU keeps. Null when it cannot be made.
+    /// Returns the encoder for textures whose page table the GPU changes. Null on failure.
     SparseMappingEncoder* beginGPUMapping(ZQVQ7TCommandBuffer_nyqnext& commandBuffer);
     /// Writes nothing without runs.
     void writeMappingCommand(KernelCommandType type, const NYQResource* source, const NYQResource& destination,

@@ -13,7 +13,7 @@ Ref<Encoder> continueOrCreateComputeEncoder(ZQVQ7TFamilyCommandBuffer& commandBu
                                             const ComputeContextConfig& config, bool allowsCoalescing,
                                             const Arguments&... arguments) {
     commandBuffer.impl().computeEncoderCreated = true;
-    // Whether a pass has substreams is settled when it begins.
+    // A parked pass can't get substreams, since they are set up when it begins.
     if (const Ref<NYQCommandEncoder> parked = commandBuffer.tryCoalescingPreviousComputeCommandEncoder(
             typeid(Encoder), config.counterSampling, allowsCoalescing && config.substreamCount == 0)) {
         Ref encoder(static_cast<Encoder*>(parked.get()));
@@ -25,8 +25,6 @@ Ref<Encoder> continueOrCreateComputeEncoder(ZQVQ7TFamilyCommandBuffer& commandBu
 }
 
 }  // namespace
-
-// The classic generation
 
 ComputeContextConfig ZQVQ7TCommandBuffer::computeConfigFor(const NYQComputePassDescriptor& descriptor) const {
     const bool forcesSerial = core().options.has(DeviceOption::concurrentDispatch);
@@ -79,8 +77,6 @@ Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderW
     return continueOrCreateComputeEncoder<ZQVQ7TFamilySampledComputeContext>(
         *this, config, descriptor.allowCommandEncoderCoalescing, ProgramInfoRing{programInfoBuffer, capacity});
 }
-
-// The newer generation
 
 Ref<NYQ4ComputeCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::computeCommandEncoder() {
     return newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>();

@@ -1,4 +1,4 @@
-// The life of the device object: creation, the deferred setup, the kernel's and the platform's calls, teardown.
+// Creation, deferred setup, notifications and teardown of the device object.
 #include "bundle/zqva_device.h"
 
 #include "compiler/zqva_compiler_target.h"
@@ -11,7 +11,7 @@
 namespace ZQV {
 namespace {
 
-/// Runs on the global queue, from the registration until the core's teardown begins.
+/// Called on the global queue, from registration until the core's teardown begins.
 void deviceNotificationCallback(void* argument, int32_t result, uint64_t type, uint64_t value) {
     Device& core = *static_cast<Device*>(argument);
     if (result != 0) {
@@ -56,13 +56,13 @@ bool ZQVQ7TFamilyDevice::initWithAcceleratorPort(uint32_t port) {
     return true;
 }
 
-/// A trace that starts now is told of the labelled pipelines and the resources that exist already.
+/// A starting trace gets a list of the existing resources and labelled pipelines.
 void ZQVQ7TFamilyDevice::_registerForSignpostEnablement() {
     _signpostEnablementCallback = [weakDevice = WeakRef(this)](bool enabled) {
         if (Ref<ZQVQ7TFamilyDevice> device = enabled ? weakDevice.lock() : nullptr) {
             device->core().pipelineStates.announce();
             device->deviceRef().memoryInfo().getAnnotationListAndEmitResourceInfo();
-            // Teardown waits for this queue, so the last reference must not go on it.
+            // The destructor waits for the queue on which this runs, so the last reference is released on another.
             sys::WorkQueue::global().async([released = std::move(device)] {});
         }
     };
@@ -79,7 +79,7 @@ void ZQVQ7TFamilyDevice::performDeferredSetup() {
     core().decay.start();
 }
 
-// The core's objects call back into this one as they go, so it goes while this one is whole.
+// The core's objects call this one when they are destroyed, so the core is destroyed first.
 ZQVQ7TFamilyDevice::~ZQVQ7TFamilyDevice() {
     zqvaSignpostDeregisterForEnablement(_signpostEnablementCallback);
     _impl.reset();

@@ -1,5 +1,4 @@
-// The device object: the one class that names every other. Its life is in zqva_device.cpp, its answers in
-// zqva_device_queries.cpp, and each family of objects has a file zqva_*_factories.cpp.
+// The device object, which creates all others. Each family of objects has its factories in zqva_*_factories.cpp.
 #pragma once
 
 #include "bundle/zqva_device_capabilities.h"

@@ -1,4 +1,4 @@
-// What this GPU generation can do: the fixed answers of the device object.
+// The device object's fixed answers about what this GPU generation supports.
 #pragma once
 
 #include "bindings/zqvs_user_slots.h"

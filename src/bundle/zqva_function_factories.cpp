@@ -1,4 +1,4 @@
-// Functions that are compiled on their own, for pipelines to link against, and their handles.
+// Functions that are compiled separately, for pipelines to link with, and their handles.
 #include "bundle/zqva_device.h"
 #include "platform/system/log.h"
 #include "programs/factory/zqva_common_shader_factory.h"
@@ -49,7 +49,7 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     if (!variants || !variants->hasFunctionHandle()) {
         return nullptr;
     }
-    // The device knows none of the images that a pipeline links.
+    // Without a pipeline, there are no images to resolve references with.
     if (const std::string name(variants->nameToLink()); !name.empty()) {
         sys::reportFailure("functionHandleWithFunction gives nothing: %s refers to %s, which only a pipeline can link",
                            function.name().c_str(), name.c_str());

@@ -8,7 +8,7 @@ namespace ZQV {
 
 Ref<NYQ4ArgumentTable> ZQVQ7TFamilyDevice::newArgumentTableWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
                                                                           Ref<NYQError>*) {
-    setupDeferred();  // empty texture slots hold the null texture's descriptors
+    setupDeferred();  // Creates the null texture, whose descriptors fill empty slots.
     auto table = makeRef<ZQVQ7TFamilyArgumentTable_nyqnext>();
     return table->initWithDescriptor(descriptor, *this) ? holdingDevice(std::move(table)) : nullptr;
 }
@@ -36,7 +36,7 @@ Ref<NYQIndirectRenderCommandEncoder> ZQVQ7TFamilyDevice::newIndirectRenderComman
     return commands ? makeRef<ZQVQ7TFamilyIndirectRenderCommandEncoder>(*commands) : nullptr;
 }
 
-// What this GPU's driver does not make.
+// This GPU doesn't support the following objects.
 
 Ref<NYQIndirectCommandBuffer> ZQVQ7TFamilyDevice::newIndirectCommandBufferWithDescriptorAndMaxCount(
     const NYQIndirectCommandBufferDescriptor&, uint64_t, NYQResourceOptions) {

@@ -1,5 +1,4 @@
-// Libraries of functions are the platform's, and the device only notes how they were made. Dynamic libraries, which
-// pipelines link against, are the driver's.
+// Libraries of functions, which the platform creates, and dynamic libraries, which are the driver's own.
 #include "bundle/zqva_device.h"
 #include "compiler/linker/zqva_dynamic_library.h"
 #include "programs/factory/zqva_common_shader_factory.h"

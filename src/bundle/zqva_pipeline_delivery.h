@@ -1,4 +1,4 @@
-// How a pipeline of any kind gets from its factory to the application. The device notes each one on the way.
+// Registers new pipelines of any kind with the device, and returns them to the application.
 #pragma once
 
 #include "bundle/zqva_device.h"
@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// For a creation that the caller has waited for.
+/// Returns the result of a synchronous creation.
 template <class Pipeline, class Reflection>
 Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflection> result, Ref<Reflection>* reflection,
                               Ref<NYQError>* error) {
@@ -18,8 +18,8 @@ Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflectio
     return result.pipeline;
 }
 
-/// The completion of an asynchronous creation. It holds the device until then. The handler never runs inside the call
-/// that it was given to, not even for a descriptor that is refused at once.
+/// Returns the callback that completes an asynchronous creation and keeps the device alive until then. It never calls
+/// the application's handler during the application's own call, even if a descriptor is refused at once.
 template <class Handler>
 auto deliverPipelineLater(Ref<ZQVQ7TFamilyDevice> device, Handler handler) {
     return [device = std::move(device), handler = sys::callLater(std::move(handler))](auto result) {

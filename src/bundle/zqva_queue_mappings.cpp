@@ -1,5 +1,5 @@
-// Sparse mappings on the newer interface's queue. The kernel keeps the page table of a tier-1 texture, so its
-// mappings are kernel commands in the queue's mapping command buffer. The GPU rewrites the others' itself.
+// Sparse mappings on the newer interface's queue. For tier-1 textures these are commands to the kernel-mode driver, in
+// the queue's mapping command buffer. The GPU itself changes the page tables of the others.
 #include "bundle/zqva_command_buffers.h"
 #include "support/zqvs_misuse.h"
 #include "texture/zqva_family_texture.h"
@@ -10,7 +10,7 @@
 namespace ZQV {
 namespace {
 
-/// The runs are not empty, and count the heap's pages upwards from `firstPage`, in 32 bits.
+/// Checks that the heap has the pages that the runs map. There must be a run, and pages ascend from `firstPage`.
 bool takesPagesOf(const NYQHeap* heap, uint64_t firstPage, const Texture& texture, const SparsePageRuns& runs) {
     const uint32_t tilesPerPage = texture.requestedSparsePageSize / kTileBytes;
     const uint32_t tiles =
@@ -27,7 +27,7 @@ ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping(const NYQT
         mappingCommandBuffer_ = allocateMappingCommandBuffer();
     }
     if (mappingCommandBuffer_) {
-        // It may be long until the queue's next call submits them.
+        // Both must stay alive until the queue's next call submits the mapping.
         NYQResourceList& objects = mappingCommandBuffer_->commandBufferStorage().objectList;
         objects.add(&texture);
         objects.add(source);

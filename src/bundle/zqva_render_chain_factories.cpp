@@ -8,8 +8,6 @@
 
 namespace ZQV {
 
-// The classic generation
-
 Ref<NYQParallelRenderCommandEncoder> ZQVQ7TCommandBuffer::parallelRenderCommandEncoderWithDescriptor(
     const NYQRenderPassDescriptor& descriptor) {
     if (!checkCanBeginEncoder()) {
@@ -29,8 +27,6 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TCommandBuffer::sampledRenderCommandEncoderWit
                                                         /*framebuffer=*/nullptr,
                                                         ProgramInfoRing{programInfoBuffer, capacity});
 }
-
-// The newer generation
 
 Ref<NYQ4RenderCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::renderCommandEncoderWithDescriptor(
     const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options) {

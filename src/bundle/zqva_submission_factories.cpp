@@ -85,7 +85,7 @@ Ref<NYQCounterSampleBuffer> ZQVQ7TFamilyDevice::newCounterSampleBufferWithLength
 Ref<NYQ4CounterHeap> ZQVQ7TFamilyDevice::newCounterHeapWithDescriptor(const NYQ4CounterHeapDescriptor& descriptor,
                                                                       Ref<NYQError>* error) {
     if (sizeOfCounterHeapEntry(descriptor.type) == 0) {
-        if (error) {  // The size has already said so on standard error.
+        if (error) {  // sizeOfCounterHeapEntry() has also reported it on standard error.
             setError(error, "NYQCounterHeapDomain", 1, "Type must be NYQCounterHeapTypeTimestamp");
         }
         return nullptr;

@@ -14,7 +14,7 @@
 namespace ZQV {
 namespace {
 
-/// The creation property of a surface that is only memory for a texture in the driver's own layout.
+/// Marks a surface that is only memory for a texture in the driver's own layout.
 constexpr char kCompressionModeProperty[] = "kZQVCompressionMode";
 
 template <class Heap, class... Arguments>
@@ -29,7 +29,7 @@ Ref<NYQHeap> newHeap(Device& core, const NYQHeapDescriptor& descriptor) {
                : newHeapOfKind<ZQVQ7TFamilyHeap>(core, descriptor, core.options.has(DeviceOption::trackedHeap));
 }
 
-/// The device owns all of it, so none of it holds the device.
+/// The device owns these objects, so they must not keep it alive.
 std::unique_ptr<InternalSparseQueue> newInternalSparseQueue(Device& core) {
     auto queue = makeRef<ZQVQ7TCommandQueue_nyqnext>();
     Ref<NYQSharedEvent> event = core.object.newSharedEvent();
