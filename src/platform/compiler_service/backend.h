@@ -1,4 +1,4 @@
-// What the compiler service and a GPU's compiler back end, which it loads as a plug-in, say to each other.
+// The interface between the compiler service and a GPU's compiler back end, which it loads as a plug-in.
 #pragma once
 
 #include <nyxel/library.h>
@@ -11,11 +11,11 @@ struct BackendRequest {
     NYQData key;
     /// A function's description. Null for a library, and for a driver program, which the back end describes itself.
     NYQData function;
-    /// The descriptions of the functions that are linked with it, or of a library's.
+    /// The descriptions of the functions to link with it, or of all functions of a library.
     std::vector<NYQData> otherFunctions{};
-    /// Named switches and instrumentation, which hold for all of the functions. Null without any.
+    /// Compiler options and instrumentation for all of the functions. Null if there are none.
     NYQData settings{};
-    /// How the framework has a stage fetch its inputs. Null for one that fetches none.
+    /// The framework's description of the stage's inputs. Null if it fetches none.
     NYQData inputs{};
 };
 
@@ -23,10 +23,10 @@ struct BackendReply {
     NYQCompilerError error = NYQCompilerError::NoError;
     std::string message{};
     std::vector<uint8_t> image{};
-    NYQFunctionType type{};  ///< What the function was compiled as.
+    NYQFunctionType type{};  ///< The kind of function that was compiled.
 };
 
-/// The one symbol that a back end exports. Equal requests give equal replies.
+/// The only function that a back end exports. Equal requests must give equal replies.
 using BackendEntryPoint = void(const BackendRequest& request, BackendReply& reply);
 inline constexpr char kBackendEntryPointName[] = "NYQCompilerCoreCompile";
 

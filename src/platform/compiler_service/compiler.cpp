@@ -18,7 +18,7 @@ namespace {
 using Message = CompilerRequestRecord::Message;
 using Source = CompilerRequestRecord::Source;
 
-/// Any request, in one form. What is not for a single function leaves `request.function` null.
+/// A request of any kind. `request.function` is null unless it is for a single function.
 struct Job {
     Message message;
     NYQCompileFunctionRequestData request;
@@ -219,7 +219,7 @@ NYQCompileFunctionRequestData NYQCompileFunctionRequestData::newVisibleRequestWi
 
 Ref<NYQCompiler> NYQCompiler::initWithTargetData(Configuration configuration) {
     const std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
-    // The back end stays loaded: requests may outlive their compiler.
+    // The back end is never unloaded, since requests may outlive their compiler.
     void* plugin = dlopen(configuration.pluginPath.c_str(), RTLD_NOW | RTLD_LOCAL);
     auto* backend = reinterpret_cast<BackendEntryPoint*>(plugin ? dlsym(plugin, kBackendEntryPointName) : nullptr);
     return backend ? Ref<NYQCompiler>::adopt(new NYQCompiler(std::move(configuration), backend)) : nullptr;

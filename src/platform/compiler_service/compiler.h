@@ -1,6 +1,6 @@
 // The compiler service. It answers a request from a binary archive, from a pipeline cache, or by running the GPU's back
-// end; it knows nothing of the GPU itself. A synchronous request completes before it returns, on the caller's thread;
-// any other completes on the global queue. Tests watch and steer it through CompilerProbe (probe.h).
+// end, and knows nothing of the GPU itself. Synchronous requests are completed on the caller's thread, all others on
+// the global queue. Tests can observe and change requests with CompilerProbe (probe.h).
 #pragma once
 
 #include "platform/compiler_service/backend.h"
@@ -24,7 +24,7 @@ struct NYQCompileFunctionRequestData {
     Ref<_NYQPipelineCache> pipelineCache{};
     std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
 
-    // For an application's function only.
+    // The following is only for an application's function.
     Ref<NYQFunction> function{};
     NYQLinkedFunctions::Functions visibleFunctions{};
     NYQLinkedFunctions::Functions privateVisibleFunctions{};
@@ -33,9 +33,9 @@ struct NYQCompileFunctionRequestData {
     NYQPipelineOptions pipelineOptions = 0;
     std::optional<NYQCompilerOptions> gpuCompilerSPIOptions{};
     NYQData virScript{};
-    /// What archives know the program by. Without it, or when it is zero, they go by the key's bytes.
+    /// The program's identifier in archives. If it is null or zero, the key's bytes are used instead.
     NYQHash vendorPluginFunctionId{};
-    /// What changes the code and the identifier does not cover. Archives tell programs apart by both.
+    /// What changes the code but isn't covered by the identifier. Archives compare both.
     NYQData archiveKeyData{};
     Ref<NYQBinaryArchive> destinationBinaryArchive{};
     NYQData archiverId{};
@@ -53,20 +53,20 @@ struct NYQCompileLibraryRequestData {
 
 struct NYQCompiledRequestReply {
     NYQCompilerError error = NYQCompilerError::NoError;
-    std::string message;  ///< Empty when there is none.
+    std::string message;
     NYQData binary;
 };
 
 struct NYQBinaryRequestReply : NYQCompiledRequestReply {
-    NYQData reflectionData{};  ///< When the options ask for any; see function_reflection.h.
-    /// NYQCompileTimes; null for a program that was not compiled just now.
+    NYQData reflectionData{};  ///< Set if the options ask for it. See function_reflection.h.
+    /// An NYQCompileTimes. Null if the program wasn't compiled for this request.
     NYQData compileTimeStatistics{};
     NYQData compilerServiceStatistics{};
     NYQData debugInstrumentationData{};
     NYQData archiverId{};
 };
 
-/// In nanoseconds.
+/// Times in nanoseconds.
 struct NYQCompileTimes {
     uint64_t driverTotal;
     uint64_t compilerTotal;
@@ -91,16 +91,16 @@ public:
 
     const Configuration& configuration() const { return configuration_; }
 
-    /// For the driver's own programs, which their keys describe completely.
+    /// For the driver's own programs, which are completely described by their keys.
     void compileRequest(NYQData key, Ref<_NYQPipelineCache> pipelineCache, bool sync, CompiledHandler handler);
     void compileRequest(NYQData key, std::vector<Ref<NYQBinaryArchive>> binaryArchives, bool failOnBinaryArchiveMiss,
                         Ref<_NYQPipelineCache> pipelineCache, bool sync, CompiledHandler handler);
 
-    /// The task, if any, lives until the handler has returned.
+    /// `task` may be null. It stays alive until the handler has returned.
     void compileFunctionRequest(NYQCompileFunctionRequestData request, Ref<NYQ4CompilerTask> task,
                                 BinaryHandler handler);
     void compileLibraryRequest(NYQCompileLibraryRequestData request, Ref<NYQ4CompilerTask> task, BinaryHandler handler);
-    /// The reply has no binary.
+    /// Replies with reflection data only.
     void reflectionWithFunction(Ref<NYQFunction> function, NYQPipelineOptions options, bool sync,
                                 BinaryHandler handler);
 

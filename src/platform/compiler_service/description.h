@@ -1,4 +1,4 @@
-// Reading function descriptions, and copying and merging FlatBuffers tables of their schema without knowing their type.
+// Reads function descriptions, and copies and merges FlatBuffers tables without knowing their type.
 #pragma once
 
 #include "platform/compiler_service/function_description_generated.h"
@@ -12,7 +12,7 @@ namespace nyxel::description {
 
 using Bytes = std::vector<uint8_t>;
 
-/// The binary form of a table given in JSON. Fields that are given with their default value stay present.
+/// Converts a table from JSON to its binary form, which keeps all given fields, even those with default values.
 std::optional<Bytes> parseJson(const char* tableName, const std::string& json, std::string& message);
 
 /// A table of any type, or none.

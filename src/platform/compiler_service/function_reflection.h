@@ -20,16 +20,16 @@ struct NYQFunctionReflectionInternal {
         ArgumentType type;
         uint32_t index;
         bool written = false;
-        /// For a buffer that is an argument buffer.
+        /// The members of an argument buffer.
         std::optional<std::vector<Member>> members{};
     };
 
-    /// The data that answers the reflection bits among the options; null when there are none.
+    /// The data that the reflection options ask for. Null if they ask for none.
     static NYQData newData(const NYQFunction& function, NYQPipelineOptions options);
-    /// Reads what newData() has made.
+    /// Parses data from newData().
     explicit NYQFunctionReflectionInternal(const NYQData& data);
 
-    NYQPipelineOptions options = 0;  ///< The bits that it answers.
+    NYQPipelineOptions options = 0;  ///< The reflection options for which there is data.
     std::string name;
     std::vector<Argument> arguments;
 };

@@ -7,8 +7,7 @@ namespace nyxel {
 
 using namespace ZQV;
 
-/// Lays an image out: the sections' bytes, the relocations, the symbols and their names, and last the commands in
-/// front.
+/// Writes an image: section contents, relocations, symbols, names, and finally the load commands at the front.
 class ImageBuilder::Writer {
 public:
     Writer(size_t sectionCount, bool withRanges) : withRanges_(withRanges) {

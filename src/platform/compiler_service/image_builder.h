@@ -10,7 +10,7 @@
 
 namespace nyxel {
 
-/// Names are given without their leading underscore. A section that is named before it is set starts out empty.
+/// Symbol names are given without their leading underscore. A section that is used before it is set is empty.
 class ImageBuilder {
 public:
     using Bytes = std::vector<uint8_t>;
@@ -19,17 +19,17 @@ public:
 
     enum class Visibility { Local, Exported, PrivateExternal };
 
-    /// Sections lie in the order in which they are first named.
+    /// Sections are stored in the order in which they are first used.
     ImageBuilder& setSection(Section kind, Bytes bytes);
     ImageBuilder& setCommonSize(uint64_t size);
-    /// One more section of any name. It can have neither symbols nor relocations.
+    /// Adds a section of any name, without symbols or relocations.
     ImageBuilder& addSection(std::string_view segment, std::string_view name, Bytes bytes);
 
     ImageBuilder& addSymbol(std::string name, Section section, uint64_t offset, Visibility = Visibility::Exported);
-    /// Appends a ProgramRoot buffer to the metadata section, which must be set first, as "<function>@md".
+    /// Adds a ProgramRoot buffer to the metadata section, as the symbol "<function>@md". Set the section before.
     ImageBuilder& addFunctionMetadata(const std::string& function, const Bytes& buffer);
 
-    /// A symbol that the image does not define becomes an undefined one.
+    /// If the image doesn't define `symbol`, it becomes an undefined one.
     ImageBuilder& addRelocation(Section section, uint32_t offset, RelocationType type, std::string symbol,
                                 bool relative = false);
     ImageBuilder& addRelocation(Section section, uint32_t offset, RelocationType type, Section target);
@@ -38,7 +38,7 @@ public:
 
     Bytes build() const;
 
-    /// An image whose sections are whole images, each under its function's name.
+    /// Builds an image whose sections are whole images, each with its function's name.
     static Bytes buildArray(const std::vector<std::pair<std::string, Bytes>>& members);
 
 private:

@@ -9,8 +9,7 @@ namespace nyxel {
 
 class _NYQPipelineCache final : public NYQObject {
 public:
-    /// A read-only cache holds what the file does, and is null when that is refused. Any other starts empty and takes
-    /// in what the compiler service compiles.
+    /// A read-only cache is null if the file is refused. Any other starts empty, and the service adds programs.
     static Ref<_NYQPipelineCache> initWithFilePath(const std::string& path, bool readOnly,
                                                    const NYQTargetDeviceInfo& deviceInfo,
                                                    Ref<NYQError>* error = nullptr) {

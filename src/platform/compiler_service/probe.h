@@ -1,4 +1,4 @@
-// Lets a test see the requests that reach the compiler service, and decide what becomes of them.
+// Lets a test observe the requests to the compiler service, and change their outcome.
 #pragma once
 
 #include "hardware/shader/zqvs_key_stream.h"
@@ -14,7 +14,7 @@ struct CompilerRequestRecord {
     enum class Message { Program, ProgramWithArchives, Function, Library, Reflection };
     enum class Source { Compiled, PipelineCache, BinaryArchive, Missed };
 
-    /// The first word's token; End for a request without a key.
+    /// The kind of program, or End for a request without a key.
     ZQV::_ZQKStreamToken token() const;
 
     Message message{};
@@ -27,10 +27,10 @@ struct CompilerRequestRecord {
     NYQData archiverId;
     bool useVIRNTInterfaces = false;
     double timeoutInSeconds = 0;
-    std::map<std::string, size_t> functionGroups;  ///< How many functions each has.
+    std::map<std::string, size_t> functionGroups;  ///< The number of functions in each group.
 };
 
-/// Acts on the requests of all compilers while it lives. There is at most one.
+/// Acts on the requests of all compilers during its lifetime. Only one may exist at a time.
 class CompilerProbe {
 public:
     /// Which requests a rule is for: all, those of one kind of program, or those of one function.
@@ -44,27 +44,27 @@ public:
     };
 
     CompilerProbe();
-    /// Releases what is held.
+    /// Releases held requests.
     ~CompilerProbe();
     CompilerProbe(const CompilerProbe&) = delete;
 
-    /// In order of arrival; a request that is held is already there.
+    /// All requests in order of arrival, including held ones.
     std::vector<CompilerRequestRecord> requests() const;
-    /// How many of them the back end had to compile.
+    /// The number of requests that the back end had to compile.
     size_t compileCount() const;
     void waitForRequests(size_t count) const;
-    /// Returns those that it forgets.
+    /// Forgets all requests and returns them.
     std::vector<CompilerRequestRecord> clearRequests();
 
-    /// Keeps replies back, and with them the callers of synchronous requests, until release().
+    /// Holds back replies until release(). Callers of synchronous requests wait as long.
     void hold(Selector requests = {});
     void release();
 
-    // These rules also apply to what a cache or an archive holds. The newest one that fits a request wins.
+    // These rules also apply to programs from caches and archives. If several match, the newest one counts.
     void fail(NYQCompilerError error, std::string message, Selector requests = {});
-    /// The image may be null.
+    /// `image` may be null.
     void replaceImage(NYQData image, Selector requests = {});
-    /// Compiles this JSON description of one function instead. A malformed one ends the process.
+    /// Compiles this JSON description of a function instead. Ends the process if it is invalid.
     void replaceDescription(const std::string& json, Selector requests);
     void clearRules();
 

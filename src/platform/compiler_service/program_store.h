@@ -1,4 +1,4 @@
-// Compiled programs by key, and the one file format of pipeline caches, binary archives and dynamic libraries.
+// Compiled programs by key, in the file format of pipeline caches, binary archives and dynamic libraries.
 #pragma once
 
 #include <nyxel/library.h>
@@ -8,13 +8,13 @@
 
 namespace nyxel {
 
-/// Safe to use from several threads.
+/// Thread-safe.
 class ProgramStore {
 public:
     enum class Kind : uint8_t { PipelineCache = 1, BinaryArchive, DynamicLibrary };
     struct Key {
         std::vector<uint8_t> identifier;
-        /// The compiler's key, where the identifier does not cover all of it.
+        /// The compiler's key, if the identifier doesn't cover all of it.
         std::vector<uint8_t> driverKey{};
 
         auto operator<=>(const Key&) const = default;
@@ -30,9 +30,9 @@ public:
     void add(Key key, Program program);
     std::map<Key, Program> programs() const;
 
-    /// Refuses a file that is damaged, of another kind or for another target, and then changes nothing.
+    /// Returns false, with nothing changed, if the file is damaged, of another kind or for another target.
     bool read(const std::string& path, Ref<NYQError>* error);
-    /// Equal contents give equal bytes.
+    /// Stores with equal contents give identical files.
     bool write(const std::string& path, Ref<NYQError>* error) const;
 
 private:

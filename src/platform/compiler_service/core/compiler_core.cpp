@@ -1,4 +1,4 @@
-// The back end's entry point: it decides from the key and the functions what shape the reply has.
+// The back end's entry point. The key and the functions decide what the reply contains.
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/compiler_service/backend.h"
 #include "platform/compiler_service/core/driver_programs.h"
@@ -104,7 +104,7 @@ private:
         Members members;
         addMember(members, first, std::move(program));
         for (const NYQData& bytes : intersectionFunctions_) {
-            // Any stage that is compiled with these settings can call it.
+            // Any stage can call the function, so its image depends only on the function and the settings.
             const Function& function = description::functionIn(*bytes);
             addMember(members, function, intersectionArray(function, hashOf(std::array{bytes, settings_})));
         }

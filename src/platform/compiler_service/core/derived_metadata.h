@@ -1,4 +1,4 @@
-// The metadata that follows from a function's description and its key, with the description's own tables laid over it.
+// Derives metadata from a function's description and key. Tables in the description override the result.
 #pragma once
 
 #include "platform/compiler_service/core/key_reader.h"
@@ -12,7 +12,7 @@ using description::Bytes;
 using description::Function;
 using description::FunctionType;
 
-/// What a function is compiled as.
+/// The stage for which a function is compiled.
 enum class Stage { Vertex, Object, Mesh, Fragment, Tile, Compute, Intersection, Callable };
 
 struct Program {
@@ -20,7 +20,7 @@ struct Program {
     Stage stage;
     KeySettings settings;
     NYQHash requestHash;
-    /// The image has references that only the driver's linker can resolve.
+    /// Whether the image has references that only the driver's linker can resolve.
     bool needsLinking = false;
 };
 
@@ -29,15 +29,15 @@ struct PlacedFunction {
     uint32_t offset;
 };
 
-/// A ProgramRoot.
+/// Returns a ProgramRoot in binary form.
 Bytes programMetadata(const Program& program);
-/// A LinkerRoot.
+/// Returns a LinkerRoot in binary form.
 Bytes linkerMetadata(const Program& program, uint32_t entryOffset, std::span<const PlacedFunction> visibleFunctions);
-/// An ArchRoot, or a VertexArchRoot for a program with a VertexInfo.
+/// Returns an ArchRoot in binary form, or a VertexArchRoot for a program with a VertexInfo.
 Bytes archMetadata(const Program& program, const Bytes& linkerMetadata);
 Bytes counters(const Program& program);
 
-/// Finishes the buffer, and lays the fields of `overrides` over its root.
+/// Finishes the buffer, with the fields of `overrides` in place of its own.
 template <class Root>
 Bytes finishWith(flatbuffers::FlatBufferBuilder& builder, flatbuffers::Offset<Root> root,
                  description::AnyTable overrides) {

@@ -8,17 +8,15 @@ namespace {
 
 using enum ZQV::_ZQKStreamToken;
 
-// Each program names every kind of driver constant that the driver can supply to it, and the bindings that its
-// encoder fills, so that everything an encoder hands over reaches GPU memory.
+// Each program asks for all that the driver can supply to it, so that all of it reaches GPU memory.
 
 constexpr char kBlitBindings[] =
     "buffers: [0, 2, 3], written_buffers: [1], samplers: [0], "
     "textures: [{slot: 0}, {slot: 1}, {slot: 0, written: true}]";
 
-/// Kernels that store to textures have an element of the image block for each thread.
+/// For kernels that store to textures, which need an image block element for each thread.
 constexpr char kStoresThroughImageblock[] = ", arch: {compute: {imageblock_bytes_per_thread: 16}}";
 
-/// Serves the three programs that run as blit compute variants.
 std::string blitCompute(const char* name, const char* bindings = kBlitBindings, uint32_t spillBytes = 0) {
     return sys::format(R"({name: "%s", program: {spill_bytes: %u, base_spill_bytes: %u}, %s,
         constants: [{kind: 13}, {kind: 35}, {kind: 36}, {kind: 37}, {kind: 43}, {kind: 51, words: 2},
@@ -27,7 +25,7 @@ std::string blitCompute(const char* name, const char* bindings = kBlitBindings, 
                        name, spillBytes, spillBytes, bindings);
 }
 
-/// One of them copies headers, from buffer 2.
+/// The program that copies compression headers also reads buffer 2.
 std::string blitFastClear(uint32_t configuration) {
     constexpr uint32_t kCopiesHeaders = 1u << 11;
     return blitCompute("blit_fast_clear", (configuration & kCopiesHeaders) != 0

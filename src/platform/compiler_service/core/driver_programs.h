@@ -6,10 +6,10 @@
 
 namespace nyxel::core {
 
-/// A Function; nothing for the key of an application's function.
+/// A Function in binary form, or nothing for the key of an application's function.
 std::optional<description::Bytes> driverProgramDescription(const Key& key);
 
-/// The JSON description of the one function in the library that such a state asks for.
+/// The JSON description of the only function in the library for this state.
 std::string framebufferFunctionSource(const ZQV::_ZQKStatelessPSODynamicLibraryStateVAV& state);
 
 }  // namespace nyxel::core

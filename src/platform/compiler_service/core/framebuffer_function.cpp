@@ -1,5 +1,5 @@
-// The compiler names a framebuffer function for everything that it does. The driver has to arrive at the same name to
-// find the function, and does so by its own code: sharing this would hide a disagreement.
+// Names a framebuffer function after everything that it does. The driver looks for it by the same name, but has its own
+// code for that, since shared code would hide a disagreement.
 #include "platform/compiler_service/core/driver_programs.h"
 #include "platform/system/log.h"
 
@@ -8,7 +8,7 @@
 namespace nyxel::core {
 namespace {
 
-/// The word with this number, counted from 0; empty when there are fewer.
+/// The word at this index, or an empty string if there are fewer.
 std::string wordAt(const char* words, uint32_t number) {
     std::istringstream stream(words);
     std::string word;

@@ -9,7 +9,7 @@ namespace {
 using enum ZQV::_ZQKStreamToken;
 
 struct Record {
-    /// As a size: a text of any length, which may be left out.
+    /// The size of a text record, which can have any length and can be missing.
     static constexpr size_t kText = 0;
 
     Token token;

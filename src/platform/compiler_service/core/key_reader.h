@@ -13,26 +13,26 @@ namespace nyxel::core {
 
 using Token = ZQV::_ZQKStreamToken;
 
-/// What a key says that shapes a reply.
+/// The settings in a key that affect the reply.
 struct KeySettings {
     ZQV::_ZQKCommonContextStateZQP common{};
     bool customBorderColor = false;
     uint32_t maxThreads = 0;
     uint32_t payloadBytes = 0;
-    // Of a fragment function's render targets, four bits for each.
+    // Four bits for each render target of a fragment function.
     uint32_t writtenComponents = 0;
-    uint32_t combinedComponents = 0;  ///< With what the target holds, by blending or a logic operation.
+    uint32_t combinedComponents = 0;  ///< Components that blending or a logic operation combines with the target's.
 };
 
 class Key {
 public:
-    /// Nothing unless the stream has exactly the records of its kind of program. The key points into the stream.
+    /// Empty unless the stream has exactly the records of its kind of program. The key refers to the stream's memory.
     static std::optional<Key> read(std::span<const uint8_t> stream);
 
     Token program() const { return program_; }
     KeySettings settings() const;
 
-    /// The default state when the key has no such record.
+    /// The record's contents, or the default state if the key has no such record.
     template <class Payload>
     Payload record(Token token) const {
         Payload payload{};

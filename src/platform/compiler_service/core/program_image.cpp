@@ -17,10 +17,10 @@ using ZQV::RelocationType;
 
 constexpr uint32_t kCodeAlignment = 64;
 constexpr uint32_t kDataAlignment = 16;
-/// Under this name the driver finds a function that is called through a buffer.
+/// The name by which the driver finds a function that is called through an intersection function buffer.
 constexpr char kEmulationEntry[] = "__ifb_emulation_main";
 constexpr uint64_t kCompileTicks = 24'000;
-/// In the order of description::DataSection.
+/// Indexed by description::DataSection.
 constexpr std::array kDataSections = {Section::Constants, Section::Strings, Section::Data, Section::Common};
 
 const char* entryName(const Program& program) {
@@ -51,7 +51,7 @@ public:
     }
 
     Bytes write() {
-        // The constant calculation, if the metadata claims one, comes before the entry.
+        // The constant calculation, if the metadata mentions one, begins before the entry point.
         emit(ZQV::kStopInstruction);
         uint32_t entryOffset = 0;
         if (program_.stage != Stage::Callable) {
@@ -75,7 +75,7 @@ public:
     }
 
 private:
-    /// The driver's programs call it.
+    /// Whether the driver's programs call the function, to emulate an intersection function buffer.
     bool isEmulated() const { return program_.stage == Stage::Intersection && program_.function.emulation(); }
 
     static std::string symbolOf(const Function& function) {
@@ -109,7 +109,7 @@ private:
         return start;
     }
 
-    /// The function loads the address of each of its parts of the data sections.
+    /// Stores the function's data, and adds code that loads the address of each part.
     void addData(const Function& function) {
         const auto parts = dataOf(function);
         std::array<uint32_t, kDataSections.size()> starts{};
@@ -193,7 +193,7 @@ private:
                                                                              program_.settings, program_.requestHash}));
         }
         if (program_.stage == Stage::Callable && !callable_.empty()) {
-            // One with the next, and not each with the linker's metadata, which grows with their number.
+            // The functions' tables are merged first, as merging each into the linker's large metadata would be slow.
             Bytes merged;
             const LinkerRoot* overrides = nullptr;
             for (const Function* function : callable_) {

@@ -1,4 +1,4 @@
-// The front end's half of the metadata: the function's identity, and what its stage's fixed-function state needs.
+// The metadata that a front end adds: the function's identity, and what its stage's fixed-function state needs.
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/compiler_service/core/derived_metadata.h"
 #include "platform/system/digest.h"
@@ -18,7 +18,6 @@ constexpr uint32_t kMeshPrimitives = 16;
 constexpr const char* kStageNames[] = {"vertex", "object", "mesh",         "fragment",
                                        "tile",   "kernel", "intersection", "visible"};
 
-/// A function's varyings, one after the other.
 struct Varyings {
     Varyings(FlatBufferBuilder& builder, const Function& function) {
         std::vector<Offset<VertexShaderOutIterator>> records(ZQV::kBuiltinVertexOutputs,
@@ -56,7 +55,7 @@ public:
         : builder_(builder), program_(program), function_(program.function), varyings_(builder, function_) {}
 
     Offset<LinkerRoot> write(uint32_t entryOffset, std::span<const PlacedFunction> visibleFunctions) {
-        // A vertex function that describes a mesh runs after tessellation.
+        // With a mesh description, a vertex function runs after tessellation.
         const Stage stage = program_.stage == Stage::Vertex && function_.mesh() ? Stage::Mesh : program_.stage;
         const bool hasOutputs = stage == Stage::Vertex || stage == Stage::Mesh;
 
@@ -109,7 +108,7 @@ private:
         return info.Finish();
     }
 
-    /// Takes in a finished buffer, whose offsets are all relative, and returns its root.
+    /// Copies a finished buffer, in which all offsets are relative, and returns its root.
     template <class Table>
     Offset<Table> embed(const Bytes& buffer) {
         builder_.PreAlign(buffer.size(), sizeof(uint64_t));

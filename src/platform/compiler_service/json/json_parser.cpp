@@ -14,7 +14,7 @@ struct NYQJsonParser {
 
     explicit NYQJsonParser(const reflection::Schema& schema) : parser(options()) {
         parser.Deserialize(&schema);
-        // This wrote the defaults as the process's locale does, but they are read as in C.
+        // Deserialize() writes defaults in the process's locale, but they are read in the C locale.
         for (const reflection::Object* type : *schema.objects()) {
             const flatbuffers::StructDef& table = *parser.structs_.Lookup(type->name()->str());
             for (const reflection::Field* field : *type->fields()) {
@@ -44,7 +44,7 @@ const uint8_t* NYQJsonParserParse(NYQJsonParser* parser, const char* tableName, 
     parser->parser.SetRootType(tableName);
     // Unlike Parse(), this reads no declarations, so a source cannot include files.
     if (!parser->parser.ParseJson(json)) {
-        return nullptr;  // The parser would go on in the middle of the faulty source.
+        return nullptr;  // The parser can't be used again, as it would continue inside the invalid source.
     }
     *size = parser->parser.builder_.GetSize();
     return parser->parser.builder_.GetBufferPointer();
