@@ -12,7 +12,7 @@ thread_local uint64_t threadAllocations = 0;
 
 #ifdef NYXEL_SANITIZED
 
-// The sanitizers own the allocator, and call this hook for every allocation.
+// The sanitizers replace the allocator, and call this hook for every allocation.
 extern "C" void __sanitizer_malloc_hook(const volatile void*, size_t) {
     ++threadAllocations;
 }
@@ -28,7 +28,7 @@ namespace {
 
 thread_local uint64_t refusedAllocation = 0;
 
-/// Counts an allocation.
+/// Counts an allocation, and returns whether it must fail.
 bool isRefused() {
     return ++threadAllocations == refusedAllocation;
 }
@@ -52,7 +52,7 @@ uint64_t nyxel::test::allocatedBytes() {
     return heap.uordblks + heap.hblkhd;
 }
 
-// These take the place of the C library's functions, on which operator new rests too.
+// These replace the C library's functions, which operator new also uses.
 extern "C" {
 
 void* __libc_malloc(size_t size);
@@ -82,7 +82,7 @@ void* aligned_alloc(size_t alignment, size_t size) noexcept {
 namespace nyxel::test {
 
 AllocationCounter::AllocationCounter() {
-    // A thread's first lock allocates, whoever takes it.
+    // A thread's first lock allocates memory, which must not count.
     sys::UnfairLock lock;
     lock.lock();
     lock.unlock();

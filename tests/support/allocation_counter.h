@@ -1,5 +1,4 @@
-// Counts heap allocations, for the tests which show that a path allocates nothing or leaves nothing behind, and refuses
-// them, for those which show that something goes or goes on without.
+// Counts heap allocations, to show that code allocates nothing or leaks nothing, and makes single ones fail.
 #pragma once
 
 #include <cstdint>
@@ -16,11 +15,11 @@ private:
     uint64_t start_;
 };
 
-/// What the process has allocated and not freed.
+/// The number of bytes that the process has allocated and not freed.
 uint64_t allocatedBytes();
 
-#ifndef NYXEL_SANITIZED  // They own the allocator.
-/// While it lives, the calling thread is refused one of its allocations, counted from 1.
+#ifndef NYXEL_SANITIZED  // The sanitizers replace the allocator.
+/// During its lifetime, one of the calling thread's allocations fails. `number` counts from 1.
 class RefusedAllocation {
 public:
     explicit RefusedAllocation(uint64_t number);

@@ -20,7 +20,7 @@ uint32_t levelOf(const TextureWords& words) {
     return hasLevels ? static_cast<uint32_t>(SurfaceWords::kFirstLevel.get(words[2])) : 0;
 }
 
-/// Of level 0.
+/// The size of level 0.
 BlockSize extentOf(const TextureWords& words, bool written) {
     using Write = PBEStateEncoderGen9::StateFields;
     const uint64_t width = written ? Write::kWidth.get(words[0]) : ImageReadState::kWidth.get(words[0]);
@@ -28,14 +28,13 @@ BlockSize extentOf(const TextureWords& words, bool written) {
     return {static_cast<uint32_t>(width) + 1, static_cast<uint32_t>(height) + 1};
 }
 
-/// Names a level of an image. Textures of other extents may have the same memory, where their levels lie elsewhere.
+/// An identifier for a level of an image. It includes the size, as other textures can have the same memory.
 uint64_t nameOf(const TextureWords& words, BlockSize extent) {
     return (addressIn(words) + levelOf(words)) ^ uint64_t { extent.width ^ extent.height << 6 } << 44;
 }
 
 }  // namespace
 
-/// The accesses of one blit.
 class BlitAccesses::List {
 public:
     List(const BlitAccesses& owner, bool withPlainMemory) : owner_(owner), withPlainMemory_(withPlainMemory) {}
@@ -45,7 +44,7 @@ public:
             accesses.push_back({.range = {address, length}, .writes = writes});
         }
     }
-    /// Nobody else uses the pattern of a fill.
+    /// A fill's pattern is left out, as only the fill itself uses it.
     void addPlain(const PlainBlit& blit) {
         addBytes(blit.to.start, blit.to.length, true);
         if (!blit.filled) {
@@ -62,7 +61,7 @@ public:
         MemoryAccess texels{.writes = writes};
         texels.texels = {nameOf(image.words, extent), image.x, image.y, image.x + image.width, image.y + image.height};
         if (const Headers* headers = owner_.headersOf(image.words, extent, image.z)) {
-            // A macroblock is read and written as a whole.
+            // Macroblocks are read and written as a whole.
             const BlockSize side = headers->macroblock;
             MemoryAccess::Texels& area = texels.texels;
             area = {area.image, alignDown(area.left, side.width), alignDown(area.top, side.height),
@@ -74,14 +73,14 @@ public:
         accesses.push_back(texels);
     }
 
-    /// Headers are filled through a view of their own, which has a pixel for each macroblock.
+    /// Compression headers are filled through a view of their own, with a pixel for each macroblock.
     void addFilled(const Image& image) {
         if (!addHeaders(addressIn(image.words), {image.x, image.y, image.width, image.height})) {
             addImage(image, true);
         }
     }
 
-    /// A fast clear, or the move of a sparse texture's headers.
+    /// For a fast clear, or a kernel that moves the compression headers of a sparse texture.
     void addHeaderKernel(const DecodedBlit& blit) {
         const auto size = [&](GpuAddress address) {
             const Headers* headers = owner_.headersAt(address);
@@ -93,14 +92,14 @@ public:
             addHeaders(blit.buffer(1), {move.destinationStart.width, move.destinationStart.height, width, height});
             addHeaders(blit.buffer(2), {move.sourceStart.width, move.sourceStart.height, width, height}, false);
         } else {
-            // The texels are cleared after the headers, by a program of their own.
+            // The texels are cleared later, by a program of their own.
             const auto clear = blit.recordAt<FastClearArguments>(0);
             const auto [width, height] = size(blit.buffer(1));
             addHeaders(blit.buffer(1), {clear.originX, clear.originY, width, height});
         }
     }
 
-    /// Headers that are touched by themselves. False where no texture has any.
+    /// Adds an access to compression headers only. False if no texture has headers at the address.
     bool addHeaders(GpuAddress address, const Rect& macroblocks, bool writes = true) {
         const Headers* headers = owner_.headersAt(address);
         if (headers) {
@@ -142,7 +141,7 @@ BlitAccesses::BlitAccesses(const ZQVDeviceBase& device) {
             }
         }
     }
-    // The size of a level may count what lies behind it.
+    // A level's size can include what follows it, so it is limited to the start of the next headers.
     std::set<GpuAddress> starts;
     for (const auto& [image, headers] : headers_) {
         starts.insert(headers.range.start);
@@ -159,7 +158,7 @@ const BlitAccesses::Headers* BlitAccesses::headersOf(const TextureWords& words, 
         return nullptr;
     }
     const GpuAddress first = SurfaceWords::kSecondAddress.get(words[2]) << SurfaceWords::kAddressShift;
-    // Textures that share memory may have their headers in the same place.
+    // Textures that share memory can have their headers in the same place.
     const auto [begin, end] = headers_.equal_range({first, levelOf(words), z});
     const auto found = std::find_if(begin, end, [&](const auto& entry) { return entry.second.extent == extent; });
     return found == end ? nullptr : &found->second;
@@ -260,7 +259,7 @@ void checkOrder(const ZQVDeviceBase& device, const DecodedBlits& blits, bool wit
     const uint8_t* command = nullptr;
     for (size_t index = 0; index < blits.size(); ++index) {
         const DecodedBlit& blit = blits[index];
-        // The kernel orders the commands.
+        // The kernel-mode driver keeps commands in order.
         if (std::exchange(command, blit.command.bytes().data()) != blit.command.bytes().data() ||
             !blit.barriersBefore.empty()) {
             order.barrier();

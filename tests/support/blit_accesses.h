@@ -1,4 +1,4 @@
-// What a decoded blit reads and writes, for the check that a barrier stands between blits that share memory.
+// Finds the memory that a decoded blit reads and writes, to check that there are barriers where blits overlap.
 #pragma once
 
 #include "tests/support/blit_decoder.h"
@@ -6,26 +6,26 @@
 
 namespace ZQV {
 
-/// Fails where the blits of one command touch the same memory and no barrier stands between them.
+/// Fails if blits of one command touch the same memory without a barrier between them.
 void checkOrder(const ZQVDeviceBase& device, const DecodedBlits& blits, bool withPlainMemory);
 
 class BlitAccesses {
 public:
-    /// Looks up where the device's live textures have their macroblock headers.
+    /// Finds the compression headers of the device's live textures.
     explicit BlitAccesses(const ZQVDeviceBase& device);
 
-    /// Nothing for a drawn blit, which has a command to itself. In the newer interface the application orders the blits
-    /// of plain memory, so that is left out.
+    /// Empty for a drawn blit, which has its own command. `withPlainMemory` must be false for the newer interface,
+    /// where the application orders blits of plain memory.
     std::vector<test::MemoryAccess> of(const DecodedBlit& blit, bool withPlainMemory) const;
 
 private:
-    /// The first image of a slice and plane, as descriptors name it, then the level and the depth slice.
+    /// The address in the descriptor of a slice and plane, then the level and the depth slice.
     using HeaderImage = std::tuple<GpuAddress, uint32_t, uint32_t>;
     struct Headers {
         GPUVirtualAddressRange range;
-        BlockSize extent;  ///< Of the texture.
+        BlockSize extent;  ///< The texture's size.
         BlockSize macroblock;
-        bool isWide;  ///< Programs have four threads for each.
+        bool isWide;  ///< Programs use four threads for each header.
     };
     struct Image {
         TextureWords words{};
@@ -34,7 +34,7 @@ private:
     };
     class List;
 
-    /// Null for an image that is not compressed.
+    /// Null if the image is not compressed.
     const Headers* headersOf(const TextureWords& words, BlockSize extent, uint32_t z) const;
     const Headers* headersAt(GpuAddress address) const;
 

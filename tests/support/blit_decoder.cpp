@@ -15,7 +15,7 @@
 namespace ZQV {
 namespace {
 
-/// From a register that is loaded from the block, found by tracing the same program with a block at a known address.
+/// Finds the argument block's address, by comparing loads with those of the same program for a known address.
 GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& trace) {
     constexpr GpuAddress kKnownBlock = 0x7000'0000'0000;
     std::vector<uint8_t> program(view.programBytes());
@@ -28,7 +28,7 @@ GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& 
     test::failDecoding("the program loads nothing from its argument block");
 }
 
-/// Undoes the gather: each word of the argument block goes back to where the program's list says it came from.
+/// Restores the tables from which the arguments were gathered, by the program's own list of sources.
 ArgumentTables scatterArguments(const ProgramView& view, const test::StateLoadTrace& trace,
                                 const test::KernelCommand& command, auto tableOf) {
     ArgumentTables tables;
@@ -46,7 +46,7 @@ ArgumentTables scatterArguments(const ProgramView& view, const test::StateLoadTr
     return tables;
 }
 
-/// A driver program has two tables.
+/// Driver programs have only two tables.
 SectionType ofTwoTables(SectionType section) {
     return section == SectionType::Driver || section == SectionType::Zero ? section : SectionType::Buffers;
 }
@@ -55,7 +55,7 @@ SectionType ofEndOfTile(SectionType section) {
     return section == SectionType::Zero ? section : SectionType::Driver;
 }
 
-/// Fails where a program spills more than its command's pool can take.
+/// Fails if a program spills more than its command has memory for.
 void requireSpillPool(const ZQVUMADescRec& pool, const DecodedBlit& blit, const Device& device) {
     SpillInfoGen3 needs(device.spillFigures);
     const SpillBytes bytes = blit.variant->spillBytes();
@@ -79,7 +79,7 @@ void requireSpillPool(const ZQVUMADescRec& pool, const DecodedBlit& blit, const 
     }
 }
 
-/// A command that traces no rays states a depth all the same.
+/// Even a command that traces no rays must set a traversal depth.
 void requireTraversalDepth(const ZQVRayTracingStackRec& rays) {
     if (rays.traversalDepth == 0) {
         test::failDecoding("a command leaves rays no depth");
@@ -122,7 +122,7 @@ PlainBlit::PlainBlit(const DecodedBlit& blit) {
         to = {driver.destinationAddress, uint64_t{blit.grid[0]} * blit.elementBytes()};
         from = {driver.sourceAddress, to.length};
         if (BlitComputeKey::kSource.get(blit.key) == BlitComputeKey::kFill) {
-            // A program for single bytes takes one, unless the pattern is longer.
+            // A program for single bytes reads only one, unless the pattern is longer.
             const bool takesAll = blit.elementBytes() > 1 || BlitComputeKey::kLongPattern.get(blit.key) != 0;
             from.length = takesAll ? 16 : 1;
             filled = 0;
@@ -207,7 +207,7 @@ std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand&
 
 DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
                                       const RenderTargetRec& area) const {
-    // All programs of one kind have the same arguments.
+    // All programs of a kind take the same arguments.
     Device& core = Device::of(device_);
     const test::StateLoadTrace load = traceTileProgram(command, record.background.program);
     const ArgumentTables loadTables = scatterArguments(

@@ -1,5 +1,4 @@
-// Turns what the kernel receives back into the blit programs that run, each with its key, its grid and the tables that
-// its arguments were gathered from.
+// Decodes the blits in a submission: their programs, keys, grids, and the tables from which arguments were gathered.
 #pragma once
 
 #include "blit/zqvs_range_tree.h"
@@ -15,27 +14,27 @@
 namespace ZQV {
 
 using Program = _ZQKStreamToken;
-/// The tables from which a program's arguments were gathered, as far as the program reads them.
+/// The tables from which a program's arguments were gathered. Only what the program reads is filled in.
 using ArgumentTables = std::array<std::vector<uint8_t>, kSectionCount>;
 
-/// What a pass without draws, or a drawn blit, does to its attachments besides drawing.
+/// How a drawn blit, or a pass without draws, loads, clears and stores its attachments.
 struct DecodedTiles {
     bool isCleared(uint32_t attachment = 0) const { return (clearMask >> attachment & 1) != 0; }
     bool isStored(uint32_t slot = 0) const { return (storeMask >> slot & 1) != 0; }
 
-    /// The colour attachments and then their resolve targets, as the pixel back end is told.
+    /// The pixel back end's descriptors of the colour attachments, then of their resolve targets.
     std::array<TextureWords, 2 * kMaxDrawBuffers> targets{};
     uint32_t storeMask = 0;
     uint32_t clearMask = 0;
     uint32_t loadMask = 0;
-    std::array<TextureWords, kMaxDrawBuffers> sources{};  ///< What is loaded.
+    std::array<TextureWords, kMaxDrawBuffers> sources{};  ///< The images to load.
     std::array<ClearWords, kMaxDrawBuffers> clearValues{};
     std::array<ZQKDrawBuffer, kMaxDrawBuffers> drawBuffers{};
     DepthStencilWords depthStencil{};
     std::array<uint32_t, 2> clearDepthAndStencil{};
     RenderTargetRec area{};
     uint32_t layerCount = 1;
-    uint32_t resolvedLayerCount = 1;  ///< A command without draws has no other count.
+    uint32_t resolvedLayerCount = 1;  ///< Always 1 in a command without draws.
 };
 
 struct DecodedBlit {
@@ -43,12 +42,12 @@ struct DecodedBlit {
     Table driver() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Driver)], 0);
     }
-    /// Of a program of the legacy back end.
+    /// The application's table of a legacy back end's program.
     template <class Table>
     Table arguments() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Buffers)], 0);
     }
-    /// Of a kernel of the legacy back end, whose key says how memory holds it.
+    /// The element size that a legacy back end's key selects.
     uint32_t elementBytes() const;
     GpuAddress buffer(uint32_t slot) const;
     template <class Record>
@@ -57,17 +56,17 @@ struct DecodedBlit {
     }
 
     test::KernelCommand command;
-    Program program = Program::End;  ///< End for a command that draws nothing.
+    Program program = Program::End;  ///< `End` for a command that draws nothing.
     uint32_t key = 0;
     CDM::Extent grid{};
     CDM::Extent threadgroup{};
-    /// Empty without one.
+    /// Zero if there is no image block.
     ImageBlockData imageblock{};
-    /// The barrier words since the last blit, of its own command.
+    /// The barrier words between the last blit of the same command and this one.
     std::vector<uint32_t> barriersBefore{};
     std::vector<uint32_t> barriersAfter{};  ///< Only for the last blit of a command.
     test::FastRenderPrimitive primitive{};
-    /// Of a drawn blit that has a fragment side.
+    /// Only for drawn blits with a fragment stage.
     std::optional<DecodedTiles> tiles{};
     bool isPipeline = false;
     ArgumentTables tables{};
@@ -75,28 +74,28 @@ struct DecodedBlit {
 };
 using DecodedBlits = std::vector<DecodedBlit>;
 
-/// What a kernel does that knows only plain memory.
+/// The memory that a kernel without textures reads and writes.
 struct PlainBlit {
-    /// Throws for a kernel that uses a texture.
+    /// Throws if the kernel uses a texture.
     explicit PlainBlit(const DecodedBlit& blit);
 
     GPUVirtualAddressRange to;
-    GPUVirtualAddressRange from;     ///< Of a fill, the pattern.
-    std::optional<uint64_t> filled;  ///< Of a fill, where in the pattern it begins.
+    GPUVirtualAddressRange from;     ///< For a fill, its pattern.
+    std::optional<uint64_t> filled;  ///< For a fill, where it begins in the pattern.
 };
 
 class BlitDecoder {
 public:
-    /// The probe must have seen all of the device's requests.
+    /// The probe must have recorded all of the device's compile requests.
     BlitDecoder(ZQVDeviceBase& device, CompilerProbe& probe);
 
-    /// Fails on a kernel that is no blit's, unless those are passed over.
+    /// Fails on kernels that are not part of a blit, unless `skipsOthers`.
     DecodedBlits decode(const TravikSubmission& submission, bool skipsOthers = false);
-    /// Asks the device again for each blit program that it has had compiled.
+    /// Finds the addresses of all blit programs that the device has compiled.
     void learnPrograms();
-    /// Nothing for another program. The grid and the barriers are the caller's to add.
+    /// Empty if it is not a blit's program. The caller must add the grid and the barriers.
     std::optional<DecodedBlit> decodeProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
-    /// The programs with which a command loads and stores its tiles.
+    /// Decodes the programs that load and store a command's tiles.
     DecodedTiles decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
                              const RenderTargetRec& area) const;
 
@@ -113,7 +112,7 @@ private:
         _ZQKBackgroundObjectState actions;
     };
 
-    /// A pass without other draws can end with one that stores what the end-of-tile program cannot.
+    /// A pass without other draws can end with a draw that stores what the end-of-tile program cannot.
     uint32_t storeMaskOfTileProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
     DecodedBlit decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const;
     void decodeKernels(const test::KernelCommand& command, bool skipsOthers, DecodedBlits& blits) const;
@@ -121,11 +120,10 @@ private:
 
     ZQVDeviceBase& device_;
     CompilerProbe& probe_;
-    /// Programs are known by their addresses. One that was purged would leave its own to another, before a command that
-    /// uses it is decoded.
+    /// Prevents that load programs are purged. Programs are recognised by address, which another could then get.
     const UberVariantUse loadProgramsStay_;
     std::map<GpuAddress, KnownProgram> programs_;
-    /// Those that have their actions compiled in.
+    /// Programs for one combination of loads and clears.
     std::map<GpuAddress, LoadProgram> loadPrograms_;
 };
 

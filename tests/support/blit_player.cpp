@@ -14,13 +14,13 @@ namespace {
 using test::failDecoding;
 using Bytes = StoredImage::Bytes;
 
-/// Elements in plain memory, row after row.
+/// Rows of elements in plain memory.
 struct PlainRows {
     GpuAddress address;
     uint64_t bytesPerRow;
 };
 
-/// One side of a blit.
+/// An image and a position in it, as a blit's source or destination.
 struct PlayedSide {
     StoredImage image;
     StoredImage::Slice slice;
@@ -41,8 +41,8 @@ double encodeSRGB(double linear) {
     return linear <= 0.0031308 ? 12.92 * linear : 1.055 * std::pow(linear, 1 / 2.4) - 0.055;
 }
 
-/// The element that a clear leaves in a render target, whose words say which colour goes to which stored channel.
-/// Either the tile already holds encoded colours, which a resolve decodes first, or the words have them encoded.
+/// The element that a clear leaves in a render target, whose descriptor maps colours to stored channels. If the draw
+/// buffer is packed, the tile contains encoded colours, which a resolve would decode first.
 Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage& target) {
     constexpr uint32_t kAlphaFirst = 6;
     const TextureFormat& format = *target.layout().format;
@@ -80,7 +80,7 @@ Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage
     return repeated(std::span(bytes).first(size), target.sampleCount());
 }
 
-/// Where a program mixes neighbouring texels, its sampler does so.
+/// Checks that the sampler of a program that averages texels is a linear one.
 void requireFilter(uint64_t sampler) {
     using Fields = SamplerStateEncoderGen4::SamplerStateFields;
     constexpr auto kLinear = toUnderlying(NYQSamplerMinMagFilter::Linear);
@@ -89,7 +89,7 @@ void requireFilter(uint64_t sampler) {
     }
 }
 
-/// From one layer to the next, of pixels and of headers.
+/// The distances between layers: of pixels, and of compression headers.
 std::array<uint64_t, 2> layerStridesOf(const DepthStencilSurfaceWords& surface) {
     using Words = DepthStencilSurfaceWords;
     constexpr uint64_t kSmallUnit = 128, kLargeUnit = 16 * KiB;
@@ -101,7 +101,7 @@ std::array<uint64_t, 2> layerStridesOf(const DepthStencilSurfaceWords& surface) 
 }  // namespace
 
 std::array<uint32_t, 2> nearestTexels(uint32_t index, uint32_t to, uint32_t from) {
-    // Twice the distance of the centre from the first texel's, in 1 / `to` of a texel.
+    // The distance between the centre and the first texel's, in units of 1 / (2 * `to`) texels.
     const int64_t centre = int64_t{2 * index + 1} * from - to;
     const int64_t first = centre < 0 ? -1 : centre / (2 * int64_t{to});
     const auto clamped = [&](int64_t texel) { return static_cast<uint32_t>(std::clamp<int64_t>(texel, 0, from - 1)); };
@@ -149,7 +149,7 @@ std::span<uint8_t> BlitPlayer::touch(const test::KernelCommand& command, GpuAddr
             started.push_back(&owner);
         }
     }
-    // Heaps lend their memory to those inside them.
+    // Resources inside a heap take precedence over the heap.
     std::erase_if(started, [&](const Owner* lender) {
         const bool isTexture = lender->resource->res().kind == TravikResourceKind::Texture;
         return !isTexture && std::ranges::any_of(started, [&](const Owner* other) {
@@ -194,7 +194,6 @@ BlitPlayer::StoredLevel BlitPlayer::findLevel(GpuAddress address, bool isHeaders
     failDecoding("no level has its %s at 0x%lx", isHeaders ? "headers" : "pixels", address);
 }
 
-/// One blit.
 class BlitPlayer::Run {
 public:
     Run(BlitPlayer& player, const DecodedBlit& blit) : player_(player), blit_(blit) {}
@@ -253,7 +252,7 @@ private:
         }
     }
 
-    /// Threads that move an element each, in any order.
+    /// Each thread moves one element, and their order is undefined.
     void playPlain(const PlainBlit& plain) {
         const auto [to, from, filled] = plain;
         if (!filled && to.start != from.start && to.start < from.end() && from.start < to.end()) {
@@ -268,7 +267,7 @@ private:
         }
     }
 
-    /// A copy converts nothing, so what one side gives as a number the other must take as such.
+    /// Copies don't convert elements, so both sides must have the same component type.
     static void requireSameNumbers(const StoredImage& source, const StoredImage& destination) {
         const auto given = source.layout().format->readComponentType;
         const auto taken = destination.layout().format->writeComponentType;
@@ -282,7 +281,7 @@ private:
         }
     }
 
-    /// Each thread of a kernel has an element there, and those of a compressed level share whole macroblocks.
+    /// Checks that the image block has room for all threads, and for whole macroblocks of a compressed level.
     void requireImageblock(const PlayedSide& destination) const {
         const StoredImage& image = destination.image;
         uint32_t width = blit_.threadgroup[0], height = blit_.threadgroup[1];
@@ -291,7 +290,7 @@ private:
             width = alignUp(width, codec.macroblockWidth());
             height = alignUp(height, codec.macroblockHeight());
         }
-        // The instruction has one code for several shapes.
+        // The instruction encodes several shapes in the same way.
         const SpecLM needed = SpecLM::decode(SpecLM().setImageBlock(4, 1, width, height).encode());
         const auto elementsOf = [](const ImageBlockData& block) { return 1u << (block.widthCode + block.heightCode); };
         if (blit_.imageblock.blockBytes == 0 || elementsOf(blit_.imageblock) < elementsOf(needed.imageBlock)) {
@@ -300,7 +299,7 @@ private:
         }
     }
 
-    /// Each element has a thread, and whole macroblocks are stored together.
+    /// Checks that each element has a thread, and that a threadgroup covers whole macroblocks.
     void requireThreads(const PlayedSide& to, BlockSize size, BlockSize offsetInGrid, BlockSize toldThreadgroup) const {
         BlockSize unit{1, 1};
         if (to.image.isCompressed(to.image.level())) {
@@ -334,7 +333,7 @@ private:
         }
 
         const auto arguments = blit_.arguments<BlitComputeArgumentTable>();
-        // The program looks only at what its key says that there is.
+        // The program only reads the arguments that its key mentions.
         const bool hasRegion = Key::kHasRegion.get(blit_.key) != 0;
         const PackedPair extent = hasRegion ? driver.regionExtent : driver.destinationExtent;
         const BlockSize size{extent.x, extent.y};
@@ -441,7 +440,7 @@ private:
             failDecoding("%u x %u pixels are filtered for %u x %u by %g and %g", larger.width, larger.height,
                          smaller.width, smaller.height, record.scale[0], record.scale[1]);
         }
-        // The program knows both slices, and finds those that it filters from there.
+        // A filtered copy also reads neighbouring depth slices.
         std::vector<Bytes> images;
         const uint32_t depth = from.image.depth(from.image.level());
         for (const uint32_t z : nearestTexels(record.destinationSlice, to.image.depth(to.image.level()), depth)) {
@@ -491,14 +490,14 @@ private:
         write(PlainRows{driver.destinationAddress, driver.elementsPerRow * sampleBytes}, size, read(from, size));
     }
 
-    /// The part of an image that a pass covers.
+    /// The part of an image that the pass covers.
     Rect areaIn(BlockSize image) const {
         const RenderTargetRec& area = blit_.tiles->area;
         return {area.originX, area.originY, std::min(area.originX + area.width, image.width) - area.originX,
                 std::min(area.originY + area.height, image.height) - area.originY};
     }
 
-    /// What a tile has loaded is stored as it was.
+    /// Writes only cleared attachments, since loaded ones are stored unchanged.
     void clearTiles() {
         const DecodedTiles& tiles = *blit_.tiles;
         for (uint32_t layer = 0; layer < tiles.layerCount; ++layer) {
@@ -527,7 +526,7 @@ private:
                      repeated(clearedElement(tiles, slot, target), size_t{area.width} * area.height));
     }
 
-    /// The unit takes the first sample where it resolves.
+    /// Copies or clears one layer of depth or stencil. A resolve takes the first sample.
     void transferDepthOrStencil(uint32_t aspect, uint32_t layer) {
         const DepthStencilWords& words = blit_.tiles->depthStencil;
         const DepthStencilAspectBits& bits = kDepthStencilAspects[aspect];
@@ -591,7 +590,7 @@ private:
         write(target, size, mode == Blit3DMode::Texture ? sampledElements(size) : linearElements(mode, target, size));
     }
 
-    /// What a rectangle with coordinates shows of its source.
+    /// The elements that a textured rectangle samples from its source.
     Bytes sampledElements(BlockSize size) {
         const StoredImage source = StoredImage::readThrough(blit_.arguments<BlitFragmentArgumentTable>().source);
         const uint32_t level = source.level();
@@ -616,7 +615,7 @@ private:
         return meanOfTexels(images, all, size, source.elementBytes());
     }
 
-    /// What a program works out from plain memory, or for it. The samples of a pixel lie side by side there.
+    /// The elements that a draw copies from or to plain memory, where a pixel's samples lie side by side.
     Bytes linearElements(Blit3DMode mode, const PlayedSide& target, BlockSize size) {
         using Key = BlitFragmentKey;
         const auto arguments = blit_.arguments<BlitFragmentArgumentTable>();
@@ -650,7 +649,7 @@ private:
             return pixels;
         }
 
-        // The target is the linear view. What lies behind the region in a row stays as it is.
+        // The target is the linear view. The rest of each row, outside the region, stays unchanged.
         const PackedPair origin = Key::kHasOrigin.get(blit_.key) != 0 ? driver.textureOrigin : PackedPair();
         Bytes linear = read(target, size);
         for (uint32_t y = 0; y < size.height; ++y) {
@@ -669,8 +668,7 @@ private:
         return linear;
     }
 
-    /// The program also stores what the tile holds, so the outcome is the same. From its second level on, it halves
-    /// what each tile holds, and only one of its modes can do that across an odd edge.
+    /// Makes all levels. After the first, each halves the one in tile memory, which only one mode can do for odd sizes.
     void downsample(Blit3DMode mode) {
         const auto arguments = blit_.arguments<BlitFragmentArgumentTable>();
         const auto driver = blit_.driver<BlitFragmentDriverTable>();
@@ -704,7 +702,7 @@ private:
         }
     }
 
-    /// Writes the constant form of whole macroblocks: all their headers, or the one sample of each subblock.
+    /// Writes whole macroblocks of a constant value: either all headers, or the one sample of each subblock.
     void clearMacroblocks(const FastClearArguments& arguments, GpuAddress address, bool byVertices) {
         const bool isHeaders = blit_.key == FastClearWord::kCommon;
         const auto [image, level, z] = player_.findLevel(address, isHeaders);
@@ -744,7 +742,7 @@ private:
             }
             return;
         }
-        // A vertex does the work of four threads, or of three where a macroblock takes three.
+        // Each vertex does the work of four threads, or of three for macroblocks that take three.
         const uint32_t threads = blit_.grid[0] * (threadsEach == 3 ? 3 : 4);
         const uint32_t quadsAcross = divideRoundingUp(extent.width, 2u);
         for (uint32_t index = 0; index < threads / threadsEach; ++index) {

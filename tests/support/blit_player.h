@@ -1,6 +1,5 @@
-// Does to the live memory what the GPU's programs would do for a decoded blit, so that a test can look at the outcome.
-// It knows an image only by its descriptor. A blit that leaves an image, or the resource in whose memory it begins,
-// throws DecodeError.
+// Changes GPU memory as a decoded blit's programs would, so that a test can check the result. Images are found only by
+// their descriptors. Throws DecodeError if a blit leaves an image, or the resource in which it begins.
 #pragma once
 
 #include "blit/zqvs_range_tree.h"
@@ -13,17 +12,17 @@ namespace ZQV {
 
 class BlitPlayer {
 public:
-    /// Looks up where the device's live resources lie.
+    /// Finds the memory of the device's live resources.
     explicit BlitPlayer(const ZQVDeviceBase& device);
 
     void play(const DecodedBlit& blit);
     void play(std::span<const DecodedBlit> blits);
-    /// Blits of one command with no barrier between them may run in any order, and here the last one does so first.
+    /// Plays blits without a barrier between them in reverse order, as the GPU may run them in any.
     void playLateOnesFirst(std::span<const DecodedBlit> blits);
-    /// False for what changes pages, or the commands of indirect command buffers.
+    /// False for blits that change page tables or indirect commands.
     static bool canPlay(const DecodedBlit& blit);
 
-    /// The resources that have been written. A texture over a buffer counts as the buffer.
+    /// The resources that were written. For a texture in a buffer, this is the buffer.
     const std::set<const NYQResource*>& writtenResources() const { return written_; }
 
 private:
@@ -35,20 +34,20 @@ private:
     };
     struct Owner {
         GPUVirtualAddressRange range;
-        Ref<NYQResource> resource;  ///< The device gives back memory of its own at any time.
+        Ref<NYQResource> resource;  ///< Kept alive, as the device may free its own resources at any time.
     };
 
     std::span<uint8_t> touch(const test::KernelCommand& command, GpuAddress address, uint64_t size, bool writes);
-    /// The depth slice of a live texture whose pixels, or headers, start at an address.
+    /// Finds the depth slice of a live texture whose pixels, or headers, begin at an address.
     StoredLevel findLevel(GpuAddress address, bool isHeaders) const;
 
     std::vector<Owner> owners_;
     std::set<const NYQResource*> written_;
 };
 
-/// The two texels nearest to the centre of texel `index` when `from` texels are shrunk to `to`. They may be the same.
+/// The two texels nearest to the centre of texel `index` when `from` texels are scaled to `to`. They may be equal.
 std::array<uint32_t, 2> nearestTexels(uint32_t index, uint32_t to, uint32_t from);
-/// The mean of each byte. What a filter makes of a format's numbers does not matter, only which texels it takes.
+/// Averages byte by byte, whatever the format. Tests only check which texels are averaged.
 StoredImage::Bytes meanOfTexels(std::span<const StoredImage::Bytes> images, BlockSize from, BlockSize to,
                                 uint32_t elementBytes);
 

@@ -11,7 +11,7 @@ namespace {
 
 using ZQV::BVHKernelWord;
 
-/// The configuration word of each kernel, by the address of its code.
+/// Maps the address of each builder kernel to its configuration word.
 std::map<uint64_t, uint32_t> builderKernelsOf(NYQDevice& device) {
     std::map<uint64_t, uint32_t> words;
     const auto add = [&](uint32_t word) {

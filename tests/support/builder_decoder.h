@@ -1,4 +1,4 @@
-// Reads a compute command as the acceleration-structure builder's work: which kernel each launch runs, and on what.
+// Decodes the acceleration-structure builder's launches in a compute command: their kernels and buffers.
 #pragma once
 
 #include "tests/support/compute_stream_decoder.h"
@@ -10,7 +10,7 @@ namespace nyxel::test {
 struct BuilderLaunch {
     static constexpr uint32_t kForeign = ~0u;
 
-    uint32_t kernel = kForeign;  ///< Its index among the builder's kernels.
+    uint32_t kernel = kForeign;  ///< The index among the builder's kernels.
     bool alternative = false;
     ZQV::CDM::Launch launch;
     std::array<ZQV::GpuAddress, 22> buffers{};
@@ -22,13 +22,13 @@ struct BuilderLaunch {
 
 using BuilderLaunches = std::vector<BuilderLaunch>;
 
-/// Only the builder's launches have their buffers.
+/// Buffers are only decoded for the builder's own launches.
 BuilderLaunches decodeBuilderLaunches(NYQDevice& device, const KernelCommand& command);
 
-/// A later form of a kernel is named for the first, as in "SplitNodes+1".
+/// Alternative forms of a kernel are named after the first one, as in "SplitNodes+1".
 std::string builderKernelName(uint32_t kernel);
 
-/// False when no acceleration-structure encoder has a pass in the submission.
+/// Returns false if the submission has no acceleration-structure encoder's pass.
 bool printBuilderPasses(const WordPrinter& printer, NYQDevice& device, const TravikSubmission& submission);
 
 }  // namespace nyxel::test

@@ -3,7 +3,7 @@
 namespace ZQV::VantorCompressionGen2 {
 namespace {
 
-/// Calls `visit` with each component, each of its bits, and the place of that bit in the sample.
+/// Calls `visit(component, bit, place)` for each bit of a sample.
 template <class Visit>
 void forEachBit(const PixelFormatInfo& info, Visit visit) {
     unsigned place = 0;

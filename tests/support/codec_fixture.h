@@ -18,16 +18,16 @@ using ComponentType = eZQVTextureFormatComponentType;
 std::vector<CompressorConfig> allConfigs();
 std::string describe(const CompressorConfig& config);
 
-/// The first configuration of one sample that has the class at the footprint.
+/// The first single-sample configuration with this class and footprint.
 CompressorConfig configOf(CodecClass pixelClass, ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless);
 
 CompressorConfig withType(CompressorConfig config, ComponentType type);
 
-/// A sample as it lies in the caller's rows. Components are cut to their widths.
+/// A sample as callers store it in rows. Components are truncated to their widths.
 Bytes packSample(CodecClass pixelClass, const Components& components);
 Components unpackSample(CodecClass pixelClass, const uint8_t* sample);
 
-/// Rows of pixels with nothing between or behind them.
+/// Rows of pixels without padding.
 struct Pixels {
     using Content = std::function<Components(unsigned x, unsigned y, unsigned sample)>;
 
@@ -44,8 +44,7 @@ struct Pixels {
     Bytes bytes;
 };
 
-/// Flat, sloping, correlated or noisy components of any amplitude, placed at random or at the edges of their range. In
-/// some areas the noise is weaker.
+/// Flat, sloping, correlated or noisy components of any amplitude, some of them at the limits of their range.
 Pixels::Content randomContent(CodecClass pixelClass, std::mt19937& random);
 
 struct StoredMacroblock {
@@ -57,10 +56,10 @@ struct StoredMacroblock {
     bool operator==(const StoredMacroblock&) const = default;
 };
 
-/// The pixels are the macroblock's valid part.
+/// `pixels` is the part of the macroblock that lies inside the image.
 StoredMacroblock compress(const Pixels& pixels, ComponentType type = ComponentType::Unorm);
 
-/// Headers and slot are filled up with zeros. `used` receives the bytes that the subblocks took.
+/// Pads headers and slot with zeros. `used` receives the number of bytes that the subblocks take.
 Pixels decompress(const CompressorConfig& config, Bytes headers, Bytes slot, ComponentType type = ComponentType::Unorm,
                   size_t* used = nullptr);
 

@@ -1,4 +1,4 @@
-// The processors that the codec is compiled for, and the choice among those that this machine can stand in for.
+// The processors for which the codec is compiled, and a way to choose one that this machine can emulate.
 #pragma once
 
 #include "codec/single/zqvs_vector_targets.h"
@@ -16,7 +16,7 @@ inline std::vector<int64_t> codecTargets() {
     for (unsigned target : SetBits((hwy::SupportedTargets() & HWY_TARGETS) | HWY_EMU128)) {
         targets.push_back(static_cast<int64_t>(bit(target)));
     }
-    // The abreast coder leaves what is rare to the other one, which is not compiled for such vectors.
+    // The coder for rare cases isn't compiled for this target, and needs AVX2.
     if (hwy::SupportedTargets() & HWY_AVX3_DL) {
         targets.push_back(HWY_AVX3_DL | HWY_AVX2);
     }
@@ -27,7 +27,7 @@ inline std::string nameOfTarget(int64_t target) {
     return hwy::TargetName(target & -target);
 }
 
-/// The codec takes the machine for another one while this lives.
+/// Makes the codec use its code for another processor during its lifetime.
 class CodecTarget {
 public:
     explicit CodecTarget(int64_t target) { hwy::SetSupportedTargetsForTest(target); }

@@ -1,4 +1,4 @@
-// The registers that the programs of an indirect command start with, and what any program is handed beside them.
+// The initial registers of an indirect command's programs, and the arguments that any program gets.
 #pragma once
 
 #include "device/objects/zqva_sampler.h"
@@ -7,8 +7,8 @@
 
 namespace nyxel::test {
 
-/// `prologue` is that of the execution: it has left addresses for the command, and names the pipeline's program if the
-/// command has none of its own. `program` is the command's. Without a prologue, it may be that of any draw or dispatch.
+/// Returns the registers with which a command's shader starts, after an execution's prologue and the command's own
+/// `program`. Without a prologue, `program` can be that of any draw or dispatch.
 inline StateLoadTrace registersBehind(const StateLoadTrace& prologue, const KernelCommand& command, uint64_t program) {
     StateLoadTrace trace;
     trace.abiBuffers = prologue.abiBuffers;
@@ -22,8 +22,8 @@ inline StateLoadTrace registersBehind(const StateLoadTrace& prologue, const Kern
     return trace;
 }
 
-/// Whether a program gets its only sampler, whose words lie in front of the address of buffer 0. The sampler has a
-/// custom border colour, which comes along if the program was compiled for such.
+/// Whether a program gets the sampler, which lies just before the buffer in slot 0. With `takesBorderColor`, the
+/// sampler's custom border colour must follow its word.
 inline bool findsSampler(const KernelCommand& command, const StateLoadTrace& registers, const NYQSamplerState* sampler,
                          bool takesBorderColor) {
     const size_t size = takesBorderColor ? sizeof(ZQV::SamplerEntry) : sizeof(uint64_t);

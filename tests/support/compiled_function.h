@@ -6,16 +6,16 @@
 
 namespace nyxel::test {
 
-/// The function that this JSON object describes. A malformed description ends the process.
+/// Creates the function that this JSON object describes. An invalid description ends the process.
 Ref<NYQFunction> newFunction(const std::string& description, NYQDevice* device = nullptr);
 
-/// A compiler that has the bundle's driver-shader file.
+/// A compiler with the bundle's driver-shader file.
 ZQV::Compiler newCompiler(ZQV::ZQVATelemetry* telemetry = nullptr);
 
-/// An image and its parsed form. Any failure to make one ends the process.
+/// An image and its parsed form. A failure to make it ends the process.
 class CompiledFunction {
 public:
-    /// A driver program.
+    /// Compiles one of the driver's own programs.
     explicit CompiledFunction(const ZQV::ProgramKey& key);
     CompiledFunction(const ZQV::ProgramKey& key, const std::string& description,
                      const std::vector<std::string>& linkedDescriptions = {});

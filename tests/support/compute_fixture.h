@@ -1,4 +1,4 @@
-// Encodes compute work through the interface, and reads back what the kernel received.
+// Encodes compute work through the interface, and decodes what the kernel-mode driver received.
 #pragma once
 
 #include "tests/support/compiled_function.h"
@@ -18,17 +18,17 @@
 
 namespace ZQV {
 
-/// A kernel's fields that let its threadgroups be resized, and so send its indirect dispatches through the optimiser.
+/// Lets the driver resize a kernel's threadgroups, so that its indirect dispatches run the optimiser first.
 inline const std::string kResizableKernel = "arch: {compute: {allows_threadgroup_size_optimization: true}}";
 
-/// The registers that a launch's program starts with: first its buffers' addresses, two each, then its constants.
+/// The initial registers of a launch: its buffers' addresses, two registers each, then its constants.
 inline test::StateLoadTrace registersOf(const test::KernelCommand& command, const test::ComputeStep& step) {
     return test::traceStateLoad(command.memoryFrom(step.launch.stateLoadProgram),
                                 {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
 }
 
-/// A letter for each step but plain jumps and the closing word: L a direct launch, I an indirect one, S a state-load
-/// launch, B a barrier, _ a blanked word, and others as below.
+/// Returns a letter for each step: L for a direct launch, I for an indirect one, S for a state-load launch, B for a
+/// barrier, _ for a blanked word, and others as below. Plain jumps and the final word have none.
 inline std::string outlineOf(const test::KernelCommand& command) {
     std::string outline;
     for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
@@ -47,7 +47,7 @@ inline std::string outlineOf(const test::KernelCommand& command) {
     return outline;
 }
 
-/// The outline of a run of the threadgroup optimiser that no dispatch used.
+/// What remains of the threadgroup optimiser in an outline if no dispatch has used it.
 inline const std::string kBlankOptimizer(11, '_');
 
 class ComputeTest : public DeviceTest {
@@ -60,14 +60,14 @@ protected:
 
     ~ComputeTest() override { sys::waitUntilIdle(); }
 
-    /// `fields` are those of a description, besides its name. This and the next live as long as the test.
+    /// `fields` are added to the kernel's description. The pipeline lives as long as the test.
     NYQComputePipelineState* kernel(const std::string& fields = {}, bool supportsIndirectCommands = false) {
         NYQComputePipelineDescriptor descriptor;
         descriptor.computeFunction = test::newFunction("{name: \"kernel\", " + fields + "}", device.get());
         descriptor.supportIndirectCommandBuffers = supportsIndirectCommands;
         return keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
     }
-    /// Too large to share its allocation with another. It is resident for the newer generation.
+    /// Creates a buffer that is too large to share its allocation, and resident in the newer interface.
     NYQBuffer* newBuffer() {
         NYQBuffer* buffer = keep(device->newBufferWithLength(1 << 20));
         residency->addAllocation(buffer);
@@ -81,7 +81,7 @@ protected:
         return object.get();
     }
 
-    /// Commits the classic command buffer and begins the next.
+    /// Commits the classic command buffer and begins another.
     Commands commit() {
         std::exchange(commandBuffer, queue->commandBuffer())->commit();
         return test::segmentsOf(recorder.last());
@@ -95,7 +95,7 @@ protected:
         return commit();
     }
 
-    /// In the newer generation.
+    /// Encodes and commits a command buffer of the newer interface.
     Commands submit4(const std::function<void(NYQ4CommandBuffer&)>& work) {
         NYQ4CommandBuffer* newer = keep(device->newCommandBuffer());
         newer->beginCommandBufferWithAllocator(keep(device->newCommandAllocator()));
@@ -126,8 +126,8 @@ protected:
         return test::wordsOf(test::decodeComputeStream(command));
     }
 
-    /// Every command lists the heap's first chunk. The programs of a test lie in later ones, so that a command which
-    /// forgets to list a program is found out.
+    /// Fills the code heap's first chunk, which every command lists. The programs of the test then lie in others, so
+    /// that a command which doesn't list a program fails.
     test::FullHeap firstCode{core.heaps.code};
     test::SubmissionRecorder recorder;
     std::vector<Ref<NYQObject>> kept;

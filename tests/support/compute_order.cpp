@@ -11,7 +11,7 @@ namespace {
 
 using namespace ZQV;
 
-/// Twice as many as it takes to try all ways through a loop of two rounds with a condition in it.
+/// The number of ways to try, twice as many as there are through a loop of two rounds with a condition in it.
 constexpr uint32_t kWays = 32;
 constexpr uint32_t kMostRounds = 2;
 
@@ -27,7 +27,7 @@ bool holds(const ComputeCalls::Condition& condition, uint32_t value) {
     }
 }
 
-/// Whether the kernels that make the commands ready for one would spoil them for the other.
+/// Whether preparing the commands for one execution spoils them for the other.
 bool exclude(const ComputeWork::Commands& one, const ComputeWork::Commands& other) {
     if (!one.buffer || one.buffer != other.buffer || one == other) {
         return false;
@@ -37,7 +37,7 @@ bool exclude(const ComputeWork::Commands& one, const ComputeWork::Commands& othe
             other.range->location < one.range->location + one.range->length);
 }
 
-/// The key of every execution, and of every test of a condition.
+/// The keys of all executions of indirect commands, and of all tests of conditions.
 constexpr uint64_t kExecution = 0;
 constexpr uint64_t kTest = 1;
 
@@ -48,8 +48,6 @@ std::string nameOf(uint64_t key) {
 }
 
 }  // namespace
-
-// The application's side
 
 void ComputeCalls::add(Call call) {
     call.stream = stream_;
@@ -73,7 +71,7 @@ void ComputeCalls::work(ComputeWork work) {
 }
 
 void ComputeCalls::setSubstream(uint32_t substream) {
-    // In a section, it tells where a lane runs, and not what it waits for.
+    // In a section, the substream only decides where a lane runs, and not what it waits for.
     if (!outerStream_) {
         stream_ = substreams_.try_emplace(substream, streamCount_ + 1).first->second;
         streamCount_ = std::max(streamCount_, stream_);
@@ -109,7 +107,7 @@ void ComputeCalls::endSection() {
     }
 }
 
-/// The next call begins a block.
+/// Begins a block with the next call.
 void ComputeCalls::open() {
     if (openBlocks_.empty()) {
         add({Kind::Block});
@@ -157,7 +155,7 @@ void ComputeCalls::endDoWhile(const Condition& condition) {
     add({.kind = Kind::RepeatIf, .target = start, .condition = condition, .isLoop = true});
 }
 
-/// One way through the calls. Tests of conditions count as work, since they read memory too.
+/// One way through the calls' conditions and loops. Tests of conditions count as work, since they read memory.
 class ComputeWay {
 public:
     struct Test {
@@ -185,8 +183,8 @@ public:
     }
 
     std::vector<const ComputeWork*> works;
-    std::vector<WorkSet> required;  ///< What each must find finished.
-    WorkSet compressed;             ///< The works behind which a barrier must flush.
+    std::vector<WorkSet> required;  ///< For each work, those that must have finished before it.
+    WorkSet compressed;             ///< The works after which a barrier must flush compressed textures.
     std::vector<Test> tests;
 
 private:
@@ -207,7 +205,7 @@ private:
         }
     }
 
-    /// The first conditions of a command are tried in all combinations, and any others at random.
+    /// Chooses a condition's result: all combinations for the first conditions of a command, random ones for the rest.
     bool test(size_t at) {
         const ComputeCalls::Call& call = calls_[at];
         order_.pass(call.stream, number(call, kTest));
@@ -261,7 +259,7 @@ private:
         return at + 1;
     }
 
-    /// Between encoders, the driver finds by itself what must wait.
+    /// Adds the order that the driver must keep between encoders that use the same resources.
     void addConflicts() {
         struct Users {
             WorkSet all, writers;
@@ -301,11 +299,9 @@ private:
     std::string decisions_;
 };
 
-// The GPU's side
-
 namespace {
 
-/// Plays the control streams along one way, and numbers the works as the way does. The driver's kernels come behind.
+/// Follows the control streams along one way. Works are numbered as in the way, and the driver's kernels after them.
 class StreamPlayer {
 public:
     StreamPlayer(const ComputeCalls& calls, const ComputeWay& way, Device& device)
@@ -322,7 +318,7 @@ public:
         for (const ComputeStep& step : decodeComputeStream(command, {}, readCondition)) {
             follow(step);
         }
-        // The kernel lets no command run into the next, and flushes between them.
+        // The kernel-mode driver lets each command finish, and flushes caches, before the next.
         order_.finish();
         signals_ = {};
         substream_ = 0;
@@ -401,7 +397,7 @@ private:
     }
 
     void waitForSignal(uint32_t substream, uint32_t count) {
-        // The first that lets the wait end, whether or not it is the one that was meant.
+        // The wait ends with the first signal that is high enough, even if another one was intended.
         const auto signal =
             std::ranges::find_if(signals_[substream], [&](const auto& each) { return each.first >= count; });
         if (signal == signals_[substream].end()) {
@@ -425,7 +421,7 @@ private:
         return work;
     }
 
-    /// The work sees only what had happened before the kernel that prepares it, and that kernel must have finished.
+    /// Limits what the work may rely on to what had finished before the kernel that prepares it.
     void restrict(size_t work, size_t kernel) {
         if (!order_.before(work).finished.contains(kernel)) {
             fail("%s does not wait for the kernel that prepares it", way_.name(work).c_str());
@@ -433,7 +429,7 @@ private:
         order_.before(work) &= order_.before(kernel);
     }
 
-    /// The next range kernel prepares the next execution. If only the GPU knows the range, a patch kernel reads it
+    /// Notes that this range kernel prepares the next execution. If only the GPU knows the range, a patch kernel ran
     /// first.
     void prepareExecution(size_t kernel) {
         const size_t work = way_.find(kExecution, rangeKernels_.size());
@@ -485,7 +481,7 @@ private:
         order_.start(substream_, kernel);
         const StateLoadTrace trace = traceStateLoad(
             command_->memoryFrom(program), {.readMemory = [&](uint64_t at) { return command_->read<uint32_t>(at); }});
-        if (way_.find(kExecution, 0) != SIZE_MAX) {  // Or the check would be the first to ask for the two programs.
+        if (way_.find(kExecution, 0) != SIZE_MAX) {  // Otherwise this check would create the two programs.
             if (runsKernel(trace, getComputePatchExecutionShader(device_))) {
                 return patchKernels_.push_back(kernel);
             }

@@ -1,7 +1,6 @@
-// Holds the order that an application asks of its compute work against the order that the GPU keeps. The calls are
-// noted as a small program. It is played along its ways through conditions and loops, and each time the control streams
-// are followed the same way: they must run the same work, and what has to finish first must have finished, with its
-// compressed textures flushed.
+// Checks that the GPU keeps the order which an application requires of its compute work. The calls are recorded as a
+// small program and run along different ways through its conditions and loops. The control streams must run the same
+// work each time, and all that had to finish first must have finished and flushed.
 #pragma once
 
 #include "tests/support/device_fixture.h"
@@ -19,11 +18,11 @@ struct ComputeWork {
         uint32_t resourceID;
         bool written;
     };
-    /// What the commands are made ready for, in place.
+    /// The indirect commands to execute, and what they are prepared for in place.
     struct Commands {
         const NYQIndirectCommandBuffer* buffer = nullptr;
-        std::optional<NYQRange> range{};                    ///< Nothing for one that lies in a buffer.
-        const NYQComputePipelineState* pipeline = nullptr;  ///< Null if the commands bring their own.
+        std::optional<NYQRange> range{};                    ///< Empty if the range lies in a buffer.
+        const NYQComputePipelineState* pipeline = nullptr;  ///< Null if the commands have their own pipelines.
 
         bool operator==(const Commands&) const = default;
     };
@@ -35,10 +34,10 @@ struct ComputeWork {
     Commands commands{};
 };
 
-/// The calls of all the compute encoders of one commit, as far as they start or order work.
+/// The calls of all compute encoders in one commit that start or order work.
 class ComputeCalls {
 public:
-    /// Grids that are narrower belong to the driver's kernels.
+    /// Narrower grids belong to the driver's own kernels.
     static constexpr uint32_t kFirstKey = 0x0A000000;
 
     struct Condition {
@@ -51,14 +50,14 @@ public:
     void work(ComputeWork work);
     bool hasWork(uint64_t key) const { return keys_.contains(key); }
     void barrier() { add({Kind::Barrier}); }
-    /// All that earlier encoders have dispatched.
+    /// Waits for all dispatches of earlier encoders.
     void waitForQueue() { add({Kind::WaitForQueue}); }
 
     void setSubstream(uint32_t substream);
     void signal(uint32_t value) { add({Kind::Signal, value}); }
     void wait(uint32_t value) { add({Kind::Wait, value}); }
     void beginSection();
-    /// The number is the encoder's.
+    /// `lane` is the encoder's own number.
     void setLane(uint32_t lane);
     void waitForLane(uint32_t lane);
     void endSection();
@@ -83,16 +82,16 @@ private:
         Wait,
         WaitForStream,
         Meet,
-        Block,       ///< An outermost one.
-        SkipUnless,  ///< Goes on at the target unless the condition holds.
-        RepeatIf,    ///< Goes on there if it does.
+        Block,       ///< Begins an outermost block.
+        SkipUnless,  ///< Continues at `target` unless the condition holds.
+        RepeatIf,    ///< Continues at `target` if the condition holds.
         GoTo,
     };
 
     struct Call {
         Kind kind;
         uint32_t value = 0;
-        uint32_t stream = 0;  ///< Where the encoder stood, whichever way the GPU comes.
+        uint32_t stream = 0;  ///< The encoder's stream at this call, whatever way the GPU takes.
         size_t target = 0;
         Condition condition{};
         bool isLoop = false;
@@ -109,15 +108,15 @@ private:
     bool isSerial_ = false;
     uint32_t streamCount_ = 0;
     uint32_t stream_ = 0;
-    std::map<uint32_t, uint32_t> substreams_;  ///< The streams of one encoder.
-    std::map<uint32_t, uint32_t> lanes_;       ///< Those of the open section.
-    std::optional<uint32_t> outerStream_;      ///< While a section is open.
+    std::map<uint32_t, uint32_t> substreams_;  ///< The encoder's streams, keyed by substream.
+    std::map<uint32_t, uint32_t> lanes_;       ///< The open section's streams, keyed by lane.
+    std::optional<uint32_t> outerStream_;      ///< The stream outside the open section.
 };
 
-/// Throws DecodeError where the commands, which are all those of the noted encoders, keep another order.
+/// Throws DecodeError if the commands keep another order. They must be all commands of the recorded encoders.
 void checkComputeOrder(const ComputeCalls& calls, std::span<const KernelCommand> commands, ZQV::ZQVDeviceBase& device);
 
-/// Makes a classic encoder's calls, and notes them.
+/// Passes calls on to a classic encoder, and records them.
 class NotedEncoder {
 public:
     NotedEncoder(NYQComputeCommandEncoder& encoder, ComputeCalls& calls) : encoder_(encoder), calls_(calls) {

@@ -150,7 +150,7 @@ private:
         operand |= GpuAddress{take()} << 32;
         const uint32_t value = readCondition_ ? readCondition_(operand) : command_.read<uint32_t>(operand);
         const bool taken = holds(LinkWord::kJumpIf.get<eZQVCompareFunction>(word), value, take());
-        // Unchanged memory would keep a loop going for ever.
+        // Without a player, memory doesn't change, so a loop must be left after its first round.
         const bool metBefore = ++visits_[step_.address] % 2 == 0;
         return taken != (metBefore && !player_ && !readCondition_);
     }
@@ -165,7 +165,7 @@ private:
     std::map<GpuAddress, unsigned> visits_;
 };
 
-/// The pairs of registers that a launch's state-load program fills with the address of a listed resource.
+/// Prints the pairs of registers that a launch's state-load program fills with addresses of listed resources.
 void printLoadedAddresses(const WordPrinter& printer, const KernelCommand& command, GpuAddress program) {
     const StateLoadTrace trace = traceStateLoad(
         command.memoryFrom(program), {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
@@ -193,7 +193,7 @@ void printLaunch(const WordPrinter& printer, const KernelCommand& command, const
     } else {
         printer.line("launch", {grid, extent("threadgroup", launch.threadsPerThreadgroup), program});
     }
-    // A legacy blit takes sizes in those registers, which could pass for addresses.
+    // Legacy blits have sizes in these registers, which could look like addresses.
     if (!command.record<ZQVComputeCommandRec>().isBlitPass) {
         printLoadedAddresses(printer.nested(), command, launch.stateLoadProgram);
     }

@@ -1,5 +1,5 @@
-// Walks a compute command's control stream as the GPU would, through its jumps, calls and links, to the closing word.
-// It fails on an unknown word, a target that was never patched, and an address that the command does not list.
+// Follows a compute command's control stream as the GPU would, through jumps, calls and links. Fails on unknown words,
+// on targets that were never patched, and on addresses that the command does not list.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -14,9 +14,9 @@ struct ComputeStep {
     Kind kind = Kind::End;
     ZQV::GpuAddress address = 0;
     std::vector<uint32_t> words{};
-    /// Of both kinds of launch. Every direct launch has the dispatch kind `Threads`, since their words are the same.
+    /// For launches. Direct ones always have the dispatch kind `Threads`, since the words don't tell them apart.
     ZQV::CDM::Launch launch;
-    /// Of jumps and calls.
+    /// For jumps and calls.
     ZQV::GpuAddress target = 0;
 
     bool isLaunch() const { return kind == Kind::Launch; }
@@ -24,16 +24,16 @@ struct ComputeStep {
 
 using ComputeSteps = std::vector<ComputeStep>;
 
-/// Plays a kernel's part, by changing memory that later conditions read. Without one, no loop runs more than once.
+/// Does a kernel's work, by changing memory that later conditions read. Without one, loops run only once.
 using LaunchPlayer = std::function<void(const ComputeStep&)>;
-/// Gives a condition its word, in place of the memory at that address.
+/// Returns the value for a condition, instead of the memory at that address.
 using ConditionReader = std::function<uint32_t(ZQV::GpuAddress)>;
 
-/// A call to address 0, which a driver kernel has yet to fill in, is listed and not followed.
+/// A call to address 0, which a driver kernel has yet to patch, is included but not followed.
 ComputeSteps decodeComputeStream(const KernelCommand& command, const LaunchPlayer& player = {},
                                  const ConditionReader& readCondition = {});
 
-/// The words of the steps but for plain jumps, so that the same work reads the same wherever a pool changed buffers.
+/// The words of all steps except plain jumps, which depend on where a pool changed buffers.
 std::vector<uint32_t> wordsOf(const ComputeSteps& steps);
 ComputeSteps launchesOf(const ComputeSteps& steps);
 

@@ -1,4 +1,4 @@
-// A device of the driver that the test is linked with, so that the test can look at its core.
+// Creates a device of the driver that is linked into the test, so that its core can be examined.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -7,10 +7,10 @@
 
 namespace ZQV {
 
-/// Empty when creation fails. Set up the host and the kernel's replies first.
+/// Returns an empty Ref if the creation fails. Set up the host and the kernel's replies before.
 Ref<ZQVDeviceBase> newTestDevice();
 
-/// A device on which the deferred setup has run. The platform fails the test if any resource outlives it.
+/// Provides a device after its deferred setup. The test fails if any resource outlives the device.
 class DeviceTest : public testing::Test {
 protected:
     DeviceTest() { device->setupDeferred(); }

@@ -1,4 +1,4 @@
-// The one source of chance in a random test, so that a seed repeats it.
+// The only source of randomness in a random test, so that a seed reproduces it.
 #pragma once
 
 #include <cstdint>
@@ -14,14 +14,14 @@ public:
     explicit Dice(uint64_t seed) : engine_(seed) {}
 
     uint32_t below(uint64_t count) { return static_cast<uint32_t>(engine_() % count); }
-    /// Both ends are included.
+    /// Returns a number from `first` to `last`, both included.
     uint32_t between(uint64_t first, uint64_t last) { return static_cast<uint32_t>(first + below(last - first + 1)); }
-    /// From 1 to `most`, with small numbers the likeliest.
+    /// Returns a number from 1 to `most`. Small ones are more likely.
     uint32_t upTo(uint64_t most) { return between(1, between(1, most)); }
     bool oneIn(uint32_t count) { return below(count) == 0; }
     bool flip() { return oneIn(2); }
 
-    /// One of an enumeration's values, from 0 to `last`.
+    /// Returns an enumerator from 0 to `last`.
     template <class Enum>
     Enum upToValue(Enum last) {
         return static_cast<Enum>(below(static_cast<uint64_t>(last) + 1));
@@ -32,7 +32,6 @@ public:
     }
     auto& pickFrom(auto& range) { return range[below(std::size(range))]; }
 
-    /// Runs one of the actions.
     void choose(auto&&... actions) {
         uint32_t left = below(sizeof...(actions));
         (void)((left-- == 0 && (actions(), true)) || ...);

@@ -1,4 +1,4 @@
-// A variant of every kind of program from one reply, and a stand-in for the encoder that binds it.
+// Makes a variant of every kind of program from one reply, and replaces the encoder that binds it.
 #pragma once
 
 #include "programs/variants/zqvs_program_variant.h"
@@ -8,17 +8,17 @@ namespace nyxel::test {
 struct VariantKind {
     const char* name;
     const ZQV::ProgramRow& row;
-    /// Only linked variants take the options.
+    /// Only linked variants use the options.
     std::unique_ptr<ZQV::ProgramVariant> (*make)(ZQV::Device&, const ZQV::ZQKDeserializedReply&,
                                                  const ZQV::VariantOptions&);
 };
 
 std::span<const VariantKind> everyVariantKind();
-/// The five that indirect command buffers can run.
+/// The kinds that indirect command buffers can run.
 std::span<const VariantKind> indirectVariantKinds();
 
-/// The tables of one program, no larger than its row says, and what a draw makes of them. The driver table and the
-/// other one are numbered as one array: each 32-bit word holds its own index.
+/// The argument tables of one program, and its argument block and state load. Tables are no larger than the program's
+/// row says. Each 32-bit word contains its own index, counted through both tables.
 class BoundProgram {
 public:
     static constexpr ZQV::GpuAddress kBlockAddress = 0x7000000000;
@@ -28,7 +28,7 @@ public:
     /// Assembles the block and emits the state-load program again.
     void emit();
 
-    /// The index of the word that a gather entry names.
+    /// The index of the word to which a gather entry refers.
     uint32_t indexOf(uint32_t entry, uint32_t wordBytes) const;
 
     const ZQV::ProgramView& view;

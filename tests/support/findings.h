@@ -1,4 +1,4 @@
-// What a random test finds of one piece of work among others, to be held against what it finds of the same piece alone.
+// Compares the state that one piece of random work gets among others with what it gets alone.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,13 +11,13 @@
 
 namespace nyxel::test {
 
-/// Words of the GPU's, by name.
+/// Named words for the GPU.
 using Findings = std::map<std::string, std::vector<uint32_t>>;
 
-/// What the work's command provides, which may be more than it needs.
+/// The name for what the whole command provides, which can be more than the work needs.
 constexpr const char* kCommand = "command";
 
-/// Empty if there are none.
+/// Describes the differences, or returns an empty string.
 inline std::string differencesOf(const Findings& found, const Findings& alone) {
     std::set<std::string> names;
     for (const Findings* findings : {&found, &alone}) {

@@ -1,5 +1,4 @@
-// What the driver's new memory has in common with earlier memory: the resource that it lies in, and what was left
-// there.
+// Controls where the driver's new memory lies and what it contains at first.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -10,8 +9,7 @@
 
 namespace nyxel::test {
 
-/// Fills the heap's chunks while it lives. The next blocks share a resource with no earlier one, so that a command
-/// which uses them but does not list them is found out.
+/// Fills the heap's chunks. Later blocks lie in new resources, so a command that uses but doesn't list them fails.
 class FullHeap {
 public:
     explicit FullHeap(ZQV::Heap& heap) {
@@ -19,7 +17,7 @@ public:
         do {
             blocks_.push_back(heap.allocateImpl(1));
         } while (chunkCount(heap) == chunks);
-        // Chunks grow, and the next one is to be filled as quickly.
+        // Chunks grow, so leave only 64 KiB of the new one, which is then full about as soon as the first.
         constexpr uint64_t kRoom = 64 * ZQV::KiB;
         if (const uint64_t size = blocks_.back().resource()->res().allocatedSize; size > 2 * kRoom) {
             blocks_.push_back(heap.allocateImpl(size - kRoom));
@@ -36,12 +34,12 @@ private:
     std::vector<ZQV::HeapAllocation> blocks_;
 };
 
-/// Makes the pool's buffers too large to share their memory with others that the command lists.
+/// Makes the pool's buffers so large that they don't share their memory with others.
 inline ZQV::Mempool::RangeAllocation growPool(ZQV::Mempool& pool) {
     return ZQV::Mempool::RangeAllocation(pool, 1 << 15);
 }
 
-/// Leaves rubbish in the next blocks of up to 1 KiB.
+/// Leaves non-zero bytes in the next blocks of up to 1 KiB.
 inline void soil(ZQV::Heap& heap) {
     std::vector<ZQV::HeapAllocation> blocks;
     for (uint64_t size = 32; size <= 1024; size += 32) {

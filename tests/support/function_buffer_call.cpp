@@ -9,7 +9,7 @@ namespace {
 
 using namespace ZQV;
 
-/// The function's code loads the parts of its request's digest, and then the address of its constants.
+/// Returns a function's first constant. Its code loads the words of its request's hash, then the constants' address.
 uint32_t constantOfFunctionAt(const KernelCommand& command, GpuAddress code) {
     constexpr size_t kDigestWords = 8;
     std::span<const uint8_t> rest = command.memoryFrom(code);
@@ -32,7 +32,7 @@ FunctionBufferCall followFunctionBufferCall(const FunctionBufferCaller& caller, 
     constexpr uint64_t kRecordBytes = 64;
     const KernelCommand& command = caller.command;
 
-    // A handle has the low half of the address. All such tables share the other.
+    // A handle contains the low half of the address. The high half is the same for all tables.
     const GpuAddress table = (caller.rays.intersectionTable & ~GpuAddress{UINT32_MAX}) | caller.registers.pointer(2)
                                                                                              << 7;
     const auto entry = command.read<IntersectionDispatchEntry>(table);

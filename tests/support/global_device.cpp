@@ -1,6 +1,5 @@
-// An application that keeps what it has of the driver in globals, and is interrupted: its signal handler calls exit(),
-// as many do, while programs still compile in the background, a handler runs, one thread waits for the GPU, and the
-// main one is anywhere within the driver. It must end well however often it is run.
+// An application that keeps driver objects in global variables and calls exit() in a signal handler, while programs
+// compile, handlers run and threads are anywhere in the driver. It must always end properly.
 #include <nyxel/nyxel.h>
 
 #include <atomic>
@@ -19,7 +18,7 @@ static const Ref<NYQSharedEvent> neverSignaled = device->newSharedEvent();
 static std::vector<Ref<NYQObject>> others{device->newFence()};
 static std::atomic<int> frames = 0;
 
-#ifdef NYXEL_SANITIZED  // Their own locks do not bear an exit() from within.
+#ifdef NYXEL_SANITIZED  // The sanitizers' own locks don't support exit() in a signal handler.
 constexpr bool isInterrupted = false;
 #else
 constexpr bool isInterrupted = true;

@@ -1,4 +1,4 @@
-// Bytes as text, so that an expected encoding reads as it is written down: "04 80 02 00".
+// Converts text such as "04 80 02 00" to bytes, for expected encodings.
 #pragma once
 
 #include "platform/system/log.h"

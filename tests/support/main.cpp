@@ -27,7 +27,7 @@ void failTestOnMisuse(const std::string& message) {
 }  // namespace nyxel::test
 
 int main(int argc, char** argv) {
-    // The platform's work queues own threads, so a child process must start afresh rather than fork.
+    // Work queues own threads, which a fork would lose, so death tests start a new process.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     testing::InitGoogleMock(&argc, argv);
     testing::UnitTest::GetInstance()->listeners().Append(new nyxel::test::PlatformReset);

@@ -1,4 +1,4 @@
-// Tells which members of a descriptor a test has dealt with, so that one that is added later cannot be forgotten.
+// Finds members of a descriptor that a test doesn't cover, so that none is forgotten when it is added later.
 #pragma once
 
 #include <array>
@@ -9,13 +9,13 @@
 
 namespace nyxel::test {
 
-/// For a test that passes each member of `Struct` to `note`, bases' members included.
+/// The test passes each member of `Struct`, including inherited ones, to `note`.
 template <class Struct>
 class MemberCoverage {
 public:
     explicit MemberCoverage(const Struct& object) : start_(reinterpret_cast<uintptr_t>(&object)) {}
 
-    /// Takes members of the object only; others it passes over.
+    /// Ignores anything that is not a member of the object.
     void note(const auto& member) {
         const uintptr_t offset = reinterpret_cast<uintptr_t>(std::addressof(member)) - start_;
         if (offset < sizeof(Struct)) {
@@ -23,7 +23,7 @@ public:
         }
     }
 
-    /// The first byte of a member that is still to be noted, as a message; empty if there is none.
+    /// Describes the first member that has not been noted, or returns an empty string.
     std::string missing() const {
         const auto isMember = memberBytes();
         for (size_t offset = std::is_polymorphic_v<Struct> ? sizeof(void*) : 0; offset < sizeof(Struct); ++offset) {
@@ -37,7 +37,7 @@ public:
 private:
     using Bytes = std::array<unsigned char, sizeof(Struct)>;
 
-    /// Its object is never constructed. Outside a union, GCC 12 misplaces what follows a large array.
+    /// Memory without a constructed object. Outside a union, GCC 12 misplaces what follows a large array.
     union Storage {
         Storage() {}
         ~Storage() {}
@@ -45,7 +45,7 @@ private:
         Struct object;
     };
 
-    /// 0 for padding, and for everything where the compiler cannot tell.
+    /// Marks the bytes that are not padding. All are 0 if the compiler doesn't support this.
     static Bytes memberBytes() {
         Bytes marks{};
 #if __has_builtin(__builtin_clear_padding)

@@ -1,5 +1,4 @@
-// Finds GPU work that runs side by side though it touches the same memory: two launches of which one writes what the
-// other reads or writes, with no barrier between them.
+// Finds launches that conflict: one writes what another reads or writes, without a barrier between them.
 #pragma once
 
 #include "blit/zqvs_range_tree.h"
@@ -11,14 +10,14 @@
 namespace nyxel::test {
 
 struct MemoryAccess {
-    /// Plain memory. Of an image, all the bytes that it may lie in.
+    /// The bytes that are accessed. For an image, all bytes in which the level may lie.
     ZQV::GPUVirtualAddressRange range{};
     bool writes = false;
 
-    /// One level of an image, with the texels that are touched: in a compressed one, whole macroblocks.
+    /// The texels of an image's level that are accessed. In a compressed level, whole macroblocks.
     struct Texels {
         uint64_t image =
-            0;  ///< Two accesses of one image are told apart by their rectangles, all others by their bytes.
+            0;  ///< Identifies the level. Accesses to the same one are compared by rectangles, all others by bytes.
         uint32_t left = 0, top = 0, right = 0, bottom = 0;
     } texels{};
 
@@ -27,7 +26,7 @@ struct MemoryAccess {
 
 class MemoryOrder {
 public:
-    /// Throws DecodeError when an earlier launch since the last barrier conflicts with these accesses.
+    /// Throws DecodeError if the launch conflicts with one since the last barrier.
     void launch(std::string name, std::vector<MemoryAccess> accesses);
     void barrier() { launches_.clear(); }
 

@@ -1,4 +1,4 @@
-// The device's methods that make pipelines, under one name for every kind of descriptor.
+// One overloaded function for creating pipelines from any kind of descriptor.
 #pragma once
 
 #include <nyxel/device.h>

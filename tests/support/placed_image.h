@@ -1,4 +1,4 @@
-// An image's sections in host memory, at made-up GPU addresses, for linking without a heap or a variant.
+// Places an image in host memory, at invented GPU addresses, for linking without a heap.
 #pragma once
 
 #include "compiler/linker/zqvs_link_info.h"
@@ -8,7 +8,7 @@ namespace nyxel::test {
 
 class PlacedImage {
 public:
-    /// Reads the image as a dynamic library; the caller applies its internal relocations.
+    /// Reads the image as a dynamic library. Apply its internal relocations yourself.
     PlacedImage(const ZQV::ZQKDeserializedReply& reply, ZQV::Device& device, std::string_view name, uint64_t address) {
         constexpr uint64_t kSectionDistance = 0x1'00001000;
         linkInfo.initialize(reply, device, name, true);

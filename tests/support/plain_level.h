@@ -1,4 +1,4 @@
-// A compressed level on plain memory, with no texture around it. Both planes end with their last used byte.
+// A compressed texture level in plain memory, without a texture. Headers and data end with their last used byte.
 #pragma once
 
 #include "platform/system/work_queue.h"

@@ -1,4 +1,4 @@
-// Fixtures for what belongs to the whole process: environment variables, standard error, and things read only once.
+// Helpers for process-wide state: environment variables, standard error, and settings that are read only once.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -8,7 +8,7 @@
 
 namespace nyxel::test {
 
-/// Sets a variable, or unsets it for a null value, and restores it at the end of the scope.
+/// Sets an environment variable, or unsets it if `value` is null. Restores it at the end of the scope.
 class ScopedEnvironment {
 public:
     ScopedEnvironment(std::string name, const char* value);
@@ -20,24 +20,24 @@ private:
     std::optional<std::string> previous_;
 };
 
-/// The number that a variable holds, or the other one without it.
+/// The number in an environment variable, or `otherwise` if it isn't set.
 uint64_t numberFromEnvironment(const char* variable, uint64_t otherwise);
 
-/// What the process writes to standard error while the action runs.
+/// Returns what the process writes to standard error during the action.
 std::string captureStandardError(sys::FunctionRef<void()> action);
 
-/// Runs the case in a new process, and fails the test if an expectation fails there. The child runs the test from its
-/// start and skips earlier child cases, so create no device before this call.
+/// Runs the case in a new process, and fails the test if an expectation fails there. The child repeats the test from
+/// its start without earlier child cases, so create no device before this call.
 void runInChildProcess(sys::FunctionRef<void()> testCase);
 
-/// Runs the case in a fork of this process, which has its memory but none of its threads, and fails the test if an
-/// expectation fails there. It has a minute.
+/// Runs the case in a fork of this process, which has its memory but only one thread. Fails the test if an expectation
+/// fails there or the case takes more than a minute.
 void runInForkedProcess(sys::FunctionRef<void()> testCase);
 
-/// Ends the child of a death test, with EXIT_FAILURE if an expectation has failed there.
+/// Ends a death test's child process, with EXIT_FAILURE if an expectation has failed in it.
 [[noreturn]] void exitWithTestResult(int statusOnSuccess);
 
-/// Runs `body(index)` on that many threads, released together, and joins them.
+/// Runs `body(index)` on `count` threads that start at the same time, and joins them.
 void runOnThreads(unsigned count, sys::FunctionRef<void(unsigned)> body);
 
 }  // namespace nyxel::test

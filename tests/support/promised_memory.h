@@ -1,5 +1,4 @@
-// What buffers, textures and tensors must hold once a series of blits has run, worked out from what the calls promise.
-// It answers the same calls as an encoder, so that a test can make each of them twice.
+// Calculates what resources must contain after some blits. A test makes each call to this and to an encoder.
 #pragma once
 
 #include "tests/support/device_fixture.h"
@@ -13,7 +12,7 @@ namespace ZQV {
 
 class PromisedMemory {
 public:
-    /// Reads a resource's contents when a call first names it, so the GPU must not have run any of them.
+    /// Reads a resource's contents when a call first uses it, so the GPU must not have run any of the calls yet.
     explicit PromisedMemory(const ZQVDeviceBase& device) : device_(device) {}
 
     void copyFromBuffer(NYQBuffer* source, uint64_t sourceOffset, NYQBuffer* destination, uint64_t destinationOffset,
@@ -36,7 +35,7 @@ public:
     void fillTexture(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region, const void* bytes,
                      uint64_t length);
     void generateMipmapsForTexture(NYQTexture* texture);
-    /// These change only how the contents are stored.
+    /// These only change how the contents are stored.
     void optimizeContentsForGPUAccess(NYQTexture* texture) { expectUnchanged(*texture); }
     void optimizeContentsForGPUAccess(NYQTexture* texture, uint64_t, uint64_t) { expectUnchanged(*texture); }
     void optimizeContentsForCPUAccess(NYQTexture* texture) { expectUnchanged(*texture); }
@@ -44,7 +43,7 @@ public:
     void invalidateCompressedTexture(NYQTexture* texture, uint64_t slice, uint64_t level);
     void invalidateCompressedTexture(NYQTexture* texture);
 
-    /// One image of a pass, which has a plane for depth and another for stencil.
+    /// One image of a render pass. Depth and stencil are separate planes.
     struct PassImage {
         NYQTexture* texture;
         uint64_t level = 0;
@@ -52,30 +51,30 @@ public:
         uint64_t z = 0;
         uint32_t plane = 0;
     };
-    /// All samples inside the pass have this value.
+    /// Sets all samples inside the pass to one value.
     void clear(const PassImage& image, BlockSize pass, std::span<const uint8_t> sample);
-    /// What the pass leaves there does not count.
+    /// Accepts any contents after a pass that doesn't store the image.
     void discard(const PassImage& image) {
         levelOf(*image.texture, image.plane, image.slice, image.level).isDiscarded = true;
     }
-    /// Takes the first sample of each pixel.
+    /// Resolves by taking the first sample of each pixel.
     void resolve(const PassImage& from, const PassImage& to, BlockSize pass);
-    /// Nothing that no call has named may be written, and no other part of what one has.
+    /// Requires that the texture keeps its contents, as far as other calls don't change them.
     void expectUnchanged(NYQTexture& texture);
     bool expects(const NYQResource* resource) const;
-    /// Empty if the live memory holds what was promised.
+    /// Describes the first difference between the live memory and the expected contents, or returns an empty string.
     std::string firstDifference();
 
 private:
     using Bytes = StoredImage::Bytes;
-    /// One plane of a level, by depth slice.
+    /// One plane of a level, with its depth slices.
     struct Level {
         StoredImage image;
         uint32_t level;
         std::vector<Bytes> slices;
         bool isDiscarded = false;
     };
-    /// The texture at the end of a chain of views, then plane, slice and level.
+    /// The texture behind a chain of views, then plane, slice and level.
     using Name = std::tuple<const NYQTexture*, uint32_t, uint32_t, uint32_t>;
     /// A box of elements.
     struct Box {
@@ -95,7 +94,7 @@ private:
 
     const ZQVDeviceBase& device_;
     std::map<Name, Level> levels_;
-    /// Those of buffers, and of linear textures, whose rows may have other data between them.
+    /// The contents of buffers, and of linear textures, whose rows can have other data between them.
     std::map<const NYQResource*, Bytes> memories_;
 };
 

@@ -1,4 +1,4 @@
-// A record as the 32-bit words in which its expected value is written down.
+// Converts a record to 32-bit words, the form in which tests write expected values.
 #pragma once
 
 #include <array>

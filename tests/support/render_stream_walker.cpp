@@ -131,7 +131,7 @@ private:
         require(!returnPoints_.empty());
         next_ = returnPoints_.back();
         returnPoints_.pop_back();
-        // Indirect commands may change any state, so nothing that follows them may rely on it.
+        // Indirect commands can change any state, so later draws must not rely on it.
         state_ = std::make_shared<RenderStreamState>();
         return Step::Return;
     }

@@ -1,5 +1,5 @@
-// Walks a render command's control stream as the GPU would, through its links and calls, to the end word, and keeps the
-// state that is in force at each draw. It fails on an unknown word and on an address that the command does not list.
+// Follows a render command's control stream as the GPU would, through links and calls, and keeps the state at each
+// draw. Fails on unknown words, and on addresses that the command does not list.
 #pragma once
 
 #include "hardware/raster/zqvs_clip_records.h"
@@ -24,20 +24,20 @@ Command fromWords(const Words& words) {
     return readAt<Command>({reinterpret_cast<const uint8_t*>(words.data()), words.size() * sizeof(uint32_t)}, 0);
 }
 
-/// The last value of every state item and of every kind of state record.
+/// The present value of each state item and state record.
 struct RenderStreamState {
-    /// The key of the raster token, whose first word also counts its viewports.
+    /// The key of the raster token. Its real first word also contains the number of viewports.
     static constexpr uint32_t kRasterToken = 0xC00;
 
     std::map<ZQV::VDM::StateItem, Words> items;
-    std::map<uint32_t, Words> records;  ///< By first word.
+    std::map<uint32_t, Words> records;  ///< Keyed by their first word.
 
     const Words& recordWords(uint32_t header) const;
     template <class Record>
     Record record() const {
         return fromWords<Record>(recordWords(Record::kHeader));
     }
-    /// The state-load programs.
+    /// Addresses of state-load programs.
     ZQV::GpuAddress vertexProgram() const;
     ZQV::GpuAddress objectProgram() const;
     ZQV::GpuAddress meshProgram() const;
@@ -50,9 +50,9 @@ struct RenderStep {
     Kind kind = Kind::End;
     ZQV::GpuAddress address = 0;
     Words words;
-    ZQV::GpuAddress target = 0;  ///< Of links and state pointers.
-    Words record;                ///< What a state pointer names.
-    /// Of a draw. Draws without a change between them share it.
+    ZQV::GpuAddress target = 0;  ///< For links and state pointers.
+    Words record;                ///< The record to which a state pointer points.
+    /// The state at a draw. Consecutive draws share it if nothing has changed.
     std::shared_ptr<const RenderStreamState> state;
 
     bool isDraw() const { return kind == Kind::Draw; }
@@ -65,7 +65,7 @@ struct RenderStep {
 using RenderSteps = std::vector<RenderStep>;
 
 RenderSteps walkRenderStream(const KernelCommand& command, ZQV::GpuAddress start);
-/// From where the command's record says.
+/// Begins at the address in the command's record.
 RenderSteps walkRenderStream(const KernelCommand& command);
 
 RenderSteps stepsOfKind(const RenderSteps& steps, RenderStep::Kind kind);

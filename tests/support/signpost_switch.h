@@ -1,4 +1,4 @@
-// Switches the driver's signposts on for a scope, and records them.
+// Enables the driver's signposts in a scope, and records them.
 #pragma once
 
 #include "platform/system/event_source.h"

@@ -122,8 +122,7 @@ private:
         }
     }
 
-    /// Behind a program lie bytes of others, who may just be writing them. So the shortest instructions come first, and
-    /// no byte is read behind the one that is there.
+    /// Tries shorter instructions first, as other threads may be writing to the memory after the program.
     bool follow() {
         constexpr size_t kLongest = MemoryLoadInstruction::kSize;
         for (longest_ = 2; longest_ <= kLongest; longest_ += 2) {
@@ -218,7 +217,7 @@ private:
 
     std::span<const uint8_t> program_;
     const StateLoadInputs& inputs_;
-    size_t longest_ = 0;  ///< Instruction that is looked for.
+    size_t longest_ = 0;  ///< The longest instruction to look for.
     std::array<General, 132> general_{};
     StateLoadTrace trace_;
 };

@@ -1,6 +1,5 @@
-// Follows a state-load program as the state loader would, and tells where each register's value came from. It runs no
-// shader: it stops at the program's ending. An instruction that it does not know, a register that is read before it is
-// written or waited for, or a base that is used after its last use fails the test.
+// Follows a state-load program up to its ending, and records where each register's value comes from. The test fails if
+// an instruction is unknown, or a register is read before it is written or after its last use.
 #pragma once
 
 #include "hardware/isa/zqvs_state_instructions.h"
@@ -15,14 +14,14 @@
 namespace nyxel::test {
 
 struct StateLoadInputs {
-    /// The word at a GPU address, and at a byte offset of the shader constant space. Unset, they give 0.
+    /// Returns the word at a GPU address, or at a byte offset in the shader constant space. 0 if unset.
     std::function<uint32_t(uint64_t)> readMemory{};
     std::function<uint32_t(uint64_t)> readConstantSpace{};
-    /// What a prologue has left in the double registers, by ABI buffer.
+    /// The values that a prologue has left in the double registers, keyed by ABI buffer.
     std::map<uint32_t, uint64_t> abiBuffers{};
-    /// Where inlined constant-calculation code begins, which is not followed.
+    /// The start of inlined constant-calculation code, which is not followed.
     std::optional<uint32_t> inlineCodeOffset{};
-    /// An indirect command's prologue may end behind its call, where the GPU has yet to write the branch.
+    /// Accepts a program that ends after its call, where the GPU will write a branch for an indirect command.
     bool mayBeUnfinished = false;
 };
 
@@ -31,15 +30,15 @@ struct TracedWord {
 
     Origin origin = Origin::Undefined;
     uint32_t value = 0;
-    uint64_t address = 0;  ///< Of a word that was loaded.
+    uint64_t address = 0;  ///< The address of a loaded word.
 };
 
 struct StateLoadTrace {
     enum class Ending { EndOfBytes, Stop, Return, Branch, InlineCode };
 
-    std::map<uint32_t, TracedWord> uniforms;       ///< By 32-bit register.
-    std::map<uint32_t, uint16_t> constantProgram;  ///< By 16-bit register number.
-    std::map<uint32_t, uint64_t> abiBuffers;       ///< The double registers at the end, to start the next program with.
+    std::map<uint32_t, TracedWord> uniforms;       ///< Keyed by 32-bit register.
+    std::map<uint32_t, uint16_t> constantProgram;  ///< Keyed by 16-bit register.
+    std::map<uint32_t, uint64_t> abiBuffers;       ///< The final double registers, as the input for the next program.
     uint32_t rounds = 0;
 
     std::optional<ZQV::SpecLM> localMemory;
@@ -48,18 +47,18 @@ struct StateLoadTrace {
     uint32_t spillWords = 0;
     uint32_t iprWords = 0;
     std::optional<uint32_t> trailer;
-    std::optional<uint32_t> profileControl;  ///< The program's own SETPROFILECTL, with its operands.
+    std::optional<uint32_t> profileControl;  ///< The program's SETPROFILECTL instruction, with its operands.
 
     Ending ending = Ending::EndOfBytes;
     uint64_t branchTarget = 0;
-    size_t size = 0;                   ///< Bytes followed.
-    std::vector<std::string> listing;  ///< One name for each instruction.
+    size_t size = 0;                   ///< The program's length in bytes.
+    std::vector<std::string> listing;  ///< The name of each instruction.
 
     uint32_t word(uint32_t uniform) const { return uniforms.at(uniform).value; }
     uint64_t pointer(uint32_t uniform) const { return word(uniform) | uint64_t{word(uniform + 1)} << 32; }
 };
 
-/// `program` may run on past the program's ending.
+/// `program` may contain more than the program itself.
 StateLoadTrace traceStateLoad(std::span<const uint8_t> program, const StateLoadInputs& inputs = {});
 
 std::ostream& operator<<(std::ostream& out, const StateLoadTrace& trace);

@@ -11,7 +11,7 @@ using VantorCompressionGen2::Compressor;
 using VantorCompressionGen2::CompressorConfig;
 using VantorCompressionGen2::SubblockOrder;
 
-/// Any of the plain formats that the GPU cannot tell apart.
+/// Finds a plain format with this hardware code and component type. The GPU can't tell several such formats apart.
 NYQPixelFormat formatNamed(HardwareFormat code, eZQVTextureFormatComponentType type, bool written) {
     constexpr uint32_t kEnd = 700;
     code = code == HardwareFormat::R8Narrow    ? HardwareFormat::R8
@@ -37,8 +37,8 @@ NYQPixelFormat formatNamed(HardwareFormat code, eZQVTextureFormatComponentType t
     return *found;
 }
 
-/// A format with tiles of the size that a code stands for in the interchange order. Of the channels of 8 bits only the
-/// unsigned normalized ones exist in both sizes.
+/// Finds a format whose interchange tiles have the size that the code implies. Of the formats with 8-bit channels, only
+/// unsigned normalised ones have codes for both sizes.
 NYQPixelFormat tileFormatOf(HardwareFormat code, eZQVTextureFormatComponentType type, NYQPixelFormat format) {
     using enum HardwareFormat;
     if (code == R8Narrow || (code == R8 && type != eZQVTextureFormatComponentType::Unorm)) {
@@ -48,13 +48,13 @@ NYQPixelFormat tileFormatOf(HardwareFormat code, eZQVTextureFormatComponentType 
                                                                                                 : NYQPixelFormat::RGBA8;
 }
 
-/// What a plane of several is by itself.
+/// The format of one plane on its own.
 NYQPixelFormat formatOfPlane(const TextureFormat& format, uint32_t plane) {
     if (format.isDepthOrStencil()) {
         return plane == 0 ? R32F : R8UI;
     }
     if (format.has(TextureFormat::kAlphaPlane)) {
-        return plane == 0 ? RGB10_A2UI : A8;  // In the smaller of the interchange tiles for bytes.
+        return plane == 0 ? RGB10_A2UI : A8;  // A8 has the smaller of the two interchange tile sizes for bytes.
     }
     const uint32_t lumaBytes = format.bytesPerBlock[0];
     return lumaBytes == 1 ? (plane == 0 ? R8UI : RG8UI) : lumaBytes == 2 ? (plane == 0 ? R16UI : RG16UI) : Invalid;
@@ -69,7 +69,7 @@ TextureLayout layoutOfPlane(const Texture& texture, uint32_t plane) {
     params.requestedOrder = texture.hardware.order;
     params.twiddledOnly = true;
     params.pixelFormat = formatOfPlane(*texture.format, plane);
-    // Either stands for its tiles' size.
+    // Only the tile size of these formats counts.
     params.interchangeTileFormat =
         texture.interchangeTile(plane).width == InterchangeTiledMemory::kLargeTileExtent ? R8 : RGBA8;
     params.width = size.width;
@@ -108,7 +108,7 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
     const uint32_t strideOrDepth =
         uint32_t(written ? Write::kStrideOrDepth.get(words[1]) : Read::kStrideOrDepth.get(words[1])) + 1;
     const bool hasHeaders = W::kHasMetadata.get(words[0]) != 0;
-    // The programs that read samples find their number in the place of the levels.
+    // For programs that read samples, the sample count takes the place of the levels.
     const bool hasLevels = samples == 1 && W::kHasLevels.get(words[0]) != 0 && W::kExtended.get(words[1]) != 0;
     if (W::kSparse.get(words[0])) {
         test::failDecoding("a sparse image has no memory of its own");
@@ -148,7 +148,7 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
         test::failDecoding("a descriptor shows an image of %u x %u x %u with %u samples of format %u that cannot be",
                            width, height, depth, samples, toUnderlying(format));
     }
-    // By these the GPU finds the slices.
+    // Checks the fields by which the GPU finds slices.
     const auto largeLayers = written ? Write::kLargeLayers.get(words[1]) : Read::kLargeLayers.get(words[1]);
     const uint64_t toNextSlice = layout.getOffset(TextureLayout::View::GPU, 1, 0, 1, 0);
     if ((isArray || isVolume) && (isLinear ? (W::kLinearLayerStride.get(words[2]) + 1) * kLevelAlignment != toNextSlice
@@ -245,7 +245,7 @@ void StoredImage::access(CopyDirection direction, GpuMemory memory, uint32_t lev
     } else {
         addressing = TwiddledAddressing::plain(layout_.addressingShape(level));
     }
-    // In every order a coordinate's share of the index grows with it.
+    // The index grows with both coordinates in every memory order, so the corners give the range.
     const uint64_t first = addressing.index(area.x, area.y) * bytes;
     const uint64_t end = (addressing.index(area.x + area.width - 1, area.y + area.height - 1) + 1) * bytes;
     auto* level0 = reinterpret_cast<std::byte*>(memory(start + first, end - first, writes).data() - first);

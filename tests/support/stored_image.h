@@ -1,6 +1,5 @@
-// One plane of an image in GPU memory, found as the GPU finds it: by the words of a descriptor. An application's
-// texture can be looked at in the same way. Elements are moved as they are, with all their samples, and compressed
-// levels go through the codec.
+// One plane of an image in GPU memory, found by a descriptor as the GPU finds it, or by an application's texture.
+// Elements are copied unchanged, with all samples. Compressed levels go through the codec.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -10,14 +9,14 @@
 
 namespace ZQV {
 
-/// Gives the live bytes at an address, and throws DecodeError where they may not be touched.
+/// Returns the live memory at an address, or throws DecodeError if it must not be accessed.
 using GpuMemory = sys::FunctionRef<std::span<uint8_t>(GpuAddress address, uint64_t size, bool writes)>;
 
 class StoredImage {
 public:
     using Bytes = std::vector<uint8_t>;
 
-    /// A depth slice. A descriptor may start at one of its pixels, and yet name the headers of the first.
+    /// A depth slice. A descriptor can begin at a slice's pixels and still refer to the first slice's headers.
     struct Slice {
         Slice(uint32_t z) : ofPixels(z), ofHeaders(z) {}
         Slice(uint32_t pixels, uint32_t headers) : ofPixels(pixels), ofHeaders(headers) {}
@@ -28,12 +27,12 @@ public:
 
     static StoredImage readThrough(const TextureWords& words);
     static StoredImage writtenThrough(const TextureWords& words);
-    /// All levels of a slice of a texture that is not sparse.
+    /// Shows all levels of a slice. The texture must not be sparse.
     StoredImage(const Texture& texture, uint32_t slice, uint32_t plane);
 
-    /// The one that a descriptor names.
+    /// The level that the descriptor selects.
     uint32_t level() const { return level_; }
-    /// In elements.
+    /// The size in elements.
     BlockSize size(uint32_t level) const { return layout_.levelSizeInBlocks(level); }
     uint32_t depth(uint32_t level) const { return layout_.levelDepth(level); }
     uint32_t elementBytes() const { return layout_.elementBytes(); }
@@ -41,20 +40,20 @@ public:
     NYQPixelFormat pixelFormat() const { return layout_.pixelFormat; }
     const TextureLayout& layout() const { return layout_; }
     bool isCompressed(uint32_t level) const { return headers_ != 0 && layout_.isLevelCompressed(level); }
-    /// Of an image that a descriptor shows as an array.
+    /// A slice of an image that the descriptor shows as an array.
     StoredImage ofArraySlice(uint32_t slice) const;
     GpuAddress pixelAddress(uint32_t level, uint32_t z) const;
     GpuAddress headerAddress(uint32_t level, uint32_t z) const;
-    /// False for one that only the GPU can compress.
+    /// False if only the GPU can compress the image.
     bool hasCodec() const { return headers_ == 0 || findCodec(false).has_value(); }
-    /// Of a compressed level.
+    /// Describes a compressed level for the codec.
     CompressedLevel compressedLevel(uint32_t level, bool storeRaw = false) const;
 
     /// Rows without padding.
     Bytes read(GpuMemory memory, uint32_t level, Slice slice, Rect area) const;
     void write(GpuMemory memory, uint32_t level, Slice slice, Rect area, const Bytes& rows) const;
     Bytes readAll(GpuMemory memory, uint32_t level, Slice slice) const;
-    /// With `storeRaw`, a compressed level gets its pixels as the CPU writes them.
+    /// With `storeRaw`, pixels are stored uncompressed in a compressed level, as the CPU may do.
     void writeAll(GpuMemory memory, uint32_t level, Slice slice, const Bytes& rows, bool storeRaw = false) const;
 
 private:
@@ -68,10 +67,10 @@ private:
     void accessCompressed(CopyDirection direction, GpuMemory memory, uint32_t level, Slice slice, Rect area,
                           uint8_t* rows, bool storeRaw) const;
 
-    TextureLayout layout_;  ///< Of this plane alone.
-    // Of level 0.
+    TextureLayout layout_;  ///< The layout of this plane only.
+    // The addresses of level 0.
     GpuAddress pixels_;
-    GpuAddress headers_;  ///< 0 without any.
+    GpuAddress headers_;  ///< 0 if the image has no headers.
     uint64_t stride_;     ///< In the hardware's units.
     uint32_t level_;
 };

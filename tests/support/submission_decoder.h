@@ -1,5 +1,5 @@
-// The base of the tests' decoders: a submission as the kernel received it, split into commands, each with a reader of
-// the GPU memory that it may touch. Whatever is malformed throws DecodeError, which fails the running test.
+// The base of all decoders: splits a submission into commands, each with access to the GPU memory that it may use.
+// Malformed data throws DecodeError, which fails the test.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -36,7 +36,7 @@ std::vector<T> readArrayAt(std::span<const uint8_t> bytes, uint64_t offset, uint
     return items;
 }
 
-/// One kernel command. It points into its submission.
+/// A command to the kernel-mode driver. It points into its submission, which must stay alive.
 class KernelCommand {
 public:
     KernelCommand(const TravikSubmission& submission, const TravikSubmission::Segment& bracket,
@@ -51,7 +51,7 @@ public:
         return readAt<Command>(bytes_, 0);
     }
 
-    // Segments.
+    // The following is only for segments.
 
     ZQV::ZQVStreamHardwareCommandRec head() const { return as<ZQV::SegmentHead>().command; }
     template <class Record>
@@ -60,25 +60,25 @@ public:
     }
     std::string label() const { return head().label; }
 
-    /// In the record's order: waits, second waits, updates, second updates.
+    /// Fences to wait for, second waits, fences to update, second updates.
     std::array<std::vector<uint16_t>, 4> fences() const;
     std::array<std::vector<ZQV::TimestampRecord::Entry>, 4> timestamps() const;
-    /// All zero when the segment has no such section.
+    /// Zeroed if the segment has no such section.
     ZQV::ResourceGroupSection resourceGroupSection() const;
     std::vector<uint16_t> resourceGroups() const;
     std::vector<ZQV::ZQVResourceGroupWriteRange> writeRanges() const;
 
     std::span<const TravikResourceListEntry> resources() const { return bracket_->resources; }
-    /// Nothing when the command does not list the resource.
+    /// Empty if the command doesn't list the resource.
     std::optional<uint32_t> usageOf(uint32_t resourceID) const;
     std::optional<uint32_t> usageOf(const NYQResource& resource) const;
-    /// Listed, or held by a residency set.
+    /// Whether the command lists the resource, or a residency set contains it.
     bool isResident(uint32_t resourceID) const;
 
-    // GPU memory. Only what the command lists, or a residency set holds, can be read.
+    // Only GPU memory that the command lists, or that a residency set contains, can be read.
 
     bool canReach(uint64_t gpuAddress) const { return rangeAt(gpuAddress) != nullptr; }
-    /// To the end of the allocation. It is the live memory, so a test may also play the GPU and write to it.
+    /// Returns the live memory up to the end of the allocation. Tests can write to it, as the GPU would.
     std::span<uint8_t> memoryFrom(uint64_t gpuAddress) const;
     std::span<uint8_t> memory(uint64_t gpuAddress, uint64_t size) const;
     template <class T>
@@ -95,14 +95,14 @@ private:
     const TravikSubmission* submission_;
     const TravikSubmission::Segment* bracket_;
     std::span<const uint8_t> bytes_;
-    mutable std::map<uint64_t, const TravikMappedRange*> reached_;  ///< By end address.
+    mutable std::map<uint64_t, const TravikMappedRange*> reached_;  ///< Keyed by end address.
 };
 
 std::vector<KernelCommand> commandsOf(const TravikSubmission& submission);
-/// The encoders' commands alone.
+/// Only the commands of encoders.
 std::vector<KernelCommand> segmentsOf(const TravikSubmission& submission);
 
-/// Keeps every submission from its construction until the test ends.
+/// Records every submission from now until the test ends.
 class SubmissionRecorder {
 public:
     SubmissionRecorder();
@@ -115,7 +115,7 @@ private:
     std::shared_ptr<std::deque<TravikSubmission>> kept_ = std::make_shared<std::deque<TravikSubmission>>();
 };
 
-/// Lets a decoder join the kernel's checks until the test ends: it sees each segment of that kind that is not skipped.
+/// Calls `decode` for each later segment of this kind that is not skipped, until the test ends.
 void checkEverySegment(ZQV::SegmentKind kind, std::function<void(const KernelCommand&)> decode);
 
 }  // namespace nyxel::test

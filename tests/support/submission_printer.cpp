@@ -13,7 +13,7 @@ using namespace ZQV;
 struct SegmentPrinter {
     SegmentKind kind;
     const char* name;
-    /// Prints the encoder's record and the streams that it points to; null for a kind that has no decoder.
+    /// Prints the encoder's record and its streams. Null if there is no decoder for the kind.
     void (*printBody)(const WordPrinter&, const KernelCommand&);
 };
 

@@ -1,4 +1,4 @@
-// Prints what the kernel received as named words, for the demo and for the messages of failing tests.
+// Prints submissions as named words, for the demo and for messages of failing tests.
 #pragma once
 
 #include "hardware/commands/zqvs_render_command.h"
@@ -8,14 +8,14 @@
 
 namespace nyxel::test {
 
-/// Writes lines of a name and its fields, indented by their depth.
+/// Prints lines that consist of a name and fields, indented by depth.
 class WordPrinter {
 public:
     struct Field {
-        /// Small values are printed in decimal, and those that are likely addresses or masks in hexadecimal.
+        /// Prints small values in decimal, and probable addresses or masks in hexadecimal.
         Field(std::string_view name, uint64_t value);
         Field(std::string_view name, std::string text) : name(name), text(std::move(text)) {}
-        /// An enumerator, by the names of the values from 0 on. One that has none is printed as a number.
+        /// Prints an enumerator by its name, or as a number if it has none. `names` begin with value 0.
         Field(std::string_view name, uint64_t value, std::initializer_list<std::string_view> names);
 
         std::string_view name;
@@ -32,10 +32,10 @@ private:
     unsigned depth_;
 };
 
-/// The names that apply, as "flush+invalidate", or "none".
+/// The names of the flags that are set, as in "flush+invalidate", or "none".
 std::string flagNames(std::initializer_list<std::pair<std::string_view, bool>> flags);
 
-/// The timestamps that the classic interface asks for. `side` is empty, or the stages that they are taken around.
+/// Prints the classic interface's timestamps. `side` names the stages around which they are taken, or is empty.
 void printCounterSamples(const WordPrinter& printer, std::string_view side, const ZQV::CounterSampleRec& samples);
 void printCommand(const WordPrinter& printer, const KernelCommand& command);
 void printSubmission(const WordPrinter& printer, const TravikSubmission& submission);

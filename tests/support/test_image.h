@@ -1,24 +1,24 @@
-// Compiler replies written by hand: metadata as JSON, and code made of the instructions that relocations patch.
+// Builds compiler replies by hand, from metadata in JSON and the instructions that relocations patch.
 #pragma once
 
 #include "platform/compiler_service/image_builder.h"
 
 namespace nyxel::test {
 
-/// The buffer of a table of hardware/zqvs_reply_metadata.fbs, such as "ProgramRoot", from its JSON form.
+/// Converts a table of hardware/zqvs_reply_metadata.fbs, such as "ProgramRoot", from JSON to a buffer.
 std::vector<uint8_t> metadataFromJson(const std::string& table, const std::string& json);
 
-/// Begins as the smallest usable reply: an entry function and its metadata.
+/// Builds an image, which begins as the smallest valid reply: an entry function and its metadata.
 class TestImage : public ImageBuilder {
 public:
-    /// The fields of a ProgramInfo and of a LinkerInfo, and further ones of the LinkerRoot, without braces.
+    /// The arguments are JSON fields, without braces, of a ProgramInfo, a LinkerInfo and the LinkerRoot.
     explicit TestImage(const std::string& program = "", const std::string& linker = "",
                        const std::string& linkerRoot = "");
 
-    // These append to the code and return the offset of what they appended.
+    // These append code and return its offset.
     uint32_t function(const std::string& name, const std::string& program = "", Visibility = Visibility::Exported);
     uint32_t call(const std::string& symbol);
-    /// An LDIMM with a relocation against a symbol or a section.
+    /// Appends an LDIMM instruction with a relocation to a symbol or section.
     template <class Target>
     uint32_t load(RelocationType type, const Target& target, uint32_t immediate = 0) {
         const uint32_t offset = appendLoad(immediate);
@@ -37,7 +37,7 @@ private:
     Bytes code_;
 };
 
-/// An image with every kind of section, symbol, relocation and binding. It links against itself.
+/// An image with every kind of section, symbol, relocation and binding, which defines all symbols itself.
 std::vector<uint8_t> completeTestImage();
 
 }  // namespace nyxel::test

@@ -21,7 +21,7 @@ inline PixelBytes randomPixelBytes(size_t count, uint32_t seed = 1) {
     return bytes;
 }
 
-/// A 2D texture that is not compressed.
+/// Describes an uncompressed 2D texture.
 inline NYQTextureDescriptor plainTexture(NYQPixelFormat format, uint64_t width, uint64_t height,
                                          bool mipmapped = false) {
     auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, width, height, mipmapped);
@@ -37,7 +37,7 @@ constexpr NYQPixelFormat kRandomTextureFormats[] = {NYQPixelFormat::RGBA8,      
                                                     NYQPixelFormat::BC1_RGBA_UNORM, NYQPixelFormat::ASTC8x5RGBA,
                                                     NYQPixelFormat::ASTC8x5RGBA_LP};
 
-/// A small texture of any type. A few are impossible, such as a line in blocks.
+/// Describes a small random texture of any type. A few are invalid, such as a 1D texture with a block format.
 inline NYQTextureDescriptor randomTexture(test::Dice& dice) {
     using Type = NYQTextureType;
     const auto channel = [&] { return dice.upToValue(NYQTextureSwizzle::Alpha); };
@@ -77,7 +77,7 @@ protected:
     TextureSlotContents slot(uint64_t index) {
         return TextureSlotContents::load(core.textureHeap.entries(), static_cast<uint32_t>(index));
     }
-    /// How many slots of the descriptor heap are taken.
+    /// The number of slots in use in the descriptor heap.
     uint32_t slotsInUse() {
         uint32_t used = core.textureHeap.capacity();
         for (const auto& interval : core.textureHeap.freeIntervals()) {
@@ -86,7 +86,7 @@ protected:
         return used;
     }
 
-    /// One image, in rows without padding.
+    /// Reads one image, in rows without padding.
     static PixelBytes readLevel(const Ref<NYQTexture>& texture, uint32_t level = 0, uint32_t slice = 0) {
         const auto [region, pitch, bytes] = shapeOf(texture, level);
         PixelBytes pixels(bytes);

@@ -1,4 +1,4 @@
-// What the host knows of a thread, for tests of what makes threads wait.
+// Finds out from the host whether a thread waits.
 #pragma once
 
 #include <sys/types.h>
@@ -8,7 +8,7 @@
 
 namespace nyxel::test {
 
-/// Whether that thread of this process waits to be woken.
+/// Whether a thread of this process is asleep.
 inline bool isAsleep(pid_t thread) {
     std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
     const std::string status(std::istreambuf_iterator<char>(file), {});

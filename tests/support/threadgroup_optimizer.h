@@ -1,4 +1,4 @@
-// The kernel of the driver's that stands between the sizes of an indirect dispatch and its launch.
+// Decodes the driver's kernel that chooses threadgroup sizes for an indirect dispatch before its launch.
 #pragma once
 
 #include "compute/zqvs_compute_arguments.h"
@@ -14,7 +14,7 @@ inline bool runsKernel(const StateLoadTrace& registers, const ZQV::ComputePipeli
     return registers.shaderAddress.value_or(0) - code.address() < code.size();
 }
 
-/// What a launch with these registers is asked for, and nothing if it runs another kernel.
+/// The requests to the optimiser in a launch with these registers, or nothing if it runs another kernel.
 inline std::vector<ZQV::indirectTGOptParams> optimizerEntriesOf(ZQV::Device& device, const KernelCommand& command,
                                                                 const StateLoadTrace& registers) {
     if (!runsKernel(registers, createTGOptimizationDriverShaderAndBufferIfNeeded(device))) {

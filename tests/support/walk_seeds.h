@@ -1,5 +1,4 @@
-// The seeds of tests that do something at random. The environment can choose others: WALK_SEED the first, and
-// WALK_COUNT their number.
+// The seeds of random tests. The environment variables WALK_SEED and WALK_COUNT set the first one and their number.
 #pragma once
 
 #include "tests/support/process.h"

@@ -1,5 +1,5 @@
-// Which work has finished for certain when other work starts, on streams of work that overlap. An application's calls
-// tell it of the order that they ask for, and a control stream of the order that the GPU keeps.
+// Calculates which work is sure to have finished when other work starts, on concurrent streams. One object follows the
+// order that an application asks for, another the order in a control stream.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@
 
 namespace nyxel::test {
 
-/// Works by their numbers.
+/// A set of works, identified by their numbers.
 class WorkSet {
 public:
     void add(size_t work);
@@ -26,7 +26,7 @@ private:
 
 struct Past {
     WorkSet finished;
-    /// Of those, the works whose compressed textures may be read.
+    /// Those of `finished` whose compressed textures can be read.
     WorkSet flushed;
 
     Past& operator|=(const Past& other);
@@ -35,21 +35,21 @@ struct Past {
 
 class WorkOrder {
 public:
-    /// The next work of a stream. A stream exists once it is named, and begins behind all that every stream waited for.
+    /// Starts a stream's next work. A new stream begins after everything that all streams have waited for.
     void start(uint32_t stream, size_t work);
-    /// For work that is over at once, as when a jump reads its condition.
+    /// For work that finishes at once, such as a jump that reads its condition.
     void pass(uint32_t stream, size_t work) { starts_[work] = at(stream).past; }
     const Past& before(size_t work) const { return starts_.at(work); }
     Past& before(size_t work) { return starts_.at(work); }
 
-    /// What the stream gives from now on waits for what it has given.
+    /// Lets the stream's later work wait for all its earlier work.
     void barrier(uint32_t stream, bool flushes);
-    /// What a signal behind the stream's work promises to whoever waits for it.
+    /// Returns what has finished for anyone who waits for a signal after the stream's present work.
     Past signal(uint32_t stream);
     void wait(uint32_t stream, const Past& past) { at(stream).past |= past; }
-    /// Every stream waits for what the others have waited for or signalled.
+    /// Lets every stream wait for what the others have waited for or signalled.
     void meet();
-    /// Every stream waits for all that has been given.
+    /// Lets every stream wait for all earlier work.
     void finish();
 
 private:

@@ -1,4 +1,4 @@
-// A plain, slow texture codec, field by field, against which the real one is held. It shares no table with it.
+// A simple, slow texture codec to compare the real one with. The two share no tables.
 #pragma once
 
 #include "tests/support/codec_fixture.h"
@@ -8,18 +8,18 @@
 
 namespace ZQV::VantorCompressionGen2::yardstick {
 
-/// The slot holds only the bytes in use.
+/// The result's slot contains only the bytes in use.
 StoredMacroblock compress(const Pixels& pixels, ComponentType type);
 
 Pixels decompress(const CompressorConfig& config, const Bytes& headers, const Bytes& slot, ComponentType type,
                   size_t* used = nullptr);
 
-/// By component. A quarter stores no base of width 0.
+/// Bit widths by component. Bases with width 0 are not stored.
 struct QuarterWidths {
     std::array<int, 4> base{}, code{};
     bool operator==(const QuarterWidths&) const = default;
 };
-/// Nothing if these modes cannot stand together.
+/// Empty if these modes can't be combined.
 std::optional<QuarterWidths> quarterWidths(std::span<const uint8_t> bits, std::span<const uint8_t> modes,
                                            int extraBits);
 

@@ -1,4 +1,4 @@
-// What the yardstick's macroblock walk, lossless coder and quarter coder share.
+// Types and functions that the parts of the simple codec share.
 #pragma once
 
 #include "tests/support/codec_fixture.h"
@@ -28,11 +28,11 @@ struct LossyRow {
     int extraBits;
 };
 
-/// The working array, indexed [x][y].
+/// The components of a subblock, indexed [x][y].
 using Grid = std::array<std::array<Components, 4>, 8>;
 using Quarter = std::array<Components, 8>;
 
-/// Where sample k of the stored order lies in the working array.
+/// The column and row in a Grid of sample k in the stored order.
 constexpr int gridX(int k) {
     return (k & 1) | (k >> 1 & 2) | (k >> 2 & 4);
 }
@@ -40,7 +40,7 @@ constexpr int gridY(int k) {
     return (k >> 1 & 1) | (k >> 2 & 2);
 }
 
-/// Least significant bit first. Bits beyond the bytes read as zero.
+/// A string of bits, least significant bit first. Reading beyond its end gives zeros.
 struct BitString {
     void put(uint64_t value, int width) {
         for (int i = 0; i < width; ++i, ++position) {
@@ -69,10 +69,10 @@ struct LosslessStream {
 
 LosslessStream encodeLossless(const ClassRow& row, const Grid& grid, int width, int height);
 
-/// `data` is what the stream may occupy. Returns the bytes taken, or nothing for a stream that is rejected.
+/// `data` is the memory that the stream may use. Returns the bytes used, or nothing if the stream is invalid.
 std::optional<size_t> decodeLossless(const ClassRow& row, bool movesReference, uint8_t header, Bytes data, Grid& grid);
 
-/// Appends the quarter's bytes, and returns whether it fell back.
+/// Appends the quarter's bytes. Returns whether it used the fallback encoding.
 bool encodeQuarter(const ClassRow& row, const LossyRow& lossy, ComponentType type, Quarter samples, int width,
                    int height, Bytes& out);
 Quarter decodeQuarter(const ClassRow& row, const LossyRow& lossy, ComponentType type, bool fellBack, Bytes data);

@@ -10,7 +10,7 @@ namespace {
 enum PredictorType { kBase, kNeighbor, kPlane, kFlat };
 enum ModeFlag { kReduced = 4, kOffset = 8, kDecorrelated = 16 };
 
-/// As ten times x, plus y.
+/// The neighbour that predicts each sample, as 10 * x + y.
 constexpr int kNeighborOf[4][8] = {{10, 20, 31, 31, 31, 40, 50, 60},
                                    {11, 21, 31, 31, 31, 41, 51, 61},
                                    {12, 22, 31, 31, 31, 42, 52, 62},
@@ -33,7 +33,8 @@ struct PlainPredictor {
     int reductionBits() const { return bits == 32 ? 4 : 2; }
     int regionWidth(int region) const { return width - reduction[region]; }
     int64_t regionOffset(int region) const { return reduction[region] == 0 ? offset : 0; }
-    /// The residual in place k of the stream: the root of the neighbour tree gives its place to the first sample.
+    /// The residual at position k of the stream. The neighbour tree's root has none, so the first sample takes its
+    /// place.
     int64_t& residualAt(int k) {
         k = k == 7 && type() == kNeighbor ? 0 : k;
         return residuals[gridX(k)][gridY(k)];
@@ -119,7 +120,7 @@ PlainPredictor choosePredictor(const ClassRow& row, const Grid& grid, int width,
     return best;
 }
 
-/// Walks the stream behind the head, in either direction. `field` returns the value that the stream holds.
+/// Encodes or decodes the stream after its header. `field` returns the value in the stream.
 bool walkBody(std::vector<PlainPredictor>& predictors, const std::function<int64_t(int64_t, int)>& field) {
     for (PlainPredictor& p : predictors) {
         for (int r = 0; r < 4 && (p.mode & kReduced); ++r) {
