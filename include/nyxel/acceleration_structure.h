@@ -1,4 +1,4 @@
-// Acceleration structures: the trees that ray-tracing shaders traverse. Encoders fill them.
+// Acceleration structures: the trees that ray-tracing shaders traverse. Encoders build them.
 #pragma once
 
 #include <nyxel/buffer.h>
@@ -8,13 +8,13 @@ namespace nyxel {
 struct NYQAccelerationStructureAllocationDescriptor {
     NYQStorageMode storageMode = NYQStorageMode::Private;
     bool forceResourceIndex = false;
-    uint32_t resourceIndex = 0;  ///< Counts only with `forceResourceIndex`.
+    uint32_t resourceIndex = 0;  ///< Ignored unless `forceResourceIndex` is set.
 };
 
 class NYQAccelerationStructure : public NYQResource {
 public:
     virtual uint64_t size() const = 0;
-    /// What shaders and indirect instance descriptors name the structure by.
+    /// Identifies the structure in shaders and in indirect instance descriptors.
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
     // For tools and the framework.

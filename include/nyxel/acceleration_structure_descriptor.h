@@ -1,7 +1,7 @@
 // What an acceleration structure is built from: geometries, or instances of other structures.
 //
-// Each descriptor comes in two forms that differ only in how they name memory, so each is written once over a
-// `Memory` parameter. Applications use the names at the end of this file.
+// The classic and the newer interface differ only in how a descriptor refers to memory, so each descriptor is a
+// template over `Memory`. Applications use the names at the end of this file.
 #pragma once
 
 #include <nyxel/acceleration_structure.h>
@@ -32,7 +32,8 @@ enum class NYQCurveType : uint32_t { Round, Flat };
 enum class NYQCurveBasis : uint32_t { BSpline, CatmullRom, Linear, Bezier };
 enum class NYQCurveEndCaps : uint32_t { None, Disk, Sphere };
 
-/// The indirect types name their structures by resource identifier; the others by index into a list.
+/// An instance refers to its structure by resource identifier with the indirect types, and otherwise by an index into
+/// `instancedAccelerationStructures`.
 enum class NYQAccelerationStructureInstanceDescriptorType : uint32_t {
     Default,
     UserID,
@@ -41,7 +42,7 @@ enum class NYQAccelerationStructureInstanceDescriptorType : uint32_t {
     IndirectMotion,
 };
 
-/// In bytes; 0 for a value that names no type.
+/// The size in bytes, or 0 for an unknown type.
 constexpr uint32_t NYQAccelerationStructureInstanceDescriptorSize(NYQAccelerationStructureInstanceDescriptorType type) {
     constexpr uint32_t kSizes[] = {64, 68, 44, 72, 48};
     return type <= NYQAccelerationStructureInstanceDescriptorType::IndirectMotion ? kSizes[static_cast<size_t>(type)]
@@ -57,7 +58,7 @@ struct NYQClassicMemory {
 struct NYQ4Memory {
     static constexpr bool kIsClassic = false;
     using Range = NYQ4BufferRange;
-    using Keyframes = NYQ4BufferRange;  ///< Of an array of ranges, one for each keyframe.
+    using Keyframes = NYQ4BufferRange;  ///< A range that holds an array of ranges, one for each keyframe.
 };
 
 namespace descriptors {
@@ -68,7 +69,7 @@ struct Geometry {
     bool opaque = false;
     bool allowDuplicateIntersectionFunctionInvocation = true;
     typename Memory::Range primitiveDataBuffer{};
-    uint64_t primitiveDataStride = 0;  ///< 0 gives every primitive the first element.
+    uint64_t primitiveDataStride = 0;  ///< 0: all primitives share the first element.
     uint64_t primitiveDataElementSize = 0;
 };
 
@@ -76,7 +77,7 @@ template <class Memory>
 struct Triangles : Geometry<Memory> {
     uint64_t triangleCount = 0;
     NYQAttributeFormat vertexFormat = NYQAttributeFormat::Float3;
-    uint64_t vertexStride = 0;  ///< 0 for the size of the format.
+    uint64_t vertexStride = 0;  ///< 0: the size of `vertexFormat`.
     typename Memory::Range indexBuffer{};
     NYQIndexType indexType = NYQIndexType::UInt32;
     typename Memory::Range transformationMatrixBuffer{};
@@ -95,9 +96,9 @@ struct Curves : Geometry<Memory> {
     uint64_t segmentControlPointCount = 0;
     uint64_t controlPointCount = 0;
     NYQAttributeFormat controlPointFormat = NYQAttributeFormat::Float3;
-    uint64_t controlPointStride = 0;  ///< 0 for the size of the format.
+    uint64_t controlPointStride = 0;  ///< 0: the size of `controlPointFormat`.
     NYQAttributeFormat radiusFormat = NYQAttributeFormat::Float;
-    uint64_t radiusStride = 0;  ///< 0 for the size of the format.
+    uint64_t radiusStride = 0;  ///< 0: the size of `radiusFormat`.
     typename Memory::Range indexBuffer{};
     NYQIndexType indexType = NYQIndexType::UInt32;
     NYQCurveType curveType = NYQCurveType::Round;
@@ -144,7 +145,6 @@ using AnyGeometry =
 
 }  // namespace descriptors
 
-/// The base of the six structure descriptors.
 class NYQAccelerationStructureDescriptor {
 public:
     enum class Type { Instance, IndirectInstance, Primitive, Instance4, IndirectInstance4, Primitive4 };
@@ -153,7 +153,7 @@ public:
 
     Type type() const { return type_; }
 
-    /// Calls the visitor with this descriptor as its own class.
+    /// Calls `visitor` with this descriptor cast to its actual class.
     template <class Visitor>
     void visit(Visitor&& visitor) const;
 
@@ -173,7 +173,7 @@ struct PrimitiveStructure final : NYQAccelerationStructureDescriptor {
     PrimitiveStructure()
         : NYQAccelerationStructureDescriptor(Memory::kIsClassic ? Type::Primitive : Type::Primitive4) {}
 
-    /// All of one kind.
+    /// All geometries must be of the same type.
     std::vector<AnyGeometry<Memory>> geometryDescriptors{};
     uint64_t motionKeyframeCount = 1;
     float motionStartTime = 0.0f;
@@ -185,14 +185,14 @@ struct PrimitiveStructure final : NYQAccelerationStructureDescriptor {
 template <class Memory>
 struct Instances : NYQAccelerationStructureDescriptor {
     typename Memory::Range instanceDescriptorBuffer{};
-    /// Whoever sets another type sets its size here, too; 0 gives every instance the first descriptor. In the newer
-    /// generation, 0 stands for the size of the type.
+    /// Set this together with `instanceDescriptorType`. 0 makes all instances share the first descriptor or, in the
+    /// newer interface, stands for the size of the type.
     uint64_t instanceDescriptorStride = 0;
     NYQAccelerationStructureInstanceDescriptorType instanceDescriptorType{};
     NYQMatrixLayout instanceTransformationMatrixLayout = NYQMatrixLayout::ColumnMajor;
     typename Memory::Range motionTransformBuffer{};
     NYQTransformType motionTransformType = NYQTransformType::PackedFloat4x3;
-    uint64_t motionTransformStride = 0;  ///< 0 for the size of the type.
+    uint64_t motionTransformStride = 0;  ///< 0: the size of `motionTransformType`.
 
 protected:
     Instances(Type descriptorType, NYQAccelerationStructureInstanceDescriptorType instanceType)
@@ -212,11 +212,11 @@ struct InstanceStructure final : Instances<Memory> {
 
     uint64_t instanceCount = 0;
     uint64_t motionTransformCount = 0;
-    /// What the instance descriptors index, unless they are of an indirect type.
+    /// The structures that instance descriptors refer to by index. Unused with the indirect types.
     std::vector<Ref<NYQAccelerationStructure>> instancedAccelerationStructures{};
 };
 
-/// The counts come from GPU memory; the descriptor gives their upper bounds.
+/// The GPU reads the counts from memory. The descriptor gives only upper bounds.
 template <class Memory>
 struct IndirectInstanceStructure final : Instances<Memory> {
     using Type = NYQAccelerationStructureDescriptor::Type;

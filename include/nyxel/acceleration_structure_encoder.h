@@ -15,7 +15,7 @@ inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRe
 inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRefitOptionPerPrimitiveData = 2;
 inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRefitOptionAll = ~uint64_t{0};
 
-/// The instances of a serialized structure name their structures by position in such a list.
+/// The structures that an instance structure refers to. Its serialized form contains positions in this list.
 using NYQAccelerationStructures = std::span<NYQAccelerationStructure* const>;
 
 struct NYQAccelerationStructurePassDescriptor {
@@ -29,7 +29,7 @@ struct NYQAccelerationStructurePassDescriptor {
 inline constexpr uint64_t NYQGenericBVHFirstVersion = 256;
 inline constexpr uint64_t NYQGenericBVHLatestVersion = 261;
 
-/// The bytes that each part of a structure's generic form takes. The GPU writes it.
+/// The sizes in bytes of a structure's generic form, as written by the GPU.
 struct NYQGenericBVHSizes {
     uint64_t headerBufferSize = 0;
     uint64_t innerNodeBufferSize = 0;
@@ -41,7 +41,8 @@ struct NYQGenericBVHSizes {
     uint64_t controlPointBufferSize = 0;
 };
 
-/// Where tools want a structure's generic form. It is an object because a query fills in its sizes later.
+/// The buffers for a structure's generic form. Reference-counted, because a size query fills in `sizes` only when its
+/// command buffer completes.
 class NYQGenericBVHDescriptor final : public NYQObject {
 public:
     std::array<const NYQBufferAndOffset*, 8> buffers() const {
@@ -55,8 +56,8 @@ public:
     NYQGenericBVHSizes sizes;
 };
 
-/// Commands that touch the same memory run in the order given; the others may be reordered. Fences, debug groups and
-/// barriers take effect at once, ahead of commands that are still waiting.
+/// Commands that touch the same memory run in the order given; others may be deferred and reordered. Fences, debug
+/// groups and barriers are never deferred.
 class NYQAccelerationStructureCommandEncoder : public NYQCommandEncoder {
 public:
     using Structure = NYQAccelerationStructure;
@@ -64,7 +65,7 @@ public:
 
     virtual void buildAccelerationStructure(Structure& structure, const Descriptor& descriptor,
                                             NYQBuffer& scratchBuffer, uint64_t scratchBufferOffset) = 0;
-    /// In place without a destination. The scratch buffer may be null.
+    /// Refits `source` in place if `destination` is null. `scratchBuffer` may be null.
     virtual void refitAccelerationStructure(
         Structure& source, const Descriptor& descriptor, Structure* destination, NYQBuffer* scratchBuffer,
         uint64_t scratchBufferOffset,
@@ -72,7 +73,7 @@ public:
     virtual void copyAccelerationStructure(Structure& source, Structure* destination) = 0;
     virtual void copyAndCompactAccelerationStructure(Structure& source, Structure& destination) = 0;
     virtual void writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
-    /// Eight bytes for NYQDataType::ULong, and four for any other type.
+    /// Writes eight bytes for NYQDataType::ULong, and four for any other type.
     virtual void writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset,
                                                          NYQDataType sizeDataType) = 0;
 
@@ -88,7 +89,7 @@ public:
     virtual void pushDebugGroup(std::string_view name) = 0;
     virtual void popDebugGroup() = 0;
 
-    // For tools and the framework: the stored form. Sizes are written as 64-bit words.
+    // For tools and the framework: the serialized form. Sizes are written as 64-bit words.
 
     virtual void writeSerializedAccelerationStructureSize(Structure& structure, NYQBuffer& sizeBuffer,
                                                           uint64_t sizeBufferOffset) = 0;
@@ -97,7 +98,6 @@ public:
     virtual void serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     virtual void serializeInstanceAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives,
                                                         NYQBuffer& buffer, uint64_t offset) = 0;
-    /// Here and in the next, the descriptor is optional.
     virtual void deserializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset,
                                                            const Descriptor* descriptor = nullptr) = 0;
     virtual void deserializeInstanceAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives,
@@ -107,15 +107,15 @@ public:
                                                              uint64_t offset) = 0;
     virtual void writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
 
-    // For tools: the generic form. Each is false, and encodes nothing, for a null argument or an unknown version.
+    // For tools: the generic form. Both return false and encode nothing for a null argument or an unknown version.
 
-    /// The descriptor has the sizes once the command buffer has completed.
+    /// `into->sizes` is valid once the command buffer has completed.
     virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
                                                                       NYQGenericBVHDescriptor* into) = 0;
     virtual bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
                                                                  NYQGenericBVHDescriptor* into) = 0;
 
-    // Earlier forms of the above, which a device need not have.
+    // Older forms of these calls, which a device need not support.
 
     virtual void serializeAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     virtual void deserializeAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
@@ -128,7 +128,8 @@ public:
     virtual void writeGeometryOfAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     virtual void writeGenericBVHStructureSizesOfAccelerationStructure(Structure& structure, NYQBuffer& buffer,
                                                                       uint64_t offset) = 0;
-    /// The header, inner nodes, leaf nodes, primitives, geometries, instance transforms and control points.
+    /// `buffers` receive, in this order: header, inner nodes, leaf nodes, primitives, geometries, instance transforms
+    /// and control points.
     virtual void writeGenericBVHStructureOfAccelerationStructure(Structure& structure,
                                                                  std::span<const NYQBufferAndOffset, 7> buffers) = 0;
 };

@@ -1,4 +1,4 @@
-// The names by which compiled GPU code says which GPU it is for.
+// How compiled GPU code says which GPU it is for.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 namespace nyxel {
 
-/// The processor type of every GPU; the subtype tells them apart.
+/// The processor type of every GPU of the platform. The subtype tells GPUs apart.
 inline constexpr uint32_t kNYQGpuCpuType = 0x01000013;
 
 struct NYQArchitecture {
@@ -27,7 +27,7 @@ struct NYQTargetDeviceArchitecture {
     bool operator==(const NYQTargetDeviceArchitecture&) const = default;
 };
 
-/// Which GPU, and which driver, compiled programs are for.
+/// The GPU and the driver that programs are compiled for.
 struct NYQTargetDeviceInfo {
     uint32_t subType = 0;
     uint32_t reserved = 0;

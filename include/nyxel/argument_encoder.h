@@ -1,5 +1,5 @@
-// Argument buffers: memory in which a shader finds its resources, in a layout that the compiler has fixed. A field is
-// named by its argument id, which runs on through nested structures and arrays.
+// Argument buffers: memory in which a shader finds its resources, in a layout that the compiler has fixed. Each field
+// has an argument id. Ids count on through nested structures and arrays.
 #pragma once
 
 #include <nyxel/argument_types.h>
@@ -13,11 +13,11 @@ class NYQIndirectArgumentBufferLayout : public NYQObject {
 public:
     virtual uint64_t encodedLength() const = 0;
     virtual uint64_t alignment() const = 0;
-    /// 0 for an id that the layout does not hold.
+    /// The constant's offset in bytes, or 0 if the layout has no such argument id.
     virtual uint64_t constantOffsetAtIndex(uint32_t index) const = 0;
 
-    // For tools. The readers take an id, and the argument buffer with the offset at which it was encoded. Each gives
-    // what the object in that field answers as its address or its unique identifier.
+    // For tools. The readers below take an argument id, and the argument buffer with the offset at which it was
+    // encoded. They return the object's address or unique identifier.
 
     virtual bool bufferLayoutMatchesFrontEndLayout() const = 0;
     virtual uint32_t hashValue() const = 0;
@@ -45,8 +45,8 @@ public:
     }
 };
 
-/// Writes references into an argument buffer, which then holds none of the objects. Null stores "nothing"; an id that
-/// the layout does not hold is ignored.
+/// Writes references into an argument buffer, which does not keep the objects alive. Null is stored as such, and an id
+/// that the layout lacks is ignored.
 class NYQArgumentEncoder : public NYQDeviceObject {
 public:
     template <class Object>
@@ -54,10 +54,10 @@ public:
 
     virtual uint64_t encodedLength() const = 0;
     virtual uint64_t alignment() const = 0;
-    /// Comes before any other setter.
+    /// Call this before any other setter.
     virtual void setArgumentBuffer(NYQBuffer* buffer, uint64_t offset) = 0;
     virtual void* constantDataAtIndex(uint32_t index) = 0;
-    /// For the argument buffer that a field points to; empty when it points to no structure.
+    /// An encoder for the argument buffer that a field points to. Empty if the field points to no structure.
     virtual Ref<NYQArgumentEncoder> newArgumentEncoderForBufferAtIndex(uint32_t index) = 0;
 
     virtual void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
@@ -74,7 +74,7 @@ public:
         setVisibleFunctionTable(table, index);
     }
 
-    // The same for consecutive ids.
+    // Setters for several fields with consecutive ids.
 
     void setBuffers(Objects<NYQBuffer> buffers, std::span<const uint64_t> offsets, uint32_t first);
     void setTextures(Objects<NYQTexture> textures, uint32_t first) {

@@ -9,7 +9,7 @@
 
 namespace nyxel {
 
-/// Constant data has the numbers between these.
+/// Only types that need special treatment have a name. All other numbers are types of constant data.
 enum class NYQDataType : uint8_t {
     None = 0,
     Struct = 1,
@@ -47,7 +47,7 @@ enum class NYQArgumentType : uint32_t {
 
 struct NYQIndirectArgument {
     NYQArgumentType type = NYQArgumentType::Buffer;
-    // Of constant data.
+    // Only for constant data.
     NYQDataType indirectConstantDataType = NYQDataType::None;
     uint64_t indirectConstantDataSize = 0;
     uint64_t indirectConstantAlignment = 1;
@@ -56,7 +56,7 @@ struct NYQIndirectArgument {
 struct NYQArrayType;
 struct NYQStructType;
 
-/// `dataType` says which of the other three members applies. A pointer to an argument buffer has its `structType`.
+/// `dataType` says which other member applies. For a pointer to an argument buffer, `structType` describes that buffer.
 struct NYQMemberType {
     NYQDataType dataType = NYQDataType::None;
     NYQIndirectArgument indirectArgumentType{};
@@ -71,7 +71,7 @@ struct NYQArrayType {
 };
 
 struct NYQStructMember {
-    /// Both count from the enclosing structure's.
+    /// This index and the offset are relative to those of the enclosing structure.
     uint32_t indirectArgumentIndex = 0;
     uint64_t offset = 0;
     NYQMemberType type{};

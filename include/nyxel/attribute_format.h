@@ -7,7 +7,7 @@ namespace nyxel {
 
 enum class NYQIndexType : uint32_t { UInt16, UInt32 };
 
-/// The formats of one component type come in runs of one to four components.
+/// Each component type has four consecutive formats, of one to four components.
 enum class NYQAttributeFormat : uint8_t {
     Invalid,
     // clang-format off
@@ -20,7 +20,7 @@ enum class NYQAttributeFormat : uint8_t {
     // clang-format on
 };
 
-/// In bytes; 0 for a value that names no format.
+/// The size in bytes, or 0 for an unknown format.
 constexpr uint32_t NYQAttributeFormatSize(NYQAttributeFormat format) {
     constexpr uint32_t kComponentBytes[] = {4, 2, 2, 2, 1, 1};
     if (format == NYQAttributeFormat::Invalid || format > NYQAttributeFormat::UChar4Normalized) {

@@ -1,4 +1,4 @@
-// A collection of compiled functions, from which later pipelines, also those of later runs, are made without compiling.
+// Binary archives: compiled functions from which later pipelines are made without compiling, even in other runs.
 #pragma once
 
 #include <nyxel/pipeline_descriptor.h>
@@ -11,7 +11,7 @@ struct NYQBinaryArchiveDescriptor {
 
 class NYQBinaryArchive : public NYQDeviceObject {
 public:
-    // Each compiles the functions of such a pipeline into the archive, and stops at the first that fails.
+    // Each call compiles a pipeline's functions into the archive, and stops at the first one that fails.
 
     virtual bool addComputePipelineFunctionsWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
                                                            NYQPipelineOptions options, Ref<NYQError>* error) = 0;
@@ -34,7 +34,7 @@ public:
         return addTileRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
     }
 
-    /// Takes the place of an earlier file as a whole, so that several programs can save and load one.
+    /// Replaces an existing file in one step, so that several programs can save and load the same file.
     virtual bool serializeToURL(const std::string& path, Ref<NYQError>* error) const = 0;
 };
 

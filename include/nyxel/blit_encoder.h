@@ -31,11 +31,11 @@ struct NYQResourceStatePassDescriptor {
     NYQPassSampleBufferAttachments sampleBufferAttachments{};
 };
 
-/// The blits of both generations. Nothing is converted: both sides of a copy have elements of one size.
+/// The blits of both interfaces. Copies convert nothing: source and destination must have elements of the same size.
 template <class Encoder>
 class NYQBlitCommands : public Encoder {
 public:
-    /// The two ranges may overlap.
+    /// Source and destination may overlap.
     virtual void copyFromBuffer(NYQBuffer* source, uint64_t sourceOffset, NYQBuffer* destination,
                                 uint64_t destinationOffset, uint64_t size) = 0;
     virtual void copyFromBuffer(NYQBuffer* source, uint64_t sourceOffset, uint64_t sourceBytesPerRow,
@@ -46,7 +46,7 @@ public:
                                  NYQSize sourceSize, NYQBuffer* destination, uint64_t destinationOffset,
                                  uint64_t destinationBytesPerRow, uint64_t destinationBytesPerImage,
                                  NYQBlitOptions options = NYQBlitOptionNone) = 0;
-    /// The options make no difference: the two formats say which planes are copied.
+    /// `options` is ignored: the pixel formats say whether depth, stencil or both are copied.
     virtual void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQOrigin sourceOrigin,
                                  NYQSize sourceSize, NYQTexture* destination, uint64_t destinationSlice,
                                  uint64_t destinationLevel, NYQOrigin destinationOrigin,
@@ -59,12 +59,12 @@ public:
 
     virtual void fillBuffer(NYQBuffer* buffer, NYQRange range, uint8_t value) = 0;
     virtual void fillBufferWithPattern4(NYQBuffer* buffer, NYQRange range, uint32_t pattern) = 0;
-    /// The bytes are one texel in the texture's format, and are repeated if they are fewer.
+    /// `bytes` is one texel in the texture's format. If `length` is shorter than that, the bytes are repeated.
     virtual void fillTexture(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,
                              const void* bytes, uint64_t length) = 0;
     virtual void generateMipmapsForTexture(NYQTexture* texture) = 0;
 
-    // These compress, or decompress, a texture in place. Only lossless compression takes part.
+    // Compress or decompress a texture in place. Textures with lossy compression are left as they are.
 
     virtual void optimizeContentsForGPUAccess(NYQTexture* texture) = 0;
     virtual void optimizeContentsForGPUAccess(NYQTexture* texture, uint64_t slice, uint64_t level) = 0;
@@ -77,13 +77,13 @@ public:
     virtual void optimizeIndirectCommandBuffer(NYQIndirectCommandBuffer* buffer, NYQRange range) = 0;
 };
 
-/// What both classic encoders can do. Regions count tiles.
+/// The sparse mappings of the classic blit and resource-state encoders. Regions are counted in tiles.
 template <class Encoder>
 class NYQSparseMappingCommands : public Encoder {
 public:
     virtual void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, const NYQRegion& region,
                                       uint64_t mipLevel, uint64_t slice) = 0;
-    /// The three spans are equally long.
+    /// `regions`, `mipLevels` and `slices` have the same length.
     virtual void updateTextureMappings(NYQTexture* texture, NYQSparseTextureMappingMode mode,
                                        std::span<const NYQRegion> regions, std::span<const uint64_t> mipLevels,
                                        std::span<const uint64_t> slices) = 0;
@@ -129,7 +129,7 @@ public:
     virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* sampleBuffer, uint32_t startIndex,
                                                        uint32_t endIndex) = 0;
     virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
-    /// The batches of the last blit. False when it has none, or they have been asked for.
+    /// The GPU's batch numbers for the last blit. Each range is returned once. False if there is none.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
     virtual uint32_t commandBatchIdOffset() const = 0;
 };
@@ -138,7 +138,7 @@ class NYQResourceStateCommandEncoder : public NYQSparseMappingCommands<NYQComman
 public:
     using NYQSparseMappingCommands::updateTextureMapping;
 
-    /// Takes the heap's pages from `rangeOffset` on. Unmapping needs no heap.
+    /// Maps pages of `heap` from page `rangeOffset` on. Unmapping needs no heap.
     virtual void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, const NYQRegion& region,
                                       uint64_t mipLevel, uint64_t slice, NYQHeap* heap, uint64_t rangeOffset) = 0;
 };

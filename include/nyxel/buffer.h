@@ -17,20 +17,20 @@ struct NYQAddressRange {
 struct NYQBufferDescriptor {
     uint64_t length = 0;
     NYQResourceOptions resourceOptions = 0;
-    NYQStorageMode storageMode = NYQStorageMode::Shared;  ///< Added to the options.
+    NYQStorageMode storageMode = NYQStorageMode::Shared;  ///< Combined with `resourceOptions`.
     uint64_t alignment = 1;
     uint64_t pointerTag = 0;
 
     uint64_t pinnedGPUAddress = 0;  ///< 0 lets the device choose.
-    /// A range around the pinned address that the buffer may share with others.
+    /// A larger range that contains the pinned address and that several buffers may share.
     uint64_t parentGPUAddress = 0;
     uint64_t parentGPUSize = 0;
 
-    // Where the memory comes from. The first of these that is given holds; with none, it is new and zeroed.
+    // Where the memory comes from: the first member that is set decides. If none is, the memory is new and zeroed.
     NYQSparsePageSize placementSparsePageSize = NYQSparsePageSize::None;
     std::vector<NYQAddressRange> addressRanges{};
     PaneoSurface* paneo = nullptr;
-    void* contents = nullptr;  ///< Copied into new memory, unless `noCopy` makes these bytes the buffer's.
+    void* contents = nullptr;  ///< Copied into new memory or, with `noCopy`, used in place.
     bool noCopy = false;
     NYQDeallocator deallocator{};
 };
@@ -45,14 +45,14 @@ public:
     /// Null unless the buffer wraps a shared surface.
     virtual PaneoSurface* paneo() const = 0;
 
-    /// A texture over the bytes from `offset` on. Both numbers are multiples of 16. A block-compressed format takes
-    /// no row pitch, and needs memory that a texture layout has filled and finalised.
+    /// A texture that shares the buffer's memory. `offset` and `bytesPerRow` are multiples of 16. For a
+    /// block-compressed format, `bytesPerRow` is 0, and an NYQTextureLayout must have filled the memory.
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t /*offset*/,
                                                      uint64_t /*bytesPerRow*/) {
         return nullptr;
     }
 
-    /// A tensor with the descriptor's strides, from `offset` bytes into the buffer on.
+    /// A tensor that shares the buffer's memory from `offset` bytes on, with the descriptor's strides.
     Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor, uint64_t offset,
                                            Ref<NYQError>* error = nullptr);
 

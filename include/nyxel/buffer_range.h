@@ -1,4 +1,4 @@
-// The two ways in which a descriptor names bytes of a buffer: the classic one by object, the newer one by address.
+// How descriptors refer to bytes of a buffer: in the classic interface by object, in the newer one by address.
 #pragma once
 
 #include <nyxel/buffer.h>

@@ -23,7 +23,7 @@ enum class NYQDispatchType : uint32_t;
 enum class NYQCommandBufferStatus : uint32_t { NotEnqueued = 0, Committed = 2, Completed = 4 };
 
 using NYQCommandBufferErrorOptions = uint64_t;
-/// Asks for the state of each encoder after completion.
+/// Records the state of each encoder for `encoderInfos()`.
 inline constexpr NYQCommandBufferErrorOptions NYQCommandBufferErrorOptionEncoderExecutionStatus = 1;
 
 enum class NYQCommandEncoderErrorState : uint8_t { Unknown = 0, Completed = 1, Affected = 2, Pending = 3, Faulted = 4 };
@@ -34,17 +34,17 @@ struct NYQCommandBufferEncoderInfo {
     NYQCommandEncoderErrorState errorState = NYQCommandEncoderErrorState::Unknown;
 };
 
-/// Tells the kernel's scheduler how large the command buffers are that share one series of deadlines.
+/// Registers an execution size with the kernel's scheduler, for command buffers that are committed with a deadline.
 class NYQDeadlineProfile : public NYQDeviceObject {
 public:
     virtual uint64_t executionSize() const = 0;
 };
 
-/// What the GPU's caches are to do with the resources of a group.
+/// Whether the GPU's caches keep the resources of a group.
 enum class NYQCacheHint : uint64_t { Keep = 0, Drop = 1 };
 
 struct NYQCommandBufferDescriptor {
-    /// Without them the application keeps everything that it encodes alive until completion.
+    /// If false, the application keeps everything alive that it encodes, until completion.
     bool retainedReferences = true;
     NYQCommandBufferErrorOptions errorOptions = 0;
 
@@ -52,7 +52,7 @@ struct NYQCommandBufferDescriptor {
     Ref<NYQDeadlineProfile> deadlineProfile{};
     bool captureProgramAddressTable = false;
     bool cloneIntersectionFunctionTablesPerDispatch = false;
-    bool disableFineGrainedComputePreemption = false;  ///< Of no effect on this GPU.
+    bool disableFineGrainedComputePreemption = false;  ///< Has no effect on this GPU.
     uint32_t protectionOptions = 0;
 };
 
@@ -64,19 +64,19 @@ public:
     virtual bool retainedReferences() const = 0;
     virtual NYQCommandBufferErrorOptions errorOptions() const = 0;
 
-    /// Empty for a pass without a size, where no encoder may begin (which is reported), and when there is no memory.
+    /// Empty if the pass has no size, if no encoder can begin now (which is reported), or if memory runs out.
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&) = 0;
     virtual Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(
         const NYQRenderPassDescriptor&) = 0;
 
-    // Compute encoders. Each is empty where none may begin, and when there is no memory for it.
+    // Compute encoders. Each call returns an empty Ref if no encoder can begin now or memory runs out.
 
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoder() = 0;
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,
                                                                                 uint32_t substreamCount = 0) = 0;
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDescriptor(const NYQComputePassDescriptor&) = 0;
 
-    // Blit and resource-state encoders, likewise.
+    // Blit and resource-state encoders.
 
     virtual Ref<NYQBlitCommandEncoder> blitCommandEncoder() = 0;
     virtual Ref<NYQBlitCommandEncoder> blitCommandEncoderWithDescriptor(const NYQBlitPassDescriptor&) = 0;
@@ -84,28 +84,28 @@ public:
     virtual Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
         const NYQResourceStatePassDescriptor&) = 0;
 
-    // Acceleration-structure encoders, likewise.
+    // Acceleration-structure encoders.
 
     virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder() = 0;
     virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(
         const NYQAccelerationStructurePassDescriptor& descriptor) = 0;
 
-    // Between encoders.
+    // To be called between encoders.
 
     virtual void encodeSignalEvent(NYQEvent* event, uint64_t value) = 0;
     virtual void encodeWaitForEvent(NYQEvent* event, uint64_t value) = 0;
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
-    // Running.
+    // Commit and completion.
 
-    /// The handler runs on a thread of the driver's, perhaps before commit() has returned.
+    /// The handler runs on a thread of the driver, perhaps before commit() has returned.
     virtual void addCompletedHandler(Handler handler) = 0;
     virtual void commit() = 0;
-    /// Returns after the completed handlers have run, and those of the queue's earlier command buffers; before that,
-    /// with a report, in a handler that keeps them waiting, and in a deallocator that the driver calls.
+    /// Returns once the completed handlers of this and of the queue's earlier command buffers have run. In such a
+    /// handler, or in a deallocator that the driver calls, it does not wait for handlers that cannot run meanwhile.
     virtual void waitUntilCompleted() = 0;
     virtual NYQCommandBufferStatus status() const = 0;
-    /// One for each encoder, after completion, when the error options ask for them.
+    /// One entry for each encoder, after completion. Empty unless `errorOptions` ask for them.
     virtual std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const = 0;
 
     // For tools and the framework.
@@ -114,14 +114,15 @@ public:
     virtual void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) = 0;
     virtual void setProtectionOptions(uint32_t options) = 0;
     virtual void setSkipRender(bool skip) = 0;
-    /// Makes each encoder end its pass at once, so that none is continued by the next.
+    /// Makes each encoder end its pass at once, so that the next cannot continue it.
     virtual void setDisableDeferredEndEncoding(bool disable) = 0;
     virtual void commitWithDeadline(uint64_t deadline) = 0;
     virtual Ref<NYQDebugCommandEncoder> debugCommandEncoder() = 0;
     /// Memory that the programs of later passes can reach without a binding.
     virtual void setPrivateData(NYQBuffer* buffer, uint64_t offset) = 0;
 
-    // Each dispatch of these writes a 24-byte record into the buffer, which is a ring of `capacity` records.
+    // Encoders for profiling. For each program run, they write a 24-byte record to `programInfoBuffer`, a ring of
+    // `capacity` records.
     virtual Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&,
                                                                                    void* programInfoBuffer,
                                                                                    uint32_t capacity) = 0;
@@ -133,7 +134,7 @@ public:
     virtual Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithDescriptor(
         const NYQComputePassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) = 0;
 
-    // Resource groups: the passes that follow report to the kernel which of them they touch.
+    // Resource groups. Later passes report to the kernel which groups they use.
 
     using ResourceGroups = std::span<NYQResourceGroup* const>;
     virtual void setResourceGroups(ResourceGroups groups) = 0;

@@ -1,4 +1,4 @@
-// Command buffers of the newer interface, which can be used again, and the allocators that own their memory.
+// Command buffers of the newer interface, which can be reused, and the allocators that own their memory.
 #pragma once
 
 #include <nyxel/device_object.h>
@@ -17,12 +17,12 @@ struct NYQ4CommandAllocatorDescriptor {
     std::string label{};
 };
 
-/// Threads and open command buffers may share one, but threads are faster with their own.
+/// Thread-safe, and several open command buffers can share one. Encoding is faster if each thread has its own.
 class NYQ4CommandAllocator : public NYQDeviceObject {
 public:
     virtual uint64_t allocatedSize() const = 0;
-    /// Makes the memory of the command buffers encoded so far available again. What is in use stays until it is not.
-    /// Without a reset, the memory grows with each command buffer.
+    /// Makes the memory of completed command buffers available again. Memory in use stays valid. Without a reset, the
+    /// allocator grows with each command buffer.
     virtual void reset() = 0;
 };
 
@@ -30,12 +30,14 @@ struct NYQ4CommandBufferOptions {
     uint32_t protectionOptions = 0;
 };
 
-/// One pass may run through several command buffers, each with one such encoder, that are committed in one call. Other
-/// work may come before the first and behind the last. Work in between cuts the pass, which memoryless attachments do
-/// not survive. What the last encoder to decide says of stores and resolve textures counts, in its descriptor or later.
+/// For a render pass with one encoder in each of several command buffers, which are committed in one call. Other work
+/// between the encoders splits the pass, and memoryless attachments then lose their contents. The last encoder to set a
+/// store action or a resolve texture counts.
 using NYQ4RenderEncoderOptions = uint64_t;
-inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionSuspending = 1;  ///< A later encoder continues it.
-inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionResuming = 2;    ///< It continues an earlier one.
+/// A later encoder continues this encoder's pass.
+inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionSuspending = 1;
+/// This encoder continues the pass of an earlier one.
+inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionResuming = 2;
 
 class NYQ4CommandBuffer : public NYQDeviceObject {
 public:
@@ -44,14 +46,14 @@ public:
     virtual void endCommandBuffer() = 0;
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
-    /// Empty for a pass without a size, where no encoder may begin (which is reported), and when there is no memory.
+    /// Empty if the pass has no size, if no encoder can begin now (which is reported), or if memory runs out.
     virtual Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                              NYQ4RenderEncoderOptions options = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() = 0;
     virtual Ref<NYQ4MachineLearningCommandEncoder> machineLearningCommandEncoder() = 0;
-    /// Taken when all that has been encoded so far has run.
+    /// The timestamp is taken when everything encoded so far has run.
     virtual void writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) = 0;
-    /// Copies timestamps on the GPU. Either fence may be null.
+    /// Copies timestamps on the GPU. Both fences may be null.
     virtual void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, const NYQ4BufferRange& destination,
                                     NYQFence* waitFence, NYQFence* updateFence) = 0;
     virtual void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, NYQBuffer* destination,
@@ -59,7 +61,7 @@ public:
 
     // For tools and the framework.
 
-    // These two have no use for a program-information buffer, and report one.
+    // Encoders for profiling. `programInfoBuffer` is not supported, and reported if it is set.
     virtual Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
         const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer = nullptr, uint32_t capacity = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer = nullptr,

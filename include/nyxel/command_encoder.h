@@ -7,14 +7,14 @@ namespace nyxel {
 
 class NYQCommandEncoder : public NYQDeviceObject {
 public:
-    virtual void endEncoding() = 0;  ///< Later calls are reported, and have no effect.
+    virtual void endEncoding() = 0;  ///< Calls after this one are reported and do nothing.
 
     // For tools and the framework.
 
     virtual uint64_t globalTraceObjectID() const = 0;
     /// The identifier under which the GPU reports this encoder's progress.
     virtual uint64_t getDriverUniqueID() const { return globalTraceObjectID(); }
-    /// Whether the command buffer wants its work left out.
+    /// Whether the command buffer discards this encoder's work.
     virtual bool skipRender() const = 0;
 };
 

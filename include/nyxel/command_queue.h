@@ -9,7 +9,7 @@
 namespace nyxel {
 
 struct NYQCommandQueueDescriptor {
-    /// 1 or 2 to run on that partition of the GPU alone.
+    /// 1 or 2: the queue runs only on that partition of the GPU.
     uint32_t devicePartition = 0;
     bool disableCrossQueueHazardTracking = false;
     bool disableIOFencing = false;

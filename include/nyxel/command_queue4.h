@@ -16,20 +16,20 @@ struct NYQ4CommandQueueDescriptor {
 };
 
 struct NYQ4CommitOptions {
-    /// Called on a thread of the driver's when the whole batch has completed, perhaps before commit() has returned.
+    /// Called on a thread of the driver once the whole batch has completed, perhaps before commit() has returned.
     std::vector<std::function<void()>> feedbackHandlers{};
 };
 
 enum class NYQSparseMappingMode : uint64_t { Map = 0, Unmap = 1 };
 
-/// Counted in the buffer's sparse pages.
+/// `bufferRange` and `heapOffset` are counted in the buffer's sparse pages.
 struct NYQ4UpdateSparseBufferMappingOperation {
     NYQSparseMappingMode mode = NYQSparseMappingMode::Map;
     NYQRange bufferRange{};
     uint64_t heapOffset = 0;
 };
 
-/// The region is counted in tiles, and the heap offset in pages.
+/// `textureRegion` is counted in tiles, and `heapOffset` in pages.
 struct NYQ4UpdateSparseTextureMappingOperation {
     NYQSparseMappingMode mode = NYQSparseMappingMode::Map;
     NYQRegion textureRegion{};
@@ -55,7 +55,8 @@ public:
     virtual void signalEvent(NYQEvent* event, uint64_t value) = 0;
     virtual void waitForEvent(NYQEvent* event, uint64_t value) = 0;
 
-    // Sparse mappings take effect before whatever the queue is given next. Unmapping needs no heap.
+    // Sparse mappings, in place before the queue's next work. Buffer mappings change at once, even under earlier work
+    // that still runs. Unmapping needs no heap.
 
     virtual void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
                                       std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) = 0;

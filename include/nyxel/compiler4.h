@@ -1,5 +1,5 @@
-// The newer interface makes pipelines, binary functions and dynamic libraries through a compiler, or finds them in an
-// archive. Both may be used from any thread. A pipeline's reflection is the pipeline's `reflection()`.
+// Compilers and archives, from which the newer interface gets pipelines, binary functions and dynamic libraries. Both
+// are thread-safe. A pipeline's reflection is its `reflection()`.
 #pragma once
 
 #include <nyxel/pipeline_descriptor4.h>
@@ -10,7 +10,7 @@
 
 namespace nyxel {
 
-/// Pipelines and binary functions that were compiled earlier. It never compiles them.
+/// Pipelines and binary functions that were compiled earlier. An archive never compiles anything itself.
 class NYQ4Archive : public NYQDeviceObject {
 public:
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(
@@ -30,13 +30,13 @@ public:
     virtual Ref<NYQ4BinaryFunction> newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor,
                                                                     Ref<NYQError>* error) = 0;
 
-    // Empty, without an error, where the driver's archives keep no names.
+    // Both return an empty Ref without an error if the driver stores no names in its archives.
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithName(std::string_view name,
                                                                          Ref<NYQError>* error) = 0;
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithName(std::string_view name, Ref<NYQError>* error) = 0;
 };
 
-/// A tool's record of what a compiler is asked for. It is told on the thread that asks, before the work starts.
+/// Lets a tool record what a compiler is asked for. Called on the requesting thread, before the work starts.
 class NYQ4PipelineDataSetSerializer : public NYQObject {
 public:
     virtual void addPipelineWithDescriptor(const NYQ4PipelineDescriptor& descriptor) = 0;
@@ -46,31 +46,32 @@ public:
 struct NYQ4CompilerDescriptor {
     std::string label{};
     Ref<NYQ4PipelineDataSetSerializer> pipelineDataSetSerializer{};
-    /// Gets the functions of all pipelines and binary functions that the compiler makes.
+    /// Receives the functions of all pipelines and binary functions that the compiler creates.
     Ref<NYQBinaryArchive> destinationBinaryArchive{};
 };
 
 struct NYQ4CompilerTaskOptions {
-    /// Searched, in order, before anything is compiled.
+    /// Searched in this order before anything is compiled.
     std::vector<Ref<NYQ4Archive>> lookupArchives{};
 };
 
 enum class NYQ4CompilerTaskStatus { None, Scheduled, Compiling, Finished };
 
-/// A request with a completion handler. It holds its compiler.
+/// An asynchronous request. It keeps its compiler alive.
 class NYQ4CompilerTask : public NYQObject {
 public:
     virtual NYQ4Compiler& compiler() const = 0;
-    /// Finished from just before the handler is called.
+    /// `Finished` from just before the completion handler is called.
     virtual NYQ4CompilerTaskStatus status() const = 0;
-    /// Returns once the handler has returned.
+    /// Returns after the completion handler has returned.
     virtual void waitUntilCompleted() = 0;
 };
 
 template <class Object>
 using NYQ4CompletionHandler = std::function<void(Ref<Object>, Ref<NYQError>)>;
 
-/// A handler is called once, usually on another thread. The descriptors may be changed as soon as a call returns.
+/// Completion handlers are called once, usually on another thread. Descriptors may be changed as soon as a call
+/// returns.
 class NYQ4Compiler : public NYQDeviceObject {
 public:
     using Task = Ref<NYQ4CompilerTask>;
@@ -126,10 +127,10 @@ public:
         return newRenderPipelineStateWithDescriptor(descriptor, nullptr, options, std::move(handler));
     }
 
-    /// `pipeline` with its open colour state filled from the descriptor.
+    /// A copy of `pipeline` that takes its unspecialized colour state from the descriptor.
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, Ref<NYQError>* error) = 0;
-    /// The handler has run when this returns.
+    /// The handler has already run when this returns.
     virtual Task newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline,
         NYQ4CompletionHandler<NYQRenderPipelineState> handler) = 0;

@@ -1,5 +1,5 @@
-// The classic interface's compute encoder. Null empties a slot. An index that has no slot is reported, and the call
-// then does nothing.
+// The classic interface's compute encoder. Binding null clears a slot. A call with an invalid index is reported and
+// does nothing.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -9,11 +9,11 @@
 
 namespace nyxel {
 
-/// How the threadgroups of a dispatch are dealt out to the GPU's clusters.
+/// How the threadgroups of a dispatch are distributed over the GPU's clusters.
 enum class NYQThreadgroupDistributionMode : uint32_t { Default = 0, First = 1, Second = 2 };
 
-/// What the compute encoders of both generations share. A dispatch whose threadgroup the pipeline cannot run is
-/// dropped.
+/// The commands of the compute encoders in both interfaces. A dispatch is dropped if the pipeline cannot run
+/// threadgroups of that size.
 template <class Encoder>
 class NYQComputeCommands : public Encoder {
 public:
@@ -27,13 +27,13 @@ public:
 
     // For tools and the framework.
 
-    /// Puts an address into buffer slot `index` + 68, for an index from -68 to 0.
+    /// Binds an address to buffer slot `index` + 68. `index` is between -68 and 0.
     virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) = 0;
     virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
-    /// The batches of the last call that encoded any. False when they have been asked for already.
+    /// The GPU's batch numbers for the last dispatch. Each range is returned once. False if there is none.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
     uint32_t commandBatchIdOffset() const { return 0; }
-    /// The table is empty unless the encoder is a sampled one that captures.
+    /// Empty unless this is a sampled encoder of a command buffer with `captureProgramAddressTable`.
     virtual Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() = 0;
 };
 
@@ -41,7 +41,7 @@ class NYQComputeCommandEncoder : public NYQComputeCommands<NYQCommandEncoder> {
 public:
     virtual NYQDispatchType dispatchType() const = 0;
 
-    // Arguments. A list fills the slots from `firstIndex` on, and `setBytes` takes up to 32,752 bytes.
+    // Arguments. Spans fill consecutive slots from `firstIndex` on. `setBytes` takes up to 32,752 bytes.
 
     virtual void setBytes(const void* bytes, uint64_t length, uint32_t index) = 0;
     virtual void setBytes(const void* bytes, uint64_t length, uint32_t attributeStride, uint32_t index) = 0;
@@ -70,21 +70,21 @@ public:
                                   std::span<const float> lodMaxClamps, uint32_t firstIndex) = 0;
 
     virtual void setStageInRegion(const NYQRegion& region) = 0;
-    /// Six 32-bit words: the region's origin, and its size.
+    /// The buffer holds six 32-bit words: the region's origin and its size.
     virtual void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) = 0;
 
-    // Dispatches whose sizes the GPU reads: an NYQDispatchThreadgroupsIndirectArguments, or an
+    // Indirect dispatches. The GPU reads their sizes from an NYQDispatchThreadgroupsIndirectArguments or an
     // NYQDispatchThreadsIndirectArguments.
 
     virtual void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                         NYQSize threadsPerThreadgroup) = 0;
     virtual void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) = 0;
     using NYQComputeCommands::executeCommandsInBuffer;
-    /// The range is a NYQIndirectCommandBufferExecutionRange.
+    /// `rangeBuffer` holds an NYQIndirectCommandBufferExecutionRange.
     virtual void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, const NYQBuffer* rangeBuffer,
                                          uint64_t offset) = 0;
 
-    // What kernels reach without a slot.
+    // Resources that kernels use without a binding.
 
     virtual void useResource(const NYQResource* resource, NYQResourceUsage usage) = 0;
     virtual void useResources(std::span<const NYQResource* const> resources, NYQResourceUsage usage) = 0;
@@ -100,7 +100,7 @@ public:
     virtual void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) = 0;
     virtual void updateFence(const NYQFence* fence) = 0;
     virtual void waitForFence(const NYQFence* fence) = 0;
-    /// Not supported: samples are taken only at the ends of a pass.
+    /// Not supported: this GPU takes samples only where a pass begins and ends.
     virtual void sampleCountersInBuffer(const NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) = 0;
 
     // Marks for debugging tools.
@@ -109,8 +109,8 @@ public:
     virtual void pushDebugGroup(std::string_view name) = 0;
     virtual void popDebugGroup() = 0;
 
-    // Control flow. A condition compares the 32-bit word in the buffer with the reference, when the GPU gets there. A
-    // closing call is false when the block will not run.
+    // Control flow on the GPU. A condition compares the 32-bit word in the buffer with `referenceValue` when the GPU
+    // reaches it. The functions that close a block return false if it will not run.
 
     virtual void encodeStartIf(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
                                uint32_t referenceValue) = 0;
@@ -135,15 +135,15 @@ public:
     }
     void setImageBlockWidth(uint32_t width, uint32_t height) { setImageblockWidth(width, height); }
     virtual void enableNullBufferBinds(bool enable) = 0;
-    /// This GPU has no such mode, whatever is asked for.
+    /// Ignored: this GPU has no such mode.
     void setParallelExecution(bool) {}
     bool parallelExecution() const { return false; }
-    /// Null when the bound kernel has none.
+    /// Null if the bound kernel has no debug information.
     virtual NYQData newKernelDebugInfo() const = 0;
     virtual bool setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer, uint32_t startIndex,
                                                        uint32_t endIndex) = 0;
 
-    /// Goes on in a new kernel command.
+    /// Continues the pass in a new kernel command.
     virtual void insertSplit() = 0;
     virtual void insertCompressedTextureReinterpretationFlush() = 0;
     virtual void dispatchWaitFlush() = 0;
@@ -152,13 +152,14 @@ public:
     virtual void dispatchInvalidateOnly() = 0;
     virtual void dispatchFenceOnly() = 0;
 
-    // The GPU's two substreams run side by side, and wait for each other's progress.
+    // The GPU's two substreams, which run in parallel and can wait for each other's progress.
 
     virtual void setSubstream(uint32_t substream) = 0;
     virtual void signalProgress(uint32_t value) = 0;
     virtual void waitForProgress(uint32_t value) = 0;
 
-    // Virtual substreams are any number of such lanes, numbered from 0, which the encoder schedules at their end.
+    // Virtual substreams: any number of parallel lanes, numbered from 0. They are scheduled by
+    // endVirtualSubstream().
 
     virtual void beginVirtualSubstream() = 0;
     virtual uint32_t nextVirtualSubstream() = 0;

@@ -1,4 +1,5 @@
-// The newer interface's compute encoder. Its work is concurrent, and the application keeps what it uses resident.
+// The newer interface's compute encoder. Commands run concurrently unless the application orders them. It also keeps
+// all resources resident.
 #pragma once
 
 #include <nyxel/acceleration_structure_encoder.h>
@@ -16,35 +17,35 @@ struct NYQClearColor;
 
 class NYQ4ComputeCommandEncoder : public NYQComputeCommands<NYQBlitCommands<NYQ4CommandEncoder>> {
 public:
-    /// Each dispatch takes the table's contents as they are then.
+    /// Each dispatch reads the table's bindings as they are at that moment.
     virtual void setArgumentTable(NYQ4ArgumentTable* table) = 0;
 
-    /// At the address lies an NYQDispatchThreadgroupsIndirectArguments.
+    /// `gpuAddress` points to an NYQDispatchThreadgroupsIndirectArguments.
     virtual void dispatchThreadgroupsWithIndirectBuffer(uint64_t gpuAddress, NYQSize threadsPerThreadgroup) = 0;
-    /// At the address lies an NYQDispatchThreadsIndirectArguments.
+    /// `gpuAddress` points to an NYQDispatchThreadsIndirectArguments.
     virtual void dispatchThreadsWithIndirectBuffer(uint64_t gpuAddress) = 0;
     using NYQComputeCommands::executeCommandsInBuffer;
-    /// The range is a NYQIndirectCommandBufferExecutionRange.
+    /// `rangeAddress` points to an NYQIndirectCommandBufferExecutionRange.
     virtual void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, uint64_t rangeAddress) = 0;
 
     using NYQBlitCommands::copyFromTexture;
-    /// The slices that both have, and the levels that are equally large.
+    /// Copies the slices that both textures have, and the levels that have the same size in both.
     virtual void copyFromTexture(NYQTexture* source, NYQTexture* destination) = 0;
-    /// The colour is packed for the texture's own format, unless another is given.
+    /// `color` is converted to `pixelFormat`, or to the texture's own format if none is given.
     virtual void fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,
                                       const NYQClearColor& color, std::optional<NYQPixelFormat> pixelFormat = {}) = 0;
 
-    /// Of the dispatch, blit and acceleration-structure stages, those that have work so far.
+    /// Which of the dispatch, blit and acceleration-structure stages have been used so far.
     virtual NYQStages stages() = 0;
     virtual void writeTimestampWithGranularity(NYQ4TimestampGranularity granularity, const NYQ4CounterHeap* heap,
                                                uint64_t index) = 0;
 
-    // Acceleration structures. Only a barrier orders two builds.
+    // Acceleration structures. Builds run concurrently unless a barrier separates them.
 
     virtual void buildAccelerationStructure(NYQAccelerationStructure& structure,
                                             const NYQAccelerationStructureDescriptor& descriptor,
                                             NYQ4BufferRange scratchBuffer) = 0;
-    /// In place without a destination. It needs no scratch memory.
+    /// Refits `source` in place if `destination` is null. `scratchBuffer` is not used.
     virtual void refitAccelerationStructure(
         NYQAccelerationStructure& source, const NYQAccelerationStructureDescriptor& descriptor,
         NYQAccelerationStructure* destination, NYQ4BufferRange scratchBuffer,
@@ -52,11 +53,11 @@ public:
     virtual void copyAccelerationStructure(NYQAccelerationStructure& source, NYQAccelerationStructure* destination) = 0;
     virtual void copyAndCompactAccelerationStructure(NYQAccelerationStructure& source,
                                                      NYQAccelerationStructure& destination) = 0;
-    /// As a 64-bit word, like every size that follows.
+    /// Writes the size as a 64-bit word.
     virtual void writeCompactedAccelerationStructureSize(NYQAccelerationStructure& structure,
                                                          NYQ4BufferRange buffer) = 0;
 
-    // For tools: their stored form and their generic form.
+    // For tools: the serialized and the generic form of acceleration structures. Sizes are written as 64-bit words.
 
     virtual void serializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
                                                          NYQ4BufferRange buffer) = 0;
@@ -77,16 +78,16 @@ public:
                                                           NYQ4BufferRange buffer) = 0;
     virtual void writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure& structure,
                                                                       NYQ4BufferRange buffer) = 0;
-    /// Not supported.
+    /// Not supported: always returns false.
     virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure* structure,
                                                                       NYQGenericBVHDescriptor* into) = 0;
-    /// False, with nothing encoded, for a null argument or an unknown version.
+    /// Returns false and encodes nothing if an argument is null or the version unknown.
     virtual bool writeGenericBVHStructureOfAccelerationStructure(NYQAccelerationStructure* structure,
                                                                  NYQGenericBVHDescriptor* into) = 0;
 
     // For tools and the framework.
 
-    // Mappings of tier-2 sparse textures. Each pointer is to as many values as the span beside it has.
+    // Mappings of tier-2 sparse textures. Each pointer refers to as many values as the span in the same call has.
     virtual void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
                                        std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
     virtual void updateTextureMappings(NYQTexture* texture, std::span<const NYQRegion> regions, const uint64_t* levels,
@@ -100,7 +101,7 @@ public:
                                                 const uint64_t* destinationSlices, const uint64_t* destinationLevels,
                                                 const NYQOrigin* destinationOrigins) = 0;
 
-    /// Residency sets have taken its place.
+    /// Does nothing. Use residency sets instead.
     void useResources(std::span<const NYQResource* const>, NYQResourceUsage) {}
 };
 

@@ -6,7 +6,7 @@
 namespace nyxel {
 
 enum class NYQDispatchType : uint32_t {
-    Serial = 0,      ///< Each dispatch waits for the one before.
+    Serial = 0,      ///< Each dispatch waits for the previous one.
     Concurrent = 1,  ///< Dispatches wait only at barriers.
 };
 

@@ -1,4 +1,4 @@
-// A kernel that is compiled, linked and ready to be dispatched. It never changes, and any thread may use it.
+// A compiled and linked kernel, ready to be dispatched. It is immutable and thread-safe.
 #pragma once
 
 #include <nyxel/function_handle.h>
@@ -24,11 +24,11 @@ public:
         return imageblockMemoryLengthForDimensions(size);
     }
     virtual bool supportIndirectCommandBuffers() const = 0;
-    /// How argument buffers name the pipeline; 0 unless it supports indirect command buffers.
+    /// Identifies the pipeline in argument buffers; 0 unless it supports indirect command buffers.
     virtual uint64_t resourceIndex() const = 0;
 
-    // Linked functions. A handle is empty for a function that is not linked, or linked privately. Only `functions` of
-    // the pipeline's own descriptor have names here: a pipeline that was derived from another knows none.
+    // Handles of linked functions. They are empty for a function that is not linked, or linked privately. Only
+    // `functions` of the pipeline's own descriptor are found by name.
 
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function) const = 0;
@@ -39,7 +39,8 @@ public:
     virtual Ref<NYQIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
         const NYQIntersectionFunctionTableDescriptor& descriptor) = 0;
 
-    /// The same kernel, able to call these compiled functions too. There is a resource index for each, or for none.
+    /// A new pipeline with the same kernel, which can also call these compiled functions. `resourceIndices` is empty or
+    /// has one entry for each function.
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices,
         Ref<NYQError>* error) = 0;

@@ -41,15 +41,15 @@ class NYQCounterSampleBuffer : public NYQDeviceObject {
 public:
     virtual uint64_t sampleCount() const = 0;
     virtual uint64_t sampleSize() const = 0;
-    /// A copy of those samples. Null for a range that is empty or runs past the end.
+    /// A copy of the samples in `range`. Null if the range is empty or runs past the end.
     virtual NYQData resolveCounterRange(NYQRange range) const = 0;
 };
 
 enum class NYQ4CounterHeapType : uint64_t { Invalid = 0, Timestamp = 1 };
 
 enum class NYQ4TimestampGranularity : uint64_t {
-    Relaxed = 0,  ///< At one end of the pass.
-    Precise = 1,  ///< Where it is asked for, though that splits the pass.
+    Relaxed = 0,  ///< Taken where the pass begins or ends.
+    Precise = 1,  ///< Taken exactly here, which splits the pass.
 };
 
 struct NYQ4CounterHeapDescriptor {
@@ -61,9 +61,9 @@ class NYQ4CounterHeap : public NYQDeviceObject {
 public:
     virtual uint64_t count() const = 0;
     virtual NYQ4CounterHeapType type() const = 0;
-    /// A copy of those entries. Null for a range that is empty or runs past the end.
+    /// A copy of the entries in `range`. Null if the range is empty or runs past the end.
     virtual NYQData resolveCounterRange(NYQRange range) const = 0;
-    /// Zeroes those of the entries that the heap has.
+    /// Zeroes the entries in `range`. Entries that the heap lacks are ignored.
     virtual void invalidateCounterRange(NYQRange range) = 0;
 
     // For tools and the framework.
@@ -73,7 +73,7 @@ public:
 
 inline constexpr uint64_t NYQCounterDontSample = UINT64_MAX;
 
-/// Where a compute, blit, resource-state or acceleration-structure pass puts its timestamps.
+/// Where a compute, blit, resource-state or acceleration-structure pass stores its timestamps.
 struct NYQPassSampleBufferAttachment {
     Ref<NYQCounterSampleBuffer> sampleBuffer{};
     uint64_t startOfEncoderSampleIndex = NYQCounterDontSample;

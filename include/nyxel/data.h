@@ -1,4 +1,4 @@
-// Immutable bytes that are shared instead of copied, and 256-bit identifiers.
+// Immutable, shared bytes, and 256-bit identifiers.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 
 namespace nyxel {
 
-/// Null where there is no data, which is not the same as no bytes.
+/// Null means that there is no data, which differs from empty data.
 using NYQData = std::shared_ptr<const std::vector<uint8_t>>;
 
 using NYQHash = std::array<uint8_t, 32>;

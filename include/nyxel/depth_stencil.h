@@ -36,7 +36,7 @@ struct NYQDepthStencilDescriptor {
     std::string label{};
 };
 
-/// The device keeps every state that it has made, and a state does not keep the device.
+/// The device caches every state that it has created, so a state does not keep its device alive.
 class NYQDepthStencilState : public NYQDeviceObject {
 public:
     virtual bool readsDepth() const = 0;

@@ -1,4 +1,4 @@
-// A GPU: what it can do, and the maker of every other object.
+// The device: it stands for a GPU, says what that can do, and creates all other objects.
 #pragma once
 
 #include <nyxel/architecture.h>
@@ -57,20 +57,20 @@ public:
     virtual const NYQTargetDeviceInfo& targetDeviceInfo() const = 0;
     virtual NYQCompiler& compiler() const = 0;
     virtual uint64_t indirectArgumentBufferCapabilities() const = 0;
-    /// The most capable of them whose code this device can run; type and subtype are 0 when there is none.
+    /// The most capable candidate whose code this device can run. Its type and subtype are 0 if there is none.
     virtual NYQArchitecture getMostCompatibleArchitecture(std::span<const NYQArchitecture> candidates) const = 0;
-    /// Whether this device can run code that was compiled ahead of time in that way.
+    /// Whether this device can run code that was compiled ahead of time for these versions.
     virtual bool isVendorSliceCompatibleWithDeploymentTarget(uint32_t deploymentTarget, uint32_t platform,
                                                              uint32_t sdkVersion,
                                                              uint32_t compilerPluginVersion) const = 0;
 
-    // Buffers and residency. Like every factory, these give an empty Ref on failure.
+    // Buffers and residency. Like all factories, these return an empty Ref on failure.
 
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options = 0) = 0;
-    /// Addresses without memory, to which a queue maps the pages of placement heaps.
+    /// A sparse buffer. It has addresses but no memory until a queue maps pages of placement heaps to it.
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options,
                                                NYQSparsePageSize placementSparsePageSize) = 0;
-    /// Empty for private memory, into which the CPU cannot copy the bytes.
+    /// Fails for private memory, which the CPU cannot write.
     virtual Ref<NYQBuffer> newBufferWithBytes(std::span<const std::byte> bytes, NYQResourceOptions options = 0) = 0;
     virtual Ref<NYQBuffer> newBufferWithBytesNoCopy(std::span<std::byte> bytes, NYQResourceOptions options = 0,
                                                     NYQDeallocator deallocator = {}) = 0;
@@ -92,12 +92,12 @@ public:
                                                                            uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
         uint64_t size, const NYQAccelerationStructureAllocationDescriptor& descriptor) = 0;
-    /// Ends the process on a device whose hardware reads the structures.
+    /// Not supported on a GPU that reads the structures in hardware: ends the process there.
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithBuffer(NYQBuffer& buffer, uint64_t offset,
                                                                              uint32_t resourceIndex = 0) = 0;
     /// `identity` is the first eight bytes of a serialized structure.
     virtual bool isCompatibleWithAccelerationStructure(uint64_t identity) const = 0;
-    // Deserialization on the CPU. Malformed bytes give an empty result, or false and an untouched structure.
+    // Deserialization on the CPU. Malformed bytes give an empty Ref, or false with an unchanged structure.
     virtual Ref<NYQAccelerationStructure> deserializePrimitiveAccelerationStructureFromBytes(
         std::span<const std::byte> bytes, const NYQAccelerationStructureDescriptor& descriptor) = 0;
     virtual Ref<NYQAccelerationStructure> deserializeInstanceAccelerationStructureFromBytes(
@@ -133,10 +133,10 @@ public:
     // Textures and heaps.
 
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) = 0;
-    /// Over one plane of a shared surface, from one of its slices on.
+    /// A texture over one plane of a shared surface. It begins at one of the surface's slices.
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                                                      uint32_t plane, uint32_t slice = 0) = 0;
-    /// Over page-aligned bytes that a texture layout has prepared. Only internal builds of the host have this.
+    /// A texture over page-aligned bytes that an NYQTextureLayout has prepared. Only for internal builds of the host.
     virtual Ref<NYQTexture> newTextureWithBytesNoCopy(std::span<std::byte> bytes,
                                                       const NYQTextureDescriptor& descriptor,
                                                       NYQDeallocator deallocator = {}) = 0;
@@ -146,16 +146,16 @@ public:
                                                                      Ref<NYQError>* error = nullptr) = 0;
     virtual Ref<NYQHeap> newHeapWithDescriptor(const NYQHeapDescriptor& descriptor) = 0;
 
-    /// Both are 0 for a texture that cannot be made.
+    /// Size and alignment are 0 if the texture cannot be created.
     virtual NYQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(const NYQTextureDescriptor& descriptor) const = 0;
-    /// In pixels; all 0 for a format whose elements have no size, and for a sample count that no texture has.
+    /// The tile's size in pixels; all 0 if no texture can have the format or the sample count.
     virtual NYQSize tileSizeWithSparsePageSize(NYQSparsePageSize pageSize, NYQTextureType type, NYQPixelFormat format,
                                                uint64_t sampleCount) const = 0;
     NYQSize sparseTileSizeWithTextureType(NYQTextureType type, NYQPixelFormat format, uint64_t sampleCount,
                                           NYQSparsePageSize pageSize = NYQSparsePageSize::Size16K) const {
         return tileSizeWithSparsePageSize(pageSize, type, format, sampleCount);
     }
-    /// The creation properties of a shared surface that is to hold such a texture.
+    /// The properties with which to create a shared surface that can hold such a texture.
     virtual std::map<std::string, uint64_t> copyPaneoSharedTextureProperties(
         const NYQTextureDescriptor& descriptor) = 0;
 
@@ -171,7 +171,7 @@ public:
         NYQResourceOptions options = 0) = 0;
     /// Empty for any resource but an indirect command buffer.
     virtual Ref<NYQIndirectRenderCommandEncoder> newIndirectRenderCommandEncoderWithBuffer(NYQResource& buffer) = 0;
-    // Earlier forms, which a driver may answer with nothing. Function tables come from pipelines.
+    // Older factories, which a driver need not support. Function tables are created by pipelines instead.
     virtual Ref<NYQIndirectCommandBuffer> newIndirectCommandBufferWithDescriptorAndMaxCount(
         const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t maxCount, NYQResourceOptions options) = 0;
     virtual Ref<NYQObject> newIndirectComputeCommandEncoderWithBuffer(NYQResource& buffer) = 0;
@@ -180,7 +180,7 @@ public:
 
     // Samplers.
 
-    /// Equal descriptors give the same object for as long as it lives.
+    /// Equal descriptors give the same object while it is alive.
     virtual Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) = 0;
 
     // Libraries.
@@ -192,14 +192,14 @@ public:
     virtual void newLibraryWithSource(std::string source, NewLibraryHandler completionHandler) = 0;
     virtual Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) = 0;
     virtual Ref<NYQLibrary> newLibraryWithFile(const std::string& path, Ref<NYQError>* error) = 0;
-    /// The file default.nyxellib of the program's bundle.
+    /// Loads default.nyxellib from the program's bundle.
     virtual Ref<NYQLibrary> newDefaultLibrary() = 0;
     /// A library with one visible function for each graph.
     virtual Ref<NYQLibrary> newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor,
                                                              NYQBinaryArchive* destinationBinaryArchive,
                                                              Ref<NYQError>* error) = 0;
     virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) = 0;
-    /// Compiled with the descriptor's compiler options.
+    /// Compiles the library with the compiler options of `computeDescriptor`.
     virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library,
                                                      const NYQComputePipelineDescriptor& computeDescriptor,
                                                      Ref<NYQError>* error) = 0;
@@ -218,9 +218,9 @@ public:
                                         std::function<void(Ref<NYQError>)> handler) = 0;
     virtual bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
                                         NYQBinaryArchive& destination, Ref<NYQError>* error) = 0;
-    /// For a compiled intersection function that is called by a handle; empty for any other. If it was compiled for
-    /// buffers, any pipeline can call it through one, and otherwise its `gpuResourceID()` is 0, which names no
-    /// function. One that calls separately compiled functions has a handle only from a pipeline that links them.
+    /// The handle of a compiled intersection function. Empty for other functions, and for one that only a pipeline can
+    /// link. `gpuResourceID()` is 0 unless the function was compiled for intersection function buffers, through which
+    /// any pipeline can then call it.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function,
                                                               uint64_t resourceIndex = 0) = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) = 0;
@@ -243,7 +243,7 @@ public:
         newComputePipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
     }
 
-    // Render, mesh and tile pipelines, each in the same four forms.
+    // Render, mesh and tile pipelines, each with the same four overloads as compute pipelines.
 
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(
         const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
@@ -315,7 +315,7 @@ public:
     virtual Ref<NYQ4CommandAllocator> newCommandAllocator() = 0;
     virtual Ref<NYQ4CommandAllocator> newCommandAllocatorWithDescriptor(
         const NYQ4CommandAllocatorDescriptor& descriptor, Ref<NYQError>* error = nullptr) = 0;
-    /// Shares the memory pools of the classic command buffers.
+    /// The allocator takes its memory from the pools of the classic command buffers.
     virtual Ref<NYQ4CommandAllocator> newDevicePoolAliasedCommandAllocator() = 0;
     virtual Ref<NYQIOCommandQueue> newIOCommandQueueWithDescriptor(const NYQIOCommandQueueDescriptor& descriptor,
                                                                    Ref<NYQError>* error = nullptr) = 0;
@@ -325,7 +325,7 @@ public:
     // Counters.
 
     virtual std::vector<NYQCounterSet> counterSets() const = 0;
-    /// In bytes; 0 for a type that the device does not have.
+    /// The size of an entry in bytes, or 0 if the device lacks that type of heap.
     virtual uint64_t sizeOfCounterHeapEntry(NYQ4CounterHeapType type) const = 0;
     virtual Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(
         const NYQCounterSampleBufferDescriptor& descriptor, Ref<NYQError>* error = nullptr) = 0;
@@ -341,16 +341,16 @@ public:
     virtual NYQDevicePerformanceState currentPerformanceState() = 0;
     virtual bool enableConsistentPerfState(NYQDevicePerformanceState level) = 0;
     virtual bool disableConsistentPerfState() = 0;
-    /// "is_enabled", "was_consistent" since the last reset, and "level".
+    /// The keys are "is_enabled", "was_consistent" (since the last reset) and "level".
     virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateInfoAndReset(bool reset) = 0;
-    /// "min_pstate", "mid_pstate" and "max_pstate".
+    /// The keys are "min_pstate", "mid_pstate" and "max_pstate".
     virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateMappingTable() = 0;
 
     // For tools.
 
-    /// The same moment on both clocks, in nanoseconds.
+    /// Reads both clocks at the same moment, in nanoseconds.
     virtual void sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const = 0;
-    /// Keeps the indices that recorded work has embedded. Only before the first object of that kind is made.
+    /// Reserves the resource indices of a recorded workload. Call this before the first object of that type is created.
     virtual void reserveResourceIndicesForResourceType(NYQResourceType type, std::span<const uint64_t> indices) = 0;
     /// Starts shader sampling. The buffer is filled when it is unmapped.
     virtual bool mapShaderSampleBufferWithBuffer(std::span<std::byte> buffer) = 0;
@@ -365,10 +365,11 @@ public:
     virtual const std::type_info& renderContextClass() const = 0;
     virtual const std::type_info& computeContextClass() const = 0;
     virtual const std::type_info& threadedRenderPassClass() const = 0;
-    /// Adds the four times that the compiler service reports with a compile. Data that is too short adds nothing.
+    /// Adds the four compile times in `data`, which come from the compiler service. Does nothing if `data` is too
+    /// short.
     virtual void deserializeCompileTimeStats(const NYQData& data, NYQStatistics& dictionary) const = 0;
 
-    // Settings for tools. They are not synchronised with the work that they affect.
+    // Settings for tools. Don't change them while other threads do work that depends on them.
 
     virtual bool shaderDebugInfoCaching() const = 0;
     virtual void setShaderDebugInfoCaching(bool enabled) = 0;
@@ -382,7 +383,7 @@ public:
     virtual void setDisableEncoderCoalescing(bool disabled) = 0;
 };
 
-/// The device of the host's GPU: the same one for all who ask, as long as anybody holds it or an object of it.
+/// The device of the host's GPU. All calls return the same object while it, or anything that it has created, is alive.
 Ref<NYQDevice> NYQCreateSystemDefaultDevice(Ref<NYQError>* error = nullptr);
 
 }  // namespace nyxel

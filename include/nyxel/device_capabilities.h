@@ -1,4 +1,4 @@
-// What a GPU can do. The queries are cheap, and any thread may ask them.
+// What a GPU can do. The queries are cheap and thread-safe.
 #pragma once
 
 #include <nyxel/pixel_format.h>
@@ -111,7 +111,8 @@ public:
     virtual uint64_t maximumComputeSubstreams() const = 0;
     virtual uint64_t deviceLinearTextureAlignmentBytes() const = 0;
     virtual uint64_t deviceLinearReadOnlyTextureAlignmentBytes() const = 0;
-    /// In hertz, of the counter behind the GPU's clock. Timestamps are in nanoseconds already.
+    /// The frequency of the counter behind the GPU's clock, in hertz. Timestamps have already been converted to
+    /// nanoseconds.
     virtual uint64_t queryTimestampFrequency() const = 0;
     virtual uint64_t cmdBufArgsSize() const = 0;
     virtual NYQSize maxThreadsPerThreadgroup() const = 0;
@@ -125,7 +126,7 @@ public:
     virtual uint64_t getSupportedCommandBufferErrorOptions() const = 0;
     virtual std::map<std::string, uint64_t> counterSampleBufferLimits() const = 0;
 
-    // Answers that depend on an argument or on the surroundings.
+    // Answers that depend on an argument or on the process's settings.
     virtual bool supportsPrimitiveType(uint64_t type) const = 0;
     virtual bool supportsVertexAmplificationCount(uint64_t count) const = 0;
     virtual bool supportsSampleCount(uint64_t count) const = 0;
@@ -149,7 +150,7 @@ public:
         return deviceLinearTextureAlignmentBytes();
     }
 
-    // What follows from other answers.
+    // Answers that follow from others.
     bool isBCTextureCompressionSupported() const { return supportsBCTextureCompression(); }
     bool isLargeMRTSupported() const { return supportsLargeFramebufferConfigs(); }
     bool supportsRaytracing() const { return argumentBuffersSupport() != 0 && supportsFunctionPointers(); }

@@ -1,4 +1,4 @@
-// The base of everything that a device makes.
+// The base class of everything that a device creates.
 #pragma once
 
 #include <nyxel/forward.h>
@@ -13,26 +13,26 @@ class NYQDeviceObject : public NYQObject {
 public:
     NYQDevice* device() const { return device_; }
 
-    /// Empty when the object has no label. A trace that starts reads the labels of all live objects on a thread of its
-    /// own, so any thread may call these two at any time.
+    /// Empty if the object has no label. label() and setLabel() are thread-safe, as traces read the labels of all live
+    /// objects on their own thread.
     virtual std::string label() const;
     virtual void setLabel(std::string_view label);
 
     // For the framework and the driver.
 
-    /// Keeps the device alive for as long as this object. What an application receives holds its device; what a
-    /// device makes for itself must not.
+    /// Keeps the device alive as long as this object. Objects that the device itself owns must not do so, or neither
+    /// would ever be destroyed.
     void holdDevice();
-    /// The same, by way of something that holds the device and is used by fewer threads.
+    /// Like holdDevice(), through an object that holds the device and has less contention for its reference count.
     void holdDeviceThrough(const NYQObject& holder);
-    /// For an object that the device took from one of its own factories.
+    /// Undoes holdDevice(), for an object that the device has created for itself.
     void disownDevice() { heldDevice_ = {}; }
 
 protected:
     void setDevice(NYQDevice* device) { device_ = device; }
 
 private:
-    /// Held while the label is copied. Each object has its own, as threads name and release objects all the time.
+    /// Locks the label while it is copied. Each object has its own lock, so threads rarely contend.
     class LabelGuard;
 
     Hold heldDevice_;
@@ -41,7 +41,7 @@ private:
     mutable std::atomic<bool> labelIsGuarded_{false};
 };
 
-/// The last step of a factory: an object that exists holds its device.
+/// The last step of a factory: makes the new object hold its device.
 template <class Object>
 Ref<Object> holdingDevice(Ref<Object> object) {
     if (object) {

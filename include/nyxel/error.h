@@ -1,6 +1,6 @@
-// Why a creation failed. The calls that compile, load or read something take an optional `Ref<NYQError>*` and fill it
-// on failure. Those that make textures, buffers, heaps and other plain objects give no reason: their Ref is empty. What
-// is wrong with a texture's descriptor, or with a view, stands on standard error.
+// Why a call failed. Calls that compile, load or read something take an optional `Ref<NYQError>*` and fill it on
+// failure. Calls that create textures, buffers, heaps and other plain objects just return an empty Ref. For textures
+// and texture views, the reason is printed to standard error.
 #pragma once
 
 #include <nyxel/ref.h>
@@ -24,8 +24,8 @@ private:
     std::string description_;
 };
 
-/// Stores the error, or nothing, where the caller asked for that. Otherwise an error goes to standard error, as the
-/// caller may go on without what has failed.
+/// Stores `error`, which may be empty, in `destination`. If that is null, prints the error to standard error, since the
+/// caller may not notice the failure.
 void storeError(Ref<NYQError>* destination, Ref<NYQError> error);
 
 inline void setError(Ref<NYQError>* error, std::string domain, int64_t code, std::string description) {

@@ -1,5 +1,5 @@
-// How the newer interface names a function: by the way in which it is made from libraries. Descriptors nest and are
-// shared, so they are held as constants.
+// How the newer interface refers to a function: as one of a library, a specialized one or a stitched one. Descriptors
+// can be nested and shared, so they are immutable.
 #pragma once
 
 #include <nyxel/binary_function.h>
@@ -32,7 +32,7 @@ struct NYQ4LibraryFunctionDescriptor final : NYQ4FunctionDescriptor {
 struct NYQ4SpecializedFunctionDescriptor final : NYQ4FunctionDescriptor {
     bool isEqual(const NYQ4FunctionDescriptor& any) const override;
 
-    NYQ4FunctionDescriptorRef functionDescriptor{};  ///< Of a library's function or of a stitched one.
+    NYQ4FunctionDescriptorRef functionDescriptor{};  ///< Describes a library function or a stitched function.
     std::string specializedName{};
     NYQFunctionConstantValues constantValues{};
 };
@@ -44,11 +44,11 @@ struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
     NYQ4FunctionDescriptors functionDescriptors{};
 };
 
-/// The functions that are compiled with a stage.
+/// The functions that are compiled together with a stage.
 struct NYQ4StaticLinkingDescriptor {
     NYQ4FunctionDescriptors functionDescriptors{};
     NYQ4FunctionDescriptors privateFunctionDescriptors{};
-    /// Each member is, or equals, one of those above.
+    /// Named groups. Each member must also be in one of the two lists above, or equal to an element there.
     std::map<std::string, NYQ4FunctionDescriptors> groups{};
 };
 

@@ -1,4 +1,4 @@
-// What a function table stores to call a function that was linked into a pipeline.
+// A handle to a function that was linked into a pipeline. Function tables store it to call the function.
 #pragma once
 
 #include <nyxel/device_object.h>
@@ -10,7 +10,7 @@ class NYQFunctionHandle : public NYQDeviceObject {
 public:
     virtual const std::string& name() const = 0;
     virtual NYQFunctionType functionType() const = 0;
-    /// How an intersection function buffer names the function; 0 when it cannot.
+    /// Identifies the function in an intersection function buffer; 0 if it cannot be called through one.
     virtual uint64_t gpuResourceID() const = 0;
     virtual uint64_t resourceIndex() const = 0;
 };

@@ -1,5 +1,5 @@
-// Tables through which a shader calls the functions that were linked into its pipeline. An index that a table lacks is
-// reported, and the call then does nothing. A table holds neither its functions nor its buffers.
+// Tables through which a shader calls functions that were linked into its pipeline. A call with an invalid index is
+// reported and does nothing. A table does not keep its functions and buffers alive.
 #pragma once
 
 #include <nyxel/resource.h>
@@ -10,14 +10,14 @@ namespace nyxel {
 
 struct NYQFunctionTableDescriptor {
     uint64_t functionCount = 0;
-    /// 0 lets the device choose. An intersection table takes it only with `forceResourceIndex`.
+    /// 0 lets the device choose. An intersection function table ignores this unless `forceResourceIndex` is set.
     uint64_t resourceIndex = 0;
     bool forceResourceIndex = false;
 };
 struct NYQVisibleFunctionTableDescriptor : NYQFunctionTableDescriptor {};
 struct NYQIntersectionFunctionTableDescriptor : NYQFunctionTableDescriptor {};
 
-/// What an intersection function may be asked.
+/// Which kinds of acceleration structure an intersection function is called for.
 using NYQIntersectionFunctionSignature = uint64_t;
 inline constexpr NYQIntersectionFunctionSignature NYQIntersectionFunctionSignatureInstancing = 0x1;
 inline constexpr NYQIntersectionFunctionSignature NYQIntersectionFunctionSignatureInstanceMotion = 0x8;
@@ -27,7 +27,7 @@ class NYQFunctionTable : public NYQResource {
 public:
     static constexpr uint32_t kBufferSlots = 31;
 
-    /// How shaders and other tables name this one.
+    /// Identifies this table in shaders and in other tables.
     virtual uint64_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
@@ -38,7 +38,7 @@ public:
         }
     }
 
-    // What the table's functions have bound.
+    // Arguments of the table's functions.
 
     virtual void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
     void setBuffers(std::span<const NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex);
@@ -50,7 +50,7 @@ public:
     }
 
     // For tools.
-    /// 0 for a slot without a buffer.
+    /// 0 if the slot has no buffer.
     virtual uint64_t bufferAddressAtIndex(uint32_t index) const = 0;
     virtual uint64_t uniqueIdentifier() const = 0;
 };
@@ -65,7 +65,7 @@ public:
 
 class NYQIntersectionFunctionTable : public NYQFunctionTable {
 public:
-    // The driver's own functions, which accept every hit.
+    // Select one of the driver's own functions, which accept every hit.
     virtual void setOpaqueTriangleIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,
                                                                     NYQRange range) = 0;
     virtual void setOpaqueCurveIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,

@@ -11,7 +11,7 @@ namespace nyxel {
 
 enum class NYQHeapType : uint8_t {
     Automatic,  ///< The heap chooses the offsets.
-    Placement,  ///< The caller chooses them, and resources may overlap.
+    Placement,  ///< The caller chooses the offsets, and resources may overlap.
     Sparse,     ///< A pool of pages for sparse textures.
 };
 
@@ -28,8 +28,8 @@ struct NYQHeapDescriptor {
     bool validateWithDevice(const NYQDevice& device) const;
 };
 
-/// A resource keeps its heap alive, unless the heap is sparse, and has its storage mode, whatever the call asks for.
-/// Each factory is empty when the resource does not fit, or when the heap is of another type than the call needs.
+/// A resource gets the heap's storage mode, and keeps the heap alive unless it is sparse. The factories return an empty
+/// Ref if the resource does not fit, or if the call needs another type of heap.
 class NYQHeap : public NYQAllocation {
 public:
     NYQAllocationType allocationType() const final { return NYQAllocationType::Heap; }
@@ -49,12 +49,12 @@ public:
 
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) = 0;
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options, uint64_t offset) = 0;
-    /// Of the descriptor count the length, the alignment and the pointer tag.
+    /// Of the descriptor, only the length, the alignment and the pointer tag are used.
     virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) = 0;
     virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor, uint64_t offset) = 0;
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) = 0;
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset) = 0;
-    /// Only in private storage. Without an offset the heap chooses one, and with index 0 the device does.
+    /// Only for a heap in private storage. By default, the heap chooses the offset, and the device the resource index.
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
         uint64_t size, std::optional<uint64_t> offset = std::nullopt, uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithDescriptor(

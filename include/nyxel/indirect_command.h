@@ -1,5 +1,5 @@
-// One command of an indirect command buffer. Setters write straight into the buffer, which holds none of the objects
-// that it names. Only one thread encodes a command at a time.
+// One command of an indirect command buffer. Setters write directly into the buffer, which does not keep their
+// arguments alive. Only one thread at a time may encode a command.
 #pragma once
 
 #include <nyxel/attribute_format.h>
@@ -12,7 +12,7 @@
 
 namespace nyxel {
 
-// What tools read back. A command that holds nothing of the kind gives zeros.
+// What tools can read back. All members are 0 if the command holds nothing of that kind.
 
 struct NYQIndirectDispatchThreadgroupsArguments {
     NYQSize threadgroupsPerGrid{0, 0, 0};
@@ -59,7 +59,7 @@ struct NYQIndirectDrawPatchesArguments {
     uint32_t numberOfPatchControlPoints = 0;
     uint32_t patchStart = 0;
     uint32_t patchCount = 0;
-    uint64_t patchIndexBufferAddress = 0;  ///< It includes the offset.
+    uint64_t patchIndexBufferAddress = 0;  ///< Includes the offset.
     uint32_t instanceCount = 0;
     uint32_t baseInstance = 0;
 
@@ -81,7 +81,7 @@ struct NYQIndirectTessellationFactorArguments {
 };
 
 struct NYQIndirectDrawMeshArguments {
-    NYQSize grid{0, 0, 0};  ///< In threadgroups or in threads, as the draw gave it.
+    NYQSize grid{0, 0, 0};  ///< In threadgroups or in threads, like the draw's own argument.
     NYQSize threadsPerObjectThreadgroup{0, 0, 0};
     NYQSize threadsPerMeshThreadgroup{0, 0, 0};
 
@@ -90,14 +90,14 @@ struct NYQIndirectDrawMeshArguments {
 
 class NYQIndirectCommand : public NYQObject {
 public:
-    /// The command waits for those before it.
+    /// Makes the command wait for all commands before it.
     virtual void setBarrier() = 0;
     virtual void clearBarrier() = 0;
     virtual void reset() = 0;
 
     // For tools.
     virtual bool hasBarrier() const = 0;
-    /// 0 while it holds no draw or dispatch.
+    /// 0 if the command holds no draw or dispatch.
     virtual NYQIndirectCommandType getCommandType() const = 0;
     virtual uint64_t getPipelineStateUniqueIdentifier() const = 0;
 };
@@ -119,7 +119,7 @@ public:
     virtual void setToolsDispatchBufferSPI(uint64_t value, uint32_t index) = 0;
     virtual uint64_t getKernelBufferAddressAtIndex(uint32_t index) const = 0;
     uint64_t getKernelBufferAtIndex(uint32_t index) const { return getKernelBufferAddressAtIndex(index); }
-    /// -1 when the pipeline's stride holds.
+    /// -1 if the command uses the pipeline's stride.
     virtual int64_t getKernelAttributeStrideAtIndex(uint32_t index) const = 0;
     virtual uint32_t getThreadgroupMemoryLengthAtIndex(uint32_t index) const = 0;
     virtual NYQRegion getStageInRegion() const = 0;
@@ -128,7 +128,7 @@ public:
     virtual NYQIndirectDispatchThreadsArguments dispatchThreadsArguments() const = 0;
 };
 
-/// What both kinds of patch draw take.
+/// The arguments of patch draws, with or without control-point indices.
 struct NYQIndirectPatches {
     uint32_t numberOfPatchControlPoints = 0;
     uint32_t patchStart = 0;
@@ -143,8 +143,8 @@ struct NYQIndirectPatches {
     float tessellationFactorBufferScale = 1;
 };
 
-/// Fixed-function state of a command's own, in place of the encoder's. Each method raises "APINotSupported", unless a
-/// driver whose GPU has such state overrides it.
+/// Fixed-function state that a command sets instead of inheriting it. Each method raises "APINotSupported" unless the
+/// driver overrides it.
 class NYQIndirectFixedFunctionCommand : public NYQIndirectCommand {
 public:
     virtual void setDepthStencilState(const NYQDepthStencilState*) { raiseAPINotSupported(); }
@@ -184,10 +184,10 @@ private:
     }
 };
 
-/// A setter for a stage or a draw of a type that the buffer's descriptor left out writes nothing.
+/// Setters and draws have no effect if the buffer's descriptor leaves out their stage or type of command.
 class NYQIndirectRenderCommand : public NYQIndirectFixedFunctionCommand {
 public:
-    /// The pipeline must support indirect command buffers. It comes before the draw.
+    /// Call this before the draw. The pipeline must support indirect command buffers.
     virtual void setRenderPipelineState(const NYQRenderPipelineState& pipeline) = 0;
 
     virtual void setVertexBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
@@ -223,7 +223,7 @@ public:
 
     // For tools.
     virtual void setToolsDispatchBufferSPI(uint64_t value, uint32_t index, NYQRenderStages stages) = 0;
-    /// Null when the command keeps only the identifier.
+    /// Null if the command stores only the pipeline's identifier.
     virtual NYQRenderPipelineState* getPipelineState() const = 0;
     virtual uint64_t getVertexBufferAddressAtIndex(uint32_t index) const = 0;
     virtual uint64_t getFragmentBufferAddressAtIndex(uint32_t index) const = 0;
@@ -231,7 +231,7 @@ public:
     virtual uint64_t getMeshBufferAddressAtIndex(uint32_t index) const = 0;
     uint64_t getVertexBufferAtIndex(uint32_t index) const { return getVertexBufferAddressAtIndex(index); }
     uint64_t getFragmentBufferAtIndex(uint32_t index) const { return getFragmentBufferAddressAtIndex(index); }
-    /// -1 when the pipeline's stride holds.
+    /// -1 if the command uses the pipeline's stride.
     virtual int64_t getVertexAttributeStrideAtIndex(uint32_t index) const = 0;
     virtual uint32_t getObjectThreadgroupMemoryLengthAtIndex(uint32_t index) const = 0;
     virtual NYQIndirectDrawArguments drawArguments() const = 0;

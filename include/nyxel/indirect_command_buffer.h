@@ -7,10 +7,10 @@
 
 namespace nyxel {
 
-/// A buffer with this resource option keeps its plain GPU address, and is not seen through the aperture.
+/// Option for an indirect command buffer that the GPU reaches at its plain address, not through the driver's aperture.
 inline constexpr NYQResourceOptions NYQResourceOutsideAperture = 0x800000;
 
-/// The commands to run, when an encoder reads them from a buffer.
+/// The commands to run, for an encoder that reads this range from a buffer.
 struct NYQIndirectCommandBufferExecutionRange {
     uint32_t location = 0;
     uint32_t length = 0;
@@ -20,11 +20,11 @@ class NYQIndirectCommandBuffer : public NYQResource {
 public:
     /// In bytes.
     virtual uint64_t size() const = 0;
-    /// How argument buffers name this one.
+    /// Identifies this buffer in argument buffers.
     virtual uint64_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // Null, with a report, unless the command is of the buffer's kind and its index below the buffer's count.
+    // Both report an error and return an empty Ref if the buffer lacks the index or holds the other kind of command.
     virtual Ref<NYQIndirectComputeCommand> indirectComputeCommandAtIndex(uint32_t index) = 0;
     virtual Ref<NYQIndirectRenderCommand> indirectRenderCommandAtIndex(uint32_t index) = 0;
     virtual void resetWithRange(NYQRange range) = 0;
@@ -33,7 +33,7 @@ public:
     virtual uint64_t uniqueIdentifier() const = 0;
 };
 
-/// Another way to the render commands of a buffer.
+/// An older way to access the render commands of a buffer.
 class NYQIndirectRenderCommandEncoder : public NYQObject {
 public:
     virtual Ref<NYQIndirectRenderCommand> objectAtIndexedSubscript(uint32_t index) = 0;

@@ -25,7 +25,7 @@ inline constexpr NYQIndirectCommandType NYQIndirectCommandTypesOfDispatches =
     NYQIndirectCommandTypeConcurrentDispatch | NYQIndirectCommandTypeConcurrentDispatchThreads;
 
 struct NYQIndirectCommandBufferDescriptor {
-    /// With a dispatch among them the buffer holds compute commands, and otherwise render commands.
+    /// If these include a dispatch, the buffer holds compute commands, and otherwise render commands.
     NYQIndirectCommandType commandTypes = 0;
     bool inheritPipelineState = false;
     bool inheritBuffers = false;
@@ -33,7 +33,7 @@ struct NYQIndirectCommandBufferDescriptor {
     bool supportDynamicAttributeStride = false;
     uint64_t resourceIndex = 0;  ///< 0 lets the device choose.
 
-    // They count only when buffers are not inherited.
+    // Ignored if `inheritBuffers` is set.
     uint32_t maxKernelBufferBindCount = 0;
     uint32_t maxVertexBufferBindCount = 0;
     uint32_t maxFragmentBufferBindCount = 0;

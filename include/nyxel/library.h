@@ -76,7 +76,7 @@ public:
 
     /// Equal for functions that compile to equal code.
     virtual const NYQHash& bitCodeHash() const = 0;
-    /// What the driver keeps with the function: its compiled programs.
+    /// The programs that the driver has compiled from this function.
     virtual Ref<NYQObject> vendorPrivate() const = 0;
     virtual void setVendorPrivate(Ref<NYQObject> object) = 0;
     /// Not null once the function has been compiled on its own.
@@ -94,9 +94,9 @@ public:
     virtual Ref<NYQFunction> newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor,
                                                        NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) = 0;
     virtual std::vector<std::string> functionNames() const = 0;
-    /// The name by which other libraries refer to the dynamic library made from this one; may be empty.
+    /// The name by which other libraries refer to a dynamic library that is made from this one. It may be empty.
     virtual std::string installName() const = 0;
-    /// What NYQDevice::newLibraryWithData() takes.
+    /// The bytes that NYQDevice::newLibraryWithData() takes.
     virtual NYQData libraryData() const = 0;
 };
 
@@ -121,7 +121,7 @@ struct NYQStitchedLibraryDescriptor {
 class NYQDynamicLibrary : public NYQRelocatable {
 public:
     virtual const std::string& installName() const = 0;
-    /// Takes the place of an earlier file as a whole, so that several programs can save and load one.
+    /// Replaces an existing file in one step, so that several programs can save and load the same file.
     virtual bool serializeToURL(const std::string& path, Ref<NYQError>* error) const = 0;
 
     // For the framework and the driver.
@@ -143,8 +143,8 @@ struct NYQDynamicLibraryDescriptor {
 struct NYQLinkedFunctions {
     using Functions = std::vector<Ref<NYQFunction>>;
 
-    Functions functions{};         ///< Compiled with the stage; they get handles.
-    Functions privateFunctions{};  ///< Compiled with the stage; they get none.
+    Functions functions{};         ///< Compiled with the stage. They get handles.
+    Functions privateFunctions{};  ///< Compiled with the stage. They get no handles.
     Functions binaryFunctions{};   ///< Already compiled.
     std::map<std::string, Functions> groups{};
 

@@ -16,13 +16,13 @@ namespace nyxel {
 
 using PaneoProperties = std::map<std::string, uint64_t>;
 
-/// The least size of the surface's memory.
+/// The minimum size of the surface's memory in bytes.
 inline constexpr char kPaneoAllocSize[] = "PaneoAllocSize";
 inline constexpr char kPaneoOffset[] = "PaneoOffset";
 
 enum class PaneoAddressFormat : uint32_t { Linear = 0, Twiddled = 2, Tiled = 3, Interchange = 5 };
 
-/// The GPU cannot read the display's own compression.
+/// `Display` is the display's own compression, which the GPU cannot read.
 enum class PaneoCompressionType : uint32_t { None, Display, GPU, Interchange, InterchangeLossy };
 
 enum class PaneoCacheMode : uint32_t {
@@ -56,9 +56,9 @@ struct PaneoPlaneDescriptor {
     uint32_t tileWidth = 16;
     uint32_t tileHeight = 16;
     uint64_t bytesPerTileData = 0;
-    /// 0 stands for all rows, or for all tiles where a tile has a size.
+    /// The size of the data. 0: computed from the rows or, if `bytesPerTileData` is set, from the tiles.
     uint64_t dataBytes = 0;
-    /// The tile headers start so many bytes after the data.
+    /// The number of bytes between the data and the tile headers.
     uint64_t headerGap = 0;
     uint64_t headerBytes = 0;
 };
@@ -72,32 +72,33 @@ struct PaneoBulkAttachments {
 static_assert(sizeof(PaneoBulkAttachments) == 132);
 
 struct PaneoDescriptor {
-    /// None stands for one linear plane of a single row, kPaneoAllocSize bytes long.
+    /// If empty, the surface has one linear plane with a single row of kPaneoAllocSize bytes.
     std::vector<PaneoPlaneDescriptor> planes{};
     uint32_t sliceCount = 1;
-    uint32_t pixelFormat = 0;  ///< Four characters, the first in the high byte.
+    uint32_t pixelFormat = 0;  ///< A four-character code, with the first character in the high byte.
     PaneoCacheMode cacheMode = PaneoCacheMode::Default;
     PaneoYCbCrMatrix matrix = PaneoYCbCrMatrix::Unspecified;
     std::optional<PaneoBulkAttachments> attachments{};
-    bool displayTiled = false;  ///< Cut into the display's tiles, which the GPU cannot address.
+    bool displayTiled = false;  ///< Stored in the display's tiles, which the GPU cannot address.
     PaneoProperties properties{};
 };
 
-/// Only PaneoCreate() makes one.
+/// Created by PaneoCreate() only.
 class PaneoSurface : public NYQObject {
 protected:
     PaneoSurface() = default;
 };
 
-/// A surface takes its whole geometry from its creator. Empty without a slice, for a tile of fewer than 4 or more than
-/// 255 pixels either way, and when there is not enough memory.
+/// The surface has exactly the geometry that the descriptor gives. Returns an empty Ref if there is no slice, if a tile
+/// has a side of less than 4 or more than 255 pixels, or if memory runs out.
 Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor);
 
 uint64_t PaneoGetAllocSize(const PaneoSurface& surface);
-/// In the surface's first slice.
+/// The plane's address in the first slice.
 std::byte* PaneoGetBaseAddressOfPlane(const PaneoSurface& surface, uint32_t plane);
 
-// The CPU uses the memory only between a lock and its unlock. Locks are counted, and do not exclude each other.
+// The CPU may access the memory only between PaneoLock() and PaneoUnlock(). Locks are counted and do not exclude each
+// other.
 void PaneoLock(const PaneoSurface& surface, PaneoLockOptions options);
 void PaneoUnlock(const PaneoSurface& surface, PaneoLockOptions options);
 

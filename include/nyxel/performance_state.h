@@ -16,7 +16,7 @@ enum class NYQDevicePerformanceState : uint32_t { Minimum, Medium, Maximum, Unkn
 /// Figures of the consistent-performance mode, by name.
 using NYQPerformanceStateInfo = std::map<std::string, uint8_t>;
 
-/// The level is held for as long as this object lives.
+/// Holds the GPU at a performance level as long as this object lives.
 class NYQPerformanceStateAssertion : public NYQObject {
 public:
     virtual NYQDevicePerformanceState requestedPerformanceState() const = 0;

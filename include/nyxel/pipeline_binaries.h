@@ -10,12 +10,12 @@
 namespace nyxel {
 
 struct _NYQPipelineStateBinary {
-    NYQData binary{};  ///< Null when the driver has not kept the image.
+    NYQData binary{};  ///< Null if the driver has not kept the image.
     uint64_t uniqueIdentifier = 0;
     uint32_t debugIdentifier = 0;
 };
 
-/// By kind of program, such as "compute" or "compute-dynamic-libraries".
+/// Keyed by kind of program, such as "compute" or "compute-dynamic-libraries".
 using NYQPipelineBinaries = std::map<std::string, std::vector<_NYQPipelineStateBinary>, std::less<>>;
 
 struct _NYQProgramAddressTableMappedBinary {

@@ -31,7 +31,7 @@ struct NYQPipelineBufferDescriptor {
 };
 using NYQPipelineBuffers = std::array<NYQPipelineBufferDescriptor, kNYQMaxStageBuffers>;
 
-/// The members that a descriptor has for each of its stages, under one set of names.
+/// The descriptor members for one stage, under the same names for all stages.
 struct NYQStageView {
     const Ref<NYQFunction>& function;
     const NYQPipelineBuffers& buffers;
@@ -58,14 +58,15 @@ struct NYQProfileControl {
     uint32_t uscEmitThreadControlFlow = 0;
 };
 
-/// The members that every pipeline descriptor has.
+/// The members that all pipeline descriptors have.
 struct NYQPipelineDescriptor {
     std::string label{};
     std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
     bool supportIndirectCommandBuffers = false;
 
     // For tools and the framework.
-    /// Without it, a sampler comes without its custom colour. So it always does to object and tile functions.
+    /// Set this if functions use samplers with a custom border colour. Object and tile functions do not support such
+    /// colours.
     bool needsCustomBorderColorSamplers = false;
     NYQTextureWriteRoundingMode textureWriteRoundingMode = NYQTextureWriteRoundingMode::Native;
     NYQCompilerOptions driverCompilerOptions{};
@@ -73,7 +74,7 @@ struct NYQPipelineDescriptor {
     double compilerTimeoutInSeconds = 0;
     NYQPipelineLibrary pipelineLibrary{};
     std::optional<NYQProfileControl> profileControl{};
-    uint32_t maxAccelerationStructureTraversalDepth = 0;  ///< 0: as deep as the functions ask.
+    uint32_t maxAccelerationStructureTraversalDepth = 0;  ///< 0: the depth that the functions ask for.
     uint64_t resourceIndex = 0;                           ///< 0: the device chooses.
     bool forceResourceIndex = false;
     NYQData pluginData{};
@@ -198,7 +199,7 @@ using NYQPipelineColorAttachments =
 
 enum class NYQColorAttachmentMappingState : uint32_t { Identity, Inherited, Indexed, Unspecialized };
 
-/// The members that both kinds of descriptor for drawing have: the object, mesh and fragment stages and the targets.
+/// The members that render and mesh pipeline descriptors share.
 struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     Ref<NYQFunction> objectFunction{};
     Ref<NYQFunction> meshFunction{};
@@ -224,7 +225,7 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     NYQSize requiredThreadsPerMeshThreadgroup{};
     bool objectThreadgroupSizeIsMultipleOfThreadExecutionWidth = false;
     bool meshThreadgroupSizeIsMultipleOfThreadExecutionWidth = false;
-    std::array<uint32_t, 3> maxThreadgroupsPerMeshGrid{};  ///< With a 0 in it: as the object function says.
+    std::array<uint32_t, 3> maxThreadgroupsPerMeshGrid{};  ///< If one of these is 0, the object function decides.
     uint32_t maxVertexAmplificationCount = 1;
 
     NYQPipelineColorAttachments colorAttachments{};
@@ -248,7 +249,7 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     uint32_t alphaTestFunction = 0;  ///< The value of an NYQCompareFunction.
     bool isPointSmoothEnabled = false;
     uint32_t fragmentDepthCompareClampMask = 0;
-    uint64_t explicitVisibilityGroupID = UINT32_MAX;  ///< From this value up: none.
+    uint64_t explicitVisibilityGroupID = UINT32_MAX;  ///< UINT32_MAX and higher values mean no group.
 
     NYQStageView objectStage() const {
         return {objectFunction,           objectBuffers,           objectLinkedFunctions,
@@ -265,7 +266,7 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     uint32_t payloadLength() const { return payloadMemoryLength; }
 
 protected:
-    uint32_t payloadMemoryLength = 0;  ///< Only a mesh descriptor lets it be set.
+    uint32_t payloadMemoryLength = 0;  ///< Public only in mesh descriptors.
 };
 
 enum class NYQPrimitiveTopologyClass : uint32_t { Unspecified, Point, Line, Triangle };
@@ -294,7 +295,7 @@ struct NYQRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
     uint8_t clipDistanceEnableMask = 0xFF;
     uint32_t vertexDepthCompareClampMask = 0;
     uint32_t postVertexDumpBufferIndex = 0;
-    uint32_t pipelineMemoryLength = 0;  ///< Of the object stage's payload; 0: as its function says.
+    uint32_t pipelineMemoryLength = 0;  ///< The size of the object stage's payload. 0: the object function decides.
 
     NYQStageView vertexStage() const {
         return {vertexFunction,           vertexBuffers,           vertexLinkedFunctions,

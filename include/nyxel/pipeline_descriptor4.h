@@ -1,4 +1,5 @@
-// What the newer interface makes and specialises pipelines from. A descriptor's class says which kind of pipeline.
+// The descriptors from which the newer interface creates and specializes pipelines. Their class says which kind of
+// pipeline.
 #pragma once
 
 #include <nyxel/function_descriptor4.h>
@@ -18,7 +19,7 @@ struct NYQShaderValidationConfiguration {
 };
 
 struct NYQ4PipelineOptions {
-    NYQPipelineOptions shaderReflection = 0;  ///< kBindingInfo and kBufferTypeInfo.
+    NYQPipelineOptions shaderReflection = 0;  ///< Any of kBindingInfo and kBufferTypeInfo.
     NYQShaderValidation shaderValidation = NYQShaderValidation::Default;
 
     // For tools and the framework.
@@ -49,7 +50,7 @@ struct NYQ4PipelineDescriptor {
     NYQ4PipelineOptions options{};
 };
 
-/// The members of the kinds of pipeline that indirect command buffers can run.
+/// The members that compute, render and mesh pipelines share.
 struct NYQ4IndirectPipelineDescriptor : NYQ4PipelineDescriptor {
     NYQ4State supportIndirectCommandBuffers = NYQ4State::Disabled;
 
@@ -69,8 +70,8 @@ struct NYQ4ComputePipelineDescriptor : NYQ4IndirectPipelineDescriptor {
     NYQSize requiredThreadsPerThreadgroup{};
 };
 
-/// The members that both kinds of descriptor for drawing have. The depth and stencil formats are those of the pass in
-/// which the pipeline draws.
+/// The members that render and mesh pipeline descriptors share. The depth and stencil formats come from the render
+/// pass.
 struct NYQ4DrawPipelineDescriptor : NYQ4IndirectPipelineDescriptor {
     NYQ4FunctionDescriptorRef fragmentFunctionDescriptor{};
     NYQ4StaticLinkingDescriptor fragmentStaticLinkingDescriptor{};

@@ -8,7 +8,7 @@
 
 namespace nyxel {
 
-/// One stage, as the compiler described it.
+/// The compiler's description of one stage.
 struct NYQStageReflection {
     NYQData data{};  ///< Null for a stage that the pipeline lacks.
     std::vector<Ref<NYQDynamicLibrary>> dynamicLibraries{};
@@ -23,15 +23,15 @@ struct NYQConstantSamplerReflection {
 class NYQPipelineReflection : public NYQObject {
 public:
     NYQPipelineOptions options = 0;
-    uint64_t flags = 0;                                          ///< The constants of the subclass.
-    Ref<NYQStatistics> performanceStatistics;                    ///< With kCompilerStatistics.
-    std::vector<NYQConstantSamplerReflection> constantSamplers;  ///< With kDebugTraceBuffer.
+    uint64_t flags = 0;                                          ///< Flags that the subclass defines.
+    Ref<NYQStatistics> performanceStatistics;                    ///< Null without `kCompilerStatistics`.
+    std::vector<NYQConstantSamplerReflection> constantSamplers;  ///< Empty without `kDebugTraceBuffer`.
 };
 
 class NYQComputePipelineReflection final : public NYQPipelineReflection {
 public:
     static constexpr uint64_t kSpills = 1 << 0;
-    static constexpr unsigned kFirstKernelUsageBit = 1;  ///< Three flags that the compiler sets.
+    static constexpr unsigned kFirstKernelUsageBit = 1;  ///< The first of three flags that the compiler sets.
     static constexpr uint64_t kConstantCalculationSpills = 1 << 4;
 
     NYQStageReflection compute;
@@ -42,7 +42,7 @@ class NYQRenderPipelineReflection final : public NYQPipelineReflection {
 public:
     /// Four flags that the compiler sets.
     static constexpr std::array<uint64_t, 4> kFragmentUsages{1 << 0, 1 << 6, 1 << 1, 1 << 2};
-    static constexpr uint64_t kGeometrySpills = 1 << 3;  ///< The vertex or the mesh function does.
+    static constexpr uint64_t kGeometrySpills = 1 << 3;  ///< The vertex or the mesh function spills registers.
     static constexpr uint64_t kFragmentSpills = 1 << 4;
     static constexpr uint64_t kMayReadRenderTargets = 1 << 5;
     static constexpr uint64_t kWritesPointSize = 1 << 7;

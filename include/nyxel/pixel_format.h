@@ -180,7 +180,7 @@ enum class NYQPixelFormat : uint32_t {
     RGBX32I = 324,
     RGBX32F = 325,
 
-    // Video and wide-gamut formats. Those of two planes of colour need a shared surface.
+    // Video and wide-gamut formats. Formats with two colour planes need a shared surface.
     YCBCR8_420_2PLANE = 500,
     YCBCR8_422_1PLANE = 501,
     YCBCR8_422_2PLANE = 502,

@@ -17,7 +17,7 @@ public:
 
     /// The programs that belong to no single call.
     NYQMappedBinaries encoderMappings;
-    /// Those of each draw, dispatch or other operation, in order.
+    /// The programs of each draw, dispatch or other operation, in order.
     std::vector<NYQMappedBinaries> perInvocationMappings;
     NYQPipelineBinaries internalMappings;
 };

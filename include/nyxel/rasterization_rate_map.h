@@ -21,7 +21,7 @@ struct NYQRasterizationRateLayerDescriptor {
     std::vector<float> verticalSamples{};
 };
 
-/// A mutable map has no rates until it is reset. Passes that were encoded earlier follow the new ones.
+/// A mutable map has no rates until resetUsingDescriptor(). New rates also affect passes that are already encoded.
 enum class NYQRasterizationRateMapMutability : uint32_t { Immutable, Mutable };
 
 struct NYQRasterizationRateMapDescriptor {
@@ -39,7 +39,7 @@ struct NYQRasterizationRateMapDescriptor {
     bool validateWithDevice(const NYQDevice& device) const;
 };
 
-/// A layer beyond the last stands for the last.
+/// In all methods, a layer beyond the last one means the last one.
 class NYQRasterizationRateMap : public NYQDeviceObject {
 public:
     virtual NYQSize screenSize() const = 0;
@@ -50,11 +50,11 @@ public:
     virtual NYQCoordinate2D physicalCoordinate(NYQCoordinate2D screen, uint64_t layer) const = 0;
     virtual NYQCoordinate2D screenCoordinate(NYQCoordinate2D physical, uint64_t layer) const = 0;
 
-    /// The parameter data lets shaders convert coordinates.
+    /// Shaders use the parameter data to convert coordinates.
     virtual NYQSizeAndAlign parameterBufferSizeAndAlign() const = 0;
     virtual void copyParameterDataToBuffer(NYQBuffer& buffer, uint64_t offset) const = 0;
 
-    /// Not while the GPU uses the map. False, with the map unchanged, for a descriptor that could not create one.
+    /// Don't call this while the GPU uses the map. Returns false and changes nothing for an invalid descriptor.
     virtual bool resetUsingDescriptor(const NYQRasterizationRateMapDescriptor& descriptor) = 0;
 };
 

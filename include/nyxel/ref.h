@@ -20,14 +20,15 @@ struct WeakAnchor;
 class WeakLink;
 }  // namespace detail
 
-/// An object is born with one reference, which makeRef() or Ref::adopt() takes over.
+/// The base class of all reference-counted objects. A new object has one reference, which makeRef() or Ref::adopt()
+/// takes over.
 class NYQObject {
 public:
     NYQObject(const NYQObject&) = delete;
     NYQObject& operator=(const NYQObject&) = delete;
 
-    /// Another thread may change the count at any time, unless it is 1 and that reference is the caller's. What the
-    /// earlier owners did can then be seen. Commands may hold resources, heaps and pipelines without being counted
+    /// Other threads may change the count at any time, unless it is 1 and the caller owns that reference. The caller
+    /// then sees all writes of earlier owners. Commands can hold resources, heaps and pipelines without being counted
     /// here.
     uint32_t retainCount() const { return references_.load(std::memory_order_acquire); }
 
@@ -39,7 +40,7 @@ protected:
         }
     }
 
-    /// Runs when the last reference has gone. It may bring the object back, and then runs again later.
+    /// Called when the last reference is released. An override may revive the object, and is then called again later.
     virtual void destroy() { delete this; }
 
 private:
@@ -64,9 +65,10 @@ private:
     void lastReferenceDropped() const;
 
     mutable std::atomic<uint32_t> references_{1};
-    mutable std::atomic<bool> isShared_{false};  ///< Holds that threads count for themselves need no reference.
+    mutable std::atomic<bool> isShared_{false};  ///< Set by Hold::share().
     mutable std::atomic<detail::WeakAnchor*> weakAnchor_{nullptr};
-    mutable std::atomic<detail::HoldCount*> holdCounts_{nullptr};  ///< Each thread's own, once two have met.
+    /// One count of holds for each thread. Null until two threads collide at `references_`.
+    mutable std::atomic<detail::HoldCount*> holdCounts_{nullptr};
 };
 
 /// An owning pointer. T may be incomplete wherever a Ref is only copied, moved or destroyed.
@@ -75,7 +77,7 @@ class Ref {
 public:
     Ref() = default;
     Ref(std::nullptr_t) {}
-    /// Shares an object that somebody else already owns.
+    /// Adds a reference to an object that already has an owner.
     Ref(T* object) : Ref(object, object) { retain(); }
     Ref(const Ref& other) : Ref(other.object_, other.counted_) { retain(); }
     Ref(Ref&& other) noexcept { swap(other); }
@@ -95,10 +97,11 @@ public:
         return *this;
     }
 
-    /// Keeps the object alive by way of another that does. Threads that share the object may each have such a keeper.
+    /// Keeps `object` alive through `keeper`, which owns it. With a keeper for each thread, threads do not contend for
+    /// the object's reference count.
     Ref(T* object, Ref<NYQObject> keeper) : Ref(object, std::exchange(keeper.counted_, nullptr)) {}
 
-    /// Takes over the reference that a new object is born with.
+    /// Takes over the first reference of a new object.
     static Ref adopt(T* object) { return Ref(object, object); }
 
     T* get() const { return object_; }
@@ -132,7 +135,7 @@ private:
     }
 
     T* object_ = nullptr;
-    /// The same object or its keeper. Counting needs no definition of T.
+    /// The object whose references are counted: `object_`, which may be of an incomplete type, or its keeper.
     const NYQObject* counted_ = nullptr;
 };
 
@@ -140,8 +143,8 @@ private:
 /// have collided at an object's counter, each thread counts its own holds, which then take one reference together.
 class Hold {
 public:
-    /// For a new object that only the caller knows, and that many commands will each hold for a short time. Holds then
-    /// take no references at all, but releasing the object's last Ref takes longer.
+    /// For a new object that no other thread knows yet, and that many commands will hold briefly. Once threads collide
+    /// at its counter, holds take no references, but releasing the last Ref takes longer.
     static void share(const NYQObject& object) { object.isShared_.store(true, std::memory_order_relaxed); }
 
     Hold() = default;
@@ -166,7 +169,7 @@ public:
     const NYQObject* get() const { return object_; }
 
 private:
-    /// Whether a reference goes with it.
+    /// Removes this hold from its count. True if a reference must be released as well.
     bool dropFromCount() const { return needsReference(count_->fetch_sub(1, std::memory_order_acq_rel) - 1); }
     void take() {
         if (!object_->holdCounts_.load(std::memory_order_relaxed)) [[likely]] {
@@ -182,14 +185,14 @@ private:
 
     friend class NYQObject;
 
-    // Where a count starts says what needs a reference: at 0 each hold, at the first of these the first one in the
-    // count, for all of them, and at the second, for shared objects, none.
+    // The value at which a count starts says which of its holds take a reference: from 0 all of them, from kOneForAll
+    // only the first, on behalf of all, and from kShared none.
     static constexpr uint32_t kOneForAll = 1u << 30;
     static constexpr uint32_t kShared = 1u << 31;
     static bool needsReference(uint32_t othersInCount) { return othersInCount <= kOneForAll; }
 
     const NYQObject* object_ = nullptr;
-    detail::HoldCount* count_ = nullptr;  ///< Null for a reference of its own.
+    detail::HoldCount* count_ = nullptr;  ///< The count that includes this hold. Null if it has its own reference.
 };
 
 template <class T, class... Arguments>
@@ -197,13 +200,11 @@ Ref<T> makeRef(Arguments&&... arguments) {
     return Ref<T>::adopt(new T(std::forward<Arguments>(arguments)...));
 }
 
-/// A downcast that the caller knows to be right.
 template <class T, class U>
 Ref<T> staticRefCast(const Ref<U>& object) {
     return static_cast<T*>(object.get());
 }
 
-/// Empty when the object is no T.
 template <class T, class U>
 Ref<T> dynamicRefCast(const Ref<U>& object) {
     return dynamic_cast<T*>(object.get());
@@ -211,7 +212,7 @@ Ref<T> dynamicRefCast(const Ref<U>& object) {
 
 namespace detail {
 
-/// The untyped half of WeakRef: a share in the anchor, which outlives its object.
+/// The part of WeakRef that does not depend on T. It shares ownership of the anchor, which outlives the object.
 class WeakLink {
 public:
     WeakLink() = default;
@@ -233,7 +234,7 @@ private:
 
 }  // namespace detail
 
-/// A reference that does not keep its object alive. lock() is safe against a concurrent last release.
+/// A weak reference, which does not keep its object alive. lock() is safe against a concurrent last release.
 template <class T>
 class WeakRef {
 public:
@@ -241,7 +242,7 @@ public:
     WeakRef(T* object) : object_(object), link_(object) {}
     WeakRef(const Ref<T>& object) : WeakRef(object.get()) {}
 
-    /// The object, or an empty Ref from the moment that its last owner lets go.
+    /// The object, or an empty Ref once its last owner has released it.
     Ref<T> lock() const { return link_.retainObject() ? Ref<T>::adopt(object_) : Ref<T>(); }
     bool expired() const { return link_.expired(); }
 

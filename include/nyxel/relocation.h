@@ -11,14 +11,14 @@
 
 namespace nyxel {
 
-/// The symbol gets the GPU address of a place in the buffer.
+/// Writes the GPU address of a place in the buffer to the symbol.
 struct NYQBufferRelocation {
     std::string symbolName{};
     Ref<NYQBuffer> buffer{};
     uint64_t offset = 0;
 };
 
-/// The symbol gets the bytes.
+/// Writes the bytes to the symbol.
 struct NYQConstantRelocation {
     std::string symbolName{};
     NYQData data{};
@@ -26,12 +26,12 @@ struct NYQConstantRelocation {
 
 using NYQRelocation = std::variant<NYQBufferRelocation, NYQConstantRelocation>;
 
-/// A function or a dynamic library.
+/// The base class of functions and dynamic libraries, which can have relocations.
 class NYQRelocatable : public NYQDeviceObject {
 public:
     std::vector<NYQRelocation> relocations() const {
         if (!hasRelocations_.load(std::memory_order_acquire)) {
-            return {};  // As nearly always, and then pipelines on several threads do not meet here.
+            return {};  // The usual case. It takes no lock, so threads that create pipelines do not contend here.
         }
         const std::lock_guard guard(lock_);
         return relocations_;

@@ -1,5 +1,5 @@
 // How the classic render encoder binds resources: each of five stages has 31 buffer indices, 128 texture slots and 16
-// sampler slots. Function tables and acceleration structures take buffer indices. Null empties a slot.
+// sampler slots. Function tables and acceleration structures take buffer indices. Binding null clears a slot.
 #pragma once
 
 #include <nyxel/render_commands.h>
@@ -11,9 +11,9 @@ class NYQVisibleFunctionTable;
 
 class NYQRenderBindingCommands : public NYQRenderCommands<NYQCommandEncoder> {
 public:
-    /// They are copied.
+    /// The encoder copies the bytes.
     using Bytes = std::span<const std::byte>;
-    /// For consecutive slots.
+    /// Objects for consecutive slots.
     template <class Object>
     using Many = std::span<Object* const>;
     using Numbers = std::span<const uint64_t>;
@@ -241,7 +241,7 @@ public:
                                     uint64_t samplerIndex) = 0;
 
 protected:
-    /// The number of the stage's bit in NYQRenderStages.
+    /// Each value is the number of the stage's bit in NYQRenderStages.
     enum class Stage : uint32_t { Vertex, Fragment, Tile, Object, Mesh };
 
     /// Up to 32,752 bytes.

@@ -1,5 +1,5 @@
-// What the render encoders of both interface generations offer alike: pipelines, fixed-function state, the draws that
-// name no buffer, and tile dispatches. Nothing is checked: indices and counts are the caller's to keep in range.
+// What the render encoders of both interfaces share: pipelines, fixed-function state, draws without buffers, and tile
+// dispatches. A call with an invalid index or count is reported and does nothing.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -16,14 +16,14 @@ class NYQIndirectCommandBuffer;
 class NYQRenderPipelineState;
 enum class NYQStoreAction : uint64_t;
 
-/// Which of the pass's colour attachments each output of a fragment function goes to.
+/// Maps each output of a fragment function to one of the pass's colour attachments.
 struct NYQLogicalToPhysicalColorAttachmentMap {
     std::array<uint8_t, 8> physicalIndices{0, 1, 2, 3, 4, 5, 6, 7};
 
     uint64_t getPhysicalIndexForLogicalIndex(uint64_t index) const { return physicalIndices[index]; }
 };
 
-/// The store actions that a pass descriptor left unknown. They can be set until the pass ends.
+/// Sets store actions that the pass descriptor left as `Unknown`. Call these before the encoder ends.
 template <class Base>
 class NYQStoreActionCommands : public Base {
 public:
@@ -41,15 +41,15 @@ template <class Base>
 class NYQRenderCommands : public NYQStoreActionCommands<Base> {
 public:
     virtual void setRenderPipelineState(NYQRenderPipelineState* pipeline) = 0;
-    /// Null is the identity.
+    /// Null restores the identity mapping.
     virtual void setColorAttachmentMap(const NYQLogicalToPhysicalColorAttachmentMap* map) = 0;
-    /// At most 8 views. Without mappings, none has an offset.
+    /// `count` is at most 8. If `mappings` is null, all offsets are 0.
     virtual void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) = 0;
     /// For tile and fragment functions.
     virtual void setThreadgroupMemoryLength(uint64_t length, uint64_t offset, uint64_t index) = 0;
     virtual void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) = 0;
 
-    // Fixed-function state. There are at most 16 viewports or scissors, counted over the layers of a rate map.
+    // Fixed-function state. The number of viewports or scissors times the layers of the rate map is at most 16.
 
     void setViewport(const NYQViewport& viewport) { setViewports({&viewport, 1}); }
     virtual void setViewports(std::span<const NYQViewport> viewports) = 0;
@@ -61,20 +61,20 @@ public:
     virtual void setDepthBias(float depthBias, float slopeScale, float clamp) = 0;
     virtual void setTriangleFillMode(NYQTriangleFillMode mode) = 0;
     virtual void setBlendColor(float red, float green, float blue, float alpha) = 0;
-    /// Null tests and writes nothing.
+    /// Null turns off depth and stencil tests and writes.
     virtual void setDepthStencilState(NYQDepthStencilState* state) = 0;
     void setStencilReferenceValue(uint32_t value) { setStencilFrontReferenceValue(value, value); }
     virtual void setStencilFrontReferenceValue(uint32_t frontValue, uint32_t backValue) = 0;
-    /// `offset` is that of an 8-byte result in the pass's visibility buffer.
+    /// `offset` is the byte offset of an 8-byte result in the pass's visibility buffer.
     virtual void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) = 0;
-    /// Not every device offers it.
+    /// Not supported by every device.
     virtual void setDepthTestMinBound(float minBound, float maxBound) = 0;
 
     // Draws.
 
     virtual void drawPrimitives(NYQPrimitiveType type, uint64_t vertexStart, uint64_t vertexCount,
                                 uint64_t instanceCount = 1, uint64_t baseInstance = 0) = 0;
-    /// A draw with larger threadgroups than the pipeline allows is dropped.
+    /// Dropped if the threadgroups are larger than the pipeline allows.
     virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerObjectThreadgroup,
                                       NYQSize threadsPerMeshThreadgroup) = 0;
     virtual void drawMeshThreads(NYQSize threadsPerGrid, NYQSize threadsPerObjectThreadgroup,
@@ -85,7 +85,7 @@ public:
 
     virtual uint64_t tileWidth() const = 0;
     virtual uint64_t tileHeight() const = 0;
-    /// Nothing happens when the tile function cannot have that many threads. A region grows to whole tiles.
+    /// Does nothing if the tile function cannot have that many threads. A region is extended to whole tiles.
     virtual void dispatchThreadsPerTile(NYQSize threadsPerTile) = 0;
     virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region) = 0;
     virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex) = 0;
@@ -97,11 +97,11 @@ public:
     /// `index` is 0, 1 or 2.
     virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) = 0;
     virtual void setCommandDataCorruptModeSPI(uint64_t mode) = 0;
-    /// The GPU's numbers of the draws since the last call. False when there are none.
+    /// The GPU's batch numbers for the last draw or tile dispatch. Each range is returned once. False if there is none.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
-    /// How many of the numbers the GPU skips. Known once the pass has ended.
+    /// How many batch numbers the GPU skips. Valid once the pass has ended.
     virtual uint32_t commandBatchIdOffset() const = 0;
-    /// Empty but for a sampled encoder that captures its programs.
+    /// Empty unless this is a sampled encoder of a command buffer with `captureProgramAddressTable`.
     virtual Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() = 0;
 };
 

@@ -23,7 +23,7 @@ enum class NYQTileCondition : uint32_t { None };
 
 class NYQRenderCommandEncoder : public NYQRenderBindingCommands {
 public:
-    // Resources that programs reach without a binding. Without stages, they are used on both sides of the rasteriser.
+    // Resources that programs use without a binding. Without `stages`, both vertex and fragment work may use them.
 
     virtual void useResource(NYQResource* resource, NYQResourceUsage usage) = 0;
     virtual void useResource(NYQResource* resource, NYQResourceUsage usage, NYQRenderStages stages) = 0;
@@ -47,13 +47,13 @@ public:
     virtual void drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, NYQBuffer& indexBuffer,
                                        uint64_t indexBufferOffset, NYQBuffer& indirectBuffer,
                                        uint64_t indirectBufferOffset) = 0;
-    /// With the threadgroup sizes that the pipeline's functions declare.
+    /// Uses the threadgroup sizes that the pipeline's functions declare.
     virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid) = 0;
     virtual void drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset,
                                                         NYQSize threadsPerObjectThreadgroup,
                                                         NYQSize threadsPerMeshThreadgroup) = 0;
     using NYQRenderBindingCommands::executeCommandsInBuffer;
-    /// The range is a NYQIndirectCommandBufferExecutionRange.
+    /// `indirectRangeBuffer` holds an NYQIndirectCommandBufferExecutionRange.
     virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& indirectRangeBuffer,
                                          uint64_t indirectBufferOffset) = 0;
 
@@ -80,8 +80,8 @@ public:
                                     uint64_t controlPointIndexBufferOffset, NYQBuffer& indirectBuffer,
                                     uint64_t indirectBufferOffset) = 0;
 
-    // Ordering. A barrier after the fragment or the tile stage cuts the pass in two, where the device offers that. A
-    // pass with memoryless attachments cannot be cut, and does without the barrier.
+    // Ordering. A barrier after the fragment or the tile stage splits the pass, if the device supports that. A pass
+    // with memoryless attachments cannot be split and ignores such a barrier.
 
     virtual void textureBarrier() = 0;
     virtual void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages,
@@ -91,20 +91,20 @@ public:
     virtual void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) = 0;
     virtual void updateFence(NYQFence* fence, NYQRenderStages afterStages) = 0;
     virtual void waitForFence(NYQFence* fence, NYQRenderStages beforeStages) = 0;
-    /// This GPU samples only where a pass begins and ends.
+    /// Not supported: this GPU takes samples only where a pass begins and ends.
     virtual void sampleCountersInBuffer(NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) = 0;
 
     // For tools and the framework.
 
     using SplitHandler = std::function<void(NYQRenderCommandEncoder&, NYQRenderSplitReasons)>;
     virtual void insertSplit() = 0;
-    /// Handlers run before each split until the encoder ends, the newest first. They may draw, as far as the pass still
-    /// has room.
+    /// `handler` is called before each split until the encoder ends, after newer handlers. It may draw if the pass
+    /// still has room.
     virtual void addSplitHandler(SplitHandler handler) = 0;
 
     void useResidencySet(NYQResidencySet* set) { useResidencySets({&set, 1}); }
     virtual void useResidencySets(Many<NYQResidencySet> sets) = 0;
-    /// A compute pipeline needs no declaring.
+    /// Does nothing, since compute pipelines need not be declared.
     void useComputePipelineState(NYQComputePipelineState*) {}
     void useComputePipelineStates(Many<NYQComputePipelineState>) {}
 
@@ -113,7 +113,7 @@ public:
     virtual void setViewportTransformEnabled(bool enabled) = 0;
     virtual void setProvokingVertexMode(NYQProvokingVertexMode mode) = 0;
     virtual void setPrimitiveRestartEnabled(bool enabled, uint32_t index = UINT32_MAX) = 0;
-    /// The attachment's earlier contents are not needed, unless a draw has read them already.
+    /// Discards the attachment's earlier contents, unless a draw has already read them.
     virtual void setDepthCleared() = 0;
     virtual void setStencilCleared() = 0;
 
@@ -121,30 +121,31 @@ public:
                                         uint64_t index) = 0;
     virtual void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                         bool yInvert, uint64_t index) = 0;
-    /// Depth and stencil are never inverted.
+    /// `yInvert` is ignored for depth and stencil.
     virtual void setDepthResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                         bool yInvert = false) = 0;
     virtual void setStencilResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                           bool yInvert = false) = 0;
 
-    /// All ones is no sample. False when none is left, or the buffer is not the device's.
+    /// An index of UINT32_MAX takes no sample. Returns false if all indices are that, or if the buffer belongs to
+    /// another device.
     virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStartIndex,
                                                        uint32_t vertexEndIndex, uint32_t fragmentStartIndex,
                                                        uint32_t fragmentEndIndex) = 0;
-    /// Withdrawn: it is reported and fails.
+    /// No longer supported: reports an error and returns false.
     virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t startIndex,
                                                        uint32_t endIndex, uint32_t dataMaster) = 0;
 
-    /// This GPU has no tile conditions: a dispatch always runs.
+    /// `condition` is ignored, since this GPU has no tile conditions.
     virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQTileCondition condition) = 0;
     virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex,
                                         NYQTileCondition condition) = 0;
     void resetTileCondition() {}
 };
 
-/// The GPU runs the sub-encoders' commands in the order of their creation. Any thread may ask for one; all must have
-/// ended before this encoder does. Of their store actions and resolve textures those of the latest sub-encoder count,
-/// and above them the store actions that are set here.
+/// Encodes one render pass on several threads, with a sub-encoder for each. Any thread may create one, and all must end
+/// before this encoder does. The GPU runs their commands in the order of creation. The store actions and resolve
+/// textures of the newest sub-encoder count, but store actions that are set here override them.
 class NYQParallelRenderCommandEncoder : public NYQStoreActionCommands<NYQCommandEncoder> {
 public:
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoder() = 0;

@@ -1,4 +1,5 @@
-// The newer interface's encoder of a render pass. It names buffers by GPU address and keeps nothing resident itself.
+// The newer interface's encoder of a render pass. It refers to buffers by GPU address and keeps nothing resident
+// itself.
 #pragma once
 
 #include <nyxel/attribute_format.h>
@@ -12,7 +13,7 @@ class NYQ4ArgumentTable;
 
 class NYQ4RenderCommandEncoder : public NYQRenderCommands<NYQ4CommandEncoder> {
 public:
-    /// Each draw takes the table's bindings as they are then.
+    /// Each draw reads the table's bindings as they are at that moment.
     virtual void setArgumentTable(NYQ4ArgumentTable* table, NYQRenderStages stages) = 0;
 
     using NYQRenderCommands::drawPrimitives;
@@ -25,10 +26,10 @@ public:
     virtual void drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize threadsPerObjectThreadgroup,
                                                         NYQSize threadsPerMeshThreadgroup) = 0;
     using NYQRenderCommands::executeCommandsInBuffer;
-    /// The range is a NYQIndirectCommandBufferExecutionRange.
+    /// `indirectRangeBuffer` is the address of an NYQIndirectCommandBufferExecutionRange.
     virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, uint64_t indirectRangeBuffer) = 0;
 
-    /// The time at which the pass's stages have begun or, once something has been drawn, finished.
+    /// Writes the time at which the pass's stages begin or, after the first draw, at which they end.
     virtual void writeTimestampWithGranularity(NYQ4TimestampGranularity granularity, NYQRenderStages afterStage,
                                                NYQ4CounterHeap& heap, uint64_t index) = 0;
 

@@ -17,11 +17,11 @@ inline constexpr size_t kNYQMaxSamplePositions = 8;
 enum class NYQLoadAction : uint64_t { DontCare, Load, Clear };
 
 enum class NYQStoreAction : uint64_t {
-    DontCare,  ///< What is drawn may be lost.
+    DontCare,  ///< The contents may be lost.
     Store,
     MultisampleResolve,
     StoreAndMultisampleResolve,
-    Unknown,                 ///< The encoder is told before it ends.
+    Unknown,                 ///< Set on the encoder before it ends.
     CustomSampleDepthStore,  ///< For depth only.
 };
 
@@ -38,7 +38,7 @@ struct NYQClearColor {
     bool operator==(const NYQClearColor&) const = default;
 };
 
-/// Writes one pixel of this colour and returns its size in bytes; 0 for a format that has no such pixel.
+/// Writes one pixel of this colour to `bytes` and returns its size in bytes, or 0 if the format is not supported.
 size_t NYQPackColor(NYQPixelFormat format, const NYQClearColor& color, std::span<uint8_t, 16> bytes);
 
 /// Inside a pixel, from its top left corner.
@@ -47,7 +47,7 @@ struct NYQSamplePosition {
     float y = 0;
 };
 
-/// An attachment without a texture is absent.
+/// If `texture` is empty, the pass does not have this attachment.
 struct NYQRenderPassAttachmentDescriptor {
     Ref<NYQTexture> texture{};
     uint64_t level = 0;
@@ -86,13 +86,13 @@ struct NYQRenderPassDescriptor {
     Ref<NYQRasterizationRateMap> rasterizationRateMap{};
     NYQRenderPassSampleBufferAttachments sampleBufferAttachments{};  ///< The classic interface only.
 
-    uint64_t renderTargetWidth = 0;  ///< 0: that of the smallest attachment.
+    uint64_t renderTargetWidth = 0;  ///< 0: the width of the smallest attachment.
     uint64_t renderTargetHeight = 0;
     uint32_t renderTargetArrayLength = 0;
     uint32_t defaultRasterSampleCount = 0;  ///< For a pass without attachments.
     bool supportColorAttachmentMapping = false;
 
-    /// The driver chooses unless both are given, and when a tile would have more than 1,024 pixels.
+    /// The tile size. The driver chooses it if either value is 0 or a tile would have more than 1,024 pixels.
     uint64_t tileWidth = 0;
     uint64_t tileHeight = 0;
     uint64_t imageblockSampleLength = 0;
@@ -106,15 +106,17 @@ struct NYQRenderPassDescriptor {
     uint32_t defaultColorSampleCount = 0;
     bool skipsUntouchedTiles = false;  ///< A tile that no draw touches need not be cleared.
     bool ditherEnabled = false;
-    /// For layers that build older interfaces on this one: the hardware's own sample order, and actions as given.
+    /// For layers that build older interfaces on this one: uses the hardware's own sample positions, and load and store
+    /// actions exactly as given.
     bool compatibilityMode = false;
 
-    /// The size of the pass. False, with 0 by 0, if the device cannot run it or a texture lacks an image that it names.
+    /// Returns the size of the pass. False, with a size of 0, if the device cannot run the pass, or if a texture lacks
+    /// a level or slice that is used.
     bool validate(NYQDevice& device, uint64_t& width, uint64_t& height) const;
 };
 
 using NYQ4RenderPassDescriptor = NYQRenderPassDescriptor;
-/// The driver reads the descriptor itself.
+/// The driver uses the same descriptor.
 using NYQRenderPassDescriptorPrivate = NYQRenderPassDescriptor;
 
 }  // namespace nyxel

@@ -1,6 +1,5 @@
-// The programs and the fixed-function state of draws or of tile dispatches, compiled and linked. A pipeline never
-// changes, and any thread may use it. A query about a stage that it lacks, or about anything but one stage's bit,
-// answers 0 or nothing.
+// The compiled programs and fixed-function state of draws or tile dispatches. Immutable and thread-safe. Queries about
+// a stage that the pipeline lacks, or about several stages, return 0 or nothing.
 #pragma once
 
 #include <nyxel/function_handle.h>
@@ -16,7 +15,8 @@
 
 namespace nyxel {
 
-/// Compiled functions to add to a pipeline's stages. A stage has a resource index for each function, or for none.
+/// Compiled functions to add to a pipeline's stages. Each list of resource indices is empty or has one entry for each
+/// function.
 struct NYQRenderPipelineFunctionsDescriptor {
     std::vector<Ref<NYQFunction>> vertexAdditionalBinaryFunctions{};
     std::vector<Ref<NYQFunction>> fragmentAdditionalBinaryFunctions{};
@@ -32,7 +32,7 @@ struct NYQRenderPipelineFunctionsDescriptor {
     std::vector<uint64_t> meshAdditionalBinaryFunctionResourceIndices{};
 };
 
-/// The newer interface's form of it.
+/// Like NYQRenderPipelineFunctionsDescriptor, for the newer interface.
 struct NYQ4RenderPipelineBinaryFunctionsDescriptor {
     std::vector<Ref<NYQ4BinaryFunction>> vertexAdditionalBinaryFunctions{};
     std::vector<Ref<NYQ4BinaryFunction>> fragmentAdditionalBinaryFunctions{};
@@ -48,7 +48,7 @@ public:
     NYQAllocationType allocationType() const final { return NYQAllocationType::RenderPipeline; }
 
     virtual bool supportIndirectCommandBuffers() const = 0;
-    /// How argument buffers name the pipeline; 0 unless it supports indirect command buffers.
+    /// Identifies the pipeline in argument buffers; 0 unless it supports indirect command buffers.
     virtual uint64_t resourceIndex() const = 0;
 
     // Tile pipelines, and fragment functions with an image block.
@@ -71,8 +71,8 @@ public:
     virtual uint32_t meshThreadExecutionWidth() const = 0;
     virtual uint64_t maxTotalThreadgroupsPerMeshGrid() const = 0;
 
-    // Linked functions. A handle is empty for a function that is not linked, or linked privately. Only `functions` of
-    // the pipeline's own descriptor have names here: a pipeline that was derived from another knows none.
+    // Handles of linked functions. They are empty for a function that is not linked, or linked privately. Only
+    // `functions` of the pipeline's own descriptor are found by name.
 
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function,
                                                               NYQRenderStages stage) const = 0;
@@ -116,7 +116,7 @@ public:
 
     // New pipelines that share this one's compiled stages.
 
-    /// Able to call these functions too. Those for stages that the pipeline lacks are ignored.
+    /// The new pipeline can also call these functions. Functions for stages that the pipeline lacks are ignored.
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
         const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) = 0;
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithBinaryFunctions(
@@ -125,10 +125,10 @@ public:
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(Functions vertexFunctions,
                                                                                             Functions fragmentFunctions,
                                                                                             Ref<NYQError>* error) = 0;
-    /// Fails for any but a tile pipeline.
+    /// Fails unless this is a tile pipeline.
     virtual Ref<NYQRenderPipelineState> newTileRenderPipelineStateWithAdditionalBinaryFunctions(
         Functions functions, Ref<NYQError>* error) = 0;
-    /// A descriptor of the pipeline's kind, which shows the colour state if any of that is open.
+    /// A descriptor for this kind of pipeline. It contains the colour state if any of that is unspecialized.
     virtual std::unique_ptr<NYQ4PipelineDescriptor> newRenderPipelineDescriptorForSpecialization() const = 0;
 
     // For tools and the framework.

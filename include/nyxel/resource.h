@@ -16,7 +16,7 @@ enum class NYQHazardTrackingMode : uint8_t { Default = 0, Untracked = 1, Tracked
 enum class NYQPurgeableState : uint8_t { KeepCurrent = 1, NonVolatile = 2, Volatile = 3, Empty = 4 };
 enum class NYQSparsePageSize : uint32_t { None = 0, Size16K = 101, Size64K = 102, Size256K = 103 };
 
-/// 0 for a value that names no page size.
+/// The page size in bytes, or 0 for an unknown value.
 constexpr uint64_t NYQSparsePageSizeInBytes(NYQSparsePageSize pageSize) {
     switch (pageSize) {
         case NYQSparsePageSize::Size16K: return 16384;
@@ -59,23 +59,23 @@ inline constexpr NYQResourceUsage NYQResourceUsageRead = 1;
 inline constexpr NYQResourceUsage NYQResourceUsageWrite = 2;
 inline constexpr NYQResourceUsage NYQResourceUsageSample = 4;
 
-/// Called once, when a resource over the caller's bytes has no more use for them.
+/// Called once, when a resource that uses the caller's memory no longer needs it.
 using NYQDeallocator = std::function<void(void* bytes, uint64_t length)>;
 
 enum class NYQAllocationType : uint8_t { Resource = 1, Heap = 2, RenderPipeline = 3, ComputePipeline = 4, Other = 5 };
 
-/// Whatever a residency set can hold.
+/// The base class of everything that a residency set can hold.
 class NYQAllocation : public NYQDeviceObject {
 public:
     virtual uint64_t allocatedSize() const = 0;
     virtual NYQAllocationType allocationType() const = 0;
 
     // For the framework and the driver.
-    /// The resource that holds the memory. Pipelines have none.
+    /// The resource that owns the memory. Null for pipelines.
     virtual NYQResource* backingResource() { return nullptr; }
 
 protected:
-    /// Many commands hold it, for a short time each.
+    /// Many commands hold an allocation at the same time, so their holds should not contend for its reference count.
     NYQAllocation() { Hold::share(*this); }
 };
 

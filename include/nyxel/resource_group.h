@@ -1,4 +1,4 @@
-// Resource groups: fixed sets of resources that a command buffer can declare, and give cache hints for, as one.
+// Resource groups: fixed sets of resources that a command buffer can declare, and give cache hints for, together.
 #pragma once
 
 #include <nyxel/device_object.h>

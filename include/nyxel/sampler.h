@@ -47,14 +47,14 @@ struct NYQSamplerDescriptor {
     /// With a custom border colour: the bits of four floats, or four integers for an integer `pixelFormat`.
     std::array<uint32_t, 4> customBorderColorValue{};
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
-    /// A slot that the caller has reserved; 0 takes any free one.
+    /// The sampler's resource index, if the caller has reserved one. 0 takes any free index.
     uint32_t resourceIndex = 0;
     std::string label{};
 };
 
 class NYQSamplerState : public NYQDeviceObject {
 public:
-    /// What a shader or an argument table uses to name the sampler.
+    /// Identifies the sampler in shaders and argument tables.
     virtual uint64_t gpuResourceID() const = 0;
 
     // For tools and the framework.

@@ -1,5 +1,5 @@
-// Strings, vectors and maps pass between the application and the driver, so both must lay them out alike. Where the
-// application's build does otherwise, this says so in one line.
+// The application and the driver exchange strings, vectors and maps, so both must lay them out alike. If the
+// application's build settings prevent that, this header stops the compiler with a clear message.
 #pragma once
 
 #include <cstddef>

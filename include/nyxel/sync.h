@@ -18,7 +18,7 @@ inline constexpr NYQStages NYQStageAccelerationStructure = 1 << 29;
 inline constexpr NYQStages NYQStageMachineLearning = 1 << 30;
 inline constexpr NYQStages NYQStageAll = 0x7FFFFFFFFFFFFFFF;
 
-/// What a barrier makes visible.
+/// Which memory a barrier makes visible.
 using NYQ4VisibilityOptions = uint32_t;
 inline constexpr NYQ4VisibilityOptions NYQ4VisibilityOptionNone = 0;
 inline constexpr NYQ4VisibilityOptions NYQ4VisibilityOptionDevice = 1;
@@ -40,7 +40,7 @@ class NYQSharedEvent : public NYQEvent {
 public:
     virtual uint64_t signaledValue() const = 0;
     virtual void setSignaledValue(uint64_t value) = 0;
-    /// False when the time ran out first.
+    /// False if the timeout expired first.
     virtual bool waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) = 0;
 };
 

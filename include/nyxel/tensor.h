@@ -48,10 +48,10 @@ public:
         std::copy_n(extents.begin(), std::min(rank_, kMaxRank), values_.begin());
     }
 
-    /// As given, even where that is more than kMaxRank, which no tensor accepts.
+    /// The number of extents given. It may exceed kMaxRank, but no tensor accepts that.
     size_t rank() const { return rank_; }
     std::span<const uint64_t> extents() const { return {values_.data(), std::min(rank_, kMaxRank)}; }
-    /// For every possible dimension: 0 from the rank on.
+    /// All kMaxRank values. They are 0 from the rank on.
     const std::array<uint64_t, kMaxRank>& tensorExtentsInternal() const { return values_; }
     uint64_t operator[](size_t dimension) const { return values_[dimension]; }
     bool operator==(const NYQTensorExtents&) const = default;
@@ -73,7 +73,7 @@ struct NYQTensorDescriptor {
     NYQTensorDataType dataType = NYQTensorDataType::Float32;
     NYQTensorUsage usage = NYQTensorUsageCompute;
     NYQResourceOptions resourceOptions = 0;
-    uint32_t resourceIndex = 0;  ///< 0 lets the device choose. Another must lie below kResourceIndexLimit.
+    uint32_t resourceIndex = 0;  ///< 0 lets the device choose. Other values must be less than kResourceIndexLimit.
 
     static constexpr uint32_t kResourceIndexLimit = 1 << 24;
 
@@ -89,15 +89,15 @@ public:
     virtual uint32_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // Of a tensor over a buffer. One with memory of its own answers nothing, null and 0.
+    // For a tensor over a buffer. A tensor with memory of its own returns nothing, null and 0.
     virtual std::optional<NYQTensorExtents> strides() const = 0;
     virtual NYQBuffer* buffer() const = 0;
     /// In bytes.
     virtual uint64_t bufferOffset() const = 0;
     uint64_t offset() const { return bufferOffset(); }
 
-    // The caller's `bytes` are laid out with `strides`. A slice that does not lie inside the tensor is reported, and
-    // nothing is copied. Waiting for the GPU is the caller's business.
+    // CPU access. `strides` describe the layout of `bytes`. A slice that does not lie inside the tensor is reported,
+    // and nothing is copied. The caller must wait for the GPU first.
     virtual void replaceSlice(const NYQTensorSlice& slice, const void* bytes, const NYQTensorExtents& strides) = 0;
     virtual void getBytes(void* bytes, const NYQTensorExtents& strides, const NYQTensorSlice& slice) const = 0;
     void replaceSliceOrigin(const NYQTensorExtents& origin, const NYQTensorExtents& dimensions, const void* bytes,
@@ -110,7 +110,7 @@ public:
     }
 
     // For the framework.
-    /// The memory of a tensor that has its own; null for one over a buffer.
+    /// The memory of a tensor that has its own. Null for a tensor over a buffer.
     virtual NYQBuffer* internalNYQBuffer() const = 0;
 };
 

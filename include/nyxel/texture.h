@@ -33,7 +33,7 @@ struct NYQTextureDescriptor {
     uint64_t protectionOptions = 0;
     uint32_t writeAccessPattern = 0;
     uint32_t sparseSurfaceDefaultValue = 0;
-    /// A slot that the caller has reserved; 0 takes any free one.
+    /// The texture's resource index, if the caller has reserved one. 0 takes any free index.
     uint32_t resourceIndex = 0;
 
     /// With `mipmapped`, a full chain of levels.
@@ -64,7 +64,7 @@ struct NYQTextureViewDescriptor {
 
 class NYQTexture : public NYQResource {
 public:
-    /// What this texture, or this view, is.
+    /// Describes this texture or view.
     virtual const NYQTextureDescriptor& descriptor() const = 0;
     NYQTextureType textureType() const { return descriptor().textureType; }
     NYQPixelFormat pixelFormat() const { return descriptor().pixelFormat; }
@@ -78,12 +78,13 @@ public:
     NYQTextureSwizzleChannels swizzle() const { return descriptor().swizzle; }
     NYQSparsePageSize placementSparsePageSize() const { return descriptor().placementSparsePageSize; }
 
-    /// What a shader or an argument table uses to name the texture.
+    /// Identifies the texture in shaders and argument tables.
     virtual uint64_t gpuResourceID() const = 0;
 
     // Where the memory comes from. Each is null, or 0, when it does not apply.
 
-    virtual NYQTexture* parentTexture() const = 0;  ///< Of a view of a view, too, the texture that has the memory.
+    /// The texture that owns a view's memory, even if the view was made from another view.
+    virtual NYQTexture* parentTexture() const = 0;
     virtual uint64_t parentRelativeLevel() const = 0;
     virtual uint64_t parentRelativeSlice() const = 0;
     virtual NYQBuffer* buffer() const = 0;
@@ -94,8 +95,8 @@ public:
     virtual Ref<NYQHeap> heap() const = 0;
     virtual uint64_t heapOffset() const = 0;
 
-    // CPU access. `bytes` addresses the region's first pixel; a block-compressed format has rows of blocks. A request
-    // that cannot be served is reported on standard error and changes nothing.
+    // CPU access. `bytes` points to the region's first pixel. Rows of a block-compressed format are rows of blocks. A
+    // request that cannot be served is reported and changes nothing.
 
     virtual void replaceRegion(const NYQRegion& region, uint64_t level, uint64_t slice, const void* bytes,
                                uint64_t bytesPerRow, uint64_t bytesPerImage) = 0;
@@ -111,8 +112,8 @@ public:
                                                           NYQRange slices, NYQTextureSwizzleChannels swizzle,
                                                           uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQTexture> newTextureViewWithDescriptor(const NYQTextureViewDescriptor& descriptor) = 0;
-    /// One level of an ASTC texture as a 2D RGBA32UI texture with a pixel for each block. A few levels of
-    /// textures whose extents are not powers of two lie in an order that no such texture has.
+    /// One level of an ASTC texture as a 2D RGBA32UI texture, with one pixel for each block. Fails for a few levels of
+    /// textures whose sizes are not powers of two.
     virtual Ref<NYQTexture> newCompressedTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type,
                                                                     uint64_t level, uint64_t slice) = 0;
 
@@ -134,7 +135,7 @@ public:
     virtual uint32_t writeAccessPattern() const = 0;
     virtual uint64_t uniqueIdentifier() const = 0;
     virtual uint64_t resourceIndex() const = 0;
-    /// False for every texture, although the next call works.
+    /// Always false, although generateMipmapLevel() works.
     virtual bool canGenerateMipmapLevels() const = 0;
     /// Fills a level from the one above it with a 2 x 2 box filter, on the CPU. Only for formats with 8-bit channels,
     /// which are averaged as plain numbers, rounding down.

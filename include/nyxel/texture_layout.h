@@ -1,4 +1,4 @@
-// How the driver would lay a texture out, and copies into and out of memory that the caller lays out that way.
+// The memory layout that the driver would give a texture, and copies to and from memory with that layout.
 #pragma once
 
 #include <nyxel/device_object.h>
@@ -8,12 +8,12 @@
 
 namespace nyxel {
 
-/// Initialise the memory, copy into it, finalise it. Calls on one layout must not run at the same time.
+/// First initialise the memory, then copy into it, and finalise it at the end. Not thread-safe.
 class NYQTextureLayout : public NYQDeviceObject {
 public:
     using Watermark = std::array<uint64_t, 2>;
 
-    /// The texture's bytes and the watermark after them.
+    /// The size in bytes, including the watermark behind the texture.
     virtual uint64_t size() const = 0;
     virtual uint64_t alignment() const = 0;
     virtual NYQSize copyGranularity() const = 0;
@@ -26,7 +26,7 @@ public:
     virtual void copyFromTextureMemory(const void* memory, uint64_t slice, uint64_t level, const NYQRegion& region,
                                        void* bytes, uint64_t linearOffset, uint64_t bytesPerRow,
                                        uint64_t bytesPerImage) = 0;
-    /// Writes the watermark, without which no block-compressed texture can be made over the memory.
+    /// Writes the watermark. A block-compressed texture can only be created over memory that has it.
     virtual void finalizeTextureMemory(void* memory) = 0;
 };
 

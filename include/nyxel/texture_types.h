@@ -43,7 +43,7 @@ constexpr NYQTextureUsage NYQTextureUsageUnknown = 0;
 constexpr NYQTextureUsage NYQTextureUsageShaderRead = 0x1;
 constexpr NYQTextureUsage NYQTextureUsageShaderWrite = 0x2;
 constexpr NYQTextureUsage NYQTextureUsageRenderTarget = 0x4;
-/// For views in a format with other channels, which a texture that the driver compresses cannot have.
+/// Allows views in a format with other channels. The driver does not compress such a texture.
 constexpr NYQTextureUsage NYQTextureUsagePixelFormatView = 0x10;
 constexpr NYQTextureUsage NYQTextureUsageShaderAtomic = 0x20;
 /// Shaders write whole blocks, so the texture may stay compressed.

@@ -1,4 +1,5 @@
-// A run of consecutive resource identifiers that the application fills with texture views, at no object per view.
+// A range of consecutive resource identifiers that the application fills with texture views, without an object for each
+// view.
 #pragma once
 
 #include <nyxel/texture.h>
@@ -9,14 +10,14 @@ struct NYQResourceViewPoolDescriptor {
     uint32_t resourceViewCount = 0;
     std::string label{};
 
-    // For tools: identifiers that the caller has reserved.
+    // For tools: the first identifier, if the caller has reserved the range.
 
     bool forceBaseResourceID = false;
     uint32_t baseResourceID = 0;
 };
 
-/// A pool does not keep the viewed textures and buffers alive. What cannot be viewed gives the null texture. Each
-/// setter returns the resource identifier of the first slot that it names, or 0 when the pool doesn't have those slots.
+/// A pool does not keep the viewed textures and buffers alive. Setters return the resource identifier of the first slot
+/// that they fill, or 0 if the pool lacks a slot. A view that cannot be made becomes the null texture.
 class NYQTextureViewPool : public NYQDeviceObject {
 public:
     virtual uint32_t resourceViewCount() const = 0;

@@ -21,7 +21,7 @@ struct NYQOrigin {
     bool operator==(const NYQOrigin&) const = default;
 };
 
-/// `{64}` is a row and `{64, 64}` a plane. With an extent of 0, as in `{}`, it holds nothing.
+/// `{64}` is a row and `{64, 64}` a plane. If an extent is 0, as in `{}`, the size is empty.
 struct NYQSize {
     uint64_t width = 0;
     uint64_t height = 1;
