@@ -29,15 +29,15 @@ struct Enablement {
     }
 
     const Ref<sys::WorkQueue> queue;
-    // Both are touched only on the queue.
+    // Both are accessed only on the queue.
     std::optional<sys::NotificationSource> notification;
     std::vector<const SignpostEnablementCallback*> enablement_callbacks;
 };
 
 sys::Once initialization;
-Enablement* enablement = nullptr;  ///< Lives as long as the process; null when its queue was refused.
+Enablement* enablement = nullptr;  ///< Lives as long as the process. Null if its queue could not be created.
 
-/// The queue of a forked process's parent may have been busy, and calls the parent's devices.
+/// A forked process starts anew: the inherited queue may have been busy, and it calls the parent's devices.
 const sys::InForkedProcess inForkedProcess([] {
     std::construct_at(&initialization);
     enablement = nullptr;

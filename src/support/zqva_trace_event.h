@@ -26,19 +26,19 @@ inline bool signpostLoggingEnabled() {
     return signpost_logging_enabled.load(std::memory_order_relaxed);
 }
 
-/// The test before a signpost: the switch is on, and somebody listens to the log.
+/// Ask this before emitting a signpost: true if the switch is on and a tool listens to the log.
 inline bool signpostEnabled(const sys::SignpostLog& log) {
     return signpostLoggingEnabled() && sys::signpostsEnabled(log);
 }
 
-/// Starts to follow the notification. Only the first call of a process does anything.
+/// Starts to listen for the notification that turns signposts on and off. Later calls do nothing.
 void zqvaSignpostInitialize();
 
-/// Called with the new position of the switch. Its address is its identity, so it stays put while registered.
+/// Called with the switch's new position. It is identified by its address, so it must not move while registered.
 using SignpostEnablementCallback = std::function<void(bool enabled)>;
 
 void zqvaSignpostRegisterForEnablement(const SignpostEnablementCallback& callback);
-/// Removes one registration. The callback is not running when this returns.
+/// Removes one registration. The callback is no longer running when this returns.
 void zqvaSignpostDeregisterForEnablement(const SignpostEnablementCallback& callback);
 
 }  // namespace ZQV

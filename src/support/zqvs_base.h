@@ -1,5 +1,5 @@
-// What every driver file takes for granted: the integer types and the ways to a narrower one, the interface's names,
-// and GPU addresses.
+// What every driver file uses: integer types and checked conversions between them, the interface's names, and GPU
+// addresses.
 #pragma once
 
 #include <concepts>
@@ -15,7 +15,7 @@ namespace ZQV {
 
 using namespace nyxel;
 
-/// An address as the GPU sees it. It agrees with the CPU's address of the same byte only within a page.
+/// An address as the GPU sees it. Only its offset within a page is the same as in the CPU's address.
 using GpuAddress = uint64_t;
 
 constexpr uint64_t KiB = 1024;
@@ -25,11 +25,11 @@ constexpr uint64_t GiB = 1024 * MiB;
 /// The domain of the driver's error objects.
 inline constexpr char kBundleName[] = "ZQVNyxelQ7T_A0";
 
-/// Ends the process, and names the place that gave a value to a field or type that is too narrow for it.
+/// Ends the process because a value does not fit a field or type of `width` bits. `place` is where that was attempted.
 [[gnu::cold]] void reportCutValue(uint64_t value, unsigned width, const std::source_location& place);
 
-/// The number in a narrower type, which it fits; builds with sanitizers check it. A `static_cast` is for dropping bits
-/// on purpose.
+/// Converts to a narrower type, which the value must fit. Builds with sanitizers check that. To drop bits on purpose,
+/// use a `static_cast`.
 template <std::integral To, std::integral From>
 constexpr To narrow(From value, [[maybe_unused]] std::source_location place = std::source_location::current()) {
 #ifdef NYXEL_SANITIZED
@@ -40,7 +40,8 @@ constexpr To narrow(From value, [[maybe_unused]] std::source_location place = st
     return static_cast<To>(value);
 }
 
-/// For sizes that are only told: a number that does not fit the type becomes the largest that does.
+/// Converts to a narrower type, and gives its largest value if the number does not fit. For sizes that are only
+/// reported.
 template <std::unsigned_integral To>
 constexpr To saturate(uint64_t value) {
     constexpr To kLargest = std::numeric_limits<To>::max();

@@ -51,8 +51,8 @@ constexpr bool fitsBits(T value, unsigned width) {
     }
 }
 
-/// `Width` bits of a word, from bit `Shift` up. Values are integers, booleans or enumerators that fit the field; builds
-/// with sanitizers check it. `low()` takes any value and drops its upper bits.
+/// `Width` bits of a word, from bit `Shift` up. Values are integers, booleans or enumerators that fit the field, which
+/// builds with sanitizers check.
 ///
 ///     static constexpr BitField<22, 10> kAddressHigh{};
 ///     word = kTemplate(bits) | kAddressHigh(address >> 38);
@@ -61,7 +61,7 @@ template <unsigned Shift, unsigned Width = 1>
 struct BitField {
     static_assert(Width > 0 && Shift + Width <= 64);
 
-    /// The narrowest of the two word types that holds the field.
+    /// The narrower of the two word types, if it holds the field.
     using Word = std::conditional_t<(Shift + Width <= 32), uint32_t, uint64_t>;
     using Value = std::conditional_t<(Width <= 32), uint32_t, uint64_t>;
 
@@ -71,7 +71,7 @@ struct BitField {
     /// 64 bits wide, so that `word & ~mask` keeps the upper half of any word.
     static constexpr uint64_t mask = lowBits(Width) << Shift;
 
-    /// The value in its place, with every other bit clear.
+    /// The value at the field's position, with all other bits clear.
     template <class T>
     constexpr Word operator()(T value,
                               [[maybe_unused]] std::source_location place = std::source_location::current()) const {
@@ -83,7 +83,7 @@ struct BitField {
         return low(value);
     }
 
-    /// As much of the value as the field holds: the lower half of an address, or a number that wraps by intent.
+    /// Like operator(), but drops the bits of the value that do not fit, as for the lower half of an address.
     template <class T>
     static constexpr Word low(T value) {
         return static_cast<Word>((static_cast<uint64_t>(value) << Shift) & mask);
@@ -96,7 +96,7 @@ struct BitField {
 
     static constexpr int64_t getSigned(uint64_t word) { return signExtend(get(word), Width); }
 
-    /// The word with this field replaced.
+    /// Returns the word with this field replaced.
     template <std::unsigned_integral W, class T>
     [[nodiscard]] static constexpr W with(W word, T value,
                                           std::source_location place = std::source_location::current()) {
@@ -112,7 +112,7 @@ struct BitField {
     static constexpr bool fits(uint64_t value) { return value <= max; }
 };
 
-/// The numbers of a mask's set bits, lowest first: `for (unsigned slot : SetBits(dirty & used))`.
+/// Iterates over the numbers of a mask's set bits, lowest first: `for (unsigned slot : SetBits(dirty & used))`.
 class SetBits {
 public:
     constexpr explicit SetBits(uint64_t mask) : remaining_(mask) {}

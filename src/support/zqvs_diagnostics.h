@@ -1,4 +1,4 @@
-// How the driver reports trouble. Messages take printf formats; misuse of the interface goes to sys::reportFailure.
+// How the driver reports errors. Messages take printf formats. Misuse by the application goes to sys::reportFailure.
 #pragma once
 
 #include "platform/system/log.h"
@@ -12,10 +12,10 @@ struct CallSite {
     const char* function;
 };
 
-/// Writes the text as it stands to standard error, and with "ZQV: " before it to the log at error and at info level.
+/// Writes the text unchanged to standard error. The log gets it with the prefix "ZQV: ", at error and at info level.
 [[gnu::cold, gnu::format(printf, 1, 2)]] void logMessage(const char* format, ...);
 
-/// Writes the text as it stands to standard error only: notes and fallback notices.
+/// Writes notes and fallback notices to standard error only.
 [[gnu::cold, gnu::format(printf, 1, 2)]] void printNotice(const char* format, ...);
 
 [[gnu::cold, gnu::format(printf, 2, 3)]] void logError(const CallSite& site, const char* format, ...);
@@ -30,7 +30,7 @@ struct CallSite {
 /// Logs "ZQV: file:line:function: *** message\n" and goes on.
 #define ZQV_ERROR(...) ::ZQV::logError(ZQV_CALL_SITE, __VA_ARGS__)
 
-/// Logs like ZQV_ERROR and ends the process: an exhausted capacity, or a state that cannot be.
+/// Logs like ZQV_ERROR and ends the process. For an exhausted capacity or an impossible state.
 #define ZQV_FATAL(...) ::ZQV::fatalError(ZQV_CALL_SITE, __VA_ARGS__)
 
 /// Logs "ZQV: file:line:function: !!! message\n" and ends the process.
@@ -39,6 +39,6 @@ struct CallSite {
 #define ZQV_VERIFY(condition) \
     (__builtin_expect(!!(condition), 1) ? void() : ZQV_VERIFICATION_FAILED("Verification failed: %s", #condition))
 
-/// A release assertion: it is checked in every build, and its message names the condition.
+/// Ends the process with a message that names the condition. It is checked in release builds, too.
 #define ZQV_ASSERT(condition) \
     (__builtin_expect(!!(condition), 1) ? void() : ::ZQV::failAssertion(ZQV_CALL_SITE, #condition))

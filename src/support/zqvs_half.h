@@ -16,7 +16,7 @@ struct HalfBits {
     static constexpr int kBias = 15;
 };
 
-/// Exact for every value.
+/// The result is exact.
 inline float halfToFloat(uint16_t bits) {
     const uint32_t fraction = HalfBits::kFraction.get(bits);
     const uint32_t exponent = HalfBits::kExponent.get(bits);

@@ -37,17 +37,17 @@ constexpr T roundUp(T value, std::type_identity_t<T> multiple) {
     return static_cast<T>(divideRoundingUp(value, multiple) * multiple);
 }
 
-/// 0 for 0 and 1.
+/// Gives 0 for 0 and 1.
 constexpr unsigned floorLog2(uint64_t value) {
     return static_cast<unsigned>(std::bit_width(value | 1)) - 1;
 }
 
-/// 0 for 0 and 1.
+/// Gives 0 for 0 and 1.
 constexpr unsigned ceilLog2(uint64_t value) {
     return value <= 1 ? 0 : static_cast<unsigned>(std::bit_width(value - 1));
 }
 
-/// Keeps a running maximum. True if it grew.
+/// Raises a running maximum to `value`. True if that changed it.
 template <class T>
 constexpr bool raiseTo(T& maximum, std::type_identity_t<T> value) {
     const bool grows = value > maximum;
@@ -55,12 +55,12 @@ constexpr bool raiseTo(T& maximum, std::type_identity_t<T> value) {
     return grows;
 }
 
-/// Whether `length` bytes from `offset` lie inside `size` bytes. Safe for any values.
+/// Whether `length` bytes from `offset` on lie inside `size` bytes. No values overflow.
 constexpr bool rangeFits(uint64_t offset, uint64_t length, uint64_t size) {
     return offset <= size && length <= size - offset;
 }
 
-/// A size computed from outside input. Once a step overflows, the result stays invalid.
+/// A size computed from untrusted input. Once a step overflows, the result stays invalid.
 ///
 ///     const std::optional<uint64_t> bytes = (CheckedSize(count) * stride + offset).value();
 class CheckedSize {

@@ -1,5 +1,5 @@
-// Checks of what an application passes to a call. Each returns whether the call can go on, and otherwise tells the
-// failure reporter why it has no effect. The check is one comparison; the report is out of line.
+// Checks of the arguments that an application passes. Each returns whether the call can go on. If not, it reports why
+// the call has no effect. The comparison is inline, and the report is not.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -12,7 +12,7 @@ namespace ZQV {
 [[gnu::cold]] void reportTooManyBytes(const char* call, uint64_t bytes, uint64_t limit);
 [[gnu::cold]] void reportWideNumber(const char* call);
 
-/// `role` says which argument it is.
+/// `role` says which argument this is.
 inline bool checkObject(const void* object, const char* role, const char* call = __builtin_FUNCTION()) {
     if (!object) [[unlikely]] {
         reportNullObject(call, role);
@@ -21,7 +21,7 @@ inline bool checkObject(const void* object, const char* role, const char* call =
     return true;
 }
 
-/// `things` are what there are `count` of.
+/// `things` names what there are `count` of, for the report.
 inline bool checkIndex(uint64_t index, uint64_t count, const char* things, const char* call = __builtin_FUNCTION()) {
     if (index >= count) [[unlikely]] {
         reportOutside(call, index, 1, count, things);
@@ -39,7 +39,7 @@ inline bool checkRange(uint64_t first, uint64_t length, uint64_t count, const ch
     return true;
 }
 
-/// For numbers that the GPU takes in 32 bits. Several are joined by `|`.
+/// For numbers that the GPU takes in 32 bits. Combine several with `|` to check them at once.
 inline bool checkNumbers(uint64_t joined, const char* call = __builtin_FUNCTION()) {
     if (joined > UINT32_MAX) [[unlikely]] {
         reportWideNumber(call);
@@ -48,7 +48,7 @@ inline bool checkNumbers(uint64_t joined, const char* call = __builtin_FUNCTION(
     return true;
 }
 
-/// The interface also writes -1 for a buffer without a stride of its own: the GPU takes its low 32 bits.
+/// UINT64_MAX is valid, too: it stands for a buffer without a stride of its own.
 inline bool checkStride(uint64_t stride, const char* call = __builtin_FUNCTION()) {
     return stride == UINT64_MAX || checkNumbers(stride, call);
 }

@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// Unused places hold a default-constructed T. Pushing past the capacity ends the process.
+/// Unused elements hold a default-constructed T. Pushing past the capacity ends the process.
 template <class T, size_t Capacity>
 class StaticVector {
 public:

@@ -1,5 +1,5 @@
-// A map from names that only grows, made for symbol tables: its entries lie side by side in the order of insertion,
-// and a search touches one slot and one entry. An insertion may move the entries.
+// A hash map from names that only grows, made for symbol tables. Entries are contiguous and in the order of insertion.
+// A search touches one slot and one entry. An insertion may move the entries.
 #pragma once
 
 #include <algorithm>
@@ -24,7 +24,7 @@ struct HashedName {
     uint32_t hash = 0;
 };
 
-/// With std::string_view as `Name`, the names must outlive the map.
+/// If `Name` is std::string_view, the names must outlive the map.
 template <class Value, class Name = std::string>
 class StringMap {
 public:
@@ -35,7 +35,7 @@ public:
         reserveSlots(count);
     }
 
-    /// The first value of a name stays. Gives the name's entry, and whether it is new.
+    /// Keeps the existing value if the name is already there. Returns the name's entry, and whether it is new.
     std::pair<const Entry*, bool> emplace(HashedName name, Value value) {
         reserveSlots(size() + 1);
         Slot& slot = slots_[probe(name.text, name.hash)];
@@ -47,14 +47,14 @@ public:
         return {&entries_[slot.entry], isNew};
     }
 
-    /// `end()` when there is none.
+    /// Returns `end()` if the name is missing.
     const Entry* find(HashedName name) const {
         const uint32_t entry = slots_.empty() ? kFree : slots_[probe(name.text, name.hash)].entry;
         return entry == kFree ? end() : &entries_[entry];
     }
 
-    /// Calls `visit(item, name)` in order for the items to which `nameOf` gives a name, to find or insert it. The
-    /// slots of a batch are fetched together: in a table that outgrows the cache, single searches mostly wait.
+    /// Calls `visit(item, name)` in order for each item to which `nameOf` gives a name. `visit` can then find or insert
+    /// the name. The slots of a batch are prefetched, as single searches would mostly wait for memory in a large table.
     template <class Items, class NameOf, class Visit>
     void forEachName(Items&& items, NameOf nameOf, Visit visit) const {
         constexpr size_t kBatch = 32;
@@ -76,7 +76,7 @@ public:
     bool empty() const { return entries_.empty(); }
     const Entry* begin() const { return entries_.data(); }
     const Entry* end() const { return begin() + size(); }
-    /// For changing values, not names.
+    /// Only values may be changed, not names.
     Entry* begin() { return entries_.data(); }
     Entry* end() { return begin() + size(); }
 
@@ -104,7 +104,7 @@ private:
         }
     }
 
-    /// At least half of the slots stay free.
+    /// Grows the table so that at least half of the slots stay free.
     void reserveSlots(size_t count) {
         if (2 * count <= slots_.size()) {
             return;

@@ -11,7 +11,7 @@
 namespace ZQV {
 namespace {
 
-/// Null for a variable that is absent or empty.
+/// Null if the variable is absent or empty.
 const char* textOf(const char* name) {
     const char* text = std::getenv(name);
     return text && *text ? text : nullptr;

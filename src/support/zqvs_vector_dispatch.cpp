@@ -1,6 +1,6 @@
-// What the headers of Highway, with which vector code is written, call to choose the code for this processor. Highway's
-// own library has the same, but when it is loaded, it runs an instruction that not every processor or emulator has. And
-// a process has only one such library, which may be the application's, of another release.
+// The functions that Highway's headers call to choose vector code for this processor. They replace Highway's own
+// library, which runs an instruction at load time that some processors and emulators lack. A process would also have
+// only one such library, perhaps the application's in another version.
 #include "platform/system/log.h"
 
 #include <hwy/targets.h>
