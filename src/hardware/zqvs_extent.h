@@ -1,4 +1,4 @@
-// The interface's sizes as the GPU's records hold them.
+// Converts the interface's sizes for the GPU's records.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -13,7 +13,7 @@ constexpr std::array<uint32_t, 3> toExtent(const NYQSize& size) {
     return {narrow<uint32_t>(size.width), narrow<uint32_t>(size.height), narrow<uint32_t>(size.depth)};
 }
 
-/// Zeros for a size that the caller has left out.
+/// Gives zeros for NYQSize{}, with which a caller leaves the size out.
 constexpr std::array<uint32_t, 3> toExtentOrZeros(const NYQSize& size) {
     return size == NYQSize{} ? std::array<uint32_t, 3>{} : toExtent(size);
 }
@@ -25,12 +25,12 @@ constexpr bool isEmpty(const NYQSize& size) {
     return size.width == 0 || size.height == 0 || size.depth == 0;
 }
 
-/// Of a threadgroup. The threads of a grid may need 96 bits.
+/// Only for threadgroups: the threads of a grid may not fit 32 bits.
 constexpr uint32_t volumeOf(const std::array<uint32_t, 3>& size) {
     return size[0] * size[1] * size[2];
 }
 
-/// For hot paths, where the array's own comparison would call memcmp.
+/// For hot paths, as the array's own comparison would call memcmp.
 constexpr bool sameExtent(const std::array<uint32_t, 3>& first, const std::array<uint32_t, 3>& second) {
     return first[0] == second[0] && first[1] == second[1] && first[2] == second[2];
 }

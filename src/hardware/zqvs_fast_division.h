@@ -10,7 +10,7 @@ struct FastDivisor {
     uint16_t shift;
     uint16_t multiplier;
 
-    /// 0 counts as 1.
+    /// A divisor of 0 counts as 1.
     static constexpr FastDivisor of(uint16_t divisor) {
         if (divisor <= 1) {
             return {0, UINT16_MAX};

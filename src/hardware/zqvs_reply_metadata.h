@@ -11,7 +11,7 @@
 
 namespace ZQV::metadata {
 
-/// The table, or one without fields: `orEmpty(root.fragment()).pass_kind()`.
+/// The table or, if it is null, an empty one: `orEmpty(root.fragment()).pass_kind()`.
 template <class Table>
 const Table& orEmpty(const Table* table) {
     // A field table of 4 bytes, followed by the table that refers back to it.
@@ -19,7 +19,7 @@ const Table& orEmpty(const Table* table) {
     return table ? *table : *reinterpret_cast<const Table*>(kEmpty + 4);
 }
 
-/// The list, or one without elements: `for (const Binding* binding : items(program.buffers()))`.
+/// The list or, if it is null, an empty one: `for (const Binding* binding : items(program.buffers()))`.
 template <class T>
 const flatbuffers::Vector<T>& items(const flatbuffers::Vector<T>* list) {
     alignas(8) static constexpr uint8_t kEmpty[8] = {};
@@ -33,7 +33,6 @@ T itemOrZero(const flatbuffers::Vector<T>* list, size_t index) {
                                         : T{};
 }
 
-/// All stored bytes of a string.
 inline std::string_view text(const flatbuffers::String* string) {
     return string ? std::string_view(string->c_str(), string->size()) : std::string_view();
 }
@@ -43,22 +42,22 @@ inline const char* cString(const flatbuffers::String* string) {
     return string ? string->c_str() : "";
 }
 
-/// The root of a verified buffer, or a table without fields when the buffer is empty.
+/// The root of a verified buffer, or an empty table if the buffer is empty.
 template <class Root>
 const Root& rootOf(std::span<const uint8_t> buffer) {
     return orEmpty(buffer.empty() ? nullptr : flatbuffers::GetRoot<Root>(buffer.data()));
 }
 
-/// Where the program's constants begin in its metadata buffer; the buffer's end when it has none.
+/// The offset of the program's constants in its metadata buffer. The buffer's size if there are none.
 inline uint32_t constantsOffset(std::span<const uint8_t> buffer) {
     const auto* constants = orEmpty(rootOf<ProgramRoot>(buffer).program()).constants();
     return narrow<uint32_t>(constants ? static_cast<size_t>(constants->data() - buffer.data()) : buffer.size());
 }
 
-/// A texture's descriptor takes this many 8-byte entries of its table.
+/// The number of 8-byte table entries that a texture's descriptor takes.
 inline constexpr uint32_t kTextureEntries = 4;
 
-/// The entries of a program's four binding tables: 4 bytes each for the driver constants, 8 for the others.
+/// The sizes of a program's binding tables, in entries of 8 bytes. Driver constants have entries of 4 bytes.
 struct BindingTableSizes {
     uint32_t textures;
     uint32_t samplers;

@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-/// A family in the high half and a model in the low half.
+/// The family in the high half, and the model in the low half.
 using ZQKTargetArch = uint32_t;
 
 inline constexpr uint32_t kNoFeatureProfile = 0xFFFFFFFF;

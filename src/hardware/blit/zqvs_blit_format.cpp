@@ -26,18 +26,18 @@ BlitViewFormat uncompressedViewFormat(uint64_t bytes, bool wide) {
     }
 }
 
-/// The views of what one hardware format stores. The pixel formats that share it differ in how shaders read their
-/// channels, which a copy leaves alone.
+/// How a blit views the elements of a hardware format. Pixel formats that share it differ only in how shaders read the
+/// channels, which does not matter for a copy.
 struct StoredElement {
     HardwareFormat stored;
     BlitViewFormat view;
-    // The lossy coder also depends on the channels' type, so these keep their own format there.
+    // Lossy compression depends on the channels' type, so signed and float elements keep their own format there.
     _BlitTextureFormat signedCode = _BlitTextureFormat::None;
     _BlitTextureFormat floatCode = _BlitTextureFormat::None;
     _ZQKBlitTextureFormat legacyFloatCode = _ZQKBlitTextureFormat::None;
 };
 
-/// By hardware format. What has no view here lies in blocks, in video planes or across the bounds of bytes.
+/// Indexed by hardware format. Blocks, video planes and elements across byte boundaries have no view.
 constexpr auto kStoredElements = [] {
     using enum NYQPixelFormat;
     using H = HardwareFormat;
@@ -88,7 +88,7 @@ BlitViewFormat lossyViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
     if (type == Float && element.floatCode != _BlitTextureFormat::None) {
         return {pixelFormat, element.floatCode, element.legacyFloatCode};
     }
-    // A single byte is the only unsigned channel that keeps its normalised format, which exists in tiles of two sizes.
+    // Of the normalised formats, only R8 is not viewed as integers, as it has a hardware format for both tile sizes.
     const bool isNormalizedR8 = type == Unorm && format.readFormat == HardwareFormat::R8;
     return isNormalizedR8 ? BlitViewFormat{NYQPixelFormat::R8, lossless.code, lossless.legacyCode} : lossless;
 }
@@ -107,15 +107,15 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
         return kStoredElements[toUnderlying(HardwareFormat::R8)].view;
     }
     switch (pixelFormat) {
-        // Stored as RGBA4 is, but the programs know the order of the channels by the code.
+        // Stored like RGBA4, but the code tells the programs the order of the channels.
         case BGRA4: return {BGRA4, Code::BGRA4, LegacyCode::BGRA4};
-        // Depth can be nothing but floats, and colour shares its view.
+        // Depth can only be viewed as floats, and R32F shares its view.
         case R32F:
         case D32:
         case D32FS8_2PLANE: return {R32F, Code::R32F, LegacyCode::R32F};
-        // The code says that the element has eight bits of padding.
+        // The code means that the element has eight bits of padding.
         case D24S8: return {R32UI, Code::Depth24, LegacyCode::Depth24};
-        // Channels of extended range are no plain numbers.
+        // Extended-range channels cannot be copied as plain integers.
         case ARGBV16_XR10:
         case sARGBV16_XR10: return {ARGBV16_XR10, Code::XR10, LegacyCode::XR10};
         default: return kStoredElements[toUnderlying(format.readFormat)].view;

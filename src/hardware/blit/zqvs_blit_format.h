@@ -1,4 +1,4 @@
-// The view through which a blit moves a texture's elements without converting them.
+// The formats with which blits view a texture's elements, so that a copy converts nothing.
 #pragma once
 
 #include <nyxel/pixel_format.h>
@@ -7,10 +7,10 @@
 
 namespace ZQV {
 
-/// How freely a blit may reinterpret an element: by its size, by its channels' widths, or not at all.
+/// How a blit may reinterpret an element: as anything of its size, by the widths of its channels, or not at all.
 enum class BlitFormatAliasType : uint8_t { Uncompressed, Lossless, Lossy };
 
-/// An element as the legacy blit programs name it.
+/// The legacy blit programs' numbers for element formats.
 enum class _ZQKBlitTextureFormat : uint8_t {
     None,
     R8,
@@ -40,7 +40,7 @@ enum class _ZQKBlitTextureFormat : uint8_t {
     XR10,
 };
 
-/// An element as the uber blit program names it.
+/// The uber blit program's numbers for element formats.
 enum class _BlitTextureFormat : uint8_t {
     None,
     R8,
@@ -84,7 +84,7 @@ constexpr bool isIntegerElement(_BlitTextureFormat code) {
     return code != None && code <= RGB10A2 && !isFloat;
 }
 
-/// None, unless it names a pixel format: there are elements for which nothing can stand.
+/// How a blit views an element. Invalid if no format can stand for it.
 struct BlitViewFormat {
     explicit operator bool() const { return pixelFormat != NYQPixelFormat::Invalid; }
     bool operator==(const BlitViewFormat&) const = default;
@@ -95,21 +95,20 @@ struct BlitViewFormat {
     uint32_t sampleCount = 1;
 };
 
-/// The single-sample view with the format's own channel widths, in which compressed elements keep their meaning.
+/// A single-sample view with the format's own channel widths, which compressed elements need.
 BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane);
 
-/// A view with elements of the same size, and channels of 16 bits where it has wider ones.
+/// A view with elements of the same size, but channels of at most 16 bits.
 BlitViewFormat withNarrowChannels(BlitViewFormat view);
 
-/// A view of the same elements whose code also tells how large an interchange tile is. Of single bytes, only the
-/// normalised ones have a code for each size.
+/// A view of the same elements whose hardware format depends on the size of interchange tiles. Of one-byte formats,
+/// only R8 has that.
 BlitViewFormat tellingTileSize(BlitViewFormat view);
 
-/// A view of the same elements that a pass can store. Integers of 10 bits would leave the tile as two of 16, which a
-/// compressed texture's other pixels are not.
+/// A view of the same elements that a render pass can store. It would store RGB10_A2UI with 16 bits for each channel.
 BlitViewFormat storableByPasses(BlitViewFormat view);
 
-/// `bytesPerElement` is that of one sample. With `wide`, 32 bytes are two samples of 16 rather than four of 8.
+/// `bytesPerElement` is for one sample. With `wide`, 32 bytes are two samples of 16 instead of four of 8.
 BlitViewFormat getTextureViewFormat(uint64_t bytesPerElement, uint32_t sampleCount, NYQPixelFormat format,
                                     uint32_t plane, BlitFormatAliasType alias, bool wide);
 

@@ -8,7 +8,7 @@ namespace {
 
 using ISPPFEncoderGen2::PrimitiveBlock;
 
-/// Two coordinates in 1/256 of a pixel, counted from the corner of the guard band. The depth behind them stays 0.
+/// A vertex: x and y in 1/256 of a pixel, counted from the corner of the guard band, and a depth of 0.
 struct PackedVertex {
     static constexpr size_t kBytes = 10;
     static constexpr BitField<0, 24> kX{};
@@ -20,7 +20,7 @@ struct PackedVertex {
     }
 };
 
-/// These follow the vertices, three for each triangle.
+/// Interpolation codes, three for each triangle. They follow the vertices.
 constexpr std::array<uint8_t, 6> kRectangleInterpolation{0x40, 0x41, 0x41, 0x41, 0x41, 0x41};
 constexpr std::array<uint8_t, 3> kTriangleInterpolation{0x40, 0x41, 0x42};
 

@@ -1,4 +1,4 @@
-// The one primitive of a fast render blit, and the control stream that names it.
+// The primitive of a fast render blit, and the control stream that refers to it.
 #pragma once
 
 #include "hardware/raster/zqvs_primitive_block.h"
@@ -12,7 +12,7 @@ class BlitPrimitive {
 public:
     static constexpr size_t kMostBytes = 192;
 
-    /// Where a rectangle samples its source.
+    /// The part of the source that a rectangle samples.
     struct Coordinates {
         float left = 0;
         float top = 0;
@@ -23,7 +23,7 @@ public:
 
     static BlitPrimitive rectangle(Rect area);
     static BlitPrimitive rectangle(Rect area, const Coordinates& coordinates);
-    /// With its right angle at the origin. The program stores what it makes by itself.
+    /// A triangle with its right angle at the origin, for a program that writes its results itself.
     static BlitPrimitive coveringTriangle(uint32_t width, uint32_t height);
 
     size_t byteSize() const;
@@ -52,7 +52,7 @@ struct FastRenderControlStream {
     static constexpr BitField<24, 40> kLocation{};
 
     static FastRenderControlStream of(IPFEncoderGen4::CSPrimitive primitive) {
-        // It has no room for the second page of a primitive that lies in two.
+        // The stream has no field for a primitive's second page.
         return {kControl(primitive.control) | kLocation.low(primitive.location)};
     }
 

@@ -1,5 +1,5 @@
-// What the legacy blit programs are told: the words of their keys, and the two tables from which each gathers its
-// arguments. The word indices agree with the programs' rows in programs/state_load/.
+// The inputs of the legacy blit programs: the words of their keys, and their two argument tables. Word indices must
+// match the programs' rows in programs/arguments/.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -25,7 +25,7 @@ struct BlitComputeKey {
     static constexpr BitField<2> kToBuffer{};
     static constexpr BitField<4> kSourceIs3D{};
     static constexpr BitField<6> kDestinationIs3D{};
-    static constexpr BitField<8, 5> kFormat{};  ///< None takes it from the views.
+    static constexpr BitField<8, 5> kFormat{};  ///< None: the format comes from the views.
     static constexpr BitField<13, 2> kSampleCountLog2{};
     static constexpr BitField<15> kHasSourceOrigin{};
     static constexpr BitField<16> kHasRegion{};
@@ -34,7 +34,7 @@ struct BlitComputeKey {
     static constexpr BitField<19> kHasPartialBlocks{};
     static constexpr BitField<20> kSourceInTail{};
     static constexpr BitField<21> kDestinationInTail{};
-    static constexpr BitField<23> kLongPattern{};  ///< Single bytes of a pattern that has several.
+    static constexpr BitField<23> kLongPattern{};  ///< Copies single bytes of a longer pattern.
     static constexpr BitField<24> kHasTexture{};
 };
 
@@ -43,11 +43,11 @@ enum class BlitSparseKey : uint32_t { Mappings = 0, Indirect = 1, AccessCounters
 struct BlitComputeArgumentTable {
     TextureWords source{};
     TextureWords destination{};
-    TextureWords destinationRead{};  ///< For what a partly covered macroblock keeps.
+    TextureWords destinationRead{};  ///< Supplies the pixels that a partly covered macroblock keeps.
     uint64_t sampler = 0;
     std::array<uint64_t, 3> reserved104{};
     std::array<GpuAddress, 4> buffers{};
-    std::array<GpuAddress, 3> blockAddresses{};  ///< Argument assembly fills these.
+    std::array<GpuAddress, 3> blockAddresses{};  ///< Filled in when the arguments are gathered.
 };
 static_assert(offsetof(BlitComputeArgumentTable, buffers) == 128 && sizeof(BlitComputeArgumentTable) == 184);
 
@@ -61,17 +61,17 @@ struct BlitComputeDriverTable {
     PackedPair regionExtent{};
     PackedPair offsetInGrid{};
     PackedPair destinationExtent{};
-    uint32_t elementsPerRow = 0;  ///< Of the side that is a buffer.
+    uint32_t elementsPerRow = 0;  ///< The row length of the buffer in the copy.
     uint32_t sourceLevel = 0;
     uint32_t sourceSlice = 0;
     uint32_t destinationSlice = 0;
-    std::array<float, 3> scale{};  ///< The source's extents over the destination's.
+    std::array<float, 3> scale{};  ///< The source's extents divided by the destination's.
     uint64_t reserved88 = 0;
-    GpuAddress sourceAddress = 0;  ///< Of the value, for a fill.
+    GpuAddress sourceAddress = 0;  ///< For a fill, the address of the value.
     GpuAddress destinationAddress = 0;
     uint32_t offsetInPage = 0;
     uint32_t threadgroupMemoryBytes = 0;
-    uint32_t threadgroupMemoryOffset = 0;  ///< No blit sets it.
+    uint32_t threadgroupMemoryOffset = 0;  ///< Not used by any blit.
 };
 static_assert(offsetof(BlitComputeDriverTable, imageblockBytes) == 36);
 static_assert(offsetof(BlitComputeDriverTable, sourceAddress) == 96);
@@ -85,7 +85,7 @@ enum class Blit3DMode : uint32_t {
     Fill,
     ToLinearView,
     FromLinearView,
-    // Downsampling, by the shape of the levels that it makes.
+    // Downsampling, by the shape of the destination levels.
     DownsampleUneven,
     DownsampleOblong,
     DownsampleSquare,
@@ -93,7 +93,7 @@ enum class Blit3DMode : uint32_t {
 
 struct BlitFragmentKey {
     static constexpr BitField<0, 4> kMode{};
-    static constexpr BitField<4, 4> kSampleCount{};  ///< Of the render target.
+    static constexpr BitField<4, 4> kSampleCount{};  ///< The render target's sample count.
     static constexpr BitField<8> kSourceIs3D{};
     static constexpr BitField<9, 5> kFormat{};
     static constexpr BitField<14, 2> kViewSampleCountLog2{};
@@ -106,7 +106,7 @@ struct BlitFragmentKey {
 
 struct BlitFragmentArgumentTable {
     TextureWords source{};
-    TextureWords destination{};  ///< Of the levels that a downsampling program writes itself.
+    TextureWords destination{};  ///< The levels that a downsampling program writes itself.
     uint64_t sampler = 0;
     GpuAddress buffer = 0;
     std::array<uint64_t, 3> reserved80{};
@@ -119,7 +119,7 @@ struct BlitFragmentDriverTable {
     PackedPair regionExtent{};
     PackedPair linearExtent{};
     uint32_t elementsPerRow = 0;
-    uint32_t divisor = 0;  ///< Or its logarithm.
+    uint32_t divisor = 0;  ///< With kDividesByShift, the divisor's binary logarithm.
     uint32_t pixelsPerRow = 0;
     // Downsampling.
     uint32_t baseLevel = 0;
@@ -140,7 +140,7 @@ struct BlitVertexKey {
     static constexpr BitField<0, 3> kOperation{};
     static constexpr BitField<3, 5> kFormat{};
     static constexpr BitField<8, 3> kPixelBytesLog2{};
-    static constexpr BitField<11, 3> kTextureType{};  ///< 0 for a plain 2D texture.
+    static constexpr BitField<11, 3> kTextureType{};  ///< 0 means a plain 2D texture.
     static constexpr BitField<23, 2> kSampleCountLog2{};
     static constexpr BitField<25> kHasSourceOrigin{};
     static constexpr BitField<27> kComputeCommands{};
@@ -161,12 +161,12 @@ struct BlitVertexDriverTable {
     PackedPair sourceOrigin{};
     uint32_t elementsPerRow = 0;
     uint32_t sourceSlice = 0;
-    uint32_t sourceIndex = 0;  ///< These two count commands.
+    uint32_t sourceIndex = 0;  ///< The index of an indirect command, as is `destinationIndex`.
     uint32_t destinationIndex = 0;
 };
 static_assert(offsetof(BlitVertexDriverTable, destinationIndex) == 40);
 
-// The records of the sparse programs, besides ZQVSparseTextureConstInputs.
+// Records of the sparse programs, besides ZQVSparseTextureConstInputs.
 
 /// For a request whose region only the GPU knows.
 struct SparseIndirectTextureInfo {
@@ -191,13 +191,13 @@ struct SparseIndirectTextureInfo {
 };
 static_assert(offsetof(SparseIndirectTextureInfo, mappingMode) == 44 && sizeof(SparseIndirectTextureInfo) == 80);
 
-/// A batch of maps takes all its pages from the heap's queue at once.
+/// The pages that a batch of mappings takes from the heap's queue in one step.
 struct SparseTileTotal {
-    uint32_t firstQueueEntry = UINT32_MAX;  ///< The program's.
+    uint32_t firstQueueEntry = UINT32_MAX;  ///< Filled in by the program.
     uint32_t tileCount = 0;
 };
 
-/// Makes the macroblock headers follow tiles that have moved. Each pair is a column and a row of macroblocks.
+/// Moves macroblock headers along with their tiles. All sizes are in macroblocks.
 struct SparseMetadataMoveRecord {
     BlockSize sourceExtent{};
     BlockSize destinationExtent{};

@@ -1,4 +1,4 @@
-// The records that the uber blit program and the tensor blit program read, and the slots at which they find them.
+// The records of the uber blit program and the tensor blit program, and the uber blit program's binding slots.
 #pragma once
 
 #include "hardware/blit/zqvs_blit_format.h"
@@ -20,7 +20,7 @@ constexpr bool fitsLinearTexture(BlockSize extent, GpuAddress address, uint64_t 
            (address | pitch) % kLinearStrideUnit == 0;
 }
 
-/// The word of the uber blit program's key.
+/// The variants of the uber blit program. The value is the word of its key.
 enum class UberBlitKind : uint32_t {
     ToBuffer,
     BufferToIntegerTexture,
@@ -32,39 +32,39 @@ enum class UberBlitKind : uint32_t {
 };
 
 struct UberBlitSlots {
-    // Buffers, when the destination is plain memory.
+    // Buffers, if the destination is plain memory.
     static constexpr uint32_t kSource = 0;
     static constexpr uint32_t kDestination = 1;
     static constexpr uint32_t kRecord = 2;
-    /// When it is a texture.
+    /// The record's buffer slot if the destination is a texture.
     static constexpr uint32_t kTextureRecord = 1;
-    // When it is an indirect command buffer.
+    // Buffers, if the destination is an indirect command buffer.
     static constexpr uint32_t kDestinationCommands = 0;
     static constexpr uint32_t kSourceCommands = 1;
     static constexpr uint32_t kBuffers = 3;
 
-    // Textures. A 3D texture takes the slot after each.
+    // Textures. Each slot is followed by one for the same texture as a 3D texture.
     static constexpr uint32_t kDestinationTexture = 0;
     static constexpr uint32_t kSourceTexture = 2;
-    /// Of a copy into a buffer, whose other sources are at kSourceTexture.
+    /// The slot of an integer texture that is copied to a buffer. Other sources use kSourceTexture.
     static constexpr uint32_t kIntegerSourceTexture = 0;
     static constexpr uint32_t kTextures = 4;
 };
 
-/// One thread moves one element.
+/// A copy between buffers, or a fill. Each thread moves one element.
 struct BufferBlitRecord {
     uint32_t sourceOffset = 0;
     uint32_t destinationOffset = 0;
     uint32_t reserved8 = 0;
     uint32_t elementBytes = 0;
-    uint32_t patternBytes = 0;  ///< 0 for a copy.
+    uint32_t patternBytes = 0;  ///< 0 means a copy.
     uint32_t reserved20 = 0;
     uint8_t sourceIsBuffer = 1;
     std::array<uint8_t, 7> reserved25{};
 };
 static_assert(offsetof(BufferBlitRecord, sourceIsBuffer) == 24 && sizeof(BufferBlitRecord) == 32);
 
-/// The same program reads this in place of a BufferBlitRecord, and tells them apart by `sourceIsBuffer`.
+/// The program reads this record instead of a BufferBlitRecord if `sourceIsBuffer` is 0.
 struct TextureToBufferRecord {
     uint32_t sourceX = 0;
     uint32_t sourceY = 0;
@@ -83,7 +83,7 @@ struct TextureBlitRecord {
     uint32_t sourceY = 0;
     uint32_t destinationX = 0;
     uint32_t destinationY = 0;
-    uint32_t offsetX = 0;  ///< Of the region in the grid.
+    uint32_t offsetX = 0;  ///< The region's offset in the grid of threads.
     uint32_t offsetY = 0;
     uint32_t width = 0;
     uint32_t height = 0;
@@ -91,8 +91,8 @@ struct TextureBlitRecord {
     uint32_t alignedThreadgroupHeight = 0;
     uint32_t sourceSlice = 0;
     uint32_t destinationSlice = 0;
-    std::array<float, 3> scale{};  ///< The source's extents over the destination's.
-    uint32_t bytesPerTexel = 0;    ///< Both 0 make every thread read the same texel.
+    std::array<float, 3> scale{};  ///< The source's extents divided by the destination's.
+    uint32_t bytesPerTexel = 0;    ///< If this and `bytesPerRow` are 0, all threads read the same texel.
     uint32_t bytesPerRow = 0;
     uint32_t formatCode = 0;
     uint8_t sourceIsBuffer = 0;
@@ -122,15 +122,16 @@ struct ICBBlitRecord {
 static_assert(sizeof(ICBBlitRecord) == 16);
 
 struct TensorBlitRecord {
-    /// The source's, then the destination's.
+    /// The source's value, then the destination's.
     template <class T>
     using BothSides = std::array<T, 2>;
     using PerDimension = std::array<uint64_t, 16>;
 
     BothSides<PerDimension> origins{};
     BothSides<PerDimension> byteStrides{};
-    BothSides<PerDimension> unitsUpTo{};  ///< The units in the slice's dimensions up to and with each.
-    uint32_t unitBytes = 0;               ///< An element, or a group of packed ones. One thread moves one unit.
+    /// The number of units in this and all lower dimensions of the slice.
+    BothSides<PerDimension> unitsUpTo{};
+    uint32_t unitBytes = 0;  ///< An element, or a group of packed ones. Each thread moves one.
     uint32_t largerRank = 0;
     BothSides<uint32_t> ranks{};
 };

@@ -1,5 +1,5 @@
-// The control stream of the compute data master (CDM): launches, barriers, jumps and substream words. Writers take
-// the stream's cursor, which the caller has reserved room behind, and return the position after what they wrote.
+// The control stream of the compute data master (CDM): launches, barriers, jumps and substream words. Writers return
+// the position after what they have written. The caller has reserved the room.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -10,16 +10,16 @@ namespace ZQV::CDM {
 
 enum class Block : uint32_t { Launch, Link, Terminate, Barrier, Return, Substream };
 
-/// The first word of every block.
+/// The type of a block, in its first word.
 constexpr BitField<29, 3> kBlock{};
 
-constexpr uint32_t kTerminateWord = kBlock(Block::Terminate);  ///< closes a pass
-constexpr uint32_t kReturnWord = kBlock(Block::Return);        ///< ends a called list
+constexpr uint32_t kTerminateWord = kBlock(Block::Terminate);  ///< Closes a pass.
+constexpr uint32_t kReturnWord = kBlock(Block::Return);        ///< Ends a called list.
 
 constexpr uint32_t kNoSubstream = UINT32_MAX;
-constexpr uint32_t kDeselectSubstream = 7;  ///< An application's number for none.
+constexpr uint32_t kDeselectSubstream = 7;  ///< Applications pass this to select no substream.
 
-/// The word counts from 1, and either number for none gives 0.
+/// The word holds the substream's number plus one. 0 selects none, as for kNoSubstream and kDeselectSubstream.
 constexpr uint32_t selectSubstreamWord(uint32_t substream) {
     return kBlock(Block::Substream) | BitField<0, 3>::low(substream + 1);
 }
@@ -31,7 +31,7 @@ constexpr uint32_t selectedSubstream(uint32_t word) {
 // Barriers
 
 struct BarrierWord {
-    /// What the single bits of the next three fields do is not known; they are named for their use.
+    /// What the single bits of kCaches, kWrites and kAlias do is unknown. The fields are named after their use.
     static constexpr BitField<1, 4> kCaches{};
     static constexpr uint32_t kReinterpretationCaches = 0xE;
     static constexpr uint32_t kAliasCaches = 0xF;
@@ -45,10 +45,11 @@ struct BarrierWord {
     static constexpr BitField<7> kWaitFlush{};
     static constexpr BitField<8, 2> kOrder{};
     enum class Order : uint32_t { None, Fence, WaitForProgress, ResetProgress };
-    static constexpr BitField<18, 3> kSubstream{};  ///< the awaited substream + 1
-    static constexpr BitField<21, 8> kProgress{};   ///< the count that is signalled or awaited; 0 for none
+    static constexpr BitField<18, 3> kSubstream{};  ///< The awaited substream plus one.
+    static constexpr BitField<21, 8> kProgress{};   ///< The signalled or awaited count; 0 for none.
 
-    static constexpr uint32_t kEmpty = kBlock(Block::Barrier);  ///< does nothing; blanks what was written before
+    /// Does nothing. Overwrites words that are no longer needed.
+    static constexpr uint32_t kEmpty = kBlock(Block::Barrier);
     static constexpr uint32_t kInvalidateOnly = kEmpty | kInvalidate(1);
     static constexpr uint32_t kFlushOnly = kEmpty | kFlush(1);
     static constexpr uint32_t kWaitFlushOnly = kEmpty | kWaitFlush(1);
@@ -72,7 +73,7 @@ struct BarrierWord {
         return kFenceOnly | kAlias(1) | kCaches(1) | kAccessCounters(1) | kMappings(mappingsChanged);
     }
 
-    /// `earlierSignals` is how often the substream had signalled before the signal in question.
+    /// `earlierSignals` counts the substream's signals before this one.
     static constexpr uint32_t withSignal(uint32_t word, uint32_t earlierSignals) {
         return word | kProgress(earlierSignals + 1);
     }
@@ -103,9 +104,9 @@ struct LinkWord {
     static constexpr BitField<28> kCall{};
 };
 
-constexpr GpuAddress kUnpatchedTarget = 0xDEADE17D00;  ///< stands in for a target that is not known yet
+constexpr GpuAddress kUnpatchedTarget = 0xDEADE17D00;  ///< A placeholder for a target that is not yet known.
 
-constexpr size_t kJumpBytes = 8;  ///< a call too
+constexpr size_t kJumpBytes = 8;  ///< Also the size of a call.
 constexpr size_t kJumpWithCpuTargetBytes = 16;
 constexpr size_t kConditionalJumpBytes = 20;
 
@@ -133,7 +134,7 @@ constexpr uint32_t* writeCall(uint32_t* out, GpuAddress list) {
     return writeLink(out, LinkWord::kCall(1), list);
 }
 
-/// The GPU never reaches the CPU address behind the jump; it lets tools walk the stream.
+/// The CPU address behind the jump is only for tools that walk the stream.
 inline uint32_t* writeJumpWithCpuTarget(uint32_t* out, GpuAddress target, const void* cpuTarget) {
     storeUnaligned(writeJump(out, target), reinterpret_cast<uint64_t>(cpuTarget));
     return out + 4;
@@ -154,8 +155,8 @@ constexpr uint32_t* writeJumpUnless(uint32_t* out, eZQVCompareFunction condition
 
 enum class DispatchKind : uint32_t {
     Threadgroups,
-    IndirectThreadgroups,  // the GPU reads the threadgroup counts
-    IndirectThreads,       // the GPU reads the grid and the threadgroup size
+    IndirectThreadgroups,  // The GPU reads the threadgroup counts.
+    IndirectThreads,       // The GPU reads the grid and the threadgroup size.
     Threads,
 };
 
@@ -175,7 +176,8 @@ constexpr size_t launchBytes(LaunchForm form) {
 
 struct LaunchHeaderWord {
     static constexpr BitField<3, 12> kInvariantIprWords{};
-    static constexpr BitField<16> kSharedStateLoad{};  ///< two more words name a program for the launches that follow
+    /// Two more words name a program that loads state for the following launches.
+    static constexpr BitField<16> kSharedStateLoad{};
     static constexpr BitField<19> kSubKernelXTargetWorkitems{};
     static constexpr BitField<23> kLaunchFlag{};
     static constexpr BitField<27, 2> kForm{};
@@ -195,7 +197,7 @@ struct LaunchDistributionWord {
     static constexpr BitField<3, 3> kOrder{};
     static constexpr BitField<30> kLaunch{};
 
-    /// `mode` is the encoder's threadgroup distribution mode, 0 to 3; only mode 3 reads the cluster group.
+    /// `mode` is the encoder's distribution mode, from 0 to 3. Only mode 3 uses `clusterGroup`.
     static constexpr uint32_t make(uint32_t mode = 0, uint32_t clusterGroup = 0) {
         constexpr uint32_t kOrders[] = {0, 5, 6, 6};
         const uint32_t group = clusterGroup < 4 ? kFirstClusterGroup + clusterGroup : 0;
@@ -206,12 +208,12 @@ struct LaunchDistributionWord {
 constexpr BitField<0, 11> kThreadgroupExtent{};
 constexpr BitField<0, 16> kIndirectAddressHigh{};
 
-/// The part of a launch that a compute variant prepares once. It serves all four dispatch kinds.
+/// The part of a launch that is prepared once for each compute variant.
 struct CDMLaunchTemplate {
     uint32_t header = 0;
     uint32_t program = 0;
 
-    /// The sizes are the variant's InvariantSizes.
+    /// `spillWords` and `iprWords` come from the variant's InvariantSizes.
     static constexpr CDMLaunchTemplate make(uint32_t spillWords, uint32_t iprWords, bool launchFlag) {
         return {LaunchHeaderWord::kLaunchFlag(launchFlag) | LaunchHeaderWord::kSubKernelXTargetWorkitems(1) |
                     LaunchHeaderWord::kInvariantIprWords(iprWords),
@@ -227,14 +229,14 @@ using Extent = std::array<uint32_t, 3>;
 
 struct Launch {
     DispatchKind kind = DispatchKind::Threadgroups;
-    GpuAddress stateLoadProgram = 0;  ///< a multiple of 64
+    GpuAddress stateLoadProgram = 0;  ///< A multiple of 64.
     uint32_t distribution = LaunchDistributionWord::make();
-    Extent threadsPerGrid{};         ///< direct kinds
-    GpuAddress indirectAddress = 0;  ///< indirect kinds
+    Extent threadsPerGrid{};         ///< Only for direct dispatches.
+    GpuAddress indirectAddress = 0;  ///< Only for indirect dispatches.
     Extent threadsPerThreadgroup{};
 };
 
-/// Two words. `otherFields` shares the first with the address.
+/// Writes two words. `otherFields` share the first one with the address.
 constexpr uint32_t* writeProgramAddress(uint32_t* out, GpuAddress program, uint32_t otherFields = 0) {
     out[0] = LaunchProgramWord::kAddressHigh.with(otherFields, program >> 38);
     out[1] = static_cast<uint32_t>(program >> 6);

@@ -1,5 +1,4 @@
-// The part of a compute command that follows the common head: what the kernel needs to start, switch and finish one
-// compute pass. It is zeroed when the pass begins.
+// The part of a compute command that follows the common head. It is zeroed when the pass begins.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -14,13 +13,13 @@ struct ZQVComputeCommandRec {
     GpuAddress controlStream;
     uint8_t reserved8[80];
     GpuAddress contextSwitchArea;
-    GpuAddress controlStreamEnd;  ///< of the closing word
+    GpuAddress controlStreamEnd;  ///< The address of the closing word.
     uint64_t reserved104;
     GpuAddress contextSwitchSlots[4];
-    uint32_t fixed144;  ///< 1.
+    uint32_t fixed144;  ///< Always 1.
     uint32_t reserved148;
     GpuAddress samplerHeap;
-    uint32_t samplerCount;  ///< one more than the heap holds, or 0 for an empty heap
+    uint32_t samplerCount;  ///< One more than the heap holds, or 0 if the heap is empty.
     uint32_t fixed164;
     uint64_t reserved168;
     uint32_t indirectExecutionCount;
@@ -34,12 +33,12 @@ struct ZQVComputeCommandRec {
     uint8_t reserved501[3];
     ZQVRayTracingStackRec rayTracing;
     uint8_t reserved576[10];
-    uint8_t needsFlush;  ///< some dispatch wrote memory that a barrier must flush
+    uint8_t needsFlush;  ///< Set if a dispatch has written memory that a barrier must flush.
     uint8_t hasFlaggedTextureBlit;
     uint8_t isBlitPass;
     uint8_t reserved589;
     uint8_t hasSparseWork;
-    uint8_t isBuilderPass;  ///< it was opened by an acceleration-structure encoder
+    uint8_t isBuilderPass;  ///< Set if an acceleration-structure encoder has opened the pass.
     uint8_t reserved592;
     uint8_t hasTimestamps;
     uint8_t resolvesCounters;

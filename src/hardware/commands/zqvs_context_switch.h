@@ -11,7 +11,7 @@ struct ContextSwitchSizes {
     uint64_t renderFirst = 0;
     uint64_t renderSecond = 0;
 
-    /// `clusterCount` is not 0.
+    /// `clusterCount` must not be 0.
     static constexpr ContextSwitchSizes of(uint32_t coreCount, uint32_t clusterCount) {
         const uint64_t clusters = clusterCount;
         const uint64_t clusterTileState = alignDown(coreCount / clusters * 96 + 367, 32);

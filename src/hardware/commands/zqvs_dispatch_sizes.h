@@ -1,5 +1,4 @@
-// The sizes of a dispatch as a program loads them: from the driver's argument table, or from a command of an indirect
-// command buffer.
+// The sizes of a dispatch, as programs load them from the driver's argument table or from an indirect command.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -16,13 +15,13 @@ struct DispatchSizes {
         divideByRow = FastDivisor::of(narrow<uint16_t>(size[0]));
     }
 
-    CDM::Extent threadgroupsPerGrid;  ///< 0 unless the dispatch gave them.
+    CDM::Extent threadgroupsPerGrid;  ///< 0 unless the dispatch is given in threadgroups.
     CDM::Extent threadsPerThreadgroup;
     uint16_t totalThreads;
     uint16_t threadsPerLayer;
     FastDivisor divideByLayer;
     FastDivisor divideByRow;
-    CDM::Extent threadsPerGrid;  ///< 0 when only the GPU knows them.
+    CDM::Extent threadsPerGrid;  ///< 0 if only the GPU knows them.
 };
 static_assert(offsetof(DispatchSizes, totalThreads) == 24 && sizeof(DispatchSizes) == 48);
 

@@ -1,6 +1,6 @@
-// The kernel command buffer as the kernel reads it: a run of commands, each opening with its type and size. An
-// encoder's command is a segment: a common head, the encoder's own record, and the resource groups it used. Records
-// of variable length lie in the sideband buffer.
+// A command buffer as the kernel reads it: a sequence of commands, each with its type and size. An encoder's command is
+// a segment: a common head, the encoder's own record, and the resource groups that it used. Records of variable length
+// are in the sideband buffer.
 #pragma once
 
 #include "support/zqvs_math.h"
@@ -8,7 +8,7 @@
 namespace ZQV {
 
 enum class KernelCommandType : uint32_t {
-    // 3 to 12 are the platform's synchronisation commands.
+    // Numbers 3 to 12 are the platform's synchronisation commands.
     SignalEvent = 3,
     WaitEvent = 4,
     SignalEventAgent = 5,
@@ -27,7 +27,7 @@ constexpr bool isPlatformSynchronisation(KernelCommandType type) {
 
 struct KernelCommandHeader {
     KernelCommandType type;
-    uint32_t size;  ///< In bytes, this header included.
+    uint32_t size;  ///< In bytes, including this header.
 };
 
 /// The engine that runs a segment.
@@ -63,21 +63,21 @@ struct StageBarrier {
     bool operator==(const StageBarrier&) const = default;
 };
 
-/// The two halves of a command's 64-bit flags word, in which its encoder sums up the stages that take part.
+/// A command's 64-bit flags word, which says which pipeline stages take part.
 struct StageSummary {
     StageMask work;  ///< Bits 0-31: the stages for which work was encoded.
-    StageMask pass;  ///< Bits 32-63: the stages that the pass itself takes up.
+    StageMask pass;  ///< Bits 32-63: the stages that the pass itself occupies.
 
     bool operator==(const StageSummary&) const = default;
 };
 
-/// Where a record lies in the sideband buffer. A size of 0 stands for none.
+/// Where a record is in the sideband buffer. A size of 0 means that there is none.
 struct SidebandExtent {
     uint32_t size;
     uint32_t offset;
 };
 
-/// What every segment begins with, behind its header. The encoder's record follows directly.
+/// The common head of all segments. It follows the header, and the encoder's own record comes next.
 struct ZQVStreamHardwareCommandRec {
     static constexpr uint32_t kFirstCommand = 4;
 
@@ -85,9 +85,10 @@ struct ZQVStreamHardwareCommandRec {
     uint32_t flags;
     uint32_t skip;  ///< 1: the GPU does not run the command.
     SidebandExtent fences;
-    uint32_t resourceGroupBytes;  ///< Of the section's two arrays; 0 when there is no section.
+    /// The size of the resource-group section's arrays; 0 without such a section.
+    uint32_t resourceGroupBytes;
     SidebandExtent timestamps;
-    uint32_t recordSize;  ///< Of the encoder's record, behind which the resource-group section lies.
+    uint32_t recordSize;  ///< The size of the encoder's own record. The resource-group section follows it.
     SegmentKind kind;
     StageBarrier backFacingBarrier;
     StageBarrier frontFacingBarrier;
@@ -110,9 +111,9 @@ static_assert(offsetof(SegmentHead, command.timestamps) == 156 && offsetof(Segme
 static_assert(offsetof(SegmentHead, command.backFacingBarrier) == 172 && offsetof(SegmentHead, command.stages) == 188);
 static_assert(sizeof(SegmentHead) == 200);
 
-// What the records of several encoders have in common.
+// Parts that several encoders' records share.
 
-/// How a profiler tells which encoder a command came from.
+/// Tells a profiler which encoder a command comes from.
 struct CommandTraceRec {
     uint32_t encoderTraceId;
     uint8_t sampled;
@@ -122,7 +123,7 @@ struct CommandTraceRec {
 };
 static_assert(sizeof(CommandTraceRec) == 16);
 
-/// Where a pass, or a side of it, puts its two timestamps. All ones when it takes none.
+/// Where a pass, or one side of it, writes its two timestamps.
 struct CounterSampleRec {
     static constexpr uint32_t kNone = UINT32_MAX;
 
@@ -140,14 +141,14 @@ struct ZQVResourceGroupWriteRange {
 
     GpuAddress address;
     uint32_t resourceID;
-    uint32_t size;  ///< In units.
+    uint32_t size;  ///< In units of kUnit bytes.
     uint32_t usage;
-    uint16_t share;  ///< Of all the command's ranges, in percent.
+    uint16_t share;  ///< In percent of all the command's write ranges.
     uint16_t group;
 };
 static_assert(sizeof(ZQVResourceGroupWriteRange) == 24 && offsetof(ZQVResourceGroupWriteRange, share) == 20);
 
-/// Followed by the 16-bit group indices, highest first, and then by the write ranges, which are thus unaligned.
+/// Followed by the 16-bit group indices, highest first, and then by the write ranges, which may be unaligned.
 struct ResourceGroupSection {
     static constexpr uint32_t kMaxWriteRanges = 16;
 
@@ -163,14 +164,14 @@ struct ResourceGroupSection {
 };
 static_assert(sizeof(ResourceGroupSection) == 16);
 
-/// The head of both sideband records, which hold four lists one after the other.
+/// The head of both sideband records. Each is followed by four lists.
 struct SidebandListCounts {
     uint32_t counts[4];
 
     constexpr uint64_t total() const { return uint64_t{counts[0]} + counts[1] + counts[2] + counts[3]; }
 };
 
-/// 16-bit fence indices: the two lists of waits, then the two of updates.
+/// Contains 16-bit fence indices: two lists of waits, then two of updates.
 struct FenceRecord : SidebandListCounts {
     constexpr uint64_t size() const { return sizeof *this + alignUp(total() * sizeof(uint16_t), 8); }
 };
@@ -189,7 +190,7 @@ static_assert(sizeof(FenceRecord) == 16 && sizeof(TimestampRecord) == 16 && size
 
 struct EventCommandArgs {
     uint32_t eventName;
-    uint32_t timeoutOrAgentMask;  ///< The time-out of a wait, the agents of a signal.
+    uint32_t timeoutOrAgentMask;  ///< The timeout of a wait, or the agent mask of a signal.
     uint64_t value;
 };
 
@@ -215,10 +216,10 @@ struct FinalizeDashboardCommand {
 };
 static_assert(sizeof(FinalizeDashboardCommand) == 48 && offsetof(FinalizeDashboardCommand, indices) == 40);
 
-/// Changes the page table of a sparse texture: pages come from a heap, or share the mappings of another texture.
+/// Changes a sparse texture's page table. The pages come from a heap or from another texture's mappings.
 struct SparseMappingCommand {
     struct Entry {
-        uint32_t map;  ///< Updates only: 1 maps, 0 unmaps.
+        uint32_t map;  ///< For updates: 1 maps, 0 unmaps.
         uint32_t sourcePage;
         uint32_t pageCount;
         uint32_t destinationPage;

@@ -1,4 +1,4 @@
-// The methods of the kernel-mode driver: their selectors and the records that cross the connection.
+// The methods of the kernel-mode driver: their selectors, and the records that they exchange.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// Unscoped, because a selector is a plain number to the connection and to the diagnostics that print it.
+/// Unscoped, because the connection takes selectors as plain numbers.
 enum KernelMethod : uint32_t {
     kKernelMethodCoreConfig = 256,
     kKernelMethodDriverInfo = 258,
@@ -30,7 +30,7 @@ static_assert(kGpuRevisionNames.size() == static_cast<size_t>(GpuRevision::C1) +
 /// One bit for each shader core, low word first: core c of cluster k is bit k * coresPerCluster + c.
 using CoreMask = std::array<uint64_t, 2>;
 
-/// How this GPU is built. The initial values are what the driver works with when the kernel does not answer.
+/// The GPU's configuration. The initial values are used if the kernel does not answer.
 struct ZQVGPUCoreConfig {
     CoreMask coreMask{};
     CoreMask coreMaskAlternate{};
@@ -51,12 +51,12 @@ struct ZQVGPUCoreConfig {
     const CoreMask& maskInUse() const { return coreMask == CoreMask{} ? coreMaskAlternate : coreMask; }
     uint32_t enabledCoreCount() const;
     uint32_t maxCoresInCluster() const;
-    /// The count that applications are told.
+    /// The number of cores that applications are told.
     uint32_t reportedCoreCount() const { return coreCountFromMask == 1 ? enabledCoreCount() : gpuCoreCount; }
 
-    // What is peculiar to some revisions.
+    // Differences between revisions of the GPU.
 
-    /// Whether state-load programs do without the wait after a round of loads.
+    /// Whether state-load programs can omit the wait after a round of loads.
     bool needsNoStateLoadWaits() const;
 };
 static_assert(sizeof(ZQVGPUCoreConfig) == 152);
@@ -70,11 +70,11 @@ static_assert(offsetof(ZQVGPUCoreConfig, coreCountFromMask) == 134);
 
 struct KernelDriverInfo {
     uint8_t reserved[232]{};
-    char features[224]{};  ///< Ends at a NUL or at the end of the record.
+    char features[224]{};  ///< Ends with a NUL or with the record.
 };
 static_assert(sizeof(KernelDriverInfo) == 456);
 
-/// Sent and answered in place.
+/// The kernel writes its answer into the same record.
 struct KernelProfileControl {
     static constexpr uint32_t kReadState = 11;
 
@@ -96,7 +96,7 @@ struct KernelPerformanceRequest {
     enum class Operation : uint8_t { SwitchConsistentMode, SetLevel, ReadState, ReadMapping };
 
     Operation operation{};
-    uint8_t argument = 0;  ///< On or off, the level, or whether reading resets `maintained`.
+    uint8_t argument = 0;  ///< Depends on the operation: on or off, the level, or whether reading resets `maintained`.
     uint8_t reserved[6]{};
 };
 static_assert(sizeof(KernelPerformanceRequest) == 8);
@@ -119,7 +119,7 @@ struct KernelPerformanceMapping {
 };
 static_assert(sizeof(KernelPerformanceMapping) == 8);
 
-/// Sent and answered in place.
+/// The kernel writes its answer into the same record.
 struct KernelPerformanceAssertion {
     static constexpr uint8_t kRelease = 4;
 
@@ -129,7 +129,7 @@ struct KernelPerformanceAssertion {
 };
 static_assert(sizeof(KernelPerformanceAssertion) == 8);
 
-/// Creation sends the size and is answered in place; destruction sends the identifier alone.
+/// Creation sends the size, and the kernel fills in the rest. Destruction sends only the identifier.
 struct KernelDeadlineProfile {
     uint64_t token = 0;
     uint32_t executionSize = 0;

@@ -1,6 +1,5 @@
-// The records that follow the common head of a render command and of a fast render command: what the kernel needs to
-// run one hardware render pass. A render command has a tiling part and a 3D part; a fast one only draws tiles. All
-// are zeroed when the pass begins.
+// The records that follow the common head of render and fast render commands. A render command has a tiling part and a
+// 3D part. A fast one only draws tiles. All are zeroed when the pass begins.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -10,7 +9,7 @@
 
 namespace ZQV {
 
-/// Bits 0 to 7 are the colour attachments.
+/// One bit for each attachment: colour in bits 0 to 7, then depth and stencil.
 using AttachmentMask = uint32_t;
 inline constexpr uint32_t kColorAttachmentCount = 8;
 inline constexpr uint32_t kDepthAttachment = 8;
@@ -22,7 +21,7 @@ constexpr AttachmentMask attachmentBit(uint32_t attachment) {
     return AttachmentMask{1} << attachment;
 }
 
-/// A pass's actions, as five attachment masks.
+/// The load, store and resolve actions of a pass, as five attachment masks.
 struct AttachmentActionsWord {
     static constexpr BitField<0, 10> kCleared{};
     static constexpr BitField<10, 10> kLoaded{};
@@ -31,20 +30,19 @@ struct AttachmentActionsWord {
     static constexpr BitField<40, 10> kResolved{};
 };
 
-/// Named for what sets each value: a program that accesses memory, or the transfer of depth or stencil. Of two passes
-/// that are joined, the larger value holds.
+/// Named after what sets each value. If two passes are joined, the larger value counts.
 enum class FragmentFeature : uint32_t { None, MemoryAccess, DepthStencilTransfer };
 
 /// One direction, load or store, of a depth or stencil surface.
 struct DepthStencilSurfaceWords {
     static constexpr uint64_t kAddressMask = BitField<7, 41>::mask;
-    /// Fields of `layerStride`. The count is stored less one.
+    /// Fields of `layerStride`. Numbers of units are stored minus one.
     static constexpr BitField<0> kLargeUnits{};
     static constexpr BitField<14, 20> kLayerUnits{};
     static constexpr BitField<14, 18> kMetadataLayerUnits{};
 
     GpuAddress address;
-    uint64_t levelOffset;  ///< Of a sparse texture, whose address is that of level 0.
+    uint64_t levelOffset;  ///< Only for sparse textures, where `address` is the address of level 0.
     uint64_t layerStride;
     GpuAddress metadataAddress;
     uint64_t metadataLayerStride;
@@ -52,15 +50,15 @@ struct DepthStencilSurfaceWords {
 
 /// How the depth and stencil unit loads and stores its tiles.
 struct DepthStencilWords {
-    /// Bits of `control`. Those that depth and stencil each have are in kDepthStencilAspects.
+    /// Fields of `control`. Those that depth and stencil each have are in kDepthStencilAspects.
     static constexpr BitField<0> kSkipsCleanDepth{};
     static constexpr BitField<26> kDepthIsUnorm16{};
     static constexpr BitField<56, 2> kStencilResolveFilter{};
     static constexpr BitField<58, 2> kDepthResolveFilter{};
-    /// Of `size`; both less one.
+    /// Fields of `size`, both stored minus one.
     static constexpr BitField<0, 14> kWidth{};
     static constexpr BitField<15, 14> kHeight{};
-    /// Of `sparseDefaults`.
+    /// Fields of `sparseDefaults`.
     static constexpr BitField<0, 32> kDefaultDepth{};
     static constexpr BitField<32, 8> kDefaultStencil{};
 
@@ -71,24 +69,24 @@ struct DepthStencilWords {
 
     uint64_t control;
     uint64_t sparseControl;
-    uint64_t sparseDefaults;  ///< What unmapped pages read as.
+    uint64_t sparseDefaults;  ///< The values that unmapped pages have.
     uint64_t size;
     Aspect aspects[2];  ///< Depth, then stencil.
 };
 static_assert(sizeof(DepthStencilWords) == 24 * 8);
 
-/// The bits of DepthStencilWords that depth and stencil each have their own of.
+/// The bits of DepthStencilWords that depth and stencil each have.
 struct DepthStencilAspectBits {
-    // In `control`.
+    // Bits in `control`.
     uint64_t load;
     uint64_t store;
     uint64_t compressedLoad;
     uint64_t compressedStore;
     uint64_t sparse;
-    // In `sparseControl`.
+    // Bits in `sparseControl`.
     uint64_t sparseEnable;
     uint64_t sparseFirstLoad;
-    uint64_t sparsePageCodeFactor;  ///< The code stands in two places.
+    uint64_t sparsePageCodeFactor;  ///< Multiplied by the page-size code, which is stored twice.
 };
 inline constexpr DepthStencilAspectBits kDepthStencilAspects[] = {
     {bit(15), bit(19), bit(2), bit(6), bit(1) | bit(5), bit(0) | bit(4) | bit(5) | bit(16), bit(6), bit(2) | bit(18)},
@@ -96,7 +94,7 @@ inline constexpr DepthStencilAspectBits kDepthStencilAspects[] = {
      bit(10) | bit(26)},
 };
 
-/// Where a tile that a partial render has stored is loaded from again. Each pair is depth, then stencil.
+/// From where tiles that a partial render has stored are reloaded. Each array holds depth, then stencil.
 struct DepthStencilReloadWords {
     struct {
         GpuAddress address;
@@ -118,12 +116,12 @@ struct EndOfTileRec {
     void setProgram(TileProgramWords words) { program = programCopy = words; }
 };
 
-/// The kernel's part of how tiles are stored. A pass that is split takes its partial renders'.
+/// How tiles are stored. Filled in by the kernel.
 using TileStoreRec = std::array<uint8_t, 128>;
 
-/// The memory of a tile.
+/// The memory that a tile takes.
 struct PassTileWord {
-    static constexpr BitField<0, 6> kMemoryUnits{};  ///< Of 2 KiB.
+    static constexpr BitField<0, 6> kMemoryUnits{};  ///< In units of 2 KiB.
     static constexpr BitField<6, 5> kTileProgramUnits{};
     static constexpr BitField<16, 5> kMultisampleUnits{};
 };
@@ -149,13 +147,13 @@ struct ClearStencilWord {
     static constexpr uint32_t kHasLoadActions = 1 << 9;
 };
 
-/// In sixteenths of a pixel.
+/// The position of a sample, in sixteenths of a pixel.
 struct SamplePositionRec {
     uint32_t x;
     uint32_t y;
 };
 
-/// The pixels that a command draws, and their samples.
+/// The area that a command draws, and its samples.
 struct RenderTargetRec {
     uint32_t originX;
     uint32_t originY;
@@ -171,7 +169,7 @@ static_assert(sizeof(RenderTargetRec) == 96);
 
 struct ZQVTACommandRec {
     static constexpr uint64_t kFixed184 = 0x003A0012006B0003;
-    /// The tiler sees the rate map's tables this much lower than everything else does.
+    /// The tiler's addresses of the rate map's tables are lower than other units' by this amount.
     static constexpr uint64_t kRateTableBias = uint64_t{1} << 36;
 
     GpuAddress controlStream;
@@ -180,7 +178,7 @@ struct ZQVTACommandRec {
     GpuAddress contextSwitchArea;
     uint8_t reserved112[72];
     uint64_t fixed184;
-    uint32_t fixed192;  ///< 1.
+    uint32_t fixed192;  ///< Always 1.
     uint8_t reserved196[124];
     ZQVUMADescRec spill;
     uint8_t reserved392[104];
@@ -189,13 +187,13 @@ struct ZQVTACommandRec {
     GpuAddress rateData;
     uint64_t reserved536;
     uint64_t rateMapControl;
-    GpuAddress fixedBlock;  ///< 32 bytes that the driver leaves as they are.
-    uint32_t fixed560;      ///< 1.
+    GpuAddress fixedBlock;  ///< The address of 32 bytes that the driver never writes.
+    uint32_t fixed560;      ///< Always 1.
     uint32_t barrierCount;
     uint32_t kickSlotFlags;
     uint8_t skipRender;
     uint8_t reserved573[2];
-    uint8_t firstProgramFlag;  ///< Of any geometry program, as is the second.
+    uint8_t firstProgramFlag;  ///< Set if any geometry program has this flag.
     uint8_t cannotSplit;
     uint8_t reserved577;
     uint8_t secondProgramFlag;
@@ -209,7 +207,7 @@ struct ZQVTACommandRec {
     uint8_t reserved587;
     CounterSampleRec counters;
     uint32_t reserved600;
-    // At commit, consecutive passes with one signature are marked as a chain.
+    // At commit, consecutive passes with equal signatures are marked as a chain.
     uint8_t mayChain;
     uint8_t continuesPrevious;
     uint8_t continuedByNext;
@@ -225,9 +223,9 @@ static_assert(offsetof(ZQVTACommandRec, cannotSplit) == 576 && offsetof(ZQVTACom
 static_assert(offsetof(ZQVTACommandRec, mayChain) == 604 && offsetof(ZQVTACommandRec, rayTracing) == 640);
 static_assert(sizeof(ZQVTACommandRec) == 720);
 
-/// The head of both records that draw tiles.
+/// The common head of the two records that draw tiles.
 struct ZQV3DCommandCommonRec {
-    static constexpr uint64_t kSplittable = 0x100000;  ///< Values of `splitControl`.
+    static constexpr uint64_t kSplittable = 0x100000;  ///< A value of `splitControl`, like kNotSplittable.
     static constexpr uint64_t kNotSplittable = 0x11FFFF;
 
     TileStoreRec tileStore;
@@ -237,9 +235,9 @@ struct ZQV3DCommandCommonRec {
     GpuAddress depthBiasTable;
     GpuAddress layerMask;
     DepthStencilWords depthStencil;
-    uint64_t tileWord;    ///< PassTileWord.
-    uint64_t passFlags;   ///< PassFlagsWord.
-    uint64_t renderArea;  ///< RenderAreaWord.
+    uint64_t tileWord;    ///< See PassTileWord.
+    uint64_t passFlags;   ///< See PassFlagsWord.
+    uint64_t renderArea;  ///< See RenderAreaWord.
     uint64_t splitControl;
     GpuAddress contextSwitchArea;
     GpuAddress samplerHeap;
@@ -247,15 +245,15 @@ struct ZQV3DCommandCommonRec {
     uint8_t reserved492[148];
     ZQVUMADescRec spill;
     uint8_t reserved712[160];
-    uint32_t clearDepth;    ///< A float's bits, or the integer of a 16-bit format.
-    uint32_t clearStencil;  ///< ClearStencilWord.
+    uint32_t clearDepth;    ///< The bits of a float, or an integer for a 16-bit format.
+    uint32_t clearStencil;  ///< See ClearStencilWord.
     uint8_t reserved880[5];
-    uint8_t memoryFlag;  ///< Of a pass that resumes, stores what it loaded, or has programs that write memory.
+    uint8_t memoryFlag;  ///< Set if the pass resumes, stores what it has loaded, or writes memory.
     uint8_t skipRender;
     uint8_t reserved887;
-    uint8_t firstProgramFlag;  ///< Of any fragment program.
+    uint8_t firstProgramFlag;  ///< Set if any fragment program has this flag.
     uint8_t reserved889[2];
-    uint8_t isContinued;  ///< Another command finishes the pass.
+    uint8_t isContinued;  ///< Set if another command finishes the pass.
     uint8_t writesTextures;
     uint8_t hasFlaggedTextureBlit;
     uint8_t depthIsUnorm16;
@@ -265,7 +263,7 @@ struct ZQV3DCommandCommonRec {
     FragmentFeature fragmentFeature;
     CounterSampleRec counters;
     uint32_t reserved916;
-    uint64_t attachmentActions;  ///< AttachmentActionsWord.
+    uint64_t attachmentActions;  ///< See AttachmentActionsWord.
     ZQVRayTracingStackRec rayTracing;
     uint64_t reserved1000;
 };
@@ -283,7 +281,7 @@ struct ZQV3DCommandRec {
 
     ZQV3DCommandCommonRec common;
     GpuAddress visibilityBuffer;
-    // When the tiler runs out of memory, tiles are stored and loaded again with these.
+    // For partial renders: if the tiler runs out of memory, tiles are stored and reloaded with these.
     BackgroundRec partialBackground;
     EndOfTileRec partialEndOfTile;
     TileStoreRec partialTileStore;
@@ -300,12 +298,12 @@ struct ZQV3DCommandRec {
     uint32_t kickSlotFlags;
     uint32_t reserved1340;
     CommandTraceRec trace;
-    uint8_t clearsOrResolves;  ///< Or fills the depth bounce buffer.
+    uint8_t clearsOrResolves;  ///< Also set if the pass fills the depth bounce buffer.
     uint8_t textureOrders[2];
     uint8_t reserved1363[21];
     RenderTargetRec target;
     uint32_t layerCount;
-    uint32_t physicalWidth;  ///< These three describe a pass with a rate map.
+    uint32_t physicalWidth;  ///< The physical size is only set with a rate map.
     uint32_t physicalHeight;
     uint8_t hasPhysicalSize;
     uint8_t reserved1493[11];

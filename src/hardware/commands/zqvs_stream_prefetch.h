@@ -1,4 +1,4 @@
-// The GPU fetches a control stream ahead of the word that it runs, so that much memory must lie behind a stream's end.
+// The GPU prefetches control streams, so this much memory must follow a stream's end.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"

@@ -1,5 +1,5 @@
-// The control stream of the vertex data master (VDM): state, draws, barriers and links. Each command is a struct in
-// stream order, which `pool.put(command)` appends behind a reservation.
+// The control stream of the vertex data master (VDM): state, draws, barriers and links. Each command is a struct with
+// the stream's layout, which `pool.put(command)` appends.
 #pragma once
 
 #include "hardware/raster/zqvs_stage_words.h"
@@ -11,12 +11,12 @@ namespace ZQV::VDM {
 
 enum class Block : uint32_t { StatePointer, Barrier, State, Draw, Link, PatchDraw, End };
 
-/// The first word of every command.
+/// The type of a command, in its first word.
 constexpr BitField<29, 3> kBlock{};
 
 constexpr uint32_t kEndWord = kBlock(Block::End);
 
-/// Links, calls and state pointers hold 40 address bits. Programs see the memory that they name this much higher.
+/// Links, calls and state pointers hold 40-bit addresses. Programs see the same memory higher by this amount.
 constexpr GpuAddress kProgramAddressBias = bit(36);
 
 constexpr BitField<0, 8> kAddressByte4{};
@@ -29,7 +29,7 @@ constexpr uint32_t addressByte5(GpuAddress address) {
     return BitField<40, 8>::get(address);
 }
 
-/// Puts together an address that a draw keeps in its header and in two words.
+/// Combines the parts of an address that a draw stores.
 constexpr GpuAddress addressInDraw(uint32_t header, uint32_t low, uint32_t high) {
     return GpuAddress{static_cast<uint8_t>(high)} << 40 | GpuAddress{kAddressByte4.get(header)} << 32 | low;
 }
@@ -45,7 +45,7 @@ struct Link {
     static constexpr Link to(GpuAddress target) {
         return {kBlock(Block::Link) | kAddressByte4.low(target >> 32), addressLow(target)};
     }
-    /// kReturnWord comes back behind it.
+    /// Calls a list, which returns here with kReturnWord.
     static constexpr Link call(GpuAddress target) { return {to(target).header | kCall(1), addressLow(target)}; }
 
     constexpr GpuAddress target() const { return GpuAddress{kAddressByte4.get(header)} << 32 | targetLow; }
@@ -54,7 +54,7 @@ struct Link {
 // Barriers
 
 struct BarrierWord {
-    /// What the single bits do is not known; the fields are named for their use.
+    /// What the single bits do is unknown. The fields are named after their use.
     static constexpr BitField<1, 4> kAliasCaches{};
     static constexpr BitField<5, 4> kFence{};
     static constexpr BitField<11> kCommandWrites{};
@@ -63,7 +63,7 @@ struct BarrierWord {
 
     static constexpr uint32_t kAfterRatePatches = kBlock(Block::Barrier) | kFence(0xB);
     static constexpr uint32_t kAfterRanges = kAfterRatePatches | kWaitForGeometry(1);
-    /// Also follows the patch-up draws of indirect commands.
+    /// Also used after the draws that prepare indirect commands.
     static constexpr uint32_t kBetweenGeometryStages = kAfterRanges | kCommandWrites(1);
     static constexpr uint32_t kQueueStages = kAfterRanges | kAliasCaches(0xF);
     static constexpr uint32_t kAliasedEncoderStages = kBetweenGeometryStages | kAliasCaches(0xF);
@@ -73,7 +73,7 @@ constexpr uint32_t kReturnWord = kBlock(Block::Barrier) | BarrierWord::kReturn(1
 
 // State
 
-/// The low bits of a state command's first word: the items that follow it, in this order.
+/// The low bits of a state command's first word. They say which items follow, in this order.
 enum StateItem : uint32_t {
     kRestartIndex = 1 << 0,
     kVertexProgram = 1 << 1,
@@ -88,7 +88,7 @@ enum StateItem : uint32_t {
     kObjectPayload = 1 << 10,
     kMeshOutputs = 1 << 11,
 };
-/// The words of each item, by its bit.
+/// The number of words in each item, indexed by the item's bit.
 constexpr std::array<uint32_t, 12> kStateItemWords{1, 3, 1, 1, 1, 1, 2, 1, 5, 4, 1, 4};
 
 constexpr uint32_t stateHeader(uint32_t items) {
@@ -138,7 +138,7 @@ struct TessellationSettings {
 
     bool operator==(const TessellationSettings&) const = default;
 
-    /// Of one patch's factors; 0 for an unknown kind of patch.
+    /// The size of one patch's factors, or 0 for an unknown type of patch.
     constexpr uint32_t factorRecordBytes() const {
         const uint32_t factors = patchType == 0 ? 4 : patchType == 1 ? 6 : 0;
         return factors * (factorFormat == 0 ? 2 : 4);
@@ -158,7 +158,7 @@ struct TessellationState {
 
     uint32_t header = stateHeader(kTessellationControl | kTessellationScale);
     uint32_t control = 0;
-    uint32_t factorScale = kUnitScale;  ///< In half precision.
+    uint32_t factorScale = kUnitScale;  ///< A half-precision number.
 
     static constexpr TessellationState make(const TessellationSettings& settings, uint16_t scale = kUnitScale) {
         const bool odd = settings.partitionMode == TessellationSettings::kFractionalOddPartition;
@@ -170,10 +170,10 @@ struct TessellationState {
     }
 };
 
-/// Starts the object and the mesh program.
+/// Sets up the object program and the mesh program.
 struct GeometryState {
-    static constexpr BitField<5> kRasterizationDisabled{};  ///< Of `control`.
-    static constexpr BitField<0, 7> kPayloadKiB{};          ///< Of `payload`.
+    static constexpr BitField<5> kRasterizationDisabled{};  ///< A field of `control`.
+    static constexpr BitField<0, 7> kPayloadKiB{};          ///< A field of `payload`.
 
     uint32_t header =
         stateHeader(kOutputSizes | kGeometryControl | kAmplification | kMeshPrograms | kObjectPayload | kMeshOutputs);
@@ -189,7 +189,7 @@ struct GeometryState {
     uint32_t primitiveWords = 0;
     uint32_t memory = 0;
 
-    /// The programs' addresses, the amplification and the threadgroup size are the caller's to add.
+    /// The caller sets the programs' addresses, the amplification and the threadgroup size.
     static constexpr GeometryState make(const ObjectStageWords& object, const MeshStageWords& mesh, bool rasterizes,
                                         uint32_t payloadBytes) {
         return {
@@ -227,12 +227,12 @@ inline constexpr Primitive kPrimitiveOfType[] = {
     Primitive::Point,    Primitive::Line,        Primitive::LineStrip, Primitive::Triangle, Primitive::TriangleStrip,
     Primitive::LineLoop, Primitive::TriangleFan, Primitive::Quad,      Primitive::QuadStrip};
 
-/// A value that names no type draws points.
+/// Unknown types are drawn as points.
 constexpr Primitive primitiveOf(NYQPrimitiveType type) {
     return type <= NYQPrimitiveType::QuadStrip ? kPrimitiveOfType[toUnderlying(type)] : Primitive::Point;
 }
 
-/// How many primitives this many vertices make.
+/// The number of primitives that this many vertices make.
 constexpr uint32_t primitiveCount(NYQPrimitiveType type, uint32_t vertices) {
     switch (type) {
         using enum NYQPrimitiveType;
@@ -255,10 +255,11 @@ constexpr bool isStrip(NYQPrimitiveType type) {
 struct DrawWord {
     static constexpr BitField<8, 4> kPrimitive{};
     static constexpr BitField<16> kRestartEnable{};
-    static constexpr BitField<17, 3> kIndexSize{};  ///< The binary logarithm of the bytes.
+    static constexpr BitField<17, 3> kIndexSize{};  ///< The binary logarithm of the index size in bytes.
     static constexpr BitField<20> kHasIndexBound{};
     static constexpr BitField<21> kHasIndices{};
-    static constexpr BitField<22, 3> kHasCounts{};  ///< The start, the instance count and the vertex count.
+    /// One bit each for the start, the instance count and the vertex count.
+    static constexpr BitField<22, 3> kHasCounts{};
     static constexpr BitField<25> kMeshIndirect{};
     static constexpr BitField<26> kIndirect{};
     static constexpr BitField<28> kMesh{};
@@ -271,7 +272,7 @@ struct DrawWord {
     }
 };
 
-/// Two words that name the arguments of an indirect draw.
+/// The address of an indirect draw's arguments, in two words.
 struct IndirectAddress {
     uint32_t high = 0;
     uint32_t low = 0;
@@ -286,12 +287,12 @@ struct IndirectAddress {
 struct Indices {
     NYQIndexType type = NYQIndexType::UInt16;
     GpuAddress address = 0;
-    /// The 32-bit words that may be read, less one. Of more than it can count, all may be.
+    /// The number of 32-bit words that may be read, minus one. UINT32_MAX means no limit.
     uint32_t bound = 0;
     bool restartEnabled = false;
 
     static constexpr uint32_t boundOfLength(uint32_t bytes) { return ((bytes + 3) >> 2) - 1; }
-    /// The words count from the one that the address lies in.
+    /// Counts from the word that contains the address.
     static constexpr uint32_t boundAt(GpuAddress address, uint64_t bytes) {
         return bytes == 0 ? UINT32_MAX : saturate<uint32_t>((((address & 3) + bytes + 3) >> 2) - 1);
     }
@@ -364,7 +365,7 @@ struct IndexedIndirectDraw {
 
 using Extent = std::array<uint32_t, 3>;
 
-/// A mesh program's output topology is given as a primitive type.
+/// `topology` is a mesh program's output topology.
 constexpr Primitive meshPrimitiveOf(NYQPrimitiveType topology) {
     return topology == NYQPrimitiveType::Line || topology == NYQPrimitiveType::Triangle ? primitiveOf(topology)
                                                                                         : Primitive::Point;
@@ -400,7 +401,7 @@ struct Factors {
     static constexpr uint32_t kMaxInstanceStride = 4 * kInstanceStrideDiv4.max;
 
     GpuAddress address = 0;
-    uint32_t words = 0;  ///< Of the whole buffer.
+    uint32_t words = 0;  ///< The size of the whole buffer in 32-bit words.
     uint32_t instanceStride = 0;
 
     constexpr uint32_t strideWord() const { return kInstanceStrideDiv4(instanceStride >> 2); }

@@ -11,12 +11,12 @@ namespace {
 
 using IndirectDescriptor = NYQIndirectCommandBufferDescriptor;
 
-/// Places sections one after the other.
+/// Places the sections of a layout one after the other.
 class SectionCursor {
 public:
     SectionCursor(uint64_t start, uint64_t commandCount) : end_(start), commandCount_(commandCount) {}
 
-    /// Leaves a section that is not `present` as it is.
+    /// Changes nothing if the section is not `present`.
     template <class Element>
     void place(IndirectSection<Element>& section, bool present, CheckedSize stride = sizeof(Element)) {
         if (present) {
@@ -37,7 +37,7 @@ public:
 
 private:
     static constexpr uint64_t kLimit = kAbsentInLayout - 1;
-    /// Of a layout that does not fit, which fits() tells, no size counts.
+    /// 0 for a size that overflows. fits() reports such a layout.
     static uint32_t low(CheckedSize size) { return static_cast<uint32_t>(size.value().value_or(0)); }
 
     CheckedSize end_;
@@ -58,8 +58,8 @@ uint32_t bindCountOf(IndirectLayoutFlags flags, uint32_t count) {
     return flags.inheritsBuffers() ? 0 : count;
 }
 
-/// The branch follows a prologue that loads the driver arguments, the pipeline resources, the buffer table unless it
-/// is inherited, and `furtherAddresses`.
+/// The offset of the branch in a command's program. Loads come first: of driver arguments, pipeline resources, the
+/// buffer table unless it is inherited, and `furtherAddresses`.
 uint32_t branchOffsetOf(IndirectLayoutFlags flags, size_t furtherAddresses, bool hasLocalMemory) {
     if (flags.inheritsPipeline()) {
         return kAbsentInLayout;
@@ -69,7 +69,7 @@ uint32_t branchOffsetOf(IndirectLayoutFlags flags, size_t furtherAddresses, bool
 }
 
 uint16_t ownStateMaskOf(const IndirectDescriptor& descriptor) {
-    // By the number of its bit.
+    // Indexed by the number of the state's bit.
     const bool inherits[] = {descriptor.inheritDepthStencilState,  descriptor.inheritDepthBias,
                              descriptor.inheritDepthTestBounds,    descriptor.inheritDepthClipMode,
                              descriptor.inheritCullMode,           descriptor.inheritStencilReferenceValues,
@@ -83,7 +83,7 @@ uint16_t ownStateMaskOf(const IndirectDescriptor& descriptor) {
     return static_cast<uint16_t>(mask);
 }
 
-/// An entry has room for the longest state and the longest draw of the command types that it may hold.
+/// Makes each entry large enough for any command of these types.
 void sizeEntryBlocks(RenderIndirectLayout& layout, NYQIndirectCommandType types) {
     static constexpr struct {
         NYQIndirectCommandType types;
@@ -127,7 +127,7 @@ void placeRenderSections(RenderIndirectLayout& layout, SectionCursor& cursor) {
     const bool vertex = layout.hasVertexDraws(), mesh = layout.hasMeshDraws();
     const bool ownPipeline = !layout.flags.inheritsPipeline();
 
-    // A padding word ends each entry, and the return word has the space of one more entry.
+    // Each entry ends with a padding word. The return word takes the space of another entry.
     cursor.place(layout.entries, true, layout.drawBlockEnd + sizeof(uint32_t));
     cursor.skip(layout.entries.stride);
     cursor.place(layout.pipelineState, true, ownPipeline ? kOwnStateBytes : kInheritedStateBytes);
@@ -178,7 +178,7 @@ std::optional<SizedLayout<ComputeIndirectLayout>> layOutComputeCommands(const In
 
     ComputeIndirectLayout layout;
     layout.flags = flags;
-    layout.commandCount = saturate<uint32_t>(commandCount);  // More never fit.
+    layout.commandCount = saturate<uint32_t>(commandCount);  // Larger counts never fit.
     layout.bufferCount = bindCountOf(flags, descriptor.maxKernelBufferBindCount);
     layout.commandTypes = static_cast<uint32_t>(descriptor.commandTypes);
     layout.branchOffset = branchOffsetOf(flags, flags.hasDynamicStrides(), true);
@@ -214,7 +214,7 @@ std::optional<SizedLayout<RenderIndirectLayout>> layOutRenderCommands(const Indi
     const NYQIndirectCommandType types = descriptor.commandTypes;
     RenderIndirectLayout layout;
     layout.flags = layoutFlagsOf(descriptor, false);
-    layout.commandCount = saturate<uint32_t>(commandCount);  // More never fit.
+    layout.commandCount = saturate<uint32_t>(commandCount);  // Larger counts never fit.
     layout.stageMask = layout.kInheritsPipeline(descriptor.inheritPipelineState) |
                        layout.kTessellation((types & NYQIndirectCommandTypesOfPatches) != 0) |
                        layout.kVertex((types & NYQIndirectCommandTypesOfVertices) != 0) |

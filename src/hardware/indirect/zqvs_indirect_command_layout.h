@@ -1,5 +1,5 @@
-// The memory of an indirect command buffer: a layout record at byte 0, then sections that each hold one element for
-// every command. The GPU's own kernels read the record, so it and the elements are formats.
+// The memory of an indirect command buffer: a layout record, then sections with one element for each command. The GPU's
+// programs read all of it, so the layouts are fixed.
 #pragma once
 
 #include "hardware/commands/zqvs_dispatch_sizes.h"
@@ -12,48 +12,48 @@
 
 namespace ZQV {
 
-/// In place of an offset, a stride or a size that a buffer does not have.
+/// Marks an offset, stride or size that a buffer does not have.
 inline constexpr uint32_t kAbsentInLayout = 0xFFFFFFFF;
 
-/// A command's element is one `Element`, or a table of as many as the stride holds.
+/// In a section, each command has one `Element`, or a table that fills the stride.
 template <class Element>
 struct IndirectSection {
     uint32_t offset = kAbsentInLayout;
     uint32_t stride = kAbsentInLayout;
 
-    /// Some sections are marked as absent by zeros.
+    /// Absent sections are marked by kAbsentInLayout or by zeros.
     constexpr bool exists() const { return offset != kAbsentInLayout && offset != 0; }
     constexpr uint64_t offsetOf(uint32_t command) const { return offset + uint64_t{stride} * command; }
 };
 
-/// One command of a buffer in memory.
+/// Access to one command of an indirect command buffer.
 struct IndirectCommandView {
     std::byte* cpuBase = nullptr;
     GpuAddress gpuBase = 0;
     uint32_t index = 0;
 
-    /// Empty in an absent section.
+    /// Empty if the section is absent.
     template <class Element>
     std::span<Element> table(IndirectSection<Element> section) const {
         return section.exists() ? std::span(&at(section), section.stride / sizeof(Element)) : std::span<Element>();
     }
-    /// Null in an absent section.
+    /// Null if the section is absent.
     template <class Element>
     Element* find(IndirectSection<Element> section) const {
         return section.exists() ? &at(section) : nullptr;
     }
-    /// For a section that exists.
+    /// The section must exist.
     template <class Element>
     Element& at(IndirectSection<Element> section) const {
         return *reinterpret_cast<Element*>(cpuBase + section.offsetOf(index));
     }
-    /// 0 in an absent section.
+    /// 0 if the section is absent.
     template <class Element>
     GpuAddress addressIn(IndirectSection<Element> section) const {
         return section.exists() ? gpuBase + section.offsetOf(index) : 0;
     }
 
-    // A slot that a table does not have takes nothing and reads as `missing`.
+    // Table slots. Writes to a missing slot are ignored, and reads return `missing`.
     template <class Element>
     void setSlot(IndirectSection<Element> section, uint64_t slot, std::type_identity_t<Element> value) const {
         if (const std::span<Element> slots = table(section); slot < slots.size()) {
@@ -88,10 +88,10 @@ struct IndirectLayoutFlags {
     constexpr bool hasDynamicStrides() const { return kDynamicStrides.get(word); }
 };
 
-/// An attribute stride that leaves the pipeline's own in force.
+/// Keeps the attribute stride of the pipeline.
 inline constexpr uint32_t kStaticAttributeStride = 0xFFFFFFFF;
 
-/// What a command's program takes from its pipeline. Each is 0 when the pipeline has none.
+/// Addresses that a command's program takes from its pipeline; 0 if the pipeline lacks them.
 struct IndirectPipelineResources {
     GpuAddress got;
     GpuAddress globalConstructors;
@@ -107,7 +107,7 @@ struct CDMCommandEntry {
     uint32_t header;
     std::array<uint32_t, 2> program;
     uint32_t distribution;
-    CDM::Extent threadsPerGrid;  ///< This and the next are 0 while the command holds no dispatch.
+    CDM::Extent threadsPerGrid;  ///< This and `threadsPerThreadgroup` are 0 if the command holds no dispatch.
     CDM::Extent threadsPerThreadgroup;
     uint32_t trailingBarrier;
 };
@@ -125,11 +125,11 @@ struct IndirectKernelArguments {
     CDM::Extent stageInOrigin;
     CDM::Extent stageInSize;
     DispatchSizes dispatch;
-    // As in the encoder's table, `constantN` is what a program loads as its constant of kind N.
+    // `constantN` is what a program loads as its constant of kind N.
     uint32_t constant44[2];
     uint32_t constant42;
     uint32_t constant94;
-    /// The last one is the end of the threadgroup buffers.
+    /// The last element is the end of the threadgroup buffers.
     std::array<uint32_t, kIndirectKernelThreadgroupSlots + 1> threadgroupOffsets;
     uint32_t threadgroupMemoryBytes;
 };
@@ -142,13 +142,13 @@ struct IndirectKernelThreadgroupMemory {
     uint32_t spillBytesPerThread;
     uint32_t spillBytesOfSimdGroups;
     uint32_t staticBytes;
-    uint32_t imageblockWords;  ///< Of one thread.
+    uint32_t imageblockWords;  ///< The size for one thread.
 };
 static_assert(offsetof(IndirectKernelThreadgroupMemory, staticBytes) == 144);
 static_assert(sizeof(IndirectKernelThreadgroupMemory) == 152);
 
 struct IndirectDispatchArguments {
-    CDM::Extent threadgroupsPerGrid;  ///< A dispatch by threads counts each thread as a group.
+    CDM::Extent threadgroupsPerGrid;  ///< A dispatch by threads counts each thread as a threadgroup.
     CDM::Extent threadsPerThreadgroup;
     uint32_t imageblockWidth;
     uint32_t imageblockHeight;
@@ -157,16 +157,16 @@ static_assert(sizeof(IndirectDispatchArguments) == 32);
 
 struct ComputeIndirectLayout {
     static constexpr uint32_t kProgramStride = 192;
-    /// Of a command's flags.
+    /// A command's flags.
     static constexpr BitField<0> kDispatchesThreads{};
 
     IndirectLayoutFlags flags;
     uint32_t commandCount = 0;
     uint32_t bufferCount = 0;
     uint32_t commandTypes = 0;
-    uint32_t branchOffset = kAbsentInLayout;  ///< In a command's program, of the branch to its pipeline's.
+    uint32_t branchOffset = kAbsentInLayout;  ///< Where the command's program branches to its pipeline's.
     uint32_t fixed20 = 44;
-    IndirectSection<CDMCommandEntry> entries;  ///< A return word follows the last.
+    IndirectSection<CDMCommandEntry> entries;  ///< Followed by a return word.
     IndirectSection<GpuAddress> buffers;
     IndirectSection<IndirectKernelArguments> driverArguments;
     IndirectSection<IndirectPipelineResources> pipelineResources;
@@ -184,11 +184,11 @@ static_assert(sizeof(ComputeIndirectLayout) == 104);
 
 /// The driver arguments of any render stage.
 struct IndirectStageArguments {
-    /// In place of the address of a patch draw's buffer.
+    /// The address of a buffer that a patch draw does not have.
     static constexpr GpuAddress kNoBuffer = 0x1EEEE1111;
 
     uint64_t toolsBuffer;
-    // Of the vertex stage.
+    // For the vertex stage.
     GpuAddress baseVertexAddress;
     GpuAddress baseInstanceAddress;
     uint64_t baseInstance;
@@ -198,15 +198,15 @@ struct IndirectStageArguments {
 
     GpuAddress ownAddress;
     uint64_t reserved64;
-    // Of the object stage.
+    // For the object stage.
     GpuAddress gridAddress;
     GpuAddress threadsPerThreadgroupAddress;
     uint64_t reserved88[4];
-    // Of the vertex stage.
+    // For the vertex stage.
     uint32_t hasPatchIndexBuffer;
     uint32_t patchControlPoints;
     uint64_t reserved128[2];
-    // Of the mesh stage.
+    // For the mesh stage.
     uint32_t staticThreadgroupBytes;
     uint32_t reserved148;
 };
@@ -220,7 +220,7 @@ struct IndirectDrawArguments {
 };
 
 struct IndirectMeshDispatch {
-    CDM::Extent grid;  ///< In threadgroups, or in threads for a draw by threads.
+    CDM::Extent grid;  ///< In threads for a draw by threads, and otherwise in threadgroups.
     CDM::Extent threadsPerObjectThreadgroup;
     CDM::Extent threadsPerMeshThreadgroup;
     CDM::Extent meshThreadgroups;
@@ -236,15 +236,15 @@ static_assert(sizeof(IndirectMeshDispatch) == 52);
 struct IndirectTessellation {
     uint8_t factorLayout;  ///< From the pipeline.
     uint8_t reserved1[3];
-    uint16_t scale;  ///< Half precision.
+    uint16_t scale;  ///< A half-precision number.
     uint16_t reserved6;
 };
 
-/// Its section is only aligned to 4 bytes.
+/// Packed because its section is only aligned to 4 bytes.
 struct [[gnu::packed, gnu::aligned(4)]] IndirectRenderIdentity {
     uint64_t pipeline;
-    /// Whether triangles may not merge because of what is drawn, and not of the pipeline. Kernels of the application's
-    /// that set a pipeline leave it as it is.
+    /// Set if the kind of draw forbids merging triangles, whatever the pipeline. Kernels that set a pipeline do not
+    /// change it.
     uint32_t drawForbidsMerging;
     uint32_t reserved12;
 };
@@ -265,11 +265,11 @@ struct IndirectStageSections {
     IndirectSection<GpuAddress> buffers;
     IndirectSection<IndirectStageArguments> driverArguments;
     IndirectSection<IndirectPipelineResources> pipelineResources;
-    uint32_t branchOffset;  ///< In a command's program, of the branch to its pipeline's.
+    uint32_t branchOffset;  ///< Where the command's program branches to its pipeline's.
 };
 
 struct RenderIndirectLayout {
-    // Of `stageMask`.
+    // Fields of `stageMask`.
     static constexpr BitField<0> kInheritsPipeline{};
     static constexpr BitField<1> kTessellation{};
     static constexpr BitField<3> kVertex{};
@@ -294,14 +294,14 @@ struct RenderIndirectLayout {
     uint32_t meshProgramSize = kAbsentInLayout;
     uint32_t meshBranchOffset = kAbsentInLayout;
 
-    // In bytes from the start of an entry, whose first word is its barrier.
+    // Byte offsets in an entry, whose first word is its barrier.
     uint32_t statePointersOffset = 4;
     uint32_t stateBlockOffset = 20;
     uint32_t drawBlockOffset = 0;
     uint32_t drawBlockEnd = 0;
 
-    IndirectSection<uint32_t> entries;        ///< Words of the control stream. A return word follows the last.
-    IndirectSection<uint32_t> pipelineState;  ///< The two state records that the entry points at.
+    IndirectSection<uint32_t> entries;        ///< Control-stream words, followed by a return word.
+    IndirectSection<uint32_t> pipelineState;  ///< The two state records that an entry points to.
     IndirectSection<uint8_t> fragmentPrograms;
     IndirectSection<GpuAddress> fragmentBuffers;
     IndirectSection<uint8_t> vertexPrograms;
@@ -352,10 +352,10 @@ static_assert(offsetof(RenderIndirectLayout, ownStateMask) == 316 && sizeof(Rend
 template <class Layout>
 struct SizedLayout {
     Layout record;
-    uint64_t size;  ///< Of the whole buffer, in bytes.
+    uint64_t size;  ///< The size of the whole buffer in bytes.
 };
 
-// Each gives nothing when the sections do not fit the record's 32-bit offsets.
+// Both return nothing if the sections do not fit the record's 32-bit offsets.
 std::optional<SizedLayout<ComputeIndirectLayout>> layOutComputeCommands(const NYQIndirectCommandBufferDescriptor&,
                                                                         uint64_t commandCount);
 std::optional<SizedLayout<RenderIndirectLayout>> layOutRenderCommands(const NYQIndirectCommandBufferDescriptor&,

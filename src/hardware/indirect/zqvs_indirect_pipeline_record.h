@@ -1,5 +1,5 @@
-// What a command of an indirect command buffer takes from its render pipeline. The GPU reads it, and completes the
-// words that name a state-load program.
+// What an indirect command takes from its render pipeline. The GPU reads this record, and adds the addresses of
+// state-load programs.
 #pragma once
 
 #include "hardware/raster/zqvs_ppp_records.h"
@@ -18,7 +18,7 @@ struct RenderExecuteIndirectRecord {
         kTessellates = 1 << 1,
         kHasFragment = 1 << 2,
         kHasMesh = 1 << 3,
-        /// The pass type depends on the pass's render targets; the next three say how.
+        /// The pass type depends on the pass's render targets. The next three flags say how.
         kDerivesMasksLate = 1 << 4,
         kPassFeedback = 1 << 5,
         kMultisampled = 1 << 6,
@@ -30,7 +30,7 @@ struct RenderExecuteIndirectRecord {
     static constexpr BitField<1, 2> kFactorStepFunction{};
     static constexpr BitField<3> kFactorFormat{};
 
-    /// In the first of a stage's program words.
+    /// In the first word of a StageProgramWords.
     static constexpr BitField<2> kIndirectExecution{};
     static constexpr StageProgramWords forIndirectExecution(StageProgramWords words) {
         words.countAndAddressHigh |= kIndirectExecution(1);
@@ -55,7 +55,7 @@ struct RenderExecuteIndirectRecord {
         std::array<uint32_t, 2> amplifiedVaryings;
     };
 
-    /// VertexShaderWords without the amplification, which is the command's.
+    /// VertexShaderWords without the amplification, which the command sets.
     struct VertexState {
         uint32_t header;
         uint32_t sizes;
@@ -69,7 +69,7 @@ struct RenderExecuteIndirectRecord {
         }
     };
 
-    /// VDM::GeometryState, likewise.
+    /// VDM::GeometryState without the amplification, which the command sets.
     struct MeshState {
         uint32_t header;
         uint32_t outputSizes;
@@ -99,8 +99,8 @@ struct RenderExecuteIndirectRecord {
     uint8_t reserved249[7];
     VDM::TessellationState tessellation;
     uint8_t flags;
-    uint8_t meshPrimitiveType;  ///< As a draw's words name it.
-    uint8_t meshObjectType;     ///< As the ISP's do.
+    uint8_t meshPrimitiveType;  ///< A VDM::Primitive.
+    uint8_t meshObjectType;     ///< An ISPObjectType.
     uint8_t objectIsPassThrough;
     uint64_t reserved272;
     StageAddresses got;

@@ -1,5 +1,5 @@
-// What a render pass writes for the two programs that prepare an indirect command buffer's commands on the GPU, and for
-// the commands themselves.
+// The inputs of the two programs that prepare indirect render commands on the GPU, and state for the commands
+// themselves.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_render_state.h"
@@ -7,22 +7,22 @@
 
 namespace ZQV {
 
-/// One invocation of the range program reads the range, and from it fills in the draw's count and the call slot.
+/// For the range program, which runs once: it reads the range, and writes the draw's count and the call slot.
 struct RenderRangeRecord {
     GpuAddress commands;
     GpuAddress range;
     GpuAddress patchUpDrawArguments;
-    GpuAddress callSlot;  ///< As programs see it.
+    GpuAddress callSlot;  ///< The address that programs use.
 };
 static_assert(sizeof(RenderRangeRecord) == 32);
 
-/// What the main stream calls for a range that lies in a buffer. The range program makes a jump of it.
+/// The main stream calls this for a range that lies in a buffer. The range program turns it into a jump.
 struct RenderCallSlot {
     uint32_t returnWord;
     uint32_t targetLow;
 };
 
-/// For the patch-up program, which runs once for each command of a range. What does not apply stays unwritten.
+/// For the patch-up program, which runs once for each command. Members that do not apply are not initialised.
 struct RenderPatchUpParameters {
     enum class Pipeline : uint8_t { Inherited = 1, Own = 2 };
 
@@ -38,7 +38,7 @@ struct RenderPatchUpParameters {
 
     uint32_t isDirectRange;
     uint32_t reserved4;
-    uint64_t range;  ///< The first and the last index, or else the range's address.
+    uint64_t range;  ///< The first and the last index or, without `isDirectRange`, the range's address.
     uint8_t reserved16[24];
     uint8_t inheritsBuffers;
     uint32_t fixed44;
@@ -49,12 +49,12 @@ struct RenderPatchUpParameters {
     InheritedPipeline inherited;
     uint8_t reserved228[24];
 
-    // Of a bound mesh pipeline.
+    // For a bound mesh pipeline.
     uint32_t meshSizeWord;
     uint64_t meshOutputState;
     uint32_t meshThreadgroupBytes;
-    uint8_t meshPrimitiveType;  ///< As a draw's words name it.
-    uint8_t meshObjectType;     ///< As the ISP's do.
+    uint8_t meshPrimitiveType;  ///< A VDM::Primitive.
+    uint8_t meshObjectType;     ///< An ISPObjectType.
     uint8_t objectIsPassThrough;
     uint32_t objectThreadgroupBytes;
 
@@ -75,7 +75,7 @@ static_assert(offsetof(RenderPatchUpParameters, colorAttachmentMap) == 0x114);
 static_assert(offsetof(RenderPatchUpParameters, drawBuffers) == 0x120);
 static_assert(offsetof(RenderPatchUpParameters, blendColor) == 0x148 && sizeof(RenderPatchUpParameters) == 736);
 
-/// The amplification word of a VertexOutputRecord on its own: commands with a pipeline set all the others.
+/// Only the amplification word of a VertexOutputRecord. Commands with a pipeline set the others.
 struct AmplificationRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresVsAmplifyCtrl(1);
 

@@ -1,4 +1,4 @@
-// The state records of a render command in an indirect command buffer. Its entry points at both of them.
+// The two state records of an indirect render command, to which its entry points.
 #pragma once
 
 #include "hardware/commands/zqvs_vdm_words.h"
@@ -6,17 +6,17 @@
 
 namespace ZQV {
 
-/// A barrier that waits for nothing. It fills what an entry does not use.
+/// A barrier that waits for nothing. It fills the unused words of an entry.
 inline constexpr uint32_t kIndirectPaddingWord = VDM::kBlock(VDM::Block::Barrier);
 
-/// Of a command with a pipeline of its own.
+/// For a command with its own pipeline.
 struct IndirectOwnPipelineState {
     FragmentStateWords fragment;
     RenderExecuteIndirectRecord::PppState ppp;
 };
 static_assert(sizeof(IndirectOwnPipelineState) == 84);
 
-/// Of a command that inherits the encoder's pipeline: only its own fragment prologue, and its kind of primitive.
+/// For a command that inherits the encoder's pipeline: its own fragment prologue and type of primitive.
 struct IndirectInheritedPipelineState {
     struct Fragment {
         uint32_t header = StateRecordHeader::PresFrgUscOptEsl(1);

@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-/// In place of a branch target: there is nothing to branch to.
+/// A branch target that means: do not branch.
 inline constexpr uint64_t kNoContinuation = 0xFFFFFFFF;
 
 /// An instruction that the driver only ever writes with the same operands.
@@ -20,15 +20,15 @@ struct FixedInstruction {
 };
 
 inline constexpr FixedInstruction kStopInstruction{0x0000000E, 4};
-/// Ends the entries of the profile-control program and a plain indirect prologue; presumably a return.
+/// Ends the entries of the profile-control program. Presumably a return.
 inline constexpr FixedInstruction kReturnInstruction{0x0154028F, 4};
 inline constexpr FixedInstruction kPrologueReturnInstruction{0x0054028F, 4};
-/// Turns the core's number and a table's address into the address of the core's 16-byte entry.
+/// Computes the address of a core's 16-byte entry from the core's number and the table's address.
 inline constexpr FixedInstruction kCoreEntryAddressInstruction{InstructionBits{0x0510} << 64 | 0xA80800020054119F, 10};
-/// Follows the conditional call of an indirect prologue; its meaning is unknown.
+/// Follows the conditional call that starts an indirect command. Its meaning is unknown.
 inline constexpr FixedInstruction kAfterCallInstruction{0x00000254060F, 6};
 
-/// Does nothing but wait for the classes of its mask.
+/// Waits for the classes in its mask, and does nothing else.
 struct ZQVUvraInstruction_NOP_0 {
     static constexpr size_t kSize = 2;
     static constexpr FixedInstruction kPlain{0x0006, kSize};
@@ -41,10 +41,10 @@ struct ZQVUvraInstruction_NOP_0 {
     static std::optional<ZQVUvraInstruction_NOP_0> decode(const uint8_t* bytes, size_t available);
 };
 
-/// Fills `size` bytes, rounded down to whole instructions, with plain NOPs and returns their end.
+/// Fills `size` bytes with NOPs and returns their end. A last odd byte is left out.
 uint8_t* emitNops(uint8_t* out, size_t size);
 
-/// A branch, with or without a link; `ZQVUvraInstruction_B_0{address}.emit(out)` is the usual one.
+/// A branch, with or without link. Usually written as `ZQVUvraInstruction_B_0{address}.emit(out)`.
 template <uint32_t Opcode>
 struct BranchInstruction {
     static constexpr size_t kSize = 10;
@@ -52,7 +52,7 @@ struct BranchInstruction {
     static constexpr OperandField kAbsolute{24, 1};
     static constexpr OperandField kHalfTarget{25, 47};
 
-    /// An even address, or an even distance when not `absolute`; 48 bits of it count.
+    /// An even address or, if not `absolute`, an even distance. Only the low 48 bits are used.
     uint64_t target = 0;
     bool absolute = true;
     bool flag = false;
@@ -83,7 +83,7 @@ struct BranchInstruction {
 using ZQVUvraInstruction_B_0 = BranchInstruction<0x00F>;
 using ZQVUvraInstruction_BL_0 = BranchInstruction<0x08F>;
 
-/// Conditional call of the address in a register.
+/// Conditionally calls the address in a register.
 struct ZQVUvraInstruction_CNDCALL_0 {
     static constexpr size_t kSize = 6;
     static constexpr uint32_t kOpcodeValue = 0x20F;
@@ -91,15 +91,15 @@ struct ZQVUvraInstruction_CNDCALL_0 {
     bool flagD = false;
     uint32_t reg = 0;
     uint32_t file = kGeneralFile;
-    uint32_t condition = 1;  ///< 1 to 3.
-    bool flagE = false;      ///< General file only, like bit 0 of `flagF`.
+    uint32_t condition = 1;  ///< Between 1 and 3.
+    bool flagE = false;      ///< Only for the general file, like bit 0 of `flagF`.
     uint32_t waitClass = kNoWaitClass;
     uint32_t flagF = 0;
     bool flagG = false;
     InstructionAttributes attributes{};
     uint32_t waitMask = 0;
 
-    /// The call that the driver's programs make once the loads of wait class 0 have filled `reg`.
+    /// Waits for loads of wait class 0, which fill `reg`, and calls that address.
     static constexpr ZQVUvraInstruction_CNDCALL_0 afterLoad(uint32_t reg) {
         return {.flagD = true, .reg = reg, .condition = 3, .waitMask = waitMaskOf(0)};
     }

@@ -1,5 +1,5 @@
-// The bit strings that shader-core instructions are made of, and the operand codes that they share.
-// An instruction is a little-endian byte string: bit n is bit (n mod 8) of byte (n div 8).
+// The bit strings of shader-core instructions, and the operand codes that they share. An instruction is a little-endian
+// byte string: bit n is bit (n mod 8) of byte (n div 8).
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -21,16 +21,16 @@ inline InstructionBits loadInstruction(const uint8_t* bytes, size_t size) {
     return bits;
 }
 
-/// Returns the end of what it wrote.
+/// Returns the end of the written bytes.
 inline uint8_t* storeInstruction(uint8_t* out, InstructionBits bits, size_t size) {
     std::memcpy(out, &bits, size);
     return out + size;
 }
 
-/// Two 8-byte instructions side by side, or an operand for each, worked on at once.
+/// Two consecutive 8-byte instructions, or an operand for each, processed together.
 using InstructionPair [[gnu::vector_size(16)]] = uint64_t;
 
-/// An operand whose bits are scattered over an instruction. The runs take the operand's bits from the lowest up.
+/// An operand whose bits are scattered over an instruction. The runs hold its bits in ascending order.
 class OperandField {
 public:
     struct Run {
@@ -45,7 +45,8 @@ public:
         }
     }
 
-    /// The operand in place. It fits the field, which builds with sanitizers check; `low()` drops its upper bits.
+    /// The operand in place. It must fit the field, which builds with sanitizers check. Use `low()` to drop its upper
+    /// bits.
     constexpr InstructionBits operator()(
         uint64_t value, [[maybe_unused]] std::source_location place = std::source_location::current()) const {
 #ifdef NYXEL_SANITIZED
@@ -89,7 +90,7 @@ public:
                                       std::source_location place = std::source_location::current()) const {
         return (bits & ~mask()) | (*this)(value, place);
     }
-    /// As much of each value as the field holds.
+    /// Drops the bits of each value that do not fit.
     InstructionPair replace(InstructionPair bits, InstructionPair values) const {
         bits &= ~static_cast<uint64_t>(mask());
 #pragma GCC unroll 9
@@ -105,14 +106,14 @@ private:
     size_t count_ = 0;
 };
 
-/// Most instructions are told apart by their first eleven bits.
+/// The opcode of most instructions.
 inline constexpr OperandField kOpcode{0, 11};
 
 enum RegisterFile : uint32_t {
     kGeneralFile = 2,
-    kUniformFile = 3,          ///< What the state loader fills for the shader.
+    kUniformFile = 3,          ///< Filled by the state-load program, for the shader.
     kConstantProgramFile = 4,  ///< The inputs of the constant-calculation program.
-    kAuxiliaryFile = 5,        ///< Encodable, but the driver never writes it.
+    kAuxiliaryFile = 5,        ///< Can be encoded, but is never used by the driver.
     kSpecialFile = 7,
 };
 
@@ -136,7 +137,7 @@ constexpr uint32_t decodeWaitClass(uint32_t code) {
     return code == 7 ? kNoWaitClass : code < kWaitClassCount ? code : 0;
 }
 
-/// A four-valued mode takes two bits, in this order of codes.
+/// A mode has four values, which are encoded in two bits.
 constexpr uint32_t encodeMode(uint32_t mode) {
     constexpr uint8_t kCodes[] = {0b10, 0b00, 0b01, 0b11};
     return mode < 4 ? kCodes[mode] : 0;
@@ -146,8 +147,8 @@ constexpr uint32_t decodeMode(uint32_t code) {
     return kModes[code & 3];
 }
 
-/// Three attributes, each 0 to 2, that nearly every instruction carries. Their meaning is unknown: the driver writes
-/// zeros and keeps what it finds in compiled code.
+/// Three attributes, each from 0 to 2, that nearly every instruction has. Their meaning is unknown: the driver writes
+/// zeros, and keeps those of compiled code.
 struct InstructionAttributes {
     uint32_t attrA = 0;
     uint32_t attrB = 0;
@@ -155,13 +156,13 @@ struct InstructionAttributes {
 
     constexpr bool valid() const { return attrA < 3 && attrB < 3 && attrC < 3; }
 
-    /// The five-bit form, a number in base three.
+    /// The five-bit form: a number in base three.
     constexpr uint32_t code() const { return valid() ? attrA + 3 * attrB + 9 * attrC : 0; }
     static constexpr InstructionAttributes fromCode(uint32_t code) {
         return code < 27 ? InstructionAttributes{code % 3, code / 3 % 3, code / 9} : InstructionAttributes{};
     }
 
-    /// The six-bit form: two bits each, C lowest.
+    /// The six-bit form: two bits for each attribute, with C in the lowest.
     constexpr uint32_t pairs() const { return pair(attrC) | pair(attrB) << 2 | pair(attrA) << 4; }
     static constexpr InstructionAttributes fromPairs(uint32_t pairs) {
         constexpr uint8_t kValues[] = {2, 0, 1, 0};
@@ -174,7 +175,7 @@ private:
     static constexpr uint32_t pair(uint32_t attribute) { return attribute < 2 ? attribute + 1 : 0; }
 };
 
-/// The opcode, wait mask and attributes with which a whole family of instructions begins.
+/// The common first bits of a family of instructions: opcode, wait mask and attributes.
 struct InstructionHead {
     OperandField waitMask;
     OperandField attributes;

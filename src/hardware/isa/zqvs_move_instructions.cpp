@@ -10,7 +10,7 @@ using LDIMM = ZQVUvraInstruction_LDIMM;
 using COPY = ZQVUvraInstruction_COPY;
 using RLD = ZQVUvraInstruction_RLD_1;
 
-/// An encoding is recognised by the values of a few fixed bits.
+/// Identifies an encoding by the values of a few fixed bits.
 struct Pattern {
     InstructionBits mask;
     InstructionBits bits;
@@ -38,7 +38,7 @@ constexpr bool isValidDestination(uint32_t file, uint32_t size, uint32_t waitCla
     return file >= kGeneralFile && file <= kAuxiliaryFile && isHalfOrWord(size) && waits;
 }
 
-/// The bits that a register number has in each file.
+/// The bits of a register number, which depend on the register file.
 constexpr uint32_t numberMask(uint32_t file) {
     switch (file) {
         case kUniformFile: return 0x1FF;
@@ -48,7 +48,8 @@ constexpr uint32_t numberMask(uint32_t file) {
     }
 }
 
-/// Three bits name the destination's file; the constant-program file reuses the other two for its wide numbers.
+/// The bits that encode the destination's file. For the constant-program file, two of them belong to the register
+/// number.
 struct FileMarks {
     OperandField constantProgram;
     OperandField notGeneral;
@@ -70,7 +71,7 @@ struct FileMarks {
     constexpr InstructionBits mask() const { return constantProgram.mask() | notGeneral.mask() | auxiliary.mask(); }
 };
 
-/// Writes the first of an instruction's forms whose bytes decode to the record.
+/// Writes the first form that decodes to the record again. Returns null if none does.
 template <typename Record>
 uint8_t* emitShortest(Record record, uint8_t* out, std::initializer_list<typename Record::Form> forms) {
     record.waitMask &= kWaitMaskBits;
@@ -144,7 +145,7 @@ LDIMM decodeLong(InstructionBits bits, LDIMM::Form form) {
 
 namespace copy {
 
-/// What both forms have, each in its own places. Bit 7 of the source moves with the source's kind.
+/// The positions of the operands in each form. Bit 7 of the source depends on the source's kind.
 struct Layout {
     Pattern pattern;
     OperandField sourceLow;
@@ -183,7 +184,7 @@ bool meetsConditions(const COPY& in) {
            (!in.dstFlag || in.dstFile == kGeneralFile) && in.reserved == 0;
 }
 
-/// A number that is too large for the form loses bits, and then does not read back.
+/// A number that is too large loses bits, and then does not decode to itself.
 InstructionBits encodeOperands(const Layout& layout, const COPY& in) {
     InstructionBits bits = layout.pattern.bits | layout.sourceLow.low(in.src) |
                            kWideDestination(in.dstSize == kSize32) |
@@ -330,7 +331,7 @@ std::optional<COPY> COPY::decode(const uint8_t* bytes, size_t available) {
     if (kShort.pattern.matches(bytes, available)) {
         const InstructionBits bits = loadInstruction(bytes, kShort.pattern.size);
         COPY out = decodeOperands(kShort, bits);
-        out.srcSize = out.dstSize;  // The short form has one size for both sides.
+        out.srcSize = out.dstSize;  // The short form has one size for source and destination.
         out.dstWaitClass = fileHasWaitClass(out.dstFile) ? 0 : kNoWaitClass;
         out.waitMask = kShortWaitMasks[kWaitMaskCode.get(bits)];
         out.form = Form::Bytes4;

@@ -1,5 +1,5 @@
-// The shader-core instructions that put a value into a register: immediates, copies, special-register reads and memory
-// loads. Register numbers count 16-bit halves, so 32-bit register n is number 2n.
+// The shader-core instructions that put a value into a register. Registers are numbered in 16-bit halves, so 32-bit
+// register n has the number 2n.
 #pragma once
 
 #include "hardware/isa/zqvs_instruction_bits.h"
@@ -8,30 +8,30 @@ namespace ZQV {
 
 /// Load immediate.
 struct ZQVUvraInstruction_LDIMM {
-    /// A forced form is written without a check; `Shortest` takes the first that reads back as this record.
+    /// `Shortest` takes the first form that can hold this record. The others are written without a check.
     enum class Form : uint32_t { Bytes2, Bytes8, Bytes10, Shortest = 0xFFFFFFFF };
     static constexpr size_t kMaxSize = 10;
     static constexpr size_t kPatchableSize = 8;
-    /// Where the immediate lies in both long forms.
+    /// The bits of the immediate in both long forms.
     static constexpr OperandField kImmediate{{8, 7}, {33, 4}, {42, 2}, {48, 12}, {25, 7}};
 
     uint32_t imm = 0;
     uint32_t reg = 0;
     uint32_t file = kGeneralFile;
     uint32_t size = kSize32;
-    bool flagA = false;  ///< General file only.
+    bool flagA = false;  ///< Only for the general file.
     uint32_t waitClass = kNoWaitClass;
-    bool flagB = false;  ///< Auxiliary file only.
+    bool flagB = false;  ///< Only for the auxiliary file.
     bool flagC = false;
     InstructionAttributes attributes{};
     uint32_t waitMask = 0;
     Form form = Form::Shortest;
 
-    /// Returns the end of the encoding, or null, with nothing written, when no form holds the record.
+    /// Returns the end of the encoding, or null without writing if no form can hold the record.
     uint8_t* emit(uint8_t* out) const;
     size_t encodedSize() const;
 
-    /// The LDIMM with which the `available` bytes begin, if they begin with one.
+    /// Decodes the instruction at the start of `bytes`. Empty if that is not an LDIMM.
     static std::optional<ZQVUvraInstruction_LDIMM> decode(const uint8_t* bytes, size_t available);
 
     bool operator==(const ZQVUvraInstruction_LDIMM&) const = default;
@@ -40,13 +40,13 @@ struct ZQVUvraInstruction_LDIMM {
 ZQVUvraInstruction_LDIMM ZQVUvraInstruction_LDIMM_1(const uint8_t* bytes);
 ZQVUvraInstruction_LDIMM ZQVUvraInstruction_LDIMM_2(const uint8_t* bytes);
 
-/// The immediate of an LDIMM in either long form.
+/// The immediate of an LDIMM in a long form.
 inline uint32_t readImmediate(const uint8_t* instruction) {
     using LDIMM = ZQVUvraInstruction_LDIMM;
     return LDIMM::kImmediate.get(loadInstruction(instruction, LDIMM::kPatchableSize));
 }
 
-/// Copies the patchable bytes of an LDIMM in either long form, with another immediate.
+/// Copies the patchable bytes of an LDIMM in a long form, and replaces the immediate.
 inline void copyWithImmediate(uint8_t* out, const uint8_t* instruction, uint32_t imm) {
     using LDIMM = ZQVUvraInstruction_LDIMM;
     const InstructionBits bits = loadInstruction(instruction, LDIMM::kPatchableSize);
@@ -57,7 +57,7 @@ inline void patchImmediate(uint8_t* instruction, uint32_t imm) {
     copyWithImmediate(instruction, instruction, imm);
 }
 
-/// The same for two consecutive 8-byte LDIMMs that load an address, low word first.
+/// Copies two consecutive 8-byte LDIMMs that load an address, low word first, and replaces the address.
 inline void copyWithAddress(uint8_t* out, const uint8_t* instructions, uint64_t address) {
     const InstructionPair words{address, address >> 32};
     storeUnaligned(out,
@@ -68,19 +68,19 @@ inline void copyWithAddress(uint8_t* out, const uint8_t* instructions, uint64_t 
 struct ZQVUvraInstruction_COPY {
     enum class Form : uint32_t { Bytes4, Bytes10, Shortest = 0xFFFFFFFF };
     static constexpr size_t kMaxSize = 10;
-    /// The other source kinds are the general and the uniform file.
+    /// The source is an immediate. Other kinds are kGeneralFile and kUniformFile.
     static constexpr uint32_t kImmediateSource = 1;
 
     uint32_t src = 0;
     uint32_t srcKind = kGeneralFile;
     uint32_t srcSize = kSize32;
-    bool srcFlagA = false;  ///< General file only, like `srcFlagB`.
+    bool srcFlagA = false;  ///< Only for the general file, like `srcFlagB`.
     uint32_t srcWaitClass = kNoWaitClass;
     bool srcFlagB = false;
     uint32_t dst = 0;
     uint32_t dstFile = kUniformFile;
     uint32_t dstSize = kSize32;
-    bool dstFlag = false;  ///< General file only.
+    bool dstFlag = false;  ///< Only for the general file.
     uint32_t dstWaitClass = kNoWaitClass;
     uint32_t reserved = 0;
     bool longFlag = false;
@@ -88,7 +88,7 @@ struct ZQVUvraInstruction_COPY {
     uint32_t waitMask = 0;
     Form form = Form::Shortest;
 
-    /// Returns the end of the encoding, or null, with nothing written, when no form holds the record.
+    /// Returns the end of the encoding, or null without writing if no form can hold the record.
     uint8_t* emit(uint8_t* out) const;
     size_t encodedSize() const;
     static std::optional<ZQVUvraInstruction_COPY> decode(const uint8_t* bytes, size_t available);
@@ -96,7 +96,7 @@ struct ZQVUvraInstruction_COPY {
     bool operator==(const ZQVUvraInstruction_COPY&) const = default;
 };
 
-/// The two forms of COPY. A record that breaks a form's conditions gives its bare opcode.
+/// The two forms of COPY. Only the opcode is returned for a record that the form cannot hold.
 InstructionBits ZQVUvraInstruction_COPY_0(const ZQVUvraInstruction_COPY& copy);
 InstructionBits ZQVUvraInstruction_COPY_1(const ZQVUvraInstruction_COPY& copy);
 

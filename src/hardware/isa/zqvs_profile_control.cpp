@@ -12,7 +12,7 @@ namespace {
 
 using Entry = std::array<uint8_t, USCProfileControlGen1::kEntryBytes>;
 
-// The first configuration's second operand overlaps its third.
+// The second operand of the first configuration overlaps the third one.
 constexpr OperandField kFirstMode{0, 2};
 constexpr OperandField kFirstOperand1{2, 2};
 constexpr OperandField kFirstOperand2{3, 1};
@@ -26,7 +26,7 @@ uint8_t* entryAt(uint8_t* program, uint32_t block, uint32_t entry) {
     return program + block * USCProfileControlGen1::kBlockBytes + entry * USCProfileControlGen1::kEntryBytes;
 }
 
-/// A core may fetch the entry at any moment, and must see all of the old one or all of the new.
+/// Atomic because a core may fetch the entry at any time.
 #ifdef __x86_64__
 [[gnu::target("cx16")]]
 #endif

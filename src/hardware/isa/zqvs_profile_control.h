@@ -1,8 +1,8 @@
-// The shader cores' profile control: a setting that the kernel driver owns and that every state-load program applies
-// before its shader runs, by calling into a global program that the driver keeps current.
+// The shader cores' profile control, a setting of the kernel driver. Every state-load program applies it by calling a
+// global program that the driver keeps up to date.
 //
-// The global program has a block for each cluster, and in it a 16-byte entry for each core. A core's entry branches to
-// one of the two configuration entries that follow the last core's.
+// The global program has a block for each cluster, with a 16-byte entry for each core. The entries branch to one of the
+// two configuration entries at the end of the block.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
@@ -14,7 +14,7 @@
 
 namespace ZQV {
 
-/// For each block, the entries that take the second configuration.
+/// For each block, the entries that branch to the second configuration.
 using BranchBlockMasks = std::array<uint16_t, 16>;
 
 /// The operands of one SETPROFILECTL.
@@ -26,7 +26,7 @@ struct ProfileSetting {
     bool operator==(const ProfileSetting&) const = default;
 };
 
-/// One reading of the setting, and the writer of the global program. As constructed it holds the default setting.
+/// The profile-control setting at one moment, and the code that writes the global program.
 class USCProfileControlGen1 {
 public:
     static constexpr size_t kEntryBytes = 16;
@@ -37,7 +37,7 @@ public:
 
     void initializeWithKernelState(const KernelProfileControl& record);
     void initializeWithDefaults();
-    /// For a pipeline that brings a setting of its own.
+    /// For a pipeline that has its own setting.
     void initializeWithSetting(ProfileSetting setting) {
         settings_ = {setting, setting};
         initialized_ = true;
@@ -48,11 +48,12 @@ public:
     const BranchBlockMasks& masks() const { return masks_; }
     const ProfileSetting& setting() const { return settings_[0]; }
 
-    /// Writes a program that no core runs yet. `clearSecond` forces the second operand to 0, for group 1.
+    /// Writes a program that no core runs yet. `clearSecond` sets the second operand to 0, as group 1 needs.
     void emitGlobalConfigurationInit(bool clearSecond, uint8_t* program) const;
-    /// Rewrites a live program, each entry in one atomic store. It must lie at a multiple of 16.
+    /// Updates a program that cores may be running. Each entry is stored atomically, so the program must be aligned to
+    /// 16 bytes.
     void emitGlobalConfigurationUpdate(bool clearSecond, uint8_t* program) const;
-    /// Points the entries of `masks` at the first configuration, or else at the second.
+    /// Makes the entries in `masks` branch to the first or the second configuration.
     void atomicWriteBranchBlocks(const BranchBlockMasks& masks, uint8_t* program, bool toFirst) const;
 
 private:
@@ -66,16 +67,15 @@ private:
     std::array<ProfileSetting, 2> settings_{};
 };
 
-/// Where a device's two copies of the global program lie: all that a state-load program needs to call them.
+/// The device's two copies of the global program, which state-load programs call.
 struct ProfileControlProgram {
     static constexpr size_t kMaxStepSize = 48;
 
     std::array<uint64_t, 2> groupAddress{};
-    /// Set when the boot argument `zqv_disable_per_usc_profilectl` is 1: every core then calls this entry.
+    /// The entry that all cores call if the boot argument `zqv_disable_per_usc_profilectl` is 1.
     std::optional<uint32_t> sharedEntryIndex;
 
-    /// Writes the profile-control step of a state-load program. An initialised `perProgram` setting is applied
-    /// directly.
+    /// Writes the profile-control step of a state-load program. An initialised `perProgram` is applied directly.
     uint8_t* emitStep(const USCProfileControlGen1* perProgram, uint32_t group, uint8_t* out) const;
 };
 

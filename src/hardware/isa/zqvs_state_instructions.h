@@ -1,5 +1,5 @@
-// The instructions with which a state-load program sets up the shader it starts: its local memory, the fetch of its
-// code, its spill and interface-register space, and the core's profile control.
+// The instructions with which a state-load program prepares its shader: local memory, code fetch, spill memory,
+// interface registers and profile control.
 #pragma once
 
 #include "hardware/isa/zqvs_instruction_bits.h"
@@ -13,7 +13,7 @@ struct ZQVUvraInstruction_SETPROFILECTL_0 {
     static constexpr uint32_t kOpcodeValue = 0x3F7;
 
     uint32_t mode = 0;
-    uint32_t operand1 = 0;  ///< Only bit 0 counts, as in `operand2`.
+    uint32_t operand1 = 0;  ///< Only bit 0 is used, as in `operand2`.
     uint32_t operand2 = 0;
     bool suppress = false;
     InstructionAttributes attributes{};
@@ -22,25 +22,26 @@ struct ZQVUvraInstruction_SETPROFILECTL_0 {
     uint8_t* emit(uint8_t* out) const;
 };
 
-/// The shape of an image block as SPECLM takes it.
+/// The shape of an image block, in SPECLM's encoding.
 struct ImageBlockData {
-    uint32_t widthCode = 0;  ///< log2 of 2 to 1,024, otherwise 0; likewise `heightCode`.
+    uint32_t widthCode = 0;  ///< log2 of a width from 2 to 1,024, and otherwise 0.
     uint32_t heightCode = 0;
     uint32_t samplesCode = 0;
-    uint32_t blockBytes = 0;  ///< Of one sample: a multiple of 8, at most 248.
+    uint32_t blockBytes = 0;  ///< The size of one sample: a multiple of 8, at most 248.
 
     bool operator==(const ImageBlockData&) const = default;
 };
 
-/// The local-memory specification, SPECLM.
+/// The SPECLM instruction, which describes a shader's local memory.
 struct SpecLM {
     static constexpr size_t kSize = 8;
     static constexpr uint32_t kOpcodeValue = 0x077;
     static constexpr uint32_t kGranuleBytes = 64;
     static constexpr uint32_t kMaxLocalMemory = 64 * KiB;
-    static constexpr uint32_t kMaxImageBlockPixels = 1024;  ///< Counted with sides that are powers of two.
+    /// The product of the sides, each rounded up to a power of two.
+    static constexpr uint32_t kMaxImageBlockPixels = 1024;
 
-    bool hasLocalMemory = false;  ///< 64 KiB are 0 granules with this flag set.
+    bool hasLocalMemory = false;  ///< 64 KiB are encoded as 0 granules with this flag set.
     uint32_t localGranules = 0;
     bool hasImageBlock = false;
     ImageBlockData imageBlock{};
@@ -64,26 +65,26 @@ struct SpecLM {
         imageBlock = data;
         return *this;
     }
-    /// Takes 0 samples as one and rounds the sides up to powers of two. An empty block changes nothing.
+    /// Treats 0 samples as one, and rounds the sides up to powers of two. Ignores an empty block.
     SpecLM& setImageBlock(uint32_t sizeDiv4, uint32_t samples, uint32_t width, uint32_t height);
 
-    /// The instruction's eight bytes: the bare opcode for a shape that it cannot express.
+    /// Returns only the opcode if the instruction cannot express the shape.
     uint64_t encode() const;
     uint8_t* emit(uint8_t* out) const { return storeInstruction(out, encode(), kSize); }
-    /// Where several shapes share a code, gives the first.
+    /// If several shapes have the same code, the first is returned.
     static SpecLM decode(uint64_t encoded);
 };
 
-/// The space that a shader needs beside its registers, in words.
+/// The memory that a shader needs besides its registers, in 32-bit words.
 struct ShaderAllocation {
     static constexpr uint32_t kMaxSpillWords = 0xFFFF;
     static constexpr uint32_t kMaxIprWords = 0xFFE;
 
     uint32_t spillWords = 0;
-    uint32_t iprWords = 0;  ///< Interface registers come in pairs.
+    uint32_t iprWords = 0;  ///< Always even, as interface registers come in pairs.
 
-    /// More than the instruction can say is told as the most: a program that is allowed a large stack may need it, and
-    /// one that exceeds its limits is built before its pipeline is refused.
+    /// Reduces sizes above the limits. A program may be allowed more stack than it uses, and one that exceeds the
+    /// limits is refused later, with its pipeline.
     static constexpr ShaderAllocation fromBytes(uint64_t spillAndTlsBytes, uint64_t iprBytes) {
         return {static_cast<uint32_t>(std::min<uint64_t>((spillAndTlsBytes + 3) / 4, kMaxSpillWords)),
                 static_cast<uint32_t>(std::min<uint64_t>((iprBytes + 3) / 4 + 1, kMaxIprWords)) & ~1u};
@@ -92,7 +93,7 @@ struct ShaderAllocation {
 
 enum class LoadShaderEmitType : uint32_t { WithSpecLM, WithoutSpecLM, None };
 
-/// The operands of the load-shader step: an optional SPECLM, the shader fetch and the allocation.
+/// The operands of the load-shader step: an optional SPECLM, the code fetch and the allocation.
 struct LoadShader {
     static constexpr size_t kInstructionSize = 10;
     static constexpr size_t kStepSize = 2 * kInstructionSize;
@@ -104,7 +105,7 @@ struct LoadShader {
         static constexpr OperandField kAddressDiv64{23, 42};
         static constexpr OperandField kMode{65, 2};
 
-        uint32_t mode = 3;  ///< The code-size class: its size in 128-byte lines, at most 3.
+        uint32_t mode = 3;  ///< The size of the code in 128-byte lines, at most 3.
         uint64_t address = 0;
         bool valid = true;
         bool skip = false;
@@ -119,13 +120,13 @@ struct LoadShader {
         static constexpr OperandField kFieldDTop{31, 1};
         static constexpr OperandField kIprPairs{31, 11};
         static constexpr OperandField kSpillWords{42, 16};
-        /// The instruction repeats both sizes, the second in part; a draw's patch leaves these alone.
+        /// The instruction repeats both sizes. patchAllocation() leaves these copies alone.
         static constexpr OperandField kSpillWordsAgain{58, 16};
         static constexpr OperandField kIprWordsAgain{74, 6};
 
         uint32_t spillWords = 0;
-        uint32_t iprWords = 0;  ///< An odd number acts like `skip`.
-        uint32_t fieldD = 0;    ///< Meaning unknown, as for `flagE`; the driver leaves both 0.
+        uint32_t iprWords = 0;  ///< If odd, only the opcode is written, as with `skip`.
+        uint32_t fieldD = 0;    ///< Unknown, like `flagE`. The driver leaves both 0.
         bool flagE = false;
         bool skip = false;
         InstructionAttributes options{};
@@ -150,7 +151,7 @@ struct LoadShader {
     uint8_t* emit(LoadShaderEmitType form, uint8_t* slot) const;
     uint8_t* emit(uint8_t* slot) const { return emit(LoadShaderEmitType::WithSpecLM, slot); }
 
-    /// Replaces the two sizes in an encoded slot that begins with a SPECLM.
+    /// Replaces the sizes in an encoded slot that begins with a SPECLM.
     static void patchAllocation(uint8_t* slot, const ShaderAllocation& sizes) { patchAllocation(slot, slot, sizes); }
     /// For a slot that is a copy of `original`.
     static void patchAllocation(uint8_t* slot, const uint8_t* original, const ShaderAllocation& sizes) {
@@ -162,7 +163,7 @@ struct LoadShader {
     }
 };
 
-/// Stands between a state-load program's loads and its ending. The compiler chooses the value.
+/// Comes after the loads of a state-load program. The compiler chooses the value.
 struct TrailerInstruction {
     static constexpr size_t kSize = 6;
     static constexpr uint32_t kOpcodeValue = 0x207;

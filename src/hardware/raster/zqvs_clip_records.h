@@ -1,5 +1,5 @@
-// What limits a draw to a part of the target and of the depth range: the entries of a pass's scissor and depth-bias
-// tables, a viewport's tiles, and the records by which the GPU corrects them for a mutable rate map.
+// Limits of a draw: the entries of a pass's scissor and depth-bias tables, a viewport's tiles, and records with which
+// the GPU corrects them for a mutable rate map.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -11,10 +11,10 @@ namespace ZQV {
 constexpr uint32_t kMaxViewports = 16;
 constexpr uint32_t kMaxTableEntries = UINT16_MAX;
 
-/// In pixels of the surface; the maxima are exclusive.
+/// A rectangle in pixels of `Surface`. The maxima are exclusive.
 template <class Surface>
 struct PixelRect {
-    /// No target reaches further, nor the screen of a rate map.
+    /// The largest extent of render targets and of rate-map screens.
     static constexpr uint32_t kMaxPixel = 16384;
 
     uint32_t minX = 0;
@@ -25,9 +25,9 @@ struct PixelRect {
     bool operator==(const PixelRect&) const = default;
     constexpr bool empty() const { return minX == maxX || minY == maxY; }
 };
-/// Of the render target.
+/// A rectangle on the render target.
 using ClipRect = PixelRect<struct TargetSurface>;
-/// Of the screen that a rate map shrinks. Only the map leads from there to the target.
+/// A rectangle on a rate map's screen. Only the map can convert it to the render target.
 using ScreenRect = PixelRect<struct ScreenSurface>;
 
 struct DepthRange {
@@ -58,7 +58,7 @@ struct DepthBiasBits {
 
     bool operator==(const DepthBiasBits&) const = default;
 
-    /// The constant counts steps of the depth format, and is rounded away from zero by one of them.
+    /// For 16-bit depth: the constant is in steps of the format, and rounded away from zero by one step.
     constexpr DepthBiasBits forUnorm16Depth() const {
         constexpr float kStep = 1.0f / UINT16_MAX;
         return {constant * kStep + (std::bit_cast<int32_t>(constant) < 0 ? -kStep : kStep), slopeScale, clamp};
@@ -66,7 +66,7 @@ struct DepthBiasBits {
 };
 static_assert(sizeof(ScissorBits) == 16 && sizeof(DepthBiasBits) == 12);
 
-/// A viewport's two words in the raster token: the tiles that it may touch.
+/// The tiles that a viewport may touch, in two words of the raster token.
 struct TileClipWords {
     static constexpr uint32_t kTilePixels = 32;
     static constexpr BitField<0, 9> kLastTile{};
@@ -74,7 +74,7 @@ struct TileClipWords {
     static constexpr BitField<31> kEnable{};
     static_assert(ClipRect::kMaxPixel / kTilePixels - 1 == kLastTile.max);
 
-    /// The columns are the low half.
+    /// The columns are in the low half, and the rows in the high half.
     static constexpr uint64_t make(const ClipRect& region) {
         const auto span = [](uint32_t min, uint32_t max) {
             return kFirstTile(min / kTilePixels) | kLastTile((max - 1) / kTilePixels);
@@ -85,14 +85,14 @@ struct TileClipWords {
     }
 };
 
-/// What a fragment program reads to clamp the depth that it writes.
+/// Read by fragment programs to clamp the depth that they write.
 struct DepthRangesRecord {
     uint32_t viewportCount;
-    std::array<DepthRange, kMaxViewports> ranges;  ///< Ascending; all ones while depth is clipped.
+    std::array<DepthRange, kMaxViewports> ranges;  ///< Ascending. All bits are set while depth is clipped.
 };
 static_assert(sizeof(DepthRangesRecord) == 132);
 
-/// Asks the pass's patch draw to map a rectangle through the rate map, as that is when the pass runs.
+/// Asks the pass's patch draw to convert a rectangle with the rate map as it is when the pass runs.
 struct VRRPatchRecord {
     enum class Kind : uint32_t { Scissor, Viewport, TileDispatch };
 
@@ -104,7 +104,7 @@ struct VRRPatchRecord {
         uint32_t threadsWidth, threadsHeight;
         uint32_t tileWidth, tileHeight;
         uint32_t x, y, width, height;
-        uint32_t layer;  ///< All ones for every layer.
+        uint32_t layer;  ///< All bits set: every layer.
     };
 
     Kind kind;

@@ -1,4 +1,4 @@
-// A depth-stencil state as the ISP, the unit that runs those tests, is given it.
+// A depth-stencil state in the form that the ISP, the depth and stencil unit, reads.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// The fields that a depth-stencil state gives to the common control word and to each face's word.
+/// The fields that a depth-stencil state sets in the control word and in the word of each face.
 struct DepthStencilISPBits {
     static constexpr BitField<18> FaceStencilPres{};
     static constexpr BitField<19> TwoSided{};
@@ -32,9 +32,9 @@ struct StencilISPBits {
     uint32_t bb = kDisabledFace;
 };
 
-/// The whole descriptor in one word, by which equal states are found.
+/// The whole descriptor in one word, to find equal states.
 struct DepthStencilStateDescriptorGen2 {
-    /// Within kFrontFace and kBackFace.
+    /// Fields within kFrontFace and kBackFace.
     static constexpr BitField<0, 3> kStencilCompareFunction{};
     static constexpr BitField<3, 3> kStencilFailOperation{};
     static constexpr BitField<6, 3> kStencilPassDepthFailOperation{};
@@ -53,14 +53,14 @@ struct DepthStencilStateDescriptorGen2 {
     uint64_t dword = 0;
 };
 
-/// What a state needs of the attachments, which decides whether a pass loads and stores them.
+/// What a depth-stencil state does with the attachments. A pass loads and stores them accordingly.
 enum DepthStencilAccess : uint16_t { kReadsDepth = 1, kWritesDepth = 2, kReadsStencil = 4, kWritesStencil = 8 };
 
 struct DepthStencilState {
     explicit DepthStencilState(const NYQDepthStencilDescriptor& descriptor = {});
 
     DepthStencilStateDescriptorGen2 desc;
-    uint16_t load_store_needs = 0;  ///< DepthStencilAccess bits.
+    uint16_t load_store_needs = 0;  ///< A set of DepthStencilAccess bits.
     DepthStencilISPBits depthstencil_isp_bits;
     StencilISPBits stencil_isp_bits;
 };

@@ -1,5 +1,5 @@
-// Where the render targets of a pass or a pipeline lie in a pixel's tile storage, in the form that the compiler reads.
-// The framebuffer's compiler configuration builds it; fragment-like program keys carry it. Bit fields run from bit 0.
+// The layout of render targets in a pixel's tile storage, in the form that the compiler reads. Keys of fragment
+// programs contain it. Bit fields start at bit 0.
 #pragma once
 
 #include "hardware/texture/zqvs_texture_format.h"
@@ -23,7 +23,7 @@ struct ZQKDrawBuffer {
     uint32_t gammaCorrection : 1 = 0;
     uint32_t preEmitSwizzle : 3 = 0;         ///< The order in which the channels are stored.
     uint32_t outputPartitionOffset : 8 = 0;  ///< Bytes from the start of the pixel.
-    uint32_t knownOnLIB : 1 = 0;             ///< The target lies in the local image block, not in the spill area.
+    uint32_t knownOnLIB : 1 = 0;             ///< Set if the target is in the local image block, not in the spill area.
     uint32_t slabIndex : 4 = 0;
     uint32_t packed : 1 = 0;
     uint32_t unused : 6 = 0;
@@ -35,7 +35,7 @@ struct ZQKDrawBuffer {
     bool operator==(const ZQKDrawBuffer& other) const { return word() == other.word(); }
 };
 
-/// What holds for all render targets.
+/// Properties that all render targets share.
 struct _ZQKDrawBufferStateInternal {
     static constexpr uint32_t kUnknownPartitionSize = 0x1FF;
 
@@ -83,7 +83,7 @@ struct _ZQKDrawBufferState {
 
     bool operator==(const _ZQKDrawBufferState& other) const { return encoded == other.encoded && state == other.state; }
 
-    /// A copy without the words of targets that are not enabled, which make no difference to a program.
+    /// A copy without the words of disabled targets, which do not affect a program.
     _ZQKDrawBufferState enabledTargetsOnly() const {
         _ZQKDrawBufferState copy{.state = state};
         for (uint8_t rt = 0; rt < kMaxDrawBuffers; ++rt) {

@@ -8,10 +8,10 @@
 namespace ZQV {
 namespace {
 
-/// How far components are merged, in the order tried.
+/// Which components of a target share a bit, in the order in which this is tried.
 enum class Reduction { None, MiddleOfFour, MiddleOfThreeOrFour, ColorAndAlpha, WholeTarget };
 
-/// A run of a target's components that becomes one bit.
+/// Consecutive components of a target that share one bit.
 struct Merge {
     unsigned first = 0;
     unsigned count = 1;
@@ -60,7 +60,7 @@ Slots reduce(Reduction reduction, const _ZQKDrawBufferState& drawBuffers, uint64
     return slots;
 }
 
-/// Lays the slots that even one bit for each target leaves over on top of the first ones.
+/// Wraps the slots that do not fit `width` around to the first ones.
 Slots fold(const Slots& slots, unsigned width) {
     const auto keep = static_cast<uint32_t>(lowBits(width));
     Slots folded{slots.shared & keep, slots.pass & keep, width, slots.mixed};
@@ -94,7 +94,7 @@ PassMask zqvsGetShaderPassInfo(unsigned availableBits, const _ZQKDrawBufferState
     }
 
     PassMask mask{slots.pass, slots.mixed || (slots.shared & slots.pass) != 0};
-    // The bits that no slot takes repeat the last slot.
+    // Bits without a slot repeat the last slot.
     if (slots.count > 0 && testBit(slots.pass, slots.count - 1)) {
         mask.bits |= static_cast<uint32_t>(lowBits(availableBits) & ~lowBits(slots.count));
     }

@@ -1,5 +1,5 @@
-// The fixed-function state that a control stream points to: the records of the primitive processor (PPP) and of the
-// depth and stencil unit (ISP). A record's first word says what it holds; defaults are an encoder's initial state.
+// The fixed-function state that a control stream points to: records of the primitive processor (PPP) and of the depth
+// and stencil unit (ISP). A record's first word says what it contains. Default values are a new encoder's state.
 #pragma once
 
 #include "hardware/commands/zqvs_vdm_words.h"
@@ -11,7 +11,7 @@ struct VertexOutputRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresOutselects(1) | StateRecordHeader::PresMsPrimOutput(1) |
                                         StateRecordHeader::PresVsAmplifyCtrl(1) |
                                         StateRecordHeader::PresVsOutputSize(1);
-    /// The bits of `outputs` that the fragment program decides.
+    /// The bits of `outputs` that the fragment program sets.
     static constexpr uint32_t kFragmentInputBits = 0x00E10000;
 
     uint32_t header = kHeader;
@@ -20,7 +20,7 @@ struct VertexOutputRecord {
     uint32_t amplification = 0;
     uint32_t outputSizes = 0;
 
-    /// `outputState` is a geometry program's OutputState; a mesh program also has a MeshSizeWord.
+    /// `outputState` is an OutputState. Mesh programs also have a MeshSizeWord.
     constexpr void setGeometry(uint64_t outputState, uint32_t amplificationCount = 1, uint32_t meshSizeWord = 0) {
         outputs = (outputs & ~OutputState::kGeometryBits) | (outputState & OutputState::kGeometryBits);
         meshSizes = meshSizeWord;
@@ -37,20 +37,20 @@ struct VertexOutputRecord {
     }
 };
 
-/// The control word of both ISP records, beside the fields of DepthStencilISPBits and FragmentControlBits.
+/// The control word of both ISP records. DepthStencilISPBits and FragmentControlBits define more of its fields.
 struct ISPControlWord {
     static constexpr BitField<8, 2> TagsortFlushCtl{};
     static constexpr BitField<14> Visbool{};
     static constexpr BitField<15> Vistest{};
-    static constexpr BitField<16> Scenable{};  ///< The scissor.
-    static constexpr BitField<17> Dbenable{};  ///< The depth bias.
+    static constexpr BitField<16> Scenable{};  ///< Enables the scissor.
+    static constexpr BitField<17> Dbenable{};  ///< Enables the depth bias.
     static constexpr BitField<21> Tagwritedisable{};
     static constexpr BitField<23> MidRenderCompute{};
     static constexpr BitField<26> TriMergeDisable{};
     static constexpr BitField<28> UscEsl2{};
 
     static constexpr uint32_t kDefault = TagsortFlushCtl(2);
-    /// What a fragment program decides.
+    /// The bits that a fragment program sets.
     static constexpr uint32_t kProgramBits = 0xE6600000;
 };
 
@@ -68,10 +68,10 @@ constexpr bool isTriangle(ISPObjectType type) {
     return type == Triangle || type == LineTriangle || type == PointTriangle;
 }
 
-/// The word that both ISP records have for each face, beside the fields of DepthStencilISPBits.
+/// The word for each face in both ISP records. DepthStencilISPBits defines more of its fields.
 struct ISPFaceWord {
     static constexpr BitField<0, 8> Sref{};
-    static constexpr BitField<8, 10> Pointlinewidth{};  ///< In sixteenths of a pixel, less one.
+    static constexpr BitField<8, 10> Pointlinewidth{};  ///< In sixteenths of a pixel, minus one.
     static constexpr BitField<18, 2> FillModeOverride{};
     static constexpr BitField<22, 2> FsDepthDirQual{};
     static constexpr BitField<28, 4> Objtype{};
@@ -79,9 +79,9 @@ struct ISPFaceWord {
     static constexpr uint32_t kNoDepthTest =
         DepthStencilISPBits::Dcmpmode(NYQCompareFunction::Always) | DepthStencilISPBits::Dwritedisable(1);
     static constexpr uint32_t kUnitWidth = Pointlinewidth(15);
-    /// The depth direction when there is no fragment program.
+    /// The depth direction if there is no fragment program.
     static constexpr uint32_t kDepthUnchanged = 3;
-    /// What the encoder decides in the fragment record; a pipeline decides the rest.
+    /// The bits that the encoder sets in the fragment record. The pipeline sets the others.
     static constexpr uint32_t kEncoderBits =
         Objtype.mask | DepthStencilISPBits::Dcmpmode.mask | DepthStencilISPBits::Dwritedisable.mask;
 
@@ -141,7 +141,7 @@ struct ISPFragmentRecord {
         setProgram(ISPControlWord::Tagwritedisable(1));
         setFaces(ISPFaceWord::FsDepthDirQual, ISPFaceWord::kDepthUnchanged);
     }
-    /// Takes a pipeline's words, but for the bits that are the encoder's.
+    /// Copies a pipeline's words, except for the bits that the encoder sets.
     constexpr void takePipelineWords(const ISPFragmentRecord& pipeline) {
         constexpr uint32_t kKept = ISPFaceWord::kEncoderBits;
         *this = {pipeline.header, pipeline.control, (pipeline.frontFace & ~kKept) | (frontFace & kKept),
@@ -151,7 +151,7 @@ struct ISPFragmentRecord {
     bool operator==(const ISPFragmentRecord&) const = default;
 };
 
-/// A pipeline's part of the primitive processor's control.
+/// The pipeline's part of the primitive processor's control word.
 struct PipelineRasterRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresWclamp(1) | StateRecordHeader::PresPppctrlPso(1);
     static constexpr BitField<7, 2> FlatshadeVtx{};
@@ -166,7 +166,7 @@ struct PipelineRasterRecord {
     bool operator==(const PipelineRasterRecord&) const = default;
 };
 
-/// The encoder's part.
+/// The encoder's part of the primitive processor's control word.
 struct WindingRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresPppctrl(1);
     static constexpr BitField<0, 2> Cullmode{};
@@ -179,7 +179,7 @@ struct WindingRecord {
     uint32_t control = FlatshadeVtx(1) | ClipMode(1);
 };
 
-/// Selects the entries of the pass's two tables. The first scissor is that of viewport 0; the others follow it.
+/// Selects entries of the pass's scissor and depth-bias tables. The scissors of viewports 1 and up follow `scissor`.
 struct TableIndexRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresFrgDbsc(1);
 
@@ -191,7 +191,7 @@ struct TableIndexRecord {
 static_assert(sizeof(VertexOutputRecord) == 20 && sizeof(ISPMainRecord) == 28 && sizeof(ISPFragmentRecord) == 20);
 static_assert(sizeof(PipelineRasterRecord) == 12 && sizeof(WindingRecord) == 8 && sizeof(TableIndexRecord) == 8);
 
-/// The state of a draw that the driver makes only for what its vertex program writes to memory, in stream order.
+/// The state of a draw that runs only for what its vertex program writes to memory.
 struct DriverDrawRecords {
     static constexpr size_t kPointerBytes = 5 * sizeof(uint64_t);
 

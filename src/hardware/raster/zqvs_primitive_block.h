@@ -1,5 +1,5 @@
-// A primitive as the tiler would have left it. A fast render command has no tiling phase, so the driver writes the
-// block itself: first the varyings, then the state words, then the vertices.
+// A primitive in the form that the tiler produces. Fast render commands have no tiling phase, so the driver writes it:
+// first the varyings, then the state words, then the vertices.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -10,15 +10,15 @@ namespace ZQV {
 
 namespace IPFEncoderGen4 {
 
-/// The two words by which a tile's control stream names a primitive block.
+/// The two words with which a tile's control stream refers to a primitive block.
 struct CSPrimitive {
-    /// Of `control`.
+    /// Fields of `control`.
     static constexpr uint64_t kOnePage = 0x200E;
     static constexpr uint64_t kTwoPages = 0x230E;
     static constexpr BitField<4, 3> kOptionalWords{};
     static constexpr BitField<16, 7> kLastVertexWord{};
     static constexpr BitField<23> kParity{};
-    /// Of `location`.
+    /// Fields of `location`.
     static constexpr BitField<0, 38> kAddressDiv4{};
     static constexpr BitField<51, 12> kSecondPage{};
 
@@ -30,7 +30,7 @@ struct CSPrimitive {
 
 namespace ISPPFEncoderGen2 {
 
-/// Where the caller writes the primitive itself.
+/// Where the caller writes varyings and vertices.
 struct VertexEncoder {
     uint32_t varyingStride = 0;  ///< In words.
     uint8_t* varyings = nullptr;
@@ -39,19 +39,19 @@ struct VertexEncoder {
 };
 
 struct PrimitiveBlock {
-    /// Of `layout`.
-    static constexpr BitField<0, 9> kVaryingBytes{};  ///< Of one vertex.
+    /// Fields of `layout`.
+    static constexpr BitField<0, 9> kVaryingBytes{};  ///< The size for one vertex.
     static constexpr BitField<2, 7> kVaryingWords{};
     static constexpr BitField<9, 10> kExtraBytes{};
     static constexpr BitField<21, 6> kPaddingWords{};
-    /// Of `format`.
+    /// A field of `format`.
     static constexpr BitField<40, 6> kLastVertex{};
 
-    /// With a null `destination`, only the result is worked out.
+    /// If `destination` is null, only the result is computed.
     IPFEncoderGen4::CSPrimitive emit(uint8_t* destination, GpuAddress address, VertexEncoder& encoder) const;
 
-    std::array<uint32_t, 5> fragmentWords{};  ///< Of a FragmentStateWords, from the varyings to the program.
-    uint32_t control = 0;                     ///< An ISPControlWord, which says which of the next words are present.
+    std::array<uint32_t, 5> fragmentWords{};  ///< A part of FragmentStateWords, from the varyings to the program.
+    uint32_t control = 0;                     ///< An ISPControlWord. It says which of the following words are present.
     uint32_t frontFace = 0;
     uint32_t frontStencil = 0;
     uint32_t backFace = 0;
@@ -60,7 +60,7 @@ struct PrimitiveBlock {
     uint32_t passMask = 0;
     uint32_t layout = 0;
     uint64_t format = 0;
-    uint32_t vertexWordCount = 0;  ///< Of 24 bits each.
+    uint32_t vertexWordCount = 0;  ///< In words of 24 bits.
 };
 
 }  // namespace ISPPFEncoderGen2

@@ -21,7 +21,7 @@ ViewportTransform transformOf(const NYQViewport& viewport) {
             static_cast<float>(viewport.zfar - viewport.znear)};
 }
 
-/// Of two open intervals, whose lengths may be negative.
+/// The intervals are open, and their lengths may be negative.
 bool intervalsIntersect(double firstOrigin, double firstLength, double secondOrigin, double secondLength) {
     const auto [firstStart, firstEnd] = std::minmax({firstOrigin, firstOrigin + firstLength});
     const auto [secondStart, secondEnd] = std::minmax({secondOrigin, secondOrigin + secondLength});

@@ -1,4 +1,4 @@
-// The state record that gives the primitive processor its viewports, and the tiles that each may touch.
+// The state record with the viewports, and with the tiles that each viewport may touch.
 #pragma once
 
 #include "hardware/raster/zqvs_clip_records.h"
@@ -22,24 +22,24 @@ struct ViewportTransform {
 
 struct RasterToken {
     static constexpr uint32_t kHeader = StateRecordHeader::PresRegionClip(1) | StateRecordHeader::PresViewport(1);
-    static constexpr BitField<0> kViewportsOverlap{};  ///< Of `flags`.
+    static constexpr BitField<0> kViewportsOverlap{};  ///< A field of `flags`.
 
-    /// The emitted size with this many viewports.
+    /// The size of a token with `count` viewports.
     static constexpr size_t byteSizeFor(uint32_t count) {
         return 2 * sizeof(uint32_t) + count * (sizeof(uint64_t) + sizeof(ViewportTransform));
     }
-    /// One viewport over a whole render target, as the driver's own draws use.
+    /// One viewport over a whole render target, for the driver's own draws.
     static RasterToken wholeTarget(uint32_t width, uint32_t height);
 
-    /// At most kMaxViewports. The clip words are the owner's.
+    /// Sets up to kMaxViewports viewports. The caller sets `clipWords`.
     void setViewports(std::span<const NYQViewport> viewports);
     uint32_t viewportCount() const { return StateRecordHeader::ViewportCount.get(header) + 1; }
     size_t byteSize() const { return byteSizeFor(viewportCount()); }
-    /// Returns the position behind the token.
+    /// Returns the position after the token.
     uint32_t* emit(uint32_t* out) const;
 
     uint32_t header = kHeader;
-    std::array<uint64_t, kMaxViewports> clipWords{};  ///< TileClipWords.
+    std::array<uint64_t, kMaxViewports> clipWords{};  ///< See TileClipWords.
     uint32_t flags = 0;
     std::array<ViewportTransform, kMaxViewports> transforms{};
 };

@@ -45,7 +45,7 @@ void readMeshOutputs(Config& config, const metadata::MeshInfo& mesh, const metad
                    flagIf(mesh.output_flag_10(), Config::kFlag10);
 }
 
-/// A program that spills takes one more output word.
+/// Includes one more output word if the program spills.
 uint32_t outputSizesWord(const Config& config) {
     using Word = OutputSizesWord;
     return Word::kOutputWords(config.outputWords) | Word::kAmplifiedOutputWords(config.amplifiedOutputWords) |
@@ -66,7 +66,7 @@ bool varyingsFit(const metadata::VaryingCounts* varyings) {
             counts.second_middle() | counts.second_high()) <= UINT8_MAX;
 }
 
-/// `Info` is that of a vertex or mesh program. One more word may be needed for spills.
+/// `Info` describes a vertex or a mesh program. Leaves room for one more word, which spills may need.
 template <class Info>
 bool outputsFit(const Info& info) {
     return uint64_t{info.output_words()} + info.amplified_output_words() < OutputSizesWord::kTotalWords.max &&
@@ -115,7 +115,7 @@ uint64_t OutputState::make(const VsStateConfig& config) {
     uint64_t state = (kCountedBits & lowBits(config.output_count & 0xFF)) |
                      kPointSize(config.has(Config::kWritesPointSize)) | kFlag24(config.has(Config::kFlag2)) |
                      kFlag25(config.has(Config::kFlag3));
-    // Otherwise the mesh size word alone has them.
+    // With kFlag9, these flags are only in the mesh size word.
     if (!config.has(Config::kFlag9)) {
         kFlag19.set(state, config.has(Config::kFlag0 | Config::kFlag1));
         kFlag20.set(state, config.has(Config::kFlag1));
@@ -165,7 +165,7 @@ MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes 
         .primitives = kMaxPrimitivesLessOne(primitives ? primitives - 1 : 0) |
                       kPrimitiveGroupsLessOne(primitives ? (primitives - 1) / 16 : kPrimitiveGroupsLessOne.max) |
                       kFlag30(config.has(Config::kFlag9)) | kFlag31(config.has(Config::kFlag10)),
-        // A size that does not fit is one that no draw can have.
+        // A size that does not fit belongs to no valid draw.
         .threads = threadgroupSize[2] <= kThreadsZ.max ? threadsWord(threadgroupSize) : 0,
         .primitiveWords = primitiveWords,
         .memory =

@@ -1,4 +1,4 @@
-// The words that start a render stage's program. A variant prepares them once; a draw copies them and adds the address
+// The words that start the program of a render stage. They are prepared once for each variant. A draw adds the address
 // of its state-load program.
 #pragma once
 
@@ -15,17 +15,17 @@ struct VaryingCounts;
 struct VertexArchRoot;
 }  // namespace metadata
 
-/// The two thread-invariant sizes of a program, in 32-bit words. Every stage's words carry them.
+/// A program's two thread-invariant sizes, in 32-bit words.
 struct InvariantSizes {
     uint32_t spillWords = 0;
-    uint32_t iprWords = 0;  ///< Interface registers; even.
+    uint32_t iprWords = 0;  ///< The size of the interface registers, which is always even.
 
     static constexpr InvariantSizes fromBytes(uint32_t spillBytes, uint32_t iprBytes) {
         return {(spillBytes + 3) / 4, ((iprBytes + 3) / 4 + 1) & ~1u};
     }
 };
 
-/// The two words in which every stage names its state-load program.
+/// The two words with which every stage refers to its state-load program.
 struct StageProgramWords {
     static constexpr BitField<3, 18> kSpillWords{};
     static constexpr BitField<22, 10> kAddressHigh{};
@@ -43,7 +43,7 @@ struct StageProgramWords {
     }
 };
 
-/// Whether the words of its stage have room for what a compiler's reply says about a program.
+/// Whether the numbers in a compiler's reply fit the words of the program's stage.
 bool fitsStageWords(const metadata::ProgramRoot& program, const metadata::LinkerRoot& linker);
 
 /// The control-stream word that makes the GPU read a state record.
@@ -60,7 +60,7 @@ struct StateRecordPointer {
     }
 };
 
-/// The first word of every state record: which words follow it, in this order.
+/// The first word of every state record. It says which words follow, in this order.
 struct StateRecordHeader {
     static constexpr BitField<2> PresFrgFaceCtlF{};
     static constexpr BitField<3> PresFrgFaceCtlFPso{};
@@ -71,7 +71,7 @@ struct StateRecordHeader {
     static constexpr BitField<8> PresFrgDbsc{};
     static constexpr BitField<10> PresRegionClip{};
     static constexpr BitField<11> PresViewport{};
-    static constexpr BitField<12, 4> ViewportCount{};  ///< Less one.
+    static constexpr BitField<12, 4> ViewportCount{};  ///< Stored minus one.
     static constexpr BitField<16> PresWclamp{};
     static constexpr BitField<17> PresOutselects{};
     static constexpr BitField<18> PresVaryingWords{};
@@ -87,9 +87,9 @@ struct StateRecordHeader {
     static constexpr BitField<28> PresAmplifyVaryingWords{};
 };
 
-/// What a vertex or mesh program says about its outputs.
+/// What is known about the outputs of a vertex or mesh program.
 struct VsStateConfigGen3 {
-    /// The numbered ones only go into hardware words. Which outputs the compiler means by them is not known.
+    /// The numbered flags are only copied into hardware words. Their meaning is unknown.
     enum Flag : uint32_t {
         kFlag0 = 1 << 0,
         kFlag1 = 1 << 1,
@@ -97,9 +97,9 @@ struct VsStateConfigGen3 {
         kFlag3 = 1 << 3,
         kFlag4 = 1 << 4,
         kFlag5 = 1 << 5,
-        kPrimitiveId = 1 << 6,  ///< Set by the factory, when the fragment program reads it.
+        kPrimitiveId = 1 << 6,  ///< Set if the fragment program reads the primitive ID.
         kWritesPointSize = 1 << 7,
-        // Of a mesh program only.
+        // Only for mesh programs.
         kFlag8 = 1 << 8,
         kFlag9 = 1 << 9,
         kFlag10 = 1 << 10,
@@ -110,7 +110,7 @@ struct VsStateConfigGen3 {
     uint32_t outputWords = 0;
     uint32_t output_count = 0;
     uint32_t amplifiedOutputWords = 0;
-    // Of a mesh program only.
+    // Only for mesh programs.
     uint32_t primitiveBytes = 0;
     uint32_t amplifiedPrimitiveBytes = 0;
     uint32_t firstMemoryBytes = 0;
@@ -131,7 +131,7 @@ struct VsStateConfigGen3 {
 };
 using VsStateConfig = VsStateConfigGen3;
 
-/// The two vertex-output words, the first in the low half.
+/// The two vertex-output words, with the first in the low half.
 struct OutputState {
     static constexpr BitField<18> kPointSize{};
     static constexpr BitField<19> kFlag19{};
@@ -142,19 +142,19 @@ struct OutputState {
     static constexpr BitField<27> kFlag27{};
     static constexpr BitField<32, 8> kOutputWords{};
     static constexpr BitField<48, 8> kAmplifiedOutputWords{};
-    /// The bits of the first word that a geometry program decides.
+    /// The bits of the first word that a geometry program sets.
     static constexpr uint32_t kGeometryBits = 0x0F1C00FF;
 
     static uint64_t make(const VsStateConfig& config);
 };
 
-/// The state record that holds a geometry program's varying counts.
+/// The state record with a geometry program's varying counts.
 struct VaryingStateRecord {
     uint32_t header = StateRecordHeader::PresVaryingWords(1) | StateRecordHeader::PresAmplifyVaryingWords(1);
     std::array<uint32_t, 2> varyings{};
     std::array<uint32_t, 2> amplifiedVaryings{};
 
-    /// Either table may be null.
+    /// Both tables may be null.
     static VaryingStateRecord make(const metadata::VaryingCounts* varyings, const metadata::VaryingCounts* amplified);
 };
 static_assert(sizeof(VaryingStateRecord) == 20);
@@ -188,7 +188,7 @@ struct VertexShaderWords {
 };
 static_assert(sizeof(VertexShaderWords) == 28 && offsetof(VertexShaderWords, outputSizes) == 16);
 
-/// A user vertex program's words for each provoking-vertex code: first without rasterisation, then with it.
+/// A vertex program's words for each provoking-vertex code: first without rasterisation, then with it.
 using VertexShaderWordSets = std::array<VertexShaderWords, 6>;
 VertexShaderWordSets makeVertexShaderWordSets(const VsStateConfig& config, InvariantSizes sizes);
 
@@ -211,22 +211,22 @@ struct MeshStageWords {
     static constexpr BitField<4> kAlwaysSet{};
     static constexpr BitField<6> kPrimitiveId{};
     static constexpr BitField<7> kHasPrimitiveData{};
-    /// Of `sizes`.
+    /// A field of `sizes`.
     static constexpr BitField<16, 12> kIprWords{};
-    /// Of `primitives`.
+    /// Fields of `primitives`.
     static constexpr BitField<0, 9> kMaxPrimitivesLessOne{};
     static constexpr uint32_t kMaxPrimitives = kMaxPrimitivesLessOne.max + 1;
     static constexpr BitField<16, 5> kPrimitiveGroupsLessOne{};
     static constexpr BitField<30> kFlag30{};
     static constexpr BitField<31> kFlag31{};
-    /// Of `threads`.
+    /// Fields of `threads`.
     static constexpr BitField<0, 11> kThreadsX{};
     static constexpr BitField<11, 11> kThreadsY{};
     static constexpr BitField<22, 10> kThreadsZ{};
-    /// Of `primitiveWords`.
+    /// Fields of `primitiveWords`.
     static constexpr BitField<0, 13> kPrimitiveWords{};
     static constexpr BitField<16, 13> kAmplifiedPrimitiveWords{};
-    /// Of `memory`.
+    /// Fields of `memory`.
     static constexpr uint32_t kMemoryUnit = 16;
     static constexpr BitField<0, 14> kFirstMemory{};
     static constexpr BitField<14, 14> kSecondMemory{};
@@ -243,7 +243,7 @@ struct MeshStageWords {
     static constexpr uint32_t threadsWord(const std::array<uint32_t, 3>& size) {
         return kThreadsX(size[0]) | kThreadsY(size[1]) | kThreadsZ(size[2]);
     }
-    /// No pipeline takes a program with more primitives than the most.
+    /// A `maxPrimitives` above the limit is reduced to it. Pipelines refuse such programs.
     static MeshStageWords make(const VsStateConfig& config, InvariantSizes sizes, uint32_t maxPrimitives,
                                const std::array<uint32_t, 3>& threadgroupSize);
 };
@@ -261,7 +261,7 @@ struct MeshSizeWord {
     static uint32_t make(const VsStateConfig& config);
 };
 
-/// The state record that starts a fragment-stage program.
+/// The state record that starts a fragment program.
 struct FragmentStateWords {
     static constexpr uint32_t kHeader = StateRecordHeader::PresFrgShaderWords(1);
     /// Fields of `varyingCounts`.
@@ -270,7 +270,7 @@ struct FragmentStateWords {
     static constexpr BitField<24, 7> kTrailingCount{};
     static constexpr BitField<2, 30> kVaryingAddressDiv4{};
     static constexpr BitField<0, 12> kIprWords{};
-    static constexpr BitField<0, 4> kLaunchFlags{};  ///< Of the program's flags, those that concern the stage.
+    static constexpr BitField<0, 4> kLaunchFlags{};  ///< Those of the program's launch flags that concern the stage.
 
     uint32_t header = 0;
     uint32_t varyingCounts = 0;
@@ -279,7 +279,7 @@ struct FragmentStateWords {
     StageProgramWords program;
     uint32_t launchFlags = 0;
 
-    /// The table of the second list of varyings, when there is one, lies in front of the first list's.
+    /// If there is a second list of varyings, its table comes before the first list's.
     static constexpr FragmentStateWords make(InvariantSizes sizes, uint32_t launchFlags, uint32_t firstVaryings = 0,
                                              uint32_t secondVaryings = 0) {
         const uint32_t counts = secondVaryings ? kLeadingCount(secondVaryings) | kTrailingCount(firstVaryings)
@@ -292,7 +292,7 @@ struct FragmentStateWords {
                 kLaunchFlags.low(launchFlags)};
     }
 
-    /// The record of one draw.
+    /// The record for one draw.
     [[nodiscard]] constexpr FragmentStateWords withAddresses(GpuAddress varyingTable, GpuAddress stateLoad) const {
         FragmentStateWords words = *this;
         kVaryingAddressHigh.set(words.varyingCounts, varyingTable >> 32);
@@ -303,7 +303,7 @@ struct FragmentStateWords {
 };
 static_assert(sizeof(FragmentStateWords) == 28 && offsetof(FragmentStateWords, program) == 16);
 
-/// The two words by which a render command names its background program or its end-of-tile program.
+/// The two words with which a render command refers to its background or end-of-tile program.
 struct TileProgramWords {
     static constexpr BitField<3, 18> kSpillWords{};
     static constexpr BitField<24, 12> kIprWords{};

@@ -44,7 +44,7 @@ void append(VaryingTableBits& table, uint32_t slot, const Fetch& fetch) {
     }
 }
 
-/// The locations that depth and the barycentric coordinates take in front of the varyings.
+/// The locations that depth and barycentric coordinates occupy before the varyings.
 struct ReservedLocations {
     uint32_t firstBarycentric;
     uint32_t secondBarycentric;

@@ -1,4 +1,4 @@
-// Varying tables: for each input of a fragment program, which vertex output it reads and how that is interpolated.
+// Varying tables say for each input of a fragment program which vertex output it reads, and how that is interpolated.
 #pragma once
 
 #include "hardware/shader/zqvs_program_bindings.h"
@@ -35,7 +35,7 @@ struct FragmentShaderIteration {
     uint32_t offset = 0;
 };
 
-/// One table. In memory it is the header followed by the entries, and without entries it is left out.
+/// A varying table. In memory, the header is followed by the entries, and left out if there are none.
 struct VaryingTableBits {
     static constexpr size_t kMaxEntries = 127;
 
@@ -48,16 +48,16 @@ struct VaryingTableBits {
     uint8_t* write(uint8_t* out) const;
 };
 
-/// A vertex program's outputs by name; the values are locations times two.
+/// The outputs of a vertex program by name. The values are locations times two.
 using VaryingLocations = std::unordered_map<std::string, uint32_t>;
 
-/// The tables of one list of iterations. Its versions differ in the vertex from which a flat value is taken.
+/// The tables for one list of iterations. The versions differ in the vertex that gives a flat value.
 struct VaryingList {
     static constexpr size_t kVersions = 3;
 
     struct VITFragmentInfo {
         uint32_t entryIndex;
-        uint32_t offset;  ///< Into the output.
+        uint32_t offset;  ///< The offset within the output.
         std::string name;
     };
 
@@ -68,14 +68,14 @@ struct VaryingList {
     uint32_t count() const { return versions[0].count(); }
     size_t byteSize() const { return versions[0].byteSize(); }
 
-    /// Points the named entries at the locations that another vertex program gives them.
+    /// Updates the named entries to the locations that another vertex program uses.
     void patch(const VaryingLocations& locations);
 };
 
 VaryingList updateVaryingTable(std::span<const FragmentShaderIteration> iterations,
                                const metadata::FragmentLinkInfo& link);
 
-/// The table of a blit program, whose iterations name their locations directly.
+/// For a blit program, whose iterations contain the locations directly.
 VaryingTableBits updateBlitVaryingTable(std::span<const FragmentShaderIteration> iterations);
 
 }  // namespace ZQV

@@ -1,5 +1,5 @@
-// The tables of a rasterization-rate map: those that the hardware walks, and the parameter block that shaders and the
-// CPU convert coordinates with. An axis is cut into physical tiles of 32 pixels, each a linear map of its own.
+// The tables of a rasterization-rate map: the hardware's, and the parameter block with which shaders and the CPU
+// convert coordinates. An axis is divided into physical tiles of 32 pixels, each with its own linear map.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -12,18 +12,18 @@ inline constexpr uint32_t kWarpTileSize = 32;
 inline constexpr uint32_t kMaxWarpTiles = 512;
 inline constexpr uint32_t kMaxWarpLayers = 2;
 
-/// One for each physical tile: physical = screen * scale + offset.
+/// The map of one physical tile: physical = screen * scale + offset.
 struct GpuFunctionLutEntry {
     static constexpr double kScaleUnit = 1 << 24;
     static constexpr float kOffsetUnit = 256;
     static constexpr BitField<0, 24> kOffset{};
 
-    uint32_t scaleCode;  ///< The scale in units of 1 / kScaleUnit, less one.
+    uint32_t scaleCode;  ///< The scale in units of 1 / kScaleUnit, minus one.
     uint32_t offset;     ///< Signed, in units of 1 / kOffsetUnit.
 };
 
-/// One for each screen tile: the position at or before its start, and how far the next two are. Distances count half
-/// pixels and are 0 for a position outside the screen tile.
+/// For each screen tile: the last position at or before its start, and the distances to the next two. They are in half
+/// pixels, and 0 for positions outside the tile.
 struct GpuTileLutEntry {
     static constexpr BitField<0, 10> kIndex{};
     static constexpr BitField<16, 6> kNextDistance{};
@@ -32,7 +32,7 @@ struct GpuTileLutEntry {
     uint32_t word;
 };
 
-/// The hardware's tables. Each kind has one for every horizontal layer, and then the vertical one.
+/// The hardware's tables: of each kind, one for every horizontal layer, and one for the vertical axis.
 struct WarpGpuTables {
     static constexpr uint32_t kAlignment = 256;
     static constexpr uint32_t kVerticalAxis = kMaxWarpLayers;
@@ -40,19 +40,19 @@ struct WarpGpuTables {
     using PerAxis = std::array<std::array<Entry, kMaxWarpTiles>, kMaxWarpLayers + 1>;
 
     PerAxis<GpuFunctionLutEntry> functions;
-    PerAxis<GpuTileLutEntry> positions;  ///< Over the starts and midpoints of the physical tiles.
-    PerAxis<GpuTileLutEntry> tiles;      ///< Over their starts alone.
+    PerAxis<GpuTileLutEntry> positions;  ///< The positions are the starts and midpoints of the physical tiles.
+    PerAxis<GpuTileLutEntry> tiles;      ///< The positions are the starts of the physical tiles.
 };
 static_assert(sizeof(WarpGpuTables) == 24576);
 static_assert(offsetof(WarpGpuTables, positions) == 12288 && offsetof(WarpGpuTables, tiles) == 18432);
 
-/// By physical tile: screen = scale * (physical - offset).
+/// The map of one physical tile: screen = scale * (physical - offset).
 struct WarpInverseEntry {
     float scale;
     float offset;
 };
 
-/// By screen tile. From `kSplit` half pixels into the tile on, the next entry applies.
+/// The map of one screen tile. From `kSplit` half pixels into the tile on, the next entry applies.
 struct WarpForwardEntry {
     static constexpr BitField<0, 8> kSplit{};
     static constexpr BitField<8, 24> kOffset{};

@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// The data types that say all there is to say, without an argument beside them.
+/// The data types that describe a member completely, so that its argument type does not matter.
 bool isCompleteAsMember(NYQDataType type) {
     return type == NYQDataType::RenderPipeline || type == NYQDataType::ComputePipeline ||
            type == NYQDataType::DepthStencilState;
@@ -53,11 +53,12 @@ void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInf
         parseMember(member.type, isCompleteAsMember(member.type.dataType), state);
         nextId = std::max(nextId, state.id);
     }
-    state.id = nextId;  // The members need not be in the order of their ids.
+    state.id = nextId;  // Members need not be in the order of their ids.
 }
 
 void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo& state) {
-    constexpr uint64_t kMostFields = 1 << 24;  // In one array. There are no more resources of any kind.
+    // The limit for one array. No kind of resource can have more objects than that.
+    constexpr uint64_t kMostFields = 1 << 24;
     if (type.arrayLength > kMostFields) {
         return sys::reportFailure("An array of %" PRIu64
                                   " arguments has no place in an argument buffer: the limit is "

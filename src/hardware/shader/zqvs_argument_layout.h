@@ -1,5 +1,4 @@
-// The layout of an argument buffer: where the field of each argument id lies, with ids running on through nested
-// structures and arrays.
+// The layout of an argument buffer: the offset of each argument id. Ids count on through nested structures and arrays.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -26,15 +25,15 @@ public:
     explicit IndirectArgumentLayoutGen2(const NYQStructType& type);
 
     std::optional<Field> find(uint32_t id) const { return fields_.find(id); }
-    /// 0 for an id that the layout does not hold.
+    /// Returns 0 if the layout lacks the id.
     uint64_t offsetOf(uint32_t id) const { return find(id).value_or(Field{}).offset; }
-    /// The structure that a pointer field points to; null for any other field.
+    /// The structure that a pointer field points to. Null for any other field.
     const NYQStructType* pointeeOf(uint32_t id) const;
     uint64_t encodedLength() const { return encodedLength_; }
     uint64_t alignment() const { return alignment_; }
 
 private:
-    /// A hash table with open addressing, at most half full. Up to 16 fields lie in the object itself.
+    /// A hash table with open addressing, at most half full. Up to 16 fields need no allocation.
     class FieldMap {
     public:
         std::optional<Field> find(uint32_t id) const {
@@ -52,7 +51,7 @@ private:
             bool used = false;
         };
 
-        /// Where the id is, or would go.
+        /// The slot of the id, or the free slot where it belongs.
         static size_t placeOf(uint32_t id, std::span<const Slot> table) {
             constexpr uint32_t kGoldenRatio = 0x9E3779B9;
             size_t place = uint64_t{id * kGoldenRatio} * table.size() >> 32;
@@ -72,12 +71,12 @@ private:
         uint32_t id = 0;
         uint64_t offset = 0;
         uint64_t alignment = 1;
-        uint64_t end = 0;  ///< Of the field that lies last, which need not be the last member.
+        uint64_t end = 0;  ///< The end of the field with the highest offset, which need not be the last member.
     };
 
     void parseStruct(const NYQStructType& type, ParseInfo& state);
     void parseArray(const NYQArrayType& type, ParseInfo& state);
-    /// `isComplete`: the data type alone describes the field.
+    /// `isComplete` says that the data type alone describes the field.
     void parseMember(const NYQMemberType& type, bool isComplete, ParseInfo& state);
     void parseIndirectArgument(const NYQIndirectArgument& argument, ParseInfo& state);
     void addToMap(NYQDataType type, ParseInfo& state, uint64_t size = 8, uint64_t alignment = 8);

@@ -1,4 +1,4 @@
-// Which arguments a program uses, which ones an encoder has changed, and what a draw must emit again as a result.
+// Which arguments a program uses, which ones an encoder has changed, and what a draw must therefore emit again.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// A set of the indices 0 to 127. A larger index lands in the upper word.
+/// A set of indices from 0 to 127.
 struct ArgumentMask {
     uint64_t low = 0;
     uint64_t high = 0;
@@ -27,7 +27,7 @@ struct ArgumentMask {
     constexpr bool test(uint32_t index) const { return testBit(index < 64 ? low : high, index % 64); }
     constexpr bool any() const { return (low | high) != 0; }
     constexpr uint32_t count() const { return static_cast<uint32_t>(std::popcount(low) + std::popcount(high)); }
-    /// One past the highest index; 0 when empty.
+    /// One more than the highest index, or 0 if the set is empty.
     constexpr uint32_t width() const {
         return narrow<uint32_t>(high ? 64 + std::bit_width(high) : std::bit_width(low));
     }
@@ -39,7 +39,7 @@ struct ArgumentMask {
     constexpr ArgumentMask& operator&=(ArgumentMask other) { return *this = *this & other; }
     constexpr bool operator==(const ArgumentMask&) const = default;
 
-    // A mask is its own iterator over its indices, lowest first: `for (uint32_t slot : dirty & used)`.
+    // A mask is its own iterator, lowest index first: `for (uint32_t slot : dirty & used)`.
     constexpr ArgumentMask begin() const { return *this; }
     constexpr ArgumentMask end() const { return {}; }
     constexpr uint32_t operator*() const {
@@ -50,7 +50,7 @@ struct ArgumentMask {
     }
 };
 
-/// The bits of an ArgumentSet's `renderState`: values of the encoder that a program loads as driver constants.
+/// Values of the encoder that programs load as driver constants. ArgumentSet::renderState has a bit for each.
 enum class RenderStateValue : uint32_t {
     BlendColor,
     SampleCoverage,
@@ -68,7 +68,7 @@ enum class RenderStateValue : uint32_t {
     Reserved13,
 };
 
-/// Some of one stage's arguments.
+/// A set of one stage's arguments.
 struct ArgumentSet {
     ArgumentMask buffers{};
     ArgumentMask textures{};
@@ -86,20 +86,20 @@ struct ArgumentSet {
     }
 };
 
-/// What must be resident for a program.
+/// The resources that must be resident for a program.
 struct ProgramUse {
-    ArgumentMask buffers;  ///< Including those that it writes, here and below.
+    ArgumentMask buffers;  ///< Includes the written ones, as does `textures`.
     ArgumentMask writtenBuffers;
     ArgumentMask textures;
     ArgumentMask writtenTextures;
-    ArgumentMask samplers;      ///< Which are always resident.
-    uint32_t textureCount = 0;  ///< The end of what it reads in a table of textures.
+    ArgumentMask samplers;      ///< Samplers are always resident.
+    uint32_t textureCount = 0;  ///< The number of entries that the program may read in a table of textures.
 };
 
-/// A program's arguments, by the way it consumes them.
+/// A program's arguments, grouped by how it reads them.
 struct ArgumentGroups {
     ArgumentSet direct;  ///< Read through the binding lists.
-    ArgumentSet used;    ///< Every buffer, texture and sampler, the driver's own included.
+    ArgumentSet used;    ///< All buffers, textures and samplers, including the driver's own.
     ArgumentSet loaded;  ///< Loaded into registers as driver constants.
     ArgumentSet remapDirect;
     ArgumentSet remapLoaded;
@@ -112,7 +112,7 @@ struct ArgumentGroups {
     }
 };
 
-/// For each group, whether one of its arguments has changed.
+/// Tells for each group whether one of its arguments has changed.
 struct DirtyArguments {
     bool direct = false;
     bool used = false;
@@ -129,16 +129,16 @@ constexpr DirtyArguments getDirtyArguments(const ArgumentGroups& groups,
         return DirtyArguments{isDirty(groups.direct), isDirty(groups.used), isDirty(groups.loaded),
                               isDirty(groups.remapDirect), isDirty(groups.remapLoaded)};
     };
-    // Between most draws only buffers change.
+    // The common case: only buffers have changed.
     return (changed.textures | changed.samplers | changed.renderState).any()
                ? groupsWhere([&](const ArgumentSet& group) { return group.intersects(changed); })
                : groupsWhere([&](const ArgumentSet& group) { return (group.buffers & changed.buffers).any(); });
 }
 
-/// One stage's bits in the flags word of the render dirty bits.
+/// The bits of one stage in the flags word of the render dirty bits.
 struct StageDirtyBits {
-    unsigned firstBit;     ///< "The stage's arguments have changed."
-    bool hasGeometryBits;  ///< A geometry stage has two more bits than the fragment stage.
+    unsigned firstBit;     ///< The bit that says that the stage's arguments have changed.
+    bool hasGeometryBits;  ///< Geometry stages have two more bits than the fragment stage.
 
     constexpr uint64_t argumentsChanged() const { return bit(firstBit); }
     constexpr uint64_t buffersNeedResidency() const { return bit(firstBit + 1); }
@@ -146,10 +146,10 @@ struct StageDirtyBits {
     constexpr uint64_t bindingMask() const {
         return argumentsChanged() | buffersNeedResidency() | texturesNeedResidency();
     }
-    /// Set whenever any group is dirty.
+    /// Set if any group is dirty.
     constexpr uint64_t stateLoad() const { return bit(firstBit + 7) | (hasGeometryBits ? bit(firstBit + 8) : 0); }
     constexpr uint64_t stageWords() const { return hasGeometryBits ? bit(firstBit + 9) : 0; }
-    /// Every bit that asks for the stage's program to be emitted again.
+    /// All bits that ask for the stage's program to be emitted again.
     constexpr uint64_t reemitMask() const { return lowBits(4) << (firstBit + 3) | stateLoad() | stageWords(); }
 
     constexpr uint64_t reemit(const DirtyArguments& dirty) const {
@@ -164,7 +164,7 @@ inline constexpr StageDirtyBits kObjectDirtyBits{16, true};
 inline constexpr StageDirtyBits kMeshDirtyBits{26, true};
 inline constexpr StageDirtyBits kFragmentDirtyBits{36, false};
 
-/// The bindings that linked code reaches through one shared table instead of through its own arguments.
+/// The bindings that linked code reads from a shared table instead of its own arguments.
 struct GlobalBindingTableLayout {
     uint64_t global_binding_buffers = 0;
     ArgumentMask global_binding_textures{};
@@ -186,8 +186,7 @@ struct GlobalBindingTableLayout {
     constexpr bool operator==(const GlobalBindingTableLayout&) const = default;
 };
 
-/// The block of all the global bindings that a link needs. Code holds their offsets, so those of functions that are
-/// added later lie behind the ones before.
+/// All global bindings that a link needs. Code contains their offsets, so later functions' bindings are appended.
 struct GlobalBindingBlock : GlobalBindingTableLayout {
     void append(const GlobalBindingTableLayout& bindings) {
         if (const auto missing = bindings.without(all()); missing != GlobalBindingTableLayout()) {

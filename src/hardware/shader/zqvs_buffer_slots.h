@@ -1,19 +1,19 @@
-// The buffer slots, or bind points, at which a compiled program finds what the driver supplies. The compiler and the
-// driver agree on them. A "block" slot holds the address of a part of the program's own argument block.
+// The buffer slots (bind points) where compiled programs expect the driver's data, as agreed with the compiler. A
+// "block" slot holds the address of a part of the program's own argument block.
 #pragma once
 
 #include "support/zqvs_base.h"
 
 namespace ZQV {
 
-/// The application binds buffers to the slots below this one. An indirect command has no others.
+/// Applications bind buffers to the slots below this one. Indirect commands have no others.
 constexpr uint32_t kFirstDriverBindPoint = 35;
-/// The application's table holds the first of those slots. The driver's table holds the others, and then its own.
+/// The first slots are in the application's table. The driver's table has the remaining ones, and then its own.
 constexpr uint32_t kUserTableBuffers = 31;
 constexpr uint32_t kUserBuffersInDriverTable = kFirstDriverBindPoint - kUserTableBuffers;
 
 enum ComputeSlot : uint32_t {
-    kComputeSlotGrid = 35,  ///< Threadgroups or threads per grid, whichever the dispatch gave.
+    kComputeSlotGrid = 35,  ///< In threadgroups or in threads, as given by the dispatch.
     kComputeSlotThreadgroupSize = 36,
     kComputeSlotFastDivide = 37,
     kComputeSlotOptimizerEntries = 38,
@@ -43,18 +43,18 @@ enum ComputeSlot : uint32_t {
     kComputeSlotIntersectionPipelineSets = 65,
     kComputeSlotEmulationTable = 66,
     kComputeSlotDispatchInformation = 67,
-    kComputeSlotIndirectCommand = 68,  ///< Only an indirect command fills it.
+    kComputeSlotIndirectCommand = 68,  ///< Only set by indirect commands.
     kComputeSlotCount,
 };
 
-/// The driver's slots in render stages. Those up to 46 mean something else in each.
+/// The driver's slots in render stages. The meaning of slots up to 46 depends on the stage.
 enum RenderSlot : uint32_t {
     kRenderSlotTessellationFactors = 35,
     kRenderSlotPatchIndices = 39,
     kRenderSlotControlPointIndices = 41,
     kRenderSlotBaseVertex = 44,
     kRenderSlotBaseInstance = 45,
-    kRenderSlotBaseInstanceValue = 46,  ///< Holds the number itself.
+    kRenderSlotBaseInstanceValue = 46,  ///< Holds the number itself instead of an address.
     kRenderSlotMeshGrid = 35,
     kRenderSlotMeshGridScale = 36,
     kRenderSlotDepthRanges = 35,
@@ -85,7 +85,7 @@ enum RenderSlot : uint32_t {
     kRenderSlotCount,
 };
 
-/// The argument buffer in which an intersection function finds the application's buffers.
+/// The argument buffer with the application's buffers for an intersection function.
 constexpr uint32_t kIntersectionBuffers = 44;
 
 }  // namespace ZQV

@@ -8,7 +8,7 @@ namespace ZQV {
 
 bool checkThreadgroup(const NYQSize& threads, const char* call) {
     const auto& [width, height, depth] = threads;
-    // The product of three extents within the limit cannot overflow.
+    // Three extents within the limit cannot overflow when multiplied.
     const bool fits = std::max({width, height, depth}) <= kMaxThreadsPerThreadgroup &&
                       width * height * depth <= kMaxThreadsPerThreadgroup;
     if (!fits) {

@@ -12,7 +12,7 @@ struct IntersectionDispatchEntry {
 
     static constexpr BitField<0, 2> kSpillWordsHigh{};
     static constexpr BitField<2, 12> kIprWords{};
-    // What the three bit fields and the flag select is the compiler's business.
+    // Only the compiler knows what the next four fields select.
     static constexpr BitField<32, 3> kFirstField{};
     static constexpr BitField<35, 3> kSecondField{};
     static constexpr BitField<38> kHasSecondField{};
@@ -25,7 +25,7 @@ struct IntersectionDispatchEntry {
         uint32_t first = 0;
         int32_t second = 0;
         bool flag = true;
-        /// Clear only in a table's default entry.
+        /// False only in a table's default entry.
         bool valid = true;
     };
 
@@ -40,7 +40,7 @@ struct IntersectionDispatchEntry {
 };
 static_assert(sizeof(IntersectionDispatchEntry) == 16);
 
-/// How a program names the table whose entries begin at that address.
+/// The value with which programs refer to the table at this address.
 constexpr uint32_t intersectionTableHandle(GpuAddress entries) {
     return static_cast<uint32_t>(entries) >> 7;
 }

@@ -1,4 +1,4 @@
-// The payloads of those key records of the driver's own programs that are more than one plain word.
+// Key records of the driver's own programs whose payload is more than one plain word.
 #pragma once
 
 #include <array>
@@ -14,16 +14,16 @@ struct _ZQKBackgroundObjectState {
     uint64_t reservedLow : 24 = 0;
     uint64_t clearMask : 8 = 0;
     uint64_t loadMask : 8 = 0;
-    uint64_t uber : 1 = 0;  ///< The uber program, which reads formats and masks from its arguments.
+    uint64_t uber : 1 = 0;  ///< Selects the uber program, which reads formats and masks from its arguments.
     uint64_t samplePattern : 3 = 0;
     uint64_t reservedHigh : 20 = 0;
 
     bool operator==(const _ZQKBackgroundObjectState&) const = default;
 };
 
-/// What the end-of-tile program stores. The compiler alone interprets the words, except for the bits named here.
+/// What the end-of-tile program stores. Only the compiler interprets the other bits.
 struct _ZQKEndOfTileState {
-    // Bits of `words`. The uber program keeps these two facts about the whole pass, in its first word.
+    // Bits of `words`. The last two are for the uber program, describe the whole pass, and are in the first word.
     static constexpr uint32_t kFormatBits = 0xFF;
     static constexpr uint32_t kUberHasTargets = 1;
     static constexpr uint32_t kMultisampled = 1u << 25;
@@ -37,18 +37,18 @@ struct _ZQKEndOfTileState {
     uint64_t options = 0;
 };
 
-/// What one framebuffer read or write function does with a fragment program's values.
+/// What a framebuffer read or write function does with a fragment program's values.
 struct _ZQKFramebufferFunctionState {
     uint32_t valid : 1 = 1;
     uint32_t colorMask : 4 = 0;
     uint32_t discard : 1 = 0;
-    uint32_t read : 1 = 0;  ///< A write function when clear.
+    uint32_t read : 1 = 0;  ///< 0 means a write function.
     uint32_t logicOp : 1 = 0;
     uint32_t logicOpState : 5 = 0;
     uint32_t isFloat : 1 = 0;
     uint32_t is32Bit : 1 = 0;
     uint32_t componentsMinusOne : 2 = 0;
-    uint32_t hasSecondValue : 1 = 0;  ///< Dual-source blending.
+    uint32_t hasSecondValue : 1 = 0;  ///< For dual-source blending.
     uint32_t secondIsFloat : 1 = 0;
     uint32_t secondIs32Bit : 1 = 0;
     uint32_t secondComponentsMinusOne : 2 = 0;
@@ -63,7 +63,7 @@ struct _ZQKFramebufferFunctionState {
     uint32_t word() const { return std::bit_cast<uint32_t>(*this); }
 };
 
-/// A library with one framebuffer function, for pipelines whose colour attachments are specialised later.
+/// A library with one framebuffer function, for pipelines whose colour attachments are specialized later.
 struct _ZQKStatelessPSODynamicLibraryStateVAV {
     _ZQKDynamicLibraryState library{.common = {.mayLinkBinaryFunctions = 1}};
     ZQKDrawBuffer drawBuffer;

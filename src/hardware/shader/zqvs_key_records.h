@@ -1,5 +1,5 @@
-// The pipeline state that the compiler reads from the keys of an application's functions. These structs are the
-// payloads of key records, byte for byte. Bit fields run from bit 0, and a value that is too wide keeps its low bits.
+// The pipeline state that the compiler reads from the keys of an application's functions. These structs are the exact
+// payloads of key records. Bit fields start at bit 0, and drop the upper bits of wider values.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-/// The compile switches of every user program.
+/// The compile switches that all user programs have.
 struct _ZQKCommonContextStateZQP {
     uint32_t genCompilerStatistics : 1 = 0;
     uint32_t genTelemetryStatistics : 1 = 0;
@@ -132,7 +132,7 @@ struct _ZQKComputeContextStateZQP {
     bool operator==(const _ZQKComputeContextStateZQP&) const = default;
 };
 
-/// How primitive identifiers are allocated. The two translator strategies cannot serve a multisampled target.
+/// How primitive identifiers are allocated. The two translator strategies do not support multisampled targets.
 struct PridAllocationStrategy {
     enum : uint32_t {
         Default = 0,
@@ -162,7 +162,7 @@ struct _ZQKFragmentState {
     bool operator==(const _ZQKFragmentState&) const = default;
 };
 
-/// Bit i of each byte belongs to colour attachment i.
+/// In each byte, bit i is for colour attachment i.
 struct alignas(8) _ZQKColorMaskState {
     uint8_t redEnableBits = 0;
     uint8_t greenEnableBits = 0;
@@ -174,7 +174,7 @@ struct alignas(8) _ZQKColorMaskState {
     bool operator==(const _ZQKColorMaskState&) const = default;
 };
 
-/// One colour attachment's blending; see blendFactorCode() and blendOperationCode().
+/// The blending of one colour attachment. See blendFactorCode() and blendOperationCode().
 struct _ZQKBlendState {
     uint32_t enable : 1 = 0;
     uint32_t src : 5 = 0;
@@ -190,13 +190,13 @@ struct _ZQKBlendState {
     bool operator==(const _ZQKBlendState&) const = default;
 };
 
-/// Which output each colour attachment takes: four bits for each, attachment 0 lowest.
+/// The output that goes to each colour attachment. Attachment 0 has the lowest four bits.
 enum class _ZQKLogicalToPhysicalRemap : uint32_t { Identity = 0x76543210, Unknown = 0xFFFFFFFF };
 
-/// Makes the compiler treat state as unknown although the descriptor gives it.
+/// Makes the compiler treat state as unknown even if the descriptor contains it.
 enum class _ZQKStatelessPSOOverride : uint32_t { None = 0, All = 1, AllButWriteMasks = 2 };
 
-/// The state of fragment and of tile functions.
+/// The state of fragment and tile functions.
 struct _ZQKFragmentContextStateZQP {
     _ZQKFragmentState fragmentState;
     uint32_t _unused1 = 0;
@@ -239,7 +239,7 @@ struct _ZQKDynamicLibraryState {
     uint32_t _unused = 0;
 };
 
-/// The driver sets only two switches of an intersection function; the compiler owns the other bits.
+/// The driver sets only two switches. The other bits belong to the compiler.
 struct _ZQKUserIntersectionState {
     uint32_t reservedLow : 19 = 0;
     uint32_t pipelineIndependent : 1 = 0;
@@ -259,7 +259,7 @@ static_assert(offsetof(_ZQKFragmentContextStateZQP, blendState) == 24);
 static_assert(sizeof(_ZQKTileState) == 8 && sizeof(_ZQKDynamicLibraryState) == 8);
 static_assert(sizeof(_ZQKUserIntersectionState) == 4);
 
-// The compiler's codes for values of the interface. A value that has none, such as "unspecialised", gives 0.
+// The compiler's codes for values of the interface; 0 for values without a code, such as "unspecialized".
 
 template <size_t Count>
 constexpr uint32_t compilerCode(const uint8_t (&codes)[Count], uint64_t value) {

@@ -1,5 +1,5 @@
-// The framing of a serialized program key, which is what a compile request tells the compiler: a token word, records,
-// and an end word, all of 32 bits. A record is a header and its payload, padded with zeros to a multiple of 8 bytes.
+// The format of a program key in a compile request: a token word, records and an end word, each of 32 bits. A record is
+// a header and its payload, padded with zeros to a multiple of 8 bytes.
 #pragma once
 
 #include <cstddef>
@@ -8,7 +8,7 @@
 namespace ZQV {
 
 enum class _ZQKStreamToken : uint8_t {
-    // Programs: the first word of a stream.
+    // Programs. Their token is the first word of a stream.
     Vertex = 3,
     Fragment = 4,
     Tile = 5,
@@ -78,14 +78,14 @@ enum class _ZQKStreamToken : uint8_t {
     IFBEmulationConfig = 108,
 };
 
-/// The token word, a record's header, and (with a length of 0) the end word.
+/// The token word, a record's header or, with a length of 0, the end word.
 struct KeyStreamHeader {
     _ZQKStreamToken token : 8;
     uint32_t streamWords : 24;  ///< The length of the stream up to the end of this record.
 };
 static_assert(sizeof(KeyStreamHeader) == 4);
 
-/// The words that a record takes, its header included.
+/// The size of a record in words, including its header.
 constexpr size_t keyRecordWords(size_t payloadBytes) {
     return 2 * ((sizeof(KeyStreamHeader) + payloadBytes + 7) / 8);
 }

@@ -1,5 +1,5 @@
-// The 64-bit object image in which the compiler hands over a program: a header, load commands that describe the
-// sections and symbols, and the bytes they point at. All offsets count from the image's start.
+// The 64-bit object image in which the compiler returns a program: a header, load commands for the sections and
+// symbols, and their bytes. Offsets are relative to the image's start.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -36,7 +36,7 @@ struct SymbolTableCommand {
 };
 static_assert(sizeof(SymbolTableCommand) == 24);
 
-/// The symbols are grouped: local ones, then the defined external ones, then the undefined ones.
+/// Symbols are sorted by group: local, defined external, undefined external.
 struct SymbolRangesCommand {
     LoadCommand head{LoadCommand::Kind::SymbolRanges, 24};
     uint32_t firstLocal = 0;
@@ -46,7 +46,7 @@ struct SymbolRangesCommand {
 };
 static_assert(sizeof(SymbolRangesCommand) == 24);
 
-/// Padded with zeros; a name of 16 characters has no terminator.
+/// Padded with zeros. A name of 16 characters has no terminator.
 struct ImageName {
     std::array<char, 16> characters{};
 
@@ -63,7 +63,7 @@ struct ImageName {
     }
 };
 
-/// Its section headers follow it.
+/// Followed by its section headers.
 struct SegmentCommand {
     LoadCommand head{LoadCommand::Kind::Segment, 72};
     ImageName name{};
@@ -93,38 +93,39 @@ struct ImageSymbol {
     static constexpr uint8_t kInSection = 0x0E;
     static constexpr uint8_t kPrivateExternal = 0x10;
 
-    uint32_t nameOffset = 0;  ///< In the string table. Every name has a leading underscore, which readers drop.
+    uint32_t nameOffset = 0;  ///< An offset in the string table. Names begin with an underscore, which readers remove.
     uint8_t type = 0;
-    uint8_t section = 0;  ///< Its ordinal, from 1.
+    uint8_t section = 0;  ///< The section's ordinal. The first section is 1.
     uint16_t unread6 = 0;
     uint64_t value = 0;
 };
 static_assert(sizeof(ImageSymbol) == 16);
 
-/// The symbol of a function's metadata is the function's name and this. Its value counts from the image's start.
+/// The symbol of a function's metadata is the function's name with this suffix. Its value is relative to the image's
+/// start.
 inline constexpr std::string_view kFunctionMetadataSuffix = "@md";
 
-/// The numbers that are not listed act as `Address`.
+/// Other numbers are treated as `Address`.
 enum class RelocationType : uint8_t {
-    Address = 0,  ///< In code: a call when it is relative to the program counter, otherwise the low word.
+    Address = 0,  ///< In code: a call if it is relative to the program counter, and otherwise the low word.
     Call = 2,
     AddressLow = 3,
     AddressHigh = 4,
     Value = 5,
-    GotAddress = 6,     ///< An 8-byte slot of the global offset table.
+    GotAddress = 6,     ///< An 8-byte slot of the global offset table (GOT).
     GotValue = 7,       ///< A 2-byte slot.
     GotAddressLow = 8,  ///< A 4-byte slot.
-    OtherValue = 12,    ///< Acts as `Value`.
+    OtherValue = 12,    ///< Treated as `Value`.
 };
 
 struct ImageRelocation {
-    /// A symbol's index when `kExternal` is set, otherwise a section's ordinal.
+    /// If `kExternal` is set, the index of a symbol, and otherwise the ordinal of a section.
     static constexpr BitField<0, 24> kTarget{};
     static constexpr BitField<24> kRelative{};
     static constexpr BitField<27> kExternal{};
     static constexpr BitField<28, 4> kType{};
 
-    int32_t offset = 0;  ///< In the section that lists the relocation.
+    int32_t offset = 0;  ///< An offset in the section that contains the relocation.
     uint32_t info = 0;
 
     uint32_t target() const { return kTarget.get(info); }
@@ -134,7 +135,7 @@ struct ImageRelocation {
 };
 static_assert(sizeof(ImageRelocation) == 8);
 
-/// The sections of a single program's image.
+/// The sections in the image of a single program.
 enum class ReplySection : uint8_t {
     Text,
     Constants,
@@ -155,7 +156,7 @@ enum class ReplySection : uint8_t {
 struct ReplySectionNames {
     std::string_view kind;
     std::string_view segment;
-    std::string_view section;  ///< Counts only where `kind` differs from `segment`.
+    std::string_view section;  ///< Only used if `kind` differs from `segment`.
 };
 
 inline constexpr std::array<ReplySectionNames, 14> kReplySectionNames{{
@@ -175,7 +176,7 @@ inline constexpr std::array<ReplySectionNames, 14> kReplySectionNames{{
     {"__GPU_STATS_MD", "__GPU_STATS_MD", "__program"},
 }};
 
-/// Metadata buffers, and the images of an array, begin at multiples of this.
+/// The alignment of metadata buffers and of the images in an array.
 inline constexpr uint32_t kImageSectionAlignment = 8;
 
 }  // namespace ZQV

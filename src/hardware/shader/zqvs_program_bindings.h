@@ -1,18 +1,18 @@
-// The numbers by which a compiled program names its inputs. The compiler and the driver agree on them.
+// The numbers with which a compiled program refers to its inputs, as agreed with the compiler.
 #pragma once
 
 #include "support/zqvs_bits.h"
 
 namespace ZQV {
 
-/// The `slot` of a binding.
+/// The `slot` field of a binding.
 struct BindingWord {
     static constexpr BitField<0, 20> kIndex{};
-    /// With kInArgumentBuffer, the bind point of that buffer; otherwise the binding's class.
+    /// If kInArgumentBuffer is set, the bind point of that buffer, and otherwise the binding's class.
     static constexpr BitField<20, 11> kClass{};
     static constexpr BitField<31> kInArgumentBuffer{};
 
-    /// The class of a sampler or texture that the program itself defines.
+    /// The class of samplers and textures that the program itself defines.
     static constexpr uint32_t kConstantClass = 4;
 
     static constexpr bool isInArgumentBuffer(uint32_t word) { return kInArgumentBuffer.get(word) != 0; }
@@ -22,7 +22,7 @@ struct BindingWord {
 /// The kind of a texture binding that reads the texture's writable descriptor.
 constexpr uint8_t kWritableTextureBinding = 6;
 
-/// Where a load record takes its words from.
+/// The source of the words that a load record copies.
 enum class LoadKind : uint8_t {
     DriverConstants = 0,
     BufferAddresses = 3,
@@ -34,8 +34,8 @@ enum class LoadKind : uint8_t {
 
 enum class ConstantSamplerKind : uint8_t { Inline = 18, Bindless = 114 };
 
-/// The values that the driver supplies to programs. Each program's row says where it keeps those that it has. A
-/// numbered one is a word that no encoder writes, and of which nothing is known. The plurals stand for all attachments.
+/// The values that the driver supplies to programs. Each program's row says where they are. Those with a number for a
+/// name are never written, and their meaning is unknown. Plural names are for all attachments.
 enum class ConstantKind : uint8_t {
     ClearValue = 0,
     Constant1 = 1,
@@ -44,7 +44,7 @@ enum class ConstantKind : uint8_t {
     AttachmentPixelOffset = 5,
     TextureExtent = 11,  ///< Width, height, depth and array length.
     TextureAddressAndSlices = 12,
-    TextureFormatFlags = 13,  ///< A blit finds the offset in its page here.
+    TextureFormatFlags = 13,  ///< For blits, the offset in a page.
     TextureLevelCount = 16,
     TextureSampleCount = 17,
     BufferAddress = 22,
@@ -70,17 +70,17 @@ enum class ConstantKind : uint8_t {
     BlitSourceAddress = 51,
     BlitDestinationAddress = 52,
     Constant53 = 53,
-    TileThreadsX = 54,  ///< Across a tile, or all tiles of a dispatch.
+    TileThreadsX = 54,  ///< Counted over one tile, or over all tiles of a dispatch.
     TileThreadsY = 55,
     TilesX = 56,
     TilesY = 57,
     ImageblockBytes = 58,
     TextureBindings = 59,  ///< Supplies no word: the program depends on which textures are bound.
-    VertexDrawValue = 60,  ///< Its slot selects one of a draw's values.
+    VertexDrawValue = 60,  ///< The slot selects one of a draw's values.
     Constant61 = 61,
     TextureBaseLevel = 62,
     StoreMask = 63,
-    ConstantsSelfAddress = 64,  ///< Of the driver constants themselves.
+    ConstantsSelfAddress = 64,  ///< The address of the driver constants themselves.
     BlitExtent = 65,
     BlitLinearExtent = 66,
     BlitElementsPerRow = 67,
@@ -94,7 +94,7 @@ enum class ConstantKind : uint8_t {
     SamplePositions = 75,
     BlitSourceLevel = 77,
     BlitDestinationLevel = 78,
-    BlitDestinationSize = 79,  ///< Its slot selects width or height.
+    BlitDestinationSize = 79,  ///< The slot selects width or height.
     BlitFurtherLevels = 80,
     BlitFirstSlice = 81,
     BlitSliceCount = 82,
@@ -124,7 +124,7 @@ enum class ConstantKind : uint8_t {
     IsLayered = 108,
     BufferSizeLow = 109,
     BufferSizeHigh = 110,
-    LocalMemoryBytes = 111,  ///< Threadgroup memory, or a fragment's or tile's image block.
+    LocalMemoryBytes = 111,  ///< Threadgroup memory or, for fragment and tile programs, the image block.
     LastVertexProvokes = 112,
     SamplerWord = 113,
     FirstTileX = 115,
@@ -150,10 +150,10 @@ enum class ConstantKind : uint8_t {
     Constant136 = 136,
     AttachmentPatchRecord = 137,
     Constant138 = 138,
-    BufferUse = 139,  ///< Supplies no word: the program reaches the buffer by other means.
+    BufferUse = 139,  ///< Supplies no word: the program accesses the buffer in another way.
     SpillBytesPerPixel = 140,
     AttachmentSlabIndex = 141,
-    AttachmentSlabIndices = 142,  ///< Fragment and tile programs can load 256 unknown words.
+    AttachmentSlabIndices = 142,  ///< Fragment and tile programs can load 256 words, whose meaning is unknown.
 };
 
 constexpr bool isTextureConstant(ConstantKind kind) {
@@ -175,7 +175,7 @@ constexpr bool isSamplerConstant(ConstantKind kind) {
     return kind == ConstantKind::SamplerHandle || kind == ConstantKind::SamplerWord;
 }
 
-/// What a fragment program's input fetch reads.
+/// What an input fetch of a fragment program reads.
 enum class IterationKind : int8_t {
     FragmentW = 0,
     Varying = 1,
@@ -187,7 +187,7 @@ enum class IterationKind : int8_t {
     PerspectiveVarying = 10,
 };
 
-/// The built-in outputs that lead every list of vertex outputs.
+/// The number of built-in outputs at the start of every list of vertex outputs.
 constexpr uint32_t kBuiltinVertexOutputs = 6;
 
 }  // namespace ZQV

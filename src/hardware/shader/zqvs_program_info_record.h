@@ -1,4 +1,4 @@
-// What a sampled encoder tells a profiling tool of each program that it runs, in a ring that the tool owns.
+// What a sampled encoder writes for each program that it runs, into a profiling tool's ring.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -7,16 +7,15 @@ namespace ZQV {
 
 struct ProgramInfoRecord {
     static constexpr BitField<0, 8> kTag{};
-    /// The encoder's identifier, and `second` the invocation's number. The other way round for a tool that samples
-    /// on its own.
+    /// The encoder's identifier, while `second` is the invocation's number. Swapped for a tool that samples by itself.
     static constexpr BitField<8, 24> kFirst{};
-    /// In place of an invocation's number.
+    /// Used instead of an invocation's number.
     static constexpr uint32_t kWholePass = UINT32_MAX;
 
     enum class Tag : uint32_t {
         Vertex = 1,
         Fragment = 2,
-        Kernel = 3,  ///< Of a dispatch or a tile dispatch.
+        Kernel = 3,  ///< For dispatches and tile dispatches.
         Mesh = 7,
         Object = 8,
         Background = 'd',

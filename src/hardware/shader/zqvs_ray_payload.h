@@ -1,40 +1,40 @@
-// The shader constant space (SCS): the region of GPU memory that holds the traversal stacks and payloads of the rays
-// in flight on a core, and the description from which pipelines and encoders size it.
+// The shader constant space (SCS): GPU memory with the traversal stacks and payloads of a core's active rays, and the
+// description from which its size is computed.
 #pragma once
 
 #include "support/zqvs_bits.h"
 
 namespace ZQV {
 
-/// The numbers are the GPU's; `ScsLayoutGen1` knows the order in which the sections lie.
+/// The GPU's numbers for the sections. ScsLayoutGen1 defines their order in memory.
 enum class ScsSection : uint32_t {
-    /// Four sections of fixed size that the traversal hardware keeps for itself.
+    /// Four sections of fixed size that only the traversal hardware uses.
     FixedA = 1,
     FixedB = 2,
     FixedC = 3,
     FixedD = 4,
     TraversalStacks = 5,
-    LeafPointers = 6,  // empty on this GPU
+    LeafPointers = 6,  // Empty on this GPU.
     Start = 7,
     DriverPayloads = 10,
     UserPayloads = 11,
     End = 12,
 };
 
-/// One 64-bit word that the GPU reads.
+/// The layout of the region, in a 64-bit word that the GPU reads.
 struct alignas(8) ScsLayoutGen1 {
     static constexpr uint8_t kMaxCliques = 96;
 
-    uint16_t traversal_depth = 0;  ///< stack entries per ray
+    uint16_t traversal_depth = 0;  ///< The number of stack entries for each ray.
     uint8_t max_instance_levels = 0;
-    uint8_t num_cliques = kMaxCliques;  ///< groups of 32 rays that the region holds; 0 when too few would fit
+    uint8_t num_cliques = kMaxCliques;  ///< How many groups of 32 rays fit the region. 0 if that is too few.
     uint16_t per_ray_user_payload_size = 0;
     uint16_t per_ray_driver_payload_size = 0;
 
     static constexpr ScsLayoutGen1 fromWord(uint64_t word) { return std::bit_cast<ScsLayoutGen1>(word); }
     constexpr uint64_t word() const { return std::bit_cast<uint64_t>(*this); }
 
-    /// Byte offsets in the region; 0 for a section that it does not have.
+    /// Byte offsets in the region. 0 if it lacks the section.
     uint32_t getSectionStart(ScsSection section) const;
     uint32_t getSectionEnd(ScsSection section) const;
     uint32_t getSectionSize(ScsSection section) const;
@@ -43,39 +43,40 @@ struct alignas(8) ScsLayoutGen1 {
 };
 
 struct RayPayloadSizeAlignImpl {
-    uint32_t user_payload_align = 1;  ///< a power of two
+    uint32_t user_payload_align = 1;  ///< A power of two.
     uint32_t max_traversal_depth = UINT32_MAX;
     ScsLayoutGen1 scs_layout{};
 
-    /// Makes this description serve `other` as well, within this one's depth limit.
+    /// Makes the sizes suffice for `other` as well, up to this description's depth limit.
     void merge(const RayPayloadSizeAlignImpl& other);
 
     bool hasPayloads() const {
         return scs_layout.per_ray_user_payload_size != 0 || scs_layout.per_ray_driver_payload_size != 0;
     }
 
-    /// The region in whole pages, with one page to spare.
+    /// The region's size in whole pages, plus one page.
     uint32_t totalScsSize() const;
 
     bool operator==(const RayPayloadSizeAlignImpl&) const = default;
 };
 
-/// What a compiler's reply says of the rays that a program traces.
+/// What a compiler's reply says about the rays that a program traces.
 struct RayPayloadNeeds {
     uint32_t userBytes = 0;
-    uint64_t userAlignment = 1;  ///< A power of two, or 0 for none.
+    uint64_t userAlignment = 1;  ///< A power of two. 0 means no alignment.
     uint32_t driverBytes = 0;
     uint32_t instanceLevels = 0;
     uint32_t traversalDepth = 0;
 
     bool fit() const;
-    /// For needs that fit.
+    /// Call this only if fit() is true.
     RayPayloadSizeAlignImpl record() const;
 };
 
-/// The ray-tracing block of a command record: one in a compute command, one per side in a render command.
+/// The ray-tracing part of a command record. Render commands have one for each side.
 struct ZQVRayTracingStackRec {
-    static constexpr uint32_t kIdleTraversalDepth = 8;  ///< the only field of a command that traces no rays
+    /// The value for commands that trace no rays, which set no other field.
+    static constexpr uint32_t kIdleTraversalDepth = 8;
 
     GpuAddress intersectionTable;
     uint64_t intersectionTableControl;
@@ -87,7 +88,7 @@ struct ZQVRayTracingStackRec {
     uint32_t instanceLevels;
     uint32_t reserved68;
 
-    /// Names the driver's intersection table. The other words are always the same.
+    /// Sets the driver's intersection table. The other words are constant.
     void setIntersectionTable(GpuAddress address, uint32_t entryCount, uint64_t firstWord, uint64_t secondWord) {
         constexpr BitField<6, 42> kAddress{};
         constexpr BitField<0, 25> kEntryCount{};

@@ -12,7 +12,8 @@ constexpr uint32_t kLargePageBytes = 65536;
 constexpr uint32_t kThreadsPerClique = 32;
 constexpr uint32_t kCliquesPerCore = 96;
 constexpr uint32_t kCliquesPerThreadgroup = 32;
-constexpr uint32_t kLargePageGroups = 8;  // threadgroups of a core whose 64 KiB translations are resident at once
+// How many of a core's threadgroups can have their 64 KiB translations resident.
+constexpr uint32_t kLargePageGroups = 8;
 constexpr uint32_t kMeshGroupsPerCore = 16;
 constexpr uint32_t kIntersectionCliquesPerCore = 48;
 constexpr uint32_t kGuardPages = 64;
@@ -21,13 +22,13 @@ constexpr uint32_t kUnlimitedThreadgroupPages = 63;
 constexpr uint32_t kSmallCoreVariant = 21;
 constexpr uint32_t kBlockHeaderBytes = 64;
 
-// Fixed bytes that the hardware keeps beside a clique's or a threadgroup's own.
+// Bytes that the hardware adds to the memory of a clique or a threadgroup.
 constexpr uint32_t kSpillOverheadBytes = 13184;
 constexpr uint32_t kIprOverheadBytes = 2048;
 constexpr uint32_t kIntersectionIprOverheadBytes = 65536;
 constexpr uint32_t kThreadgroupOverheadBytes = 4096;
 
-// A region takes its own 4 KiB pages, and one more for the translation of each 64 KiB.
+// The pages of a region: its own 4 KiB pages, and one more for the translation of each 64 KiB.
 struct Pages {
     uint32_t data = 0;
     uint32_t translation = 0;
@@ -35,7 +36,7 @@ struct Pages {
     Pages operator+(const Pages& other) const { return {data + other.data, translation + other.translation}; }
     uint32_t total() const { return data + translation; }
 
-    // `count` such regions, of which `resident` keep their translations at once.
+    // The pages for `count` such regions, of which `resident` have their translations resident.
     Pages times(uint32_t count, uint32_t resident) const {
         return {count * data, std::min(count, resident) * translation};
     }
@@ -141,7 +142,7 @@ uint32_t SpillInfoGen3::idealPagesFor(const CoreSet& set, uint32_t typicalPages)
     const uint32_t cached = set.count * cores_.ptcMax;
     uint32_t ideal = set.pageBase + kGuardPages * set.count;
     if (asSigned(wanted) > asSigned(cached)) {
-        // A pre-empted core gives up its cached pages, so they no longer count towards its needs.
+        // A preempted core loses its cached pages, so they don't reduce what it needs.
         ideal += cores_.preemptFormula ? wanted : wanted - cached;
     }
     return cores_.preemptFormula ? ideal + cores_.ptcMax : ideal;
@@ -156,7 +157,7 @@ SpillConfigNonRT SpillInfoGen3::configFor(const CoreSet& set, const StageNeeds& 
             asSigned(needs.typicalPages)};
 }
 
-// Threadgroup memory is handed out in 64-byte units; `memoryBytes` is not 0.
+// Threadgroup memory is allocated in units of 64 bytes. `memoryBytes` must not be 0.
 uint32_t SpillInfoGen3::groupsThatFit(uint32_t memoryBytes) const {
     const uint32_t units = divideRoundingUp(memoryBytes, 64);
     return (cores_.extraThreadgroupPages * kPageBytes + kLargePageBytes) / 64 / units;
@@ -222,7 +223,7 @@ bool SpillInfoGen3::checkSpillParamsForCompute(const SpillBytes& bytes, const Sp
     const Pages memory = threadgroupPages(group.memoryBytes, group.imageblockBytes);
     const Pages minimal = clique.times(cliquesOf(group.threads, kCliquesPerThreadgroup), largePageCliques_) + memory;
 
-    // Occupancy: an unknown size is taken as the one that puts the most threadgroups on a core.
+    // An unknown threadgroup size is taken as the one that puts the most threadgroups on a core.
     uint32_t groupCliques = cliquesOf(group.threads, 1);
     uint32_t groups = kCliquesPerCore / groupCliques;
     uint32_t cliques = 0;
@@ -253,7 +254,7 @@ bool SpillInfoGen3::checkSpillParamsForObject(const SpillBytes& bytes, const Spi
     return merge(configFor(limited_, {minimal.total(), minimal.translation, typical.total()}));
 }
 
-// Every mesh threadgroup of a core must fit at once, so the least need is also the typical one.
+// All of a core's mesh threadgroups must fit at once, so the minimal need is also the typical one.
 bool SpillInfoGen3::checkSpillParamsForMesh(const SpillBytes& bytes, const SpillThreadgroup& group) {
     const uint32_t groups = std::min(geometryGroupsPerCore(group), kMeshGroupsPerCore);
     const uint32_t cliques = std::min(geometryCliquesOf(group) * groups, kCliquesPerCore);

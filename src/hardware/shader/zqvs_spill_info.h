@@ -1,6 +1,6 @@
-// Sizing of the shader cores' spill pool: the memory for register spills, thread-local storage, interface registers
-// (IPR) and threadgroup memory that the kernel provides per command. Needs are counted in 4 KiB pages; all arithmetic
-// wraps at 32 bits, as the kernel's does.
+// Computes the size of the shader cores' spill pool: each command's memory for register spills, thread-local storage,
+// interface registers (IPR) and threadgroup memory. Sizes are in 4 KiB pages. All arithmetic wraps at 32 bits, like the
+// kernel's.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -9,16 +9,18 @@
 
 namespace ZQV {
 
-/// What the sizing needs to know of the device.
+/// What the pool's size depends on.
 struct SpillCoreFigures {
     uint32_t enabledCoreCount = 0;
     uint32_t maxCoresInCluster = 0;
-    uint32_t clusterCount = 1;  ///< never 0
+    uint32_t clusterCount = 1;  ///< Never 0.
     uint32_t corePairCount = 0;
     uint32_t coreVariant = 0;
-    uint32_t extraThreadgroupPages = 4;  ///< "gpu_usc_max_tgmem", 0 to 63: threadgroup memory of a core beyond 64 KiB
-    uint32_t ptcMax = 96;                ///< "ptc_max_count": pages that a core's translation cache holds
-    bool preemptFormula = false;         ///< "enable_uma_with_preempt_formula"
+    /// The setting "gpu_usc_max_tgmem", from 0 to 63: a core's threadgroup memory beyond 64 KiB.
+    uint32_t extraThreadgroupPages = 4;
+    /// The setting "ptc_max_count": the pages that a core's translation cache holds.
+    uint32_t ptcMax = 96;
+    bool preemptFormula = false;  ///< The setting "enable_uma_with_preempt_formula".
 };
 
 /// Minimum and maximum counts for the page translation cache (PTC) and the page manager (DUPM).
@@ -31,13 +33,13 @@ struct ZQVUMASpillConfigMinOverridesRec {
 
     static constexpr BitField<0, 22> CR_DUPM_MAX_COUNT{};
     static constexpr BitField<22, 22> DUPM_PAGE_COUNT{};
-    static constexpr BitField<44, 9> CR_MAX_TGP_USAGE{};  ///< the driver leaves it 0
+    static constexpr BitField<44, 9> CR_MAX_TGP_USAGE{};  ///< Always 0.
     uint64_t high = 0;
 
     bool operator==(const ZQVUMASpillConfigMinOverridesRec&) const = default;
 };
 
-/// The spill-memory descriptor inside a command record.
+/// The description of spill memory in a command record.
 struct ZQVUMADescRec {
     uint64_t minimumPoolBytes;
     uint64_t idealPoolBytes;
@@ -54,7 +56,7 @@ struct ZQVUMADescRec {
 static_assert(offsetof(ZQVUMADescRec, overrides) == 24 && offsetof(ZQVUMADescRec, rtPrimaryPages) == 48);
 static_assert(offsetof(ZQVUMADescRec, reserved68) == 68 && sizeof(ZQVUMADescRec) == 72);
 
-/// The least pool that lets a program run. Of two, the one with more `poolPages` serves both.
+/// The smallest pool with which a program can run. Of two, the one with more `poolPages` suffices for both.
 struct MinPoolInfo {
     int32_t shaderPages = 0;
     int32_t poolPages = 0;
@@ -66,20 +68,20 @@ struct MinPoolInfo {
 struct SpillConfigNonRT {
     MinPoolInfo minPoolInfo;
     int32_t idealPrivateMemoryPagesNonRT = 0;
-    int32_t idealPagesRequired = 0;  ///< what one core needs to run at full occupancy
+    int32_t idealPagesRequired = 0;  ///< What one core needs to run at full occupancy.
 
     bool operator==(const SpillConfigNonRT&) const = default;
 };
 
-/// The largest needs seen so far. It only grows.
+/// The largest needs so far.
 struct SpillConfig : SpillConfigNonRT {
     int32_t idealPrivateMemoryPagesRT = 0;
     int32_t rtExtraPages = 0;
     int32_t rtShaderPages = 0;
-    int32_t rtPrimaryPages = 0;  ///< a positive value switches the ray-tracing terms of the descriptor on
+    int32_t rtPrimaryPages = 0;  ///< If positive, the descriptor includes what ray tracing needs.
     int32_t rtSecondaryPages = 0;
 
-    /// Returns whether anything grew.
+    /// Returns whether any value has grown.
     bool mergeFrom(const SpillConfig& other);
 
     bool operator==(const SpillConfig&) const = default;
@@ -87,16 +89,16 @@ struct SpillConfig : SpillConfigNonRT {
 
 /// A program's needs in bytes per thread.
 struct SpillBytes {
-    uint32_t linked = 0;   ///< thread-local storage and spills of the linked pipeline
-    uint32_t variant = 0;  ///< spills of the variant's own state-load code
+    uint32_t linked = 0;   ///< Thread-local storage and spills of the linked pipeline.
+    uint32_t variant = 0;  ///< Spills of the variant's own state-load code.
     uint32_t ipr = 0;
 };
 
 /// A program's needs per threadgroup.
 struct SpillThreadgroup {
     uint32_t memoryBytes = 0;
-    uint32_t imageblockBytes = 0;  ///< compute only
-    uint32_t threads = 0;          ///< 0 when not known yet
+    uint32_t imageblockBytes = 0;  ///< For compute only.
+    uint32_t threads = 0;          ///< 0 if not yet known.
 };
 
 struct SpillParamsVertex {
@@ -131,8 +133,8 @@ struct SpillParamsTile {
     bool operator==(const SpillParamsTile&) const = default;
 };
 
-/// The spill needs of one command, or of whatever else collects them. Every check merges a program's needs into
-/// `config` and returns whether it grew, in which case the owner writes its descriptor again.
+/// Collects a command's spill needs. Each check merges a program's needs into `config`, and returns whether that has
+/// grown. If so, the owner must write its descriptor again.
 class SpillInfoGen3 {
 public:
     using SpillConfig = ZQV::SpillConfig;
@@ -141,7 +143,7 @@ public:
 
     SpillParamsVertex getSpillParamsForVertex(const SpillBytes& bytes) const;
     SpillParamsFragment getSpillParamsForFragment(const SpillBytes& bytes, uint32_t coefficientCount = 0) const;
-    /// For tile functions and the software end of tile, of which a whole threadgroup must fit at once.
+    /// For tile functions and the software end-of-tile program, which need room for a whole threadgroup.
     SpillParamsFragment getSpillParamsForTileProgram(const SpillBytes& bytes) const;
     SpillParamsTile getSpillParamsForTileMemory(uint32_t threadgroupBytes, uint32_t imageblockBytes,
                                                 uint32_t extraBytes) const;
@@ -151,27 +153,28 @@ public:
     bool checkSpillParamsForCompute(const SpillBytes& bytes, const SpillThreadgroup& group);
     bool checkSpillParamsForObject(const SpillBytes& bytes, const SpillThreadgroup& group);
     bool checkSpillParamsForMesh(const SpillBytes& bytes, const SpillThreadgroup& group);
-    /// `bytes.linked` and `bytes.ipr` are the linked function's; `variantIprBytes` goes with `bytes.variant`.
+    /// `bytes.linked` and `bytes.ipr` are the linked function's, and `bytes.variant` and `variantIprBytes` the
+    /// variant's.
     bool checkSpillParamsForIntersection(const SpillBytes& bytes, uint32_t variantIprBytes);
-    /// Makes room for a ray-tracing region of `RayPayloadSizeAlignImpl::totalScsSize` bytes on every core.
+    /// Adds a ray-tracing region of `RayPayloadSizeAlignImpl::totalScsSize` bytes for each core.
     bool checkSpillParamsForScs(uint32_t totalScsBytes);
 
-    /// `limit` counts only the cores that geometry work runs on.
+    /// With `limit`, only cores that can run geometry work are counted.
     void allocateUSCSpillBuffer(ZQVUMADescRec& descriptor, bool limit) const;
 
     SpillConfig config;
 
 private:
-    /// The cores that a stage runs on: all of them, or those that take geometry work.
+    /// The cores that can run a stage: all, or only those for geometry work.
     struct CoreSet {
         uint32_t count;
         uint32_t pageBase;
     };
 
     struct StageNeeds {
-        uint32_t minimalPages;      ///< of one core, for the least work that must fit at once
-        uint32_t translationPages;  ///< the part of them that holds 64 KiB translations
-        uint32_t typicalPages;      ///< of one core at full occupancy
+        uint32_t minimalPages;      ///< For one core with the least work that must fit at the same time.
+        uint32_t translationPages;  ///< The part of `minimalPages` that holds 64 KiB translations.
+        uint32_t typicalPages;      ///< For one core at full occupancy.
     };
 
     CoreSet makeCoreSet(uint32_t count, uint32_t coresPerCluster) const;
@@ -183,7 +186,8 @@ private:
     bool merge(const SpillConfigNonRT& needs) { return config.mergeFrom({needs}); }
 
     SpillCoreFigures cores_;
-    uint32_t largePageCliques_;  ///< cliques of a core whose 64 KiB translations are resident at once
+    /// How many of a core's cliques can have their 64 KiB translations resident.
+    uint32_t largePageCliques_;
     CoreSet full_;
     CoreSet limited_;
 };

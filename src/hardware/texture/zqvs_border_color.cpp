@@ -11,7 +11,7 @@ using Words = std::array<uint32_t, 4>;
 
 struct ChannelWidths {
     Words bits{};
-    uint32_t fraction = 0;  ///< Further bits below those of a normalised value.
+    uint32_t fraction = 0;  ///< Additional bits below those of a normalised value.
 };
 
 ChannelWidths channelWidths(const TextureFormat& format) {

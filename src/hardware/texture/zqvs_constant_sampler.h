@@ -1,4 +1,4 @@
-// The samplers that a program declares in its source, as keys of the device's sampler caches.
+// Conversion of the samplers that a program declares in its source to the keys of the device's sampler caches.
 #pragma once
 
 #include "hardware/texture/zqvs_sampler_descriptor.h"
@@ -9,7 +9,7 @@ namespace metadata {
 struct ConstantSampler;
 }
 
-/// Whether a descriptor has room for all that the reply says.
+/// Whether all values in the reply fit a SamplerDescriptor.
 bool fitsSamplerDescriptor(const metadata::ConstantSampler& sampler);
 SamplerDescriptor samplerDescriptorFrom(const metadata::ConstantSampler& sampler);
 

@@ -1,4 +1,4 @@
-// What the GPU must know of a texture's arrangement in memory: its order, its dimensions and its compression.
+// A texture's arrangement in memory, as the GPU must know it: order, dimensions and compression.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -17,7 +17,7 @@ enum class ZQVHardwareTextureMemoryOrder : uint8_t {
 /// Multisample textures and texture buffers are two-dimensional.
 enum class TextureDimension : uint8_t { One = 1, Two, Three, Cube };
 
-/// Lossless, or lossy in a fixed share of the uncompressed size.
+/// Lossless, or lossy with a fixed percentage of the uncompressed size.
 enum class ZQVTextureFootprint : uint8_t { Lossless, Percent75, Percent62, Percent50 };
 
 using eZQVTextureRotation = NYQTextureRotation;
@@ -30,7 +30,7 @@ enum class eZQVColorSpaceConversion : uint32_t {
     HighDefinitionFullRange,
     WideGamutVideoRange,
     WideGamutFullRange,
-    Fixed,     ///< Of the encoded 10-bit RGB formats.
+    Fixed,     ///< For the encoded 10-bit RGB formats.
     Identity,  ///< The surface's planes hold RGB.
     Custom0 = 28,
     Custom1,
@@ -38,15 +38,16 @@ enum class eZQVColorSpaceConversion : uint32_t {
     Custom3,
 };
 
-/// Where a chroma sample lies among the luma samples that share it.
+/// The position of a chroma sample relative to the luma samples that share it.
 enum class eZQVTextureChromaLocation : uint32_t { Unspecified, Left, Center, TopLeft, Top, BottomLeft, Bottom };
 
-/// The word that travels with every texture.
+/// The compression settings that are stored with each texture.
 struct ZQVTextureCompressionSettings {
-    static constexpr BitField<0> kRequested{};  ///< The usage does not matter.
+    static constexpr BitField<0> kRequested{};  ///< Compresses the texture whatever its usage.
     static constexpr BitField<1> kUnwanted{};   ///< Ignored for a compressed surface.
     static constexpr BitField<2> kCompressedSurface{};
-    static constexpr BitField<3> kCompressCPUWrites{};  ///< Otherwise the CPU stores lossless macroblocks raw.
+    /// If not set, the CPU stores the macroblocks of lossless textures uncompressed.
+    static constexpr BitField<3> kCompressCPUWrites{};
     static constexpr BitField<0, 5> kFlags{};
     static constexpr BitField<8, 8> kFootprint{};
     static constexpr BitField<16, 8> kPlane1Footprint{};
@@ -54,7 +55,7 @@ struct ZQVTextureCompressionSettings {
 
     uint64_t word = 0;
 
-    /// Of every texture that the driver makes for itself.
+    /// The settings of the textures that the driver creates for itself.
     static constexpr ZQVTextureCompressionSettings uncompressed() { return {kUnwanted(1)}; }
 
     constexpr ZQVTextureFootprint footprint(uint32_t plane = 0) const {
@@ -70,7 +71,7 @@ struct ZQVHardwareTextureLayout {
         kPlain = 0,
         kArray = 1 << 0,
         kMultisample = 1 << 1,
-        kYUV = 1 << 2,  ///< Never together with the other two.
+        kYUV = 1 << 2,  ///< Never combined with the other two.
     };
 
     ZQVHardwareTextureMemoryOrder order = ZQVHardwareTextureMemoryOrder::Linear;
@@ -82,7 +83,7 @@ struct ZQVHardwareTextureLayout {
     constexpr bool isTwiddled() const { return order == ZQVHardwareTextureMemoryOrder::Twiddled; }
     constexpr bool isTiled() const { return order == ZQVHardwareTextureMemoryOrder::Tiled; }
     constexpr bool isInterchange() const { return order == ZQVHardwareTextureMemoryOrder::Interchange; }
-    /// Linear and interchange planes are rows with a stride, and hold a single level.
+    /// Linear and interchange planes consist of rows with a stride, and have only one level.
     constexpr bool hasRowStride() const { return isLinear() || isInterchange(); }
 
     constexpr bool isArray() const { return (layerKind & kArray) != 0; }
@@ -90,14 +91,14 @@ struct ZQVHardwareTextureLayout {
     constexpr bool isYUV() const { return (layerKind & kYUV) != 0; }
     constexpr bool is3D() const { return dimension == TextureDimension::Three; }
     constexpr bool isCube() const { return dimension == TextureDimension::Cube; }
-    /// Whether memory holds more than one mip chain.
+    /// Whether the texture has more than one mip chain.
     constexpr bool hasSlices() const { return isArray() || is3D() || isCube(); }
 };
 
 /// The GPU sees a texture buffer as an image of this width.
 constexpr uint32_t kTextureBufferWidth = 16384;
 
-/// Linear row strides are given to the GPU in units of this many bytes.
+/// The unit of row strides in descriptors of linear textures, in bytes.
 constexpr uint32_t kLinearStrideUnit = 16;
 
 }  // namespace ZQV

@@ -1,5 +1,5 @@
-// The geometry of the interchange order: a plane is rows of square tiles, a tile is rows of 8 x 4 subblocks, and a
-// subblock is 32 elements in Morton order.
+// The interchange order: a plane consists of rows of square tiles, a tile of rows of 8 x 4 subblocks, and a subblock of
+// 32 elements in Morton order.
 #pragma once
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
@@ -11,7 +11,7 @@ namespace ZQV::InterchangeTiledMemory {
 
 constexpr TileShape kSubblock{3, 2};
 
-/// The tile of most one-channel planes; every other tile is 16 x 16.
+/// The tile size of most one-channel planes. All other tiles are 16 x 16.
 constexpr uint32_t kLargeTileExtent = 32;
 constexpr uint32_t kSmallTileExtent = 16;
 
@@ -23,12 +23,12 @@ struct MacroblockInfo {
 
 struct PlaneInfo {
     MacroblockInfo macroblock;
-    /// Both by footprint; 0 where the format has no such footprint.
+    /// Both sizes are indexed by footprint, and 0 if the format lacks it.
     std::array<uint64_t, 4> subblockBytes{};
     std::array<uint64_t, 4> macroblockBytes{};
 };
 
-/// `bytesPerElement` is used only for the formats that have no geometry of their own.
+/// `bytesPerElement` is only used for formats without a special layout.
 PlaneInfo getPlaneInfo(uint32_t plane, NYQPixelFormat format, uint64_t bytesPerElement);
 
 }  // namespace ZQV::InterchangeTiledMemory

@@ -1,4 +1,4 @@
-// Morton (twiddled) addressing, and the shapes of the tiles into which large levels are cut.
+// Morton (twiddled) addressing, and the shapes of the tiles into which large levels are divided.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -8,19 +8,19 @@
 
 namespace ZQV {
 
-/// A power-of-two rectangle of elements: a tile, or a level padded to powers of two.
+/// A rectangle of elements whose sides are powers of two: a tile, or a level with its padding.
 struct TileShape {
     uint32_t widthLog2 = 0;
     uint32_t heightLog2 = 0;
 
-    /// The smallest one that holds the given extent.
+    /// The smallest shape that contains the given extent.
     static constexpr TileShape covering(uint32_t width, uint32_t height) { return {ceilLog2(width), ceilLog2(height)}; }
 
     constexpr uint32_t width() const { return 1u << widthLog2; }
     constexpr uint32_t height() const { return 1u << heightLog2; }
     constexpr uint64_t elements() const { return uint64_t{1} << (widthLog2 + heightLog2); }
 
-    /// Both extents halved `level` times, neither below 1.
+    /// Halves both sides `level` times, but not below 1.
     constexpr TileShape atLevel(uint32_t level) const {
         return {widthLog2 - std::min(widthLog2, level), heightLog2 - std::min(heightLog2, level)};
     }
@@ -31,7 +31,7 @@ struct TileShape {
     constexpr bool operator==(const TileShape&) const = default;
 };
 
-/// The bits of x and y interleaved from bit 0 up; what the longer axis has left over follows on top.
+/// Interleaves the bits of x and y from bit 0 up. The remaining bits of the longer axis follow on top.
 class MortonOrder {
 public:
     enum First : uint8_t { kColumnFirst, kRowFirst };
@@ -44,16 +44,16 @@ public:
         yMask_ = (paired | rest) & ~xMask_;
     }
 
-    /// The index bits that each axis owns.
+    /// The bits of the index that belong to each axis.
     constexpr uint64_t xMask() const { return xMask_; }
     constexpr uint64_t yMask() const { return yMask_; }
 
-    /// A coordinate's share of the index. Coordinates wrap at the shape's extent.
+    /// The part of the index that a coordinate contributes. Coordinates wrap at the shape's extent.
     constexpr uint64_t spreadX(uint32_t x) const { return spread(x, xShift_) & xMask_; }
     constexpr uint64_t spreadY(uint32_t y) const { return spread(y, xShift_ ^ 1) & yMask_; }
     constexpr uint64_t index(uint32_t x, uint32_t y) const { return spreadX(x) | spreadY(y); }
 
-    /// The spread value that follows `value` along the axis that owns `mask`.
+    /// Increments the coordinate in `value`, whose axis has the index bits `mask`.
     static constexpr uint64_t next(uint64_t value, uint64_t mask) { return (value - mask) & mask; }
 
     static constexpr uint64_t kEvenBits = 0x5555555555555555;
@@ -78,21 +78,21 @@ private:
 /// The size of a tile of the tiled order, and of a hardware sparse page.
 constexpr uint32_t kTileBytes = 16 * KiB;
 
-/// Every level in Morton order starts at a multiple of this.
+/// The alignment of each level in Morton order.
 constexpr uint32_t kLevelAlignment = 128;
 
-/// The tile that holds so many elements: square, or twice as wide as tall.
+/// The tile with this number of elements. It is square, or twice as wide as high.
 constexpr TileShape standardTile(uint32_t elements) {
     const uint32_t log2 = ceilLog2(elements);
     return {log2 - log2 / 2, log2 / 2};
 }
 
-/// The sparse tile of a page; a single element where the element is larger than the page, or has no size.
+/// The tile that fills a sparse page. A single element if that is larger than the page or has no size.
 constexpr TileShape sparseTile(uint32_t pageSize, uint32_t elementBytes) {
     return standardTile(elementBytes != 0 ? pageSize / elementBytes : 0);
 }
 
-/// The 16 KiB tile for an element of 4 to 1,024 bits, a power of two. Other elements are never tiled.
+/// The 16 KiB tile for an element size of 4 to 1,024 bits, which is a power of two. Other elements are never tiled.
 constexpr std::optional<TileShape> tileForElementBits(uint32_t bits) {
     if (!std::has_single_bit(bits) || bits < 4 || bits > 1024) {
         return std::nullopt;
@@ -100,7 +100,7 @@ constexpr std::optional<TileShape> tileForElementBits(uint32_t bits) {
     return standardTile(8 * kTileBytes / bits);
 }
 
-/// A level that is thinner than the tile one way and longer the other gets a tile of its own thickness.
+/// If the level is smaller than the tile in one direction and larger in the other, makes the tile match.
 constexpr TileShape reshapeTile(TileShape tile, TileShape level) {
     const uint32_t log2 = tile.widthLog2 + tile.heightLog2;
     if (level.widthLog2 < tile.widthLog2 && level.heightLog2 > tile.heightLog2) {
@@ -112,7 +112,7 @@ constexpr TileShape reshapeTile(TileShape tile, TileShape level) {
     return tile;
 }
 
-/// A level as rows of equal tiles, with Morton order inside each.
+/// A level as rows of equal tiles. Each tile is in Morton order.
 struct TileGrid {
     TileShape tile{};
     uint32_t tilesPerRow = 1;
@@ -120,23 +120,25 @@ struct TileGrid {
     uint64_t tileBytes = 0;
 };
 
-/// One plane of the packed layout, in which a twiddled texture whose extents are not powers of two is backed by
-/// page-sized tiles instead of padded levels.
+/// One plane in the packed layout: a twiddled texture whose size is not a power of two, in page-sized tiles instead of
+/// padded levels.
 struct zqvsTwiddledBlockInfo {
-    uint32_t width = 0;  ///< Of level 0, in pixels.
+    uint32_t width = 0;  ///< The width of level 0 in pixels.
     uint32_t height = 0;
     uint32_t pageSize = 0;
     uint32_t levelCount = 0;
     uint32_t pagesPerTile = 0;
-    TileShape padded{};  ///< Level 0, in elements.
+    TileShape padded{};  ///< The padded size of level 0 in elements.
     TileShape tile{};
-    uint32_t bytesPerPixel = 0;     ///< Of an element with all its samples.
-    uint32_t widthAlignLog2 = 0;    ///< A level at least this large both ways is rounded up to a multiple of it.
-    bool paddedAddressing = false;  ///< A level's Morton extent is `padded` halved, not its own extent padded.
+    uint32_t bytesPerPixel = 0;  ///< The size of an element with all its samples.
+    /// Levels at least this large in both directions are rounded up to a multiple of it.
+    uint32_t widthAlignLog2 = 0;
+    /// If set, a level's Morton extent is `padded`, halved for each level, and otherwise its own padded extent.
+    bool paddedAddressing = false;
     uint32_t blockWidth = 1;
     uint32_t blockHeight = 1;
 
-    /// The tiles of a level of this extent in elements, whose Morton extent is `addressing`.
+    /// `levelWidth` and `levelHeight` are in elements, and `addressing` is the level's Morton extent.
     constexpr TileGrid grid(uint32_t levelWidth, uint32_t levelHeight, TileShape addressing) const {
         const uint32_t alignment = 1u << widthAlignLog2;
         if (levelWidth >= alignment && levelHeight >= alignment) {
@@ -149,17 +151,16 @@ struct zqvsTwiddledBlockInfo {
     }
 };
 
-/// An extent at a mip level. Any level is accepted.
+/// The size of a mip level along one axis. `level` may have any value.
 constexpr uint32_t levelExtent(uint32_t extent, uint32_t level) {
     return level < 32 ? std::max(extent >> level, 1u) : 1;
 }
 
-/// The same in blocks of `block` pixels.
+/// The size of a mip level along one axis, in blocks of `block` pixels.
 constexpr uint32_t levelExtentInBlocks(uint32_t extent, uint32_t level, uint32_t block) {
     return divideRoundingUp(levelExtent(extent, level), block);
 }
 
-/// A rectangle of a level.
 struct Rect {
     uint32_t x = 0;
     uint32_t y = 0;

@@ -1,11 +1,11 @@
-// The planes of video formats, of which the one for chroma can be smaller than the texture.
+// The planes of video formats. The chroma plane can be smaller than the texture.
 #pragma once
 
 #include "hardware/texture/zqvs_texture_format.h"
 
 namespace ZQV {
 
-/// Turns pixels of a texture into elements of one of its planes.
+/// Converts pixels of a texture to elements of one of its planes.
 class PlaneScale {
 public:
     PlaneScale(const TextureFormat& format, uint32_t plane)

@@ -12,7 +12,7 @@ namespace {
 using Compare = SamplerDescriptor::Compare;
 using Filter = NYQSamplerMinMagFilter;
 
-/// By NYQCompareFunction.
+/// Indexed by NYQCompareFunction.
 constexpr std::array kCompareCodes{Compare::Never,   Compare::Less,     Compare::Equal,        Compare::LessEqual,
                                    Compare::Greater, Compare::NotEqual, Compare::GreaterEqual, Compare::Always};
 

@@ -1,5 +1,5 @@
-// The driver's packed description of a sampler, which keys the device's sampler caches, and the hardware word and
-// border colour that are made from it.
+// The driver's packed description of a sampler, which is the key of the sampler caches, and the hardware word and
+// border colour that follow from it.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -37,25 +37,25 @@ struct SamplerDescriptor {
     float lodMinClamp = 0;
     float lodMaxClamp = 0;
     float lodBias = 0;
-    std::array<uint32_t, 4> borderColorValues{};  ///< This and the format only with a custom border colour.
+    std::array<uint32_t, 4> borderColorValues{};  ///< This and `pixelFormat` are only set for a custom border colour.
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
     std::string label{};
 
     static SamplerDescriptor from(const NYQSamplerDescriptor& descriptor);
-    /// What the driver's own programs sample with: one filter both ways, unnormalised, no comparison.
+    /// A sampler for the driver's own programs: one filter, unnormalised coordinates, no comparison.
     static SamplerDescriptor unnormalized(NYQSamplerMinMagFilter filter = NYQSamplerMinMagFilter::Nearest);
     /// The filter bits of `flags`.
     static uint16_t filterFlags(NYQSamplerMinMagFilter min, NYQSamplerMinMagFilter mag, NYQSamplerMipFilter mip);
 
     bool hasCustomBorderColor() const { return kBorderColor.get(state) == toUnderlying(NYQSamplerBorderColor::Custom); }
 
-    /// Field by field. Floats compare as numbers, with NaN after all of them.
+    /// Compares field by field. Floats are compared as numbers, and NaN comes last.
     bool operator<(const SamplerDescriptor& other) const;
 };
 
 namespace SamplerStateEncoderGen4 {
 
-/// The hardware sampler word. Levels of detail are in steps of 1/64.
+/// The hardware sampler word. Levels of detail are stored in steps of 1/64.
 struct SamplerStateFields {
     static constexpr BitField<0, 10> kLodMin{};
     static constexpr BitField<10, 10> kLodMax{};
@@ -76,7 +76,7 @@ struct SamplerStateFields {
 
     explicit SamplerStateFields(const SamplerDescriptor& descriptor);
 
-    /// The word as it must be while the kernel's sampler notification has this value.
+    /// The word while the kernel's sampler notification has this value.
     static constexpr uint64_t withQosOverride(uint64_t word, uint32_t notification) {
         constexpr uint32_t kOverridden = 0b111110;
         return kQosOverride.with(word, notification != 0 ? kOverridden : 0);
@@ -85,7 +85,7 @@ struct SamplerStateFields {
     uint64_t word;
 };
 
-/// A custom border colour as its pixel format stores it, in the order of the stored channels; else zeros.
+/// A custom border colour as its pixel format stores it; 0 for other border colours.
 std::array<uint32_t, 4> encodeBorderColor(const SamplerDescriptor& descriptor);
 
 }  // namespace SamplerStateEncoderGen4

@@ -1,5 +1,5 @@
-// Where the tiles of a sparse texture stand in its page table. Each slice has a run of entries: the pages of each
-// level in turn, then the mip tail, into which the levels smaller than a page are packed.
+// Where a sparse texture's tiles are in its page table. For each slice, the table has the pages of each level, and then
+// those of the mip tail, which contains all levels smaller than a page.
 #pragma once
 
 #include "hardware/texture/zqvs_morton.h"
@@ -8,13 +8,13 @@
 
 namespace ZQV {
 
-/// How the destination of a move within one level lies to its source.
+/// The position of the destination relative to the source, for a move within one level.
 enum class SparseOverlapOrder : uint8_t { Apart, StartsInside, EndsInside };
 
-/// The constant block of the GPU's sparse-mapping programs. zqvCalcSparseInputs() fills the tile geometry.
+/// The constant block of the GPU's sparse-mapping programs. zqvCalcSparseInputs() sets the tile members.
 struct ZQVSparseTextureConstInputs {
-    GpuAddress moveTargetAddress;  ///< Of a move's second record, which describes the destination.
-    GpuAddress tileTotalAddress;   ///< In the first record of a batch of maps.
+    GpuAddress moveTargetAddress;  ///< The address of a move's second record, which describes the destination.
+    GpuAddress tileTotalAddress;   ///< Only set in the first record of a batch of mappings.
     uint32_t firstTileX;
     uint32_t firstTileY;
     uint32_t pageIndexBase;  ///< The entry of the level's first page in this slice.
@@ -30,13 +30,14 @@ struct ZQVSparseTextureConstInputs {
     uint8_t isMove;
     uint8_t resetCounters;
     uint8_t squareTile;
-    uint8_t
-        isTailFollowUp;  ///< The driver added the request, for a level that only the hardware keeps out of the tail.
+    /// Set if the driver has added the request itself, for a level that only the hardware leaves out of the tail.
+    uint8_t isTailFollowUp;
     std::array<uint8_t, 5> reserved59;
     GpuAddress translationTableAddress;
-    /// Where access counters go; the heap's page queue for a map or an unmap; the destination's table for a move.
+    /// For counters: where they are written. For a map or unmap: the heap's page queue. For a move: the destination's
+    /// page table.
     GpuAddress auxiliaryAddress;
-    uint32_t heapPageEntry;  ///< The entry for the first page of a map that is placed in a heap.
+    uint32_t heapPageEntry;  ///< The entry for the first page of a mapping to given pages of a heap.
     uint32_t pageSizeIn16K;
     SparseOverlapOrder overlapOrder;
     uint8_t isTileTailLevel;
@@ -44,7 +45,7 @@ struct ZQVSparseTextureConstInputs {
 
     constexpr uint32_t tileCount() const { return tileCountX * tileCountY; }
 
-    /// The page-table entry of a tile of the level's grid.
+    /// The page-table entry of a tile.
     constexpr uint32_t pageIndex(uint32_t column, uint32_t row) const {
         const MortonOrder order({tileBitsX, tileBitsY},
                                 squareTile ? MortonOrder::kColumnFirst : MortonOrder::kRowFirst);
@@ -61,10 +62,11 @@ static_assert(sizeof(ZQVSparseTextureConstInputs) == 96);
 
 struct SparsePageTable {
     static constexpr BitField<0, 29> kPageNumber{};  ///< The GPU address in 16 KiB units.
-    static constexpr BitField<30> kPlaced{};         ///< The page is not the heap queue's to take back.
+    /// Set if the page must not be returned to the heap's queue.
+    static constexpr BitField<30> kPlaced{};
     static constexpr BitField<31> kResident{};
 
-    /// Entries come in groups, each followed by as many words that are not entries.
+    /// Entries are stored in groups. After each group comes an equal number of words for other purposes.
     static constexpr uint32_t kGroupEntries = 256;
     static constexpr uint32_t kBytesPerEntry = 8;
 
@@ -73,27 +75,28 @@ struct SparsePageTable {
 
 struct SparseGeometry {
     uint32_t pageSize = kTileBytes;
-    uint32_t width = 1;  ///< Of level 0, in pixels.
+    uint32_t width = 1;  ///< The width of level 0 in pixels.
     uint32_t height = 1;
     uint32_t blockWidth = 1;
     uint32_t blockHeight = 1;
-    uint32_t bytesPerPixel = 1;  ///< Of an element with all its samples.
+    uint32_t bytesPerPixel = 1;  ///< The size of an element with all its samples.
     uint32_t levelCount = 1;
-    uint32_t firstTailLevel = 1;     ///< The first level smaller than a page.
-    uint32_t firstTailLevelAlt = 1;  ///< The first level narrower or shorter than a standard tile.
-    bool paddedAddressing = false;   ///< Levels are the padded level 0 halved, not their own extents padded.
+    uint32_t firstTailLevel = 1;     ///< The first level that is smaller than a page.
+    uint32_t firstTailLevelAlt = 1;  ///< The first level that is narrower or lower than a standard tile.
+    /// If set, a level's size is the padded level 0, halved for each level, and otherwise its own padded size.
+    bool paddedAddressing = false;
 };
 
-/// The tile form: `tiles` counts standard tiles. With `wholeSmallLevels`, levels from firstTailLevelAlt on are taken
-/// whole, and a tail of two pages counts both.
+/// For a region in standard tiles. With `wholeSmallLevels`, levels from firstTailLevelAlt on are used as a whole, with
+/// both pages of a two-page tail.
 void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect tiles,
                          ZQVSparseTextureConstInputs& out, bool wholeSmallLevels);
 
-/// The element form: the tiles that a region of pixels touches.
+/// For a region in pixels.
 void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect pixels,
                          ZQVSparseTextureConstInputs& out);
 
-/// The table word of a tile, counted from the record's first.
+/// The index of a tile's word in the page table. `column` and `row` count from the record's first tile.
 constexpr uint32_t get_pte_offset(const ZQVSparseTextureConstInputs& record, uint32_t column, uint32_t row) {
     return SparsePageTable::wordIndex(record.pageIndex(record.firstTileX + column, record.firstTileY + row));
 }
@@ -103,14 +106,14 @@ struct SparseTableSpan {
     uint64_t end;
 };
 
-/// The bytes of the table from the entry of the record's first tile to the end of that of its last.
+/// The range of bytes in the page table from the record's first tile to its last.
 constexpr SparseTableSpan get_sstt_gpu_va_region_offset(const ZQVSparseTextureConstInputs& record) {
     constexpr uint64_t kWordBytes = sizeof(uint32_t);
     return {kWordBytes * get_pte_offset(record, 0, 0),
             kWordBytes * (uint64_t{get_pte_offset(record, record.tileCountX - 1, record.tileCountY - 1)} + 1)};
 }
 
-/// Bytes from the start of the tail's first page.
+/// In bytes from the start of the tail's first page.
 uint64_t get_level_offset_within_tail(const SparseGeometry& geometry, uint32_t level);
 
 }  // namespace ZQV

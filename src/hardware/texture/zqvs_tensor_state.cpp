@@ -28,7 +28,7 @@ uint64_t strideInBytes(ZQVTensorDataType type, uint64_t elements) {
     return divideRoundingUp(elements * TensorStateFields::bitSize(type), 8);
 }
 
-/// Stores as many of `values` as there are places, and returns the rest.
+/// Stores the first kPlaces of `values`, and returns the others.
 template <size_t kPlaces>
 std::span<const uint64_t> storeSplit(std::span<const uint64_t> values, uint32_t (&low)[kPlaces],
                                      uint16_t (&high)[kPlaces]) {

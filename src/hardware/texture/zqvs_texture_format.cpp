@@ -22,7 +22,7 @@ constexpr Type kFloat = Type::Float;
 constexpr Type kExtended = Type::ExtendedRange;
 constexpr Type kBrain = Type::BrainFloat;
 
-// The formats of which blits make mipmaps come in two classes. Nothing here tells them apart.
+// Blits can make mipmaps of formats in two classes. The driver treats them alike.
 constexpr uint8_t kMips1 = 1;
 constexpr uint8_t kMips3 = 3;
 
@@ -342,7 +342,7 @@ constexpr auto kRecords = [] {
     return records;
 }();
 
-// One-channel formats have a hardware format of their own for 32 x 32 interchange tiles.
+// One-channel formats have their own hardware format for 32 x 32 interchange tiles.
 struct NarrowRow {
     F pixelFormat;
     TextureFormat record;

@@ -1,5 +1,5 @@
-// How the GPU stores and interprets each pixel format. The records are constants: textures, views, samplers, render
-// passes, blits and program keys all start from formatForPixelFormat().
+// How the GPU stores and interprets each pixel format. The records are constant, and returned by
+// formatForPixelFormat().
 #pragma once
 
 #include <nyxel/pixel_format.h>
@@ -13,15 +13,15 @@ namespace ZQV {
 
 enum class eZQVTextureFormatComponentType : uint8_t { Unorm, Snorm, Uint, Sint, Float, ExtendedRange, BrainFloat };
 
-/// 4:2:2 halves the width of the chroma plane, 4:2:0 its height as well.
+/// 4:2:2 halves the width of the chroma plane, and 4:2:0 also its height.
 enum class eZQVTextureFormatYUVType : uint8_t { None, YUV444, YUV422, YUV420 };
 
-/// Which stored channels carry a transfer function.
+/// The stored channels that have a transfer function.
 enum class eZQVTextureFormatGammaEncoding : uint8_t { Linear, OneChannel, TwoChannel, Color, ColorAlphaFirst };
 
 enum class DepthFormat : uint8_t { None, Unorm16, Float32 };
 
-/// The form in which a render target is held in tile memory; the compiler's framebuffer functions are named after it.
+/// The form of a render target in tile memory. The compiler's framebuffer functions are named after it.
 enum class DrawBufferFormat : uint32_t {
     Invalid,
     SRGBUnorm8,
@@ -46,7 +46,7 @@ enum class DrawBufferFormat : uint32_t {
     F9e5,
     F111110,
     SRGBXR10,
-    Unknown,  ///< In no record: settled only when a pipeline is specialised.
+    Unknown,  ///< Not in any record: decided when a pipeline is specialized.
 };
 
 constexpr bool isInteger(DrawBufferFormat format) {
@@ -54,69 +54,69 @@ constexpr bool isInteger(DrawBufferFormat format) {
     return format == Sint8 || format == Uint8 || (format >= Sint16 && format <= Uint32) || format == Uint1010102;
 }
 
-/// The hardware's texel formats. Those marked * are this driver's choice among the codes of the right size.
+/// The hardware's texel formats. Codes marked as assumed are this driver's own choice.
 enum class HardwareFormat : uint8_t {
     R8 = 0,
-    R8Narrow = 1,  // in 32 x 32 interchange tiles
-    R12 = 8,       // *
+    R8Narrow = 1,  // For 32 x 32 interchange tiles.
+    R12 = 8,       // Assumed.
     R16 = 9,
     RG8 = 10,
     RGB565 = 11,
     RGBA4 = 12,
     RGB5A1 = 13,
     A1RGB5 = 14,
-    R10 = 15,        // *
-    R12Packed = 16,  // *
+    R10 = 15,        // Assumed.
+    R12Packed = 16,  // Assumed.
     R16Narrow = 17,
-    R10Packed = 32,  // *
+    R10Packed = 32,  // Assumed.
     R32 = 33,
-    RG10 = 34,  // *
+    RG10 = 34,  // Assumed.
     RG16 = 35,
-    R11G11B10 = 37,  // *
+    R11G11B10 = 37,  // Assumed.
     RGB10A2 = 38,
-    RGB9E5 = 39,  // *
+    RGB9E5 = 39,  // Assumed.
     RGBA8 = 40,
-    RG12 = 41,        // *
-    RG12Packed = 42,  // *
-    RG10Packed = 48,  // *
+    RG12 = 41,        // Assumed.
+    RG12Packed = 42,  // Assumed.
+    RG10Packed = 48,  // Assumed.
     RG32 = 49,
     RGBA16 = 50,
-    RGBA10 = 51,        // *
-    RGBA10Packed = 52,  // *
+    RGBA10 = 51,        // Assumed.
+    RGBA10Packed = 52,  // Assumed.
     RGBA32 = 56,
-    // Each two-plane family takes three codes: 4:2:0, 4:2:2, 4:4:4.
+    // Each two-plane format has three codes, for 4:2:0, 4:2:2 and 4:4:4.
     Planar12Packed = 58,
-    Planar12 = 61,  // *
+    Planar12 = 61,  // Assumed.
     Packed422 = 64,
-    Packed422Reversed = 65,  // *
+    Packed422Reversed = 65,  // Assumed.
     Planar8 = 66,
-    YCbCrA8 = 69,   // *
-    Planar10 = 70,  // *
+    YCbCrA8 = 69,   // Assumed.
+    Planar10 = 70,  // Assumed.
     Planar10Packed = 73,
     RGB10AlphaPlane = 76,
-    YCbCr10 = 77,  // *
-    PVRTC2 = 80,   // *
+    YCbCr10 = 77,  // Assumed.
+    PVRTC2 = 80,   // Assumed.
     PVRTC4 = 81,
-    ETC2RGB8 = 88,    // *
-    ETC2RGBA8 = 89,   // *
-    ETC2RGB8A1 = 90,  // *
-    R11EAC = 91,      // *
-    RG11EAC = 92,     // *
-    ASTC4x4 = 96,     // * and one code for each further block shape
+    ETC2RGB8 = 88,    // Assumed.
+    ETC2RGBA8 = 89,   // Assumed.
+    ETC2RGB8A1 = 90,  // Assumed.
+    R11EAC = 91,      // Assumed.
+    RG11EAC = 92,     // Assumed.
+    ASTC4x4 = 96,     // Assumed. Each further block shape has the next code.
     BC1 = 116,
     BC2 = 117,
     BC3 = 118,
     BC4 = 119,
     BC5 = 120,
-    BC6Signed = 121,    // *
-    BC6Unsigned = 122,  // *
-    BC7 = 123,          // *
+    BC6Signed = 121,    // Assumed.
+    BC6Unsigned = 122,  // Assumed.
+    BC7 = 123,          // Assumed.
 };
 
 /// A selector of a format swizzle. The interface's swizzles use the same numbers.
 enum class Channel : uint8_t { Zero, One, R, G, B, A };
 
-/// Four 3-bit selectors, placed so that entry n answers the interface's selector n (entries 0 and 1 are the constants).
+/// Four 3-bit selectors, at positions that match the interface's selectors. Entries 0 and 1 are the constants.
 using eZQVTextureFormatSwizzle = uint32_t;
 
 constexpr eZQVTextureFormatSwizzle makeFormatSwizzle(Channel r, Channel g, Channel b, Channel a) {
@@ -177,7 +177,7 @@ inline constexpr std::array<BlockSize, 17> kTextureBlockSizes{{
     {12, 12},
 }};
 
-/// The compression codec's view of a pixel, as channels x bits.
+/// The class of a pixel for the compression codec, named after its channels and bits.
 enum class CodecClass : uint8_t {
     R8,
     R10,
@@ -203,7 +203,7 @@ enum class CodecClass : uint8_t {
     None,
 };
 
-/// The formats that share one tile geometry in the interchange order.
+/// Groups of formats that have the same tile layout in the interchange order.
 enum class InterchangeFamily : uint8_t {
     BySize,
     R8,
@@ -229,26 +229,26 @@ enum class InterchangeFamily : uint8_t {
 
 struct TextureFormat {
     enum UsageFlag : uint8_t {
-        kMipmapClassMask = 3,  // blits generate mipmaps only where one of these two bits is set
+        kMipmapClassMask = 3,  // Blits can only make mipmaps if one of these two bits is set.
         kDepth = 1 << 2,
         kStencil = 1 << 3,
     };
 
     enum Trait : uint32_t {
-        kYUV = 1 << 0,          // laid out as video
-        kNoMatrix = 1 << 1,     // video layout, but no colour-space conversion
-        kFixedMatrix = 1 << 2,  // not video, yet with a colour-space conversion
+        kYUV = 1 << 0,          // Stored like video.
+        kNoMatrix = 1 << 1,     // Stored like video, but without a colour-space conversion.
+        kFixedMatrix = 1 << 2,  // Not video, but with a colour-space conversion.
         kPQ = 1 << 3,
         kHLG = 1 << 4,
         kASTC = 1 << 5,
         kPVRTC = 1 << 6,
-        kAlphaPlane = 1 << 7,  // colour in plane 0, alpha in plane 1
-        kBoxFilter = 1 << 8,   // 8-bit channels that the CPU can average
-        // What the CPU can code, besides lossless levels.
+        kAlphaPlane = 1 << 7,  // Has colour in plane 0 and alpha in plane 1.
+        kBoxFilter = 1 << 8,   // Has 8-bit channels, which the CPU can average.
+        // What the CPU can encode, besides lossless levels.
         kCodecLossy50 = 1 << 9,
-        kCodecSmallTile = 1 << 10,  // interchange tiles of 16 x 16 pixels
-        kCodecLargeTile = 1 << 11,  // and of 32 x 32
-        // The lossy footprints at which a plain 2D texture takes the interchange order.
+        kCodecSmallTile = 1 << 10,  // Interchange tiles of 16 x 16 pixels.
+        kCodecLargeTile = 1 << 11,  // Interchange tiles of 32 x 32 pixels.
+        // The lossy footprints at which a plain 2D texture has the interchange order.
         kInterchangeAt75 = 1 << 12,
         kInterchangeAt62 = 1 << 13,
         kInterchangeAt50 = 1 << 14,
@@ -265,8 +265,8 @@ struct TextureFormat {
     uint8_t componentCount = 0;
     DrawBufferFormat drawBufferFormat{};
     uint8_t preEmitSwizzle = 0;
-    uint8_t storageClass = 0;   // log2 of the alignment, in elements, of a packed level
-    uint8_t bytesPerPixel = 0;  // of plane 0, per block; 0 where an element is not a whole number of bytes
+    uint8_t storageClass = 0;   // log2 of the alignment of a packed level, in elements.
+    uint8_t bytesPerPixel = 0;  // The size of a block in plane 0; 0 if an element is not a whole number of bytes.
     std::array<uint8_t, 4> bytesPerBlock{};
     uint8_t blockSizeIndex = 0;
     uint8_t usageFlags = 0;
@@ -307,22 +307,22 @@ inline bool TextureFormat::isSupported() const {
     return this != &texFormatUnsupported;
 }
 
-/// texFormatUnsupported for every value without a record.
+/// Returns texFormatUnsupported for a value without a record.
 const TextureFormat& formatForPixelFormat(NYQPixelFormat format);
 
 inline bool isTwiddledOnlyFormat(NYQPixelFormat format) {
     return formatForPixelFormat(format).isBlockCompressed();
 }
 
-/// Whether the format names the stencil plane of a combined depth and stencil texture.
+/// Whether the format refers to the stencil plane of a combined depth and stencil texture.
 constexpr bool isStencilView(NYQPixelFormat format) {
     return format == NYQPixelFormat::S8OfD32FS8 || format == NYQPixelFormat::S8OfD24S8;
 }
 
 struct TextureFormatTable {
-    // The record of a texture in the interchange order; texFormatUnsupported if the format has no such form.
+    // The record for the interchange order. Returns texFormatUnsupported if the format cannot have that order.
     static const TextureFormat& chooseInterchangeFormat(NYQPixelFormat format, bool narrowTiles);
-    /// Whether the hardware tells tiles of both sizes apart. Any other format stands for those of its own size.
+    /// Whether the format has a hardware format for each of the two tile sizes.
     static bool existsInBothInterchangeTiles(NYQPixelFormat format) {
         return chooseInterchangeFormat(format, false).readFormat != chooseInterchangeFormat(format, true).readFormat;
     }

@@ -1,5 +1,5 @@
-// The two four-word descriptors through which the GPU uses a texture: the image-read descriptor for sampling and
-// loads, and the pixel back end's state for shader writes and render-target stores.
+// The two descriptors with which the GPU accesses a texture: the image-read descriptor for sampling and loads, and the
+// pixel back end's state for shader writes and render-target stores.
 #pragma once
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
@@ -11,7 +11,7 @@ namespace ZQV {
 
 using TextureWords = std::array<uint64_t, 4>;
 
-/// What a shader can ask of a bound texture. Encoders copy it into their argument tables.
+/// What shaders can query about a bound texture. Encoders copy this to their argument tables.
 struct TextureBindState {
     static constexpr BitField<30> kHalfFloat{};
     static constexpr BitField<31> kNoStoredAlpha{};
@@ -19,7 +19,7 @@ struct TextureBindState {
     GpuAddress gpuAddress = 0;
     uint32_t firstSlice = 0;
     uint32_t lastSlice = 0;
-    uint32_t width = 0;  ///< Of the view's first level.
+    uint32_t width = 0;  ///< The width of the view's first level.
     uint32_t height = 0;
     uint32_t depth = 0;
     uint32_t arrayLength = 0;
@@ -30,7 +30,7 @@ struct TextureBindState {
 };
 static_assert(offsetof(TextureBindState, formatFlags) == 32 && sizeof(TextureBindState) == 48);
 
-/// What both descriptors say of a surface. Strides are in hardware units; an address of 0 means "none".
+/// What both descriptors say about a surface. Strides are in hardware units. An address of 0 means "none".
 struct SurfaceFields {
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
     HardwareFormat hardwareFormat{};
@@ -46,11 +46,11 @@ struct SurfaceFields {
     GpuAddress metadataAddress = 0;
     uint32_t rowStride = 0;
     uint32_t secondPlaneStride = 0;
-    uint32_t width = 1;  ///< Of level 0.
+    uint32_t width = 1;  ///< The width of level 0.
     uint32_t height = 1;
     uint32_t depth = 1;
     uint32_t sampleCount = 1;
-    uint32_t level = 0;  ///< The first level that is read, or the level that is written.
+    uint32_t level = 0;  ///< The first level to read, or the level to write.
     uint32_t mipmapLevelCount = 1;
     uint32_t arrayLength = 1;
     uint64_t mipChainSize = 0;
@@ -69,12 +69,12 @@ enum class SurfaceKind : uint8_t {
     MultisampleArray,
 };
 
-/// The fields that stand in the same place in both descriptors.
+/// The fields that both descriptors have in the same place.
 struct SurfaceWords {
     /// Addresses are stored in units of 16 bytes.
     static constexpr unsigned kAddressShift = 4;
 
-    // Word 0.
+    // Fields of word 0.
     static constexpr BitField<0, 4> kKind{};
     static constexpr BitField<4, 2> kOrder{};
     static constexpr BitField<6, 7> kFormat{};
@@ -85,36 +85,35 @@ struct SurfaceWords {
     static constexpr BitField<60> kSparse{};
     static constexpr BitField<61, 2> kSparsePageCode{};
 
-    // Word 1.
+    // Fields of word 1.
     static constexpr BitField<0, 44> kAddress{};
-    static constexpr BitField<63> kExtended{};  ///< Words 2 and 3 are in use.
+    static constexpr BitField<63> kExtended{};  ///< Words 2 and 3 are used.
 
-    // Word 2 of a linear array.
+    // Word 2 for a linear array.
     static constexpr BitField<0, 11> kLinearLastLayer{};
-    static constexpr BitField<11, 27> kLinearLayerStride{};  ///< In 128 bytes, less one.
+    static constexpr BitField<11, 27> kLinearLayerStride{};  ///< In units of 128 bytes, minus one.
 
-    // Word 2 otherwise. The level fields take the place of the low bits of the stride.
-    static constexpr BitField<0, 44> kSecondAddress{};  ///< Of plane 1, or else of the metadata.
+    // Word 2 for other textures. The level fields use the low bits of the stride.
+    static constexpr BitField<0, 44> kSecondAddress{};  ///< Of plane 1, or of the metadata.
     static constexpr BitField<44, 16> kSecondStride{};
     static constexpr BitField<44, 4> kFirstLevel{};
     static constexpr BitField<48, 4> kLastLevel{};
     static constexpr BitField<60, 2> kFootprint{};
 
-    // Word 3.
+    // Fields of word 3.
     static constexpr BitField<0, 2> kSecondFootprint{};
     static constexpr BitField<3, 5> kColorSpace{};
     static constexpr BitField<8, 3> kChromaSiting{};
 };
 
-/// The image-read descriptor.
 struct ImageReadState : SurfaceWords {
-    // Word 0.
-    static constexpr BitField<16, 12> kSwizzle{};  ///< Three bits for each of red, green, blue and alpha.
-    static constexpr BitField<28, 14> kWidth{};    ///< Extents and strides are stored less one.
+    // Fields of word 0.
+    static constexpr BitField<16, 12> kSwizzle{};  ///< Three bits each for red, green, blue and alpha.
+    static constexpr BitField<28, 14> kWidth{};    ///< Extents and strides are stored minus one.
     static constexpr BitField<42, 14> kHeight{};
     static constexpr BitField<63> kSparseDefault{};
 
-    // Word 1.
+    // Fields of word 1.
     static constexpr BitField<44, 2> kTransfer{};
     static constexpr BitField<46, 16> kStrideOrDepth{};
     static constexpr BitField<62> kLargeLayers{};
@@ -138,17 +137,17 @@ namespace PBEStateEncoderGen9 {
 
 enum class WriteType : uint8_t { FramebufferStore, TextureWrite };
 
-/// The pixel back end's state.
+/// The pixel back end's descriptor.
 struct StateFields : SurfaceWords {
-    // Word 0.
+    // Fields of word 0.
     static constexpr BitField<16, 8> kSwizzle{};  ///< Two bits for each stored channel.
-    static constexpr BitField<24, 14> kWidth{};   ///< Extents and strides are stored less one.
+    static constexpr BitField<24, 14> kWidth{};   ///< Extents and strides are stored minus one.
     static constexpr BitField<38, 14> kHeight{};
     static constexpr BitField<52> kDithers{};
     static constexpr BitField<53> kFlipY{};
     static constexpr BitField<54, 2> kRotation{};
 
-    // Word 1.
+    // Fields of word 1.
     static constexpr BitField<44, 16> kStrideOrDepth{};
     static constexpr BitField<60> kLargeLayers{};
     static constexpr BitField<61, 2> kTransfer{};
@@ -158,9 +157,9 @@ struct StateFields : SurfaceWords {
         eZQVTextureFormatSwizzle swizzle = FormatSwizzle::kRGBA;
         uint32_t depthPlane = 0;
         uint32_t slice = 0;
-        uint32_t renderTargetArrayLength = 1;  ///< Above 1 the pass is layered.
+        uint32_t renderTargetArrayLength = 1;  ///< The pass is layered if this is greater than 1.
         bool dithers = false;
-        bool flipY = false;  ///< Only a linear surface is flipped.
+        bool flipY = false;  ///< Only linear surfaces are flipped.
     };
 
     StateFields(const SurfaceFields& surface, const Inputs& inputs);
@@ -168,12 +167,12 @@ struct StateFields : SurfaceWords {
     TextureWords words;
 };
 
-/// The swizzle that stores a shader's output where a texture with this swizzle reads it back.
+/// The swizzle with which a shader's output must be stored so that a texture with `swizzle` reads it back unchanged.
 eZQVTextureFormatSwizzle writeChannelMap(eZQVTextureFormatSwizzle writeSwizzle, NYQTextureSwizzleChannels swizzle);
 
 }  // namespace PBEStateEncoderGen9
 
-/// The header byte that marks a subblock of this format and plane as stored raw; 0 if it has none.
+/// The header byte of a subblock that is stored uncompressed; 0 if the format has no such header.
 uint8_t rawSubblockHeader(const TextureFormat& format, uint32_t plane);
 
 }  // namespace ZQV
