@@ -40,7 +40,8 @@ bool exists(const CompressorConfig& config) {
     return false;
 }
 
-/// As a rule only the front of a slot is in use. To the compiler, a call that only announces does nothing, and can go.
+/// Prefetches the front of a slot, since usually only that is used. Inlined, as the compiler may remove calls to a
+/// function that only prefetches.
 [[gnu::always_inline]] inline void announceSlot(uintptr_t slot, size_t slotBytes) {
     constexpr size_t kLineBytes = 64, kShortSlot = 512;
     const size_t inUse = std::max(slotBytes / 2, std::min(slotBytes, kShortSlot));

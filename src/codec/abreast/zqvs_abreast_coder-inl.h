@@ -1,5 +1,5 @@
-// The abreast coder from the ground up: each of these files knows those before it. Compiled once for each target and
-// each width of lanes, with `Lane`s of `ZQV_LANE_BITS`.
+// Includes the whole abreast coder, bottom up: each file uses only those before it. This is compiled once for each
+// target and lane width (`ZQV_LANE_BITS`).
 #include <hwy/highway.h>
 
 #include "codec/abreast/zqvs_abreast_coder.h"
@@ -24,8 +24,8 @@
 #include "codec/abreast/steps/zqvs_fields-inl.h"
 #include "codec/abreast/zqvs_samples-inl.h"
 
-// Vectors of 512 bits have room for two samples of each subblock, if lanes have 8 bits: one of its left half and one of
-// its right half, which is 16 further in stored order.
+// With 8-bit lanes, a 512-bit vector has room for two samples of each of eight subblocks: one from its left half, and
+// one from its right half, which is 16 samples further in stored order.
 #if HWY_TARGET == HWY_AVX3_DL && ZQV_LANE_BITS == 8
 #include "codec/abreast/sides/zqvs_two_sides-inl.h"
 #else
@@ -55,7 +55,7 @@ const AbreastCoder* coderOf(CodecClass) {
     return nullptr;
 }
 #else
-/// `TargetRows` knows how to put narrower components behind each other for RGB10A2 alone.
+/// Only for RGB10A2 can `TargetRows` pack components that are narrower than their lanes.
 template <CodecClass kClass>
 inline constexpr bool kFitsLanes = abreast::kFillsLanes<kClass> || kClass == CodecClass::RGB10A2;
 template <CodecClass kClass>

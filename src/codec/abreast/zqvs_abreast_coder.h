@@ -1,14 +1,14 @@
-// Codes whole macroblocks of the classes that people use most. docs/compression.md describes how.
+// Codes whole macroblocks of the most common pixel classes. docs/compression.md describes how.
 #pragma once
 
 #include "codec/format/zqvs_macroblock.h"
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// The same contracts as the members of `Compressor`. All arguments fit registers, because a processor waits for halves
-/// of a span on the stack.
+/// The contracts are those of the same members of `Compressor`. All arguments fit registers, because loading a span
+/// from the stack would stall the processor.
 struct AbreastCoder {
-    /// Null if the processor or the class has none.
+    /// Null if the processor or the class has no such coder.
     static const AbreastCoder* find(CodecClass pixelClass);
 
     size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,

@@ -1,11 +1,11 @@
-// Decodes macroblocks with vectors of any width.
+// Decodes macroblocks.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// The subblocks from `first` on, as their headers say. That holds up to the first damaged stream. All are found
-/// together, because each lies behind the one before.
+/// The form and place of each subblock in a group, computed from all headers at once. Each subblock is stored behind
+/// the one before, so this is only valid up to the first damaged stream.
 template <CodecClass kClass>
 class StoredGroup {
 public:
@@ -44,27 +44,28 @@ public:
         if constexpr (kInfo.headerModeBits != 0) {
             hn::Store(numbering.arrange(header), kLanes, lossless.headers);
         }
-        // With one side, the form has the same mask. A new one comes by way of memory, where it waits for pixels.
+        // With one side, the mask of the form can be used. A new one would go through memory, and wait for pixels that
+        // are being written.
         lossless.numbers = kSides == 1 ? with(SubblockForm::Lossless) : bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);
         end = hn::ExtractLane(hn::Min(ends, all(slotBytes)), kGroupSubblocks - 1);
     }
 
-    /// Those of a form, a bit for each, as far as they lie inside the slot.
+    /// A bit for each subblock that has this form and is inside the slot.
     unsigned with(SubblockForm form) const { return ofForm_[toUnderlying(form)] & fits_; }
     const uint8_t* dataOf(unsigned i) const { return slot_ + offsets[i]; }
 
     const uint8_t* const headers;
-    size_t end;  ///< Of the last one, in the slot
+    size_t end;  ///< The end of the last subblock in the slot.
     alignas(16) int16_t offsets[kGroupSubblocks];
     alignas(16) int16_t sizes[kGroupSubblocks];
-    /// By their numbers in a vector. Others start at zero, and have no size.
+    /// The lossless subblocks, by their numbers in vectors. All others have start and size 0.
     struct {
         alignas(16) int16_t starts[kGroupSubblocks];
         alignas(16) int16_t sizes[kGroupSubblocks];
         alignas(16) int16_t headers[kGroupSubblocks];
-        unsigned numbers;  ///< A bit for each
+        unsigned numbers;  ///< A bit for each lossless subblock.
     } lossless;
 
 private:
@@ -90,7 +91,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
     for (unsigned first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
         StoredGroup<kClass> group(macroblock.format, numbering, headers + first, slot, used);
         const TargetRows<kClass> to(macroblock, numbering, first, rows, stride);
-        // Form by form, so that the processor seldom guesses wrong.
+        // Decodes form by form, so that branches are predicted well.
         unsigned lossless = group.with(SubblockForm::Lossless);
         if (lossless != 0) {
             const uint8_t* data = slot.data();
@@ -109,7 +110,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
                 Fields fields;
                 if (const unsigned damaged = group.lossless.numbers >> i & lowOnes(kAbreast) & ~read(fields))
                     [[unlikely]] {
-                    // There is no telling where they would read.
+                    // Damaged streams could be read beyond the slot, so its first bytes are read instead.
                     for (unsigned k : SetBits(damaged)) {
                         group.lossless.starts[i + k] = 0;
                         lossless &= ~(1u << numbering[i + k]);

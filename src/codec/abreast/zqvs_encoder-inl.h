@@ -1,4 +1,4 @@
-// Encodes macroblocks with vectors of any width.
+// Encodes macroblocks.
 
 #include "codec/single/zqvs_single_coder.h"
 
@@ -6,7 +6,7 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Up to `kMost` bytes.
+/// Clears up to `kMost` bytes.
 template <size_t kMost>
 HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
     constexpr size_t kStep = kVectorBytes / kSides;
@@ -21,7 +21,7 @@ HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
     }
 }
 
-/// Whether those of such lanes are, as a rule: of more than 16 bits.
+/// Whether samples usually have more than 16 bits.
 inline constexpr bool kHasLongSamples = sizeof(Lane) > 1;
 
 template <CodecClass kClass>
@@ -33,7 +33,7 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
     }
     const SubblockFormat& format = macroblock.format;
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
-    // Others see the whole slot, so what is written behind the last stream is cleared again.
+    // Bytes that were written behind the last stream are cleared again, because others can see the whole slot.
     uint8_t *data = slot, *end = slot, *streamEnd = slot;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const SourceRows source(macroblock, first, rows, stride, valid);
@@ -42,7 +42,7 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
         Streams streams;
         choose<kClass>(samples, static_cast<unsigned>(8 * mostBytes), streams);
         if (first == 0) {
-            // The next macroblock starts in the next cache lines.
+            // Prefetches the next macroblock, which starts in the next cache line of each row.
             for (unsigned y = 0; y < 16; ++y) {
                 __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + 64));
             }
@@ -57,8 +57,8 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
             pack<kClass, kHasLongSamples>(samples, streams, packed);
         }
 
-        // No stream is written beyond the parts of the slot that are due to the whole subblocks up to here. What those
-        // before left of theirs is free as well.
+        // Streams may be written up to here. Each whole subblock so far adds its share of the slot, including what it
+        // did not use.
         end = std::max(end, data + std::popcount(~source.isCut & lowOnes(kAbreast)) * budget);
         LossySubblocks lossy;
         for (unsigned n = 0; n < kAbreast; ++n) {
@@ -96,7 +96,7 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
     return data - slot;
 }
 
-/// Names all that encodes a class, which lies in memory in that order.
+/// Mentions all functions that encode a class, which puts them in memory in this order.
 template <CodecClass kClass>
 constexpr auto encoderOf() {
     void(compressAbreast<kClass>), void(choose<kClass>), void(pack<kClass, kHasLongSamples>), void(pack<kClass, true>);

@@ -1,5 +1,5 @@
-// Tries the predictors of the lossless form and finds the cheapest, and with it all that a stream holds before its
-// residuals.
+// Tries the predictors of the lossless form, chooses the cheapest, and computes everything that a stream contains
+// before its residuals.
 
 #include "codec/format/zqvs_field_writer.h"
 
@@ -7,29 +7,28 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// What the choice finds. Vectors are by subblock and component.
+/// The result of `choose`. Vectors have a value for each subblock and component.
 struct Streams {
-    HWY_INLINE Streams() {}  // NOLINT: a compiler forgets the processor for one of its own
+    HWY_INLINE Streams() {}  // NOLINT: a defaulted constructor is not compiled for this target
 
-    V references;  ///< For `lookUp`: where the reference is subtracted, its lane, and else zero
-    V base;        ///< Zero where the neighbour is subtracted
+    V references;  ///< Indices for `lookUp`: the reference if it is subtracted, otherwise 0.
+    V base;        ///< 0 for components that use `Neighbor`.
     V offset;
     V widths[kSideRegions];
     Which isNeighbor;
-    Which notPlane;  ///< For classes that have it
+    Which notPlane;  ///< Only for classes that try `Plane`.
     Which isUnreduced[kSideRegions];
 
-    alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals
+    alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals.
     PerSubblock headers, bytes;
-    PerSubblock startBytes, startBits, restBits;  ///< Where the residuals do, and what is left of that byte
-    PerWord ends[kSideRegions];                   ///< Of the residuals of each region, in bytes from their start
+    PerSubblock startBytes, startBits, restBits;  ///< Where the residuals start, and the bits left in that byte.
+    PerWord ends[kSideRegions];                   ///< The end of each region, in bytes from the start of the residuals.
 
     // A bit for each subblock.
     unsigned isConstant, isTooLong;
-    unsigned hasLongSamples;  ///< Too long for `pack<kClass, false>`
+    unsigned hasLongSamples;  ///< Set if samples are too long for `pack<kClass, false>`.
 };
 
-/// One value for each region.
 template <class Fold>
 HWY_INLINE V foldRegions(const V* regions, Fold fold) {
     const V first = fold(regions[0], regions[1]);
@@ -37,7 +36,7 @@ HWY_INLINE V foldRegions(const V* regions, Fold fold) {
                        : foldSides(first, fold);
 }
 
-/// The bits of all residuals of components of some widths.
+/// The total size of a component's residuals, if each has this width.
 HWY_INLINE V timesResiduals(V widths) {
     if constexpr (sizeof(Lane) == 1) {
         static constexpr auto kProducts = make<uint8_t>([](unsigned i) { return (kSubblockSamples - 1) * (i % 16); });
@@ -47,7 +46,7 @@ HWY_INLINE V timesResiduals(V widths) {
     }
 }
 
-/// One way to predict, for every component.
+/// The result of one predictor, for every component.
 template <CodecClass kClass>
 struct Trial {
     HWY_INLINE Trial() {}  // NOLINT
@@ -57,13 +56,13 @@ struct Trial {
         lowest[region] = isFirst ? residual : min(lowest[region], residual);
     }
 
-    /// Finds the cheapest width for all regions, and what each saves of it.
+    /// Finds the smallest width that suits all regions, and by how much each region can reduce it.
     HWY_INLINE void measure(bool isPlane = false) {
         const V top = foldRegions(highest, [](V a, V b) HWY_ATTR { return max(a, b); });
         const V bottom = foldRegions(lowest, [](V a, V b) HWY_ATTR { return min(a, b); });
         const V length = bitLength(sub(top, bottom));
         width = fieldWidth<kClass>(length);
-        if (isPlane) {  // `Flat` would lose the slopes
+        if (isPlane) {  // `Flat` would lose the slopes.
             static constexpr auto kLeastWidth = makePerComponent([](unsigned c) { return c == 0; });
             width = max(width, kLeastWidth);
         }
@@ -80,7 +79,7 @@ struct Trial {
         widest = foldSides(widest, [](V a, V b) HWY_ATTR { return max(a, b); });
         saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
         const Which hasOffset = whereGreater(widest, width);
-        // Centres the range: less its bottom, and less half of what the width holds.
+        // Moves the lowest residual to the lowest value that fits the width.
         if constexpr (sizeof(Lane) == 1) {
             static constexpr auto kCentres = make<uint8_t>([](unsigned i) { return ~(lowOnes(i % 16) >> 1); });
             offset = sub(lookUp(kCentres, length), bottom);
@@ -100,7 +99,8 @@ struct Trial {
     V cost, width, offset, reduction[kSideRegions];
 };
 
-/// Takes the first of the cheapest trials for each component. A stream of more than `mostBits` is too long.
+/// Chooses the cheapest predictor for each component. The earlier one wins a tie. Streams of more than `mostBits` are
+/// marked as too long.
 template <CodecClass kClass>
 ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -137,7 +137,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     const Which isNeighbor = hn::AndNot(keepsFirst, notThird);
     const V zero = zeros();
 
-    // Of two bits each, behind each other.
+    // Joins the 2-bit reductions of two regions.
     const auto twoReductions = [&](unsigned r) HWY_ATTR {
         return bitOr(reduction[r % kSideRegions], shiftLeft<uint16_t, 2>(reduction[(r + 1) % kSideRegions]));
     };
@@ -161,7 +161,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     for (unsigned r = 0; r < kSideRegions; ++r) {
         const V w = sub(width, reduction[r]);
         sampleBits[r] = sumComponents(w);
-        end = add<Word>(end, sampleBits[r]);  // Eight samples of n bits are n bytes.
+        end = add<Word>(end, sampleBits[r]);  // Eight samples of n bits take n bytes.
         streams.ends[r] = end;
         streams.widths[r] = w;
         streams.isUnreduced[r] = whereEqual(reduction[r], zero);
@@ -173,7 +173,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     hasLong = foldSides(hasLong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     streams.hasLongSamples = ~bitsBySubblock(equal<Word>(hasLong, zero)) & lowOnes(kAbreast);
 
-    // Behind the head, which has a fixed size, come the optional fields: what reductions, offsets and slopes there are.
+    // The head has a fixed size. Behind it are the reductions, offsets and slopes that the stream contains.
     constexpr unsigned kModeBits = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
     constexpr unsigned kBasesAt = kModeBits + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
     const V modes = joinFields<kInfo.modeBits>(mode);
@@ -207,7 +207,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
             } else {
                 head = bitOr(widen(modesAndWidths), shiftLeft<uint64_t, kBasesAt>(widen(bases)));
             }
-            if constexpr (kInfo.headBits < 64) {  // then all of it fits 64
+            if constexpr (kInfo.headBits < 64) {  // Everything fits 64 bits.
                 head = bitOr(head, shiftLeft<uint64_t, kInfo.headBits>(optional));
                 optional = zero;
             }
@@ -236,7 +236,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     streams.headers =
         bitOr(sub<Word>(bytes, set<Word>(1)),
               shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
-    const V start = sub<Word>(front, leftSide(sampleBits[0]));  // the anchor's residual would come first
+    const V start = sub<Word>(front, leftSide(sampleBits[0]));  // The anchor would be first, but has no residual.
     const V startBits = bitAnd(start, set<Word>(7));
     streams.startBytes = shiftRight<Word, 3>(start);
     streams.startBits = startBits;

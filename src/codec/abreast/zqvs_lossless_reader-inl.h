@@ -1,14 +1,13 @@
-// Reads lossless streams, and rebuilds their samples.
+// Reads lossless streams and restores their samples.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Whatever a stream claims, it is read no further than the first behind its start. A sound one is read no further than
-/// the second behind its end.
+/// How far reads can go behind the start of any stream, even a damaged one, and behind the end of a valid one.
 inline constexpr size_t kMostBehindStart = kFrontBytes + kSubblockSamples * sizeof(Word), kMostBehindEnd = 32;
 
-/// What the streams of subblocks hold before their residuals.
+/// What the streams contain before their residuals, for several subblocks.
 struct Fields {
     HWY_INLINE Fields() {}  // NOLINT
 
@@ -18,11 +17,11 @@ struct Fields {
         PackedSamples samples;
         Split split;
         V sign;
-        V constant;  ///< What is added to every sample
+        V constant;  ///< Added to every sample.
     };
     Region regions[kSideRegions];
     V isNeighbor;
-    V references;  ///< For `lookUp`: where the reference is added, its lane, and else zero
+    V references;  ///< Indices for `lookUp`: the reference if it is added, otherwise 0.
     V base;
     V slopes;
 };
@@ -45,7 +44,7 @@ public:
         }
     }
 
-    /// At least `kBits` from a place on.
+    /// Returns `kBits` bits from bit `kStart` on, with others above them.
     template <unsigned kStart, unsigned kBits>
     HWY_INLINE V at() const {
         constexpr unsigned kWord = kStart / kWordBits, kShift = kStart % kWordBits;
@@ -63,7 +62,8 @@ private:
     V words_[kWords];
 };
 
-/// Returns a bit for each subblock whose stream is neither damaged nor has something that no encoder here writes.
+/// Returns a bit for each subblock that can be decoded here. Its stream is not damaged, and has no form that the
+/// encoder never writes.
 template <CodecClass kClass>
 HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, const int16_t* sizes,
                                  const int16_t* headers, Fields& fields) {
@@ -135,7 +135,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         const V excess = add<Lane>(region.sign, keepWhere(whereEqual(reduction[r], zeros()), offset));
         region.constant = sub<Lane>(fromBase, excess);
     }
-    // The anchor has no residual, but would come first.
+    // The anchor would be first, but has no residual.
     const V toRight =
         sub<Word>(shiftLeft<Word, 3>(add<Word>(sampleBits[0], sampleBits[1 % kSideRegions])), sampleBits[0]);
     position = add<Word>(position, joinSides(sub<Word>(zeros(), sampleBits[0]), leftSide(toRight)));
@@ -149,7 +149,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     return bitsBySubblock(equal<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes))), zeros()));
 }
 
-/// The samples of a region, so that every one comes after its parent on its side.
+/// The samples of each region, in an order in which each one comes after its parent.
 inline constexpr auto kParentsFirst = [] {
     constexpr auto generationOf = [](unsigned sample) {
         unsigned generation = 0;
@@ -166,7 +166,7 @@ inline constexpr auto kParentsFirst = [] {
     return order;
 }();
 
-/// Of the n-th sample of each region on a side, what predicts it there, or else `kRegionSamples` for the root.
+/// The index of each sample's parent in its region, or `kRegionSamples` if that is the root.
 inline constexpr auto kParentInRegion = [] {
     std::array<uint8_t, kSubblockSamples> parents{};
     for (unsigned n = 0; n < parents.size(); ++n) {
@@ -182,7 +182,8 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
     const Plane<kClass> plane(fields.slopes);
     const Which ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
     V before[kRegionSamples];
-    // Side by side, because rows that lie far apart share few places in the nearest cache.
+    // Regions of the same rows follow each other, because rows that are far apart compete for the same places in the
+    // cache.
     ZQV_UNROLL
     for (const unsigned r : {0, 2, 1, 3}) {
         if (r >= kSideRegions) {
@@ -195,7 +196,7 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
         for (unsigned i = 0; i < kRegionSamples; ++i) {
             x[i] = bitXor(region.split(x[i]), region.sign);
         }
-        if (r == 0) {  // The root and the first sample trade slots.
+        if (r == 0) {  // The root and the first sample swap slots.
             x[0] = joinSides(x[kRoot], x[0]);
         }
         const V ofRoot = add<Lane>(region.constant, neighborBase), ofOthers = region.constant;

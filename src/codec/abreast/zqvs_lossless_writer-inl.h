@@ -1,5 +1,5 @@
-// Packs the residuals of lossless streams: components to samples, and samples to regions. Only here are vectors
-// transposed, so that each gets a region of one subblock.
+// Packs the residuals of lossless streams: joins components to samples, and samples to regions. Vectors are transposed
+// only here, so that each contains a region of one subblock.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -16,16 +16,17 @@ HWY_INLINE void putFour(const Places& places, unsigned subblock, const V* parts)
     putTwo(places, subblock, 16, {parts[2], parts[3]});
 }
 
-/// Numbers of `bits` in 64, each two behind each other. `bits` may be anything up to 64.
+/// Joins two numbers of `bits` bits each, up to 64, without a gap.
 HWY_INLINE Bits128 append64(V first, V second, V bits) {
     return {bitOr(first, shiftLeftBy<uint64_t>(second, bits)),
             shiftRightBy<uint64_t>(second, sub<uint64_t>(set<int64_t>(64), bits))};
 }
 
-/// Four such numbers, as one of four parts.
+/// Joins four numbers of `bits` bits each, up to 64, to one number in four parts.
 HWY_INLINE void joinFour(V* parts, V bits) {
     const Bits128 a = append64(parts[0], parts[1], bits), b = append64(parts[2], parts[3], bits);
-    // A shift by more than 64, or by less than nothing, leaves nothing.
+    // Shifts by more than 64 give 0, and so do negative counts. On ARM, these shift the other way, which changes
+    // nothing here.
     const V all = set<int64_t>(64), twice = add<uint64_t>(bits, bits), beyond = sub<uint64_t>(twice, all);
     const V below = sub<uint64_t>(all, twice), rest = add<uint64_t>(below, all);
     parts[0] = bitOr(a.low, shiftLeftBy<uint64_t>(b.low, twice));
@@ -34,12 +35,12 @@ HWY_INLINE void joinFour(V* parts, V bits) {
     parts[3] = shiftRightBy<uint64_t>(b.high, rest);
 }
 
-/// Moves the second half of a region up by half a byte, if the first one ends there, and puts that end below it. Both
-/// are four numbers of `bits`, joined.
+/// If the first half of a region ends in the middle of a byte, moves the second half up by four bits, and puts the rest
+/// of the first one below it. Each half consists of four joined numbers of `bits` bits.
 HWY_INLINE void alignSecondHalf(const V* first, V* second, V bits) {
     const V isOdd = bitAnd(bits, set<uint64_t>(1)), up = shiftLeft<uint64_t, 2>(isOdd);
     const V down = sub<uint64_t>(set<uint64_t>(64), up);
-    // ARM shifts the other way by more than 128.
+    // On ARM, counts from 128 on would shift the other way.
     V last = subtractSaturated<uint8_t>(shiftLeft<uint64_t, 2>(bits), set<uint64_t>(4)), end = zeros();
     for (unsigned i = 0; i < 4; ++i) {
         end = bitOr(end, shiftRightBy<uint64_t>(first[i], min<uint8_t>(last, set<uint64_t>(127))));
@@ -51,7 +52,7 @@ HWY_INLINE void alignSecondHalf(const V* first, V* second, V bits) {
     second[0] = bitOr(shiftLeftBy<uint64_t>(second[0], up), bitAnd(end, sub<uint64_t>(zeros(), isOdd)));
 }
 
-/// Numbers of `bits` in 32, each two in 64.
+/// Joins two 32-bit numbers of `bits` bits each without a gap. `take` is a function from `inHalves`.
 template <class Take>
 HWY_INLINE V joinPair(V first, V second, V bits, Take take) {
     const V gap = take(sub<uint32_t>(set<int32_t>(32), bits), zeros());
@@ -62,7 +63,7 @@ HWY_INLINE V joinPair(V first, V second, V bits, Take take) {
 namespace any {
 namespace {
 
-/// A region whose samples have up to 16 bits, in 32.
+/// Writes a region whose samples have up to 16 bits. Each is a 32-bit number.
 template <class Places>
 HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
     const V twoBits = add<uint32_t>(bits, bits), fourBits = add<uint32_t>(twoBits, twoBits);
@@ -80,7 +81,7 @@ HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
 }  // namespace any
 namespace {
 
-/// The same with up to 32 bits.
+/// Writes a region whose samples have up to 32 bits.
 template <class Places>
 HWY_INLINE void putLong(const V* samples, V bits, const Places& places) {
     const V twoBits = add<uint32_t>(bits, bits);
@@ -95,7 +96,7 @@ HWY_INLINE void putLong(const V* samples, V bits, const Places& places) {
     });
 }
 
-/// The residuals of a region, as far as the stream holds them.
+/// The residuals of a region, with only the bits that are stored.
 template <CodecClass kClass>
 class RegionFields {
 public:
@@ -106,12 +107,12 @@ public:
           isNeighbor_(streams.isNeighbor),
           notPlane_(streams.notPlane),
           references_(streams.references),
-          // A reduced region fits without the offset, and is stored without it.
+          // Regions with a reduced width are stored without the offset.
           subtracted_(sub(streams.base, keepWhere(streams.isUnreduced[region], streams.offset))),
           plane_(samples) {}
 
     HWY_INLINE V operator[](unsigned n) const {
-        // In the stream the first sample takes the slot of the root.
+        // In the stream, the first sample takes the slot of the root.
         V parent = parentsOf(samples_, n);
         if (n == kRoot) {
             parent = joinSides(sub(samples_[n], sub(samples_[0], samples_[parentOf(0)])), parent);
@@ -135,7 +136,8 @@ private:
     const Plane<kClass> plane_;
 };
 
-/// Samples of up to 16 bits, if no first or third component has more than 6, or else any. Longer ones come out wrong.
+/// Unless `kIsAny`, samples may have up to 16 bits, and their first and third components up to 6. Larger ones give
+/// wrong results.
 template <CodecClass kClass, bool kIsAny>
 ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& packed) {
     V blocks[kSideRegions][kAbreast], sampleBits[kSideRegions];
@@ -144,7 +146,7 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
         const RegionFields<kClass> fields(samples, streams, r);
         const V pairs = sumHalves(fields.widths), bits = sumComponents(fields.widths);
         sampleBits[r] = bits;
-        // To move a field, or a pair of them, behind the one before it is to multiply it.
+        // Multiplying by these moves a field, or a pair of fields, behind the one before.
         const V weights = add(shiftLeft<uint16_t, 8>(fields.mask), set<int8_t>(1));
         const V pairWeights =
             bitOr(shiftLeftBy<uint32_t>(set<int32_t>(1 << 16), bitAnd(pairs, set<int32_t>(0xFFFF))), set<int32_t>(1));
@@ -183,7 +185,7 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
         }
     };
     if constexpr (kIsAny && sizeof(Lane) == 1) {
-        // It is rare, and must not push the others out of the processor's cache for code.
+        // Not unrolled, because this is rare, and must not displace the other functions in the instruction cache.
 #pragma GCC unroll 1
         for (unsigned r = 0; r < kSideRegions; ++r) {
             packRegion(r);

@@ -1,4 +1,4 @@
-// How samples are predicted.
+// The predictors of the lossless form.
 
 #include "codec/format/zqvs_predictor_mode.h"
 
@@ -18,17 +18,18 @@ HWY_INLINE constexpr unsigned parentOf(unsigned sample) {
 }
 inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
 
-/// As many vectors have the samples of a subblock, and of its regions.
+/// The numbers of a subblock's samples and regions on each side of the vectors.
 inline constexpr unsigned kSideSamples = kSubblockSamples / kSides, kSideRegions = kRegions / kSides;
 
-/// What predicts the n-th samples of each side. On the right, that is another one there, or the root.
+/// The neighbours from which the n-th sample of each side is predicted. On the right side, this is another sample of
+/// that side, or the root.
 HWY_INLINE V parentsOf(const V* samples, unsigned n) {
     const unsigned right = parentOf((n + kSideSamples) % kSubblockSamples);
     return joinSides(samples[parentOf(n)],
                      right < kSideSamples ? leftSide(samples[kRoot]) : samples[right % kSideSamples]);
 }
 
-/// For `lookUp`: each component's reference, or zero where the class tries no difference.
+/// Indices for `lookUp`: the reference of each component, or 0 if the class does not decorrelate it.
 template <CodecClass kClass>
 inline constexpr auto kReferences = make<uint8_t>([](unsigned i) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -38,12 +39,12 @@ inline constexpr auto kReferences = make<uint8_t>([](unsigned i) {
                : 0x80;
 });
 
-/// Of both slopes of a plane.
+/// The total size of a plane's two slopes.
 template <CodecClass kClass>
 inline constexpr auto kSlopeBits =
     makePerComponent([](unsigned c) { return c == 0 ? kInfoOf<kClass>.compBits[0] : 0; });
 
-/// What a plane adds to the first sample, along its slopes to its neighbours.
+/// What the `Plane` predictor adds to the first sample. The slopes are the differences to its neighbours.
 template <CodecClass kClass>
 class Plane {
 public:
@@ -71,7 +72,7 @@ public:
         return add(columns_[position.x], rows_[position.y]);
     }
 
-    V fields;  ///< Both slopes as the stream holds them
+    V fields;  ///< Both slopes, as the stream contains them.
 
 private:
     static constexpr int kBits = kInfoOf<kClass>.compBits[0] / 2;

@@ -1,4 +1,4 @@
-// What the reader and the writer of the lossy form both know of its quarters.
+// What the reader and the writer of lossy quarters have in common.
 
 #include "codec/format/zqvs_dquad_layout.h"
 
@@ -6,15 +6,15 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-inline constexpr unsigned kQuarters = kVectorBytes / sizeof(Word);  ///< That go side by side
+inline constexpr unsigned kQuarters = kVectorBytes / sizeof(Word);  ///< The number of quarters in a vector.
 
-/// The lanes of each sample as the digits of a number, the first one lowest.
+/// Joins the lanes of each sample as the digits of a number, the first one lowest.
 template <unsigned kBase>
 HWY_INLINE V joinDigits(V digits) {
     return joinLanes<kBase, kBase * kBase, kBase>(digits);
 }
 
-/// How the lossy form sees the components of a class. A value lies at the bottom of its lane.
+/// The components of a class in lossy quarters. Values are in the low bits of their lanes.
 template <CodecClass kClass>
 struct QuarterComponents {
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -24,14 +24,14 @@ struct QuarterComponents {
     static constexpr DQuadFmtId kFamilyId = kFormats[0].family[0];
     static constexpr const DQuadFamily& kFamily = dquadFamily(kFamilyId);
     static constexpr unsigned kModes = kFormats[0].layoutTable->modes;
-    /// Whether the first row has room for all layouts, whatever the number of components.
+    /// Whether all layouts fit the first row of the layout table.
     static constexpr bool kHasOneRow = kModes * kModes * kModes * kModes <= 1u << kFormats[0].layoutTable->rowBits;
 
-    /// Such a component has modes of its own.
+    /// 2-bit components have their own modes.
     static constexpr bool isTwoBits(unsigned c) { return kInfo.compBits[c] == 2; }
     static constexpr bool kHasTwoBits = isTwoBits(3);
 
-    /// A number for each component that the class has, another for one of two bits, and zero for the rest.
+    /// `value` for each component, or `ofTwoBits` for 2-bit ones. 0 for components that the class lacks.
     static constexpr Lanes<Lane> ofFamily(unsigned value, unsigned ofTwoBits = 0) {
         return makePerComponent([=](unsigned c) { return c >= kCount ? 0 : isTwoBits(c) ? ofTwoBits : value; });
     }
@@ -49,7 +49,7 @@ struct QuarterComponents {
     static constexpr unsigned kModeCodesEnd = sumOf(kModeCodeBits);
 };
 
-/// The low bits that a fallback drops.
+/// The number of low bits that the fallback drops, for each component.
 HWY_INLINE V droppedBits(const LossyFormat& format) {
     const V bits = set<uint32_t>(loadUnaligned<uint32_t>(format.lossyFallBackInfo.data()));
     return sizeof(Lane) == 1 ? bits : interleaveLower<uint8_t>(bits, zeros());
@@ -64,7 +64,7 @@ class LayoutFinder {
 public:
     explicit LayoutFinder(const LossyFormat& format) : layouts_(format), first_(layouts_.at(0)) {}
 
-    /// `indices` has a number for each quarter.
+    /// `indices` has the index of each quarter's layout.
     HWY_INLINE QuarterLayouts find(V mode, const V& indices) const {
         static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
         QuarterLayouts layouts;
@@ -100,7 +100,7 @@ public:
 private:
     using Components = QuarterComponents<kClass>;
 
-    /// For `lookUp`: four bytes of each 64 bits, in lanes.
+    /// Indices for `lookUp` that widen four bytes of each 64-bit part to lanes.
     template <unsigned kFirst>
     static constexpr auto kWidenFrom =
         make<uint8_t>([](unsigned i) { return i % 2 ? 0x80 : i / 8 % 2 * 8 + i % 8 / 2 + kFirst; });

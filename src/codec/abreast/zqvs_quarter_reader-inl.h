@@ -1,38 +1,39 @@
-// Reads the lossy form. A word of a vector serves a whole quarter while its head is read, and each of its samples then.
+// Reads lossy quarters. While their heads are read, each word of a vector is for one quarter. After that, each word is
+// a sample.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// What the codes of each quarter stand for.
+/// How to decode the codes of several quarters.
 struct QuarterCodes {
     HWY_INLINE QuarterCodes() {}
 
     QuarterSlots slots;
     FieldSplit split;
-    V anchor;  ///< Beyond the quarter for a component without codes
+    V anchor;  ///< The anchor's index. Beyond the quarter if the component has no anchor.
     V atAnchor;
-    V hasBase;      ///< All ones, or zero
-    V firstMiddle;  ///< The value of code 0, unless that is exactly 0
-    V topCode;      ///< The one that stands for the highest value. All ones if there is none
-    V codeOfZero;   ///< The one that stands for signed zero. The same
-    V oddBit;       ///< Takes one from the value
+    V hasBase;      ///< All ones if the base is not 0, otherwise 0.
+    V firstMiddle;  ///< The value of code 0, unless that is exactly 0.
+    V topCode;      ///< The code of the highest value. All ones if there is none.
+    V codeOfZero;   ///< The code of signed zero. All ones if there is none.
+    V oddBit;       ///< Codes with this bit set decode to 1 less.
 };
 
 template <CodecClass kClass>
 class QuarterReader {
 public:
-    static constexpr const auto& kFormats = QuarterComponents<kClass>::kFormats;  ///< The longest first
+    static constexpr const auto& kFormats = QuarterComponents<kClass>::kFormats;  ///< The longest quarters come first.
     static constexpr size_t kMostBytes = kFormats[0].quarterBytes, kLeastBytes = kFormats[2].quarterBytes;
     static constexpr bool kIsShort = kLeastBytes < kReadBytes;
     static_assert(!kIsShort || kMostBytes <= std::min<size_t>(2 * kLeastBytes, kReadBytes),
                   "two pieces of the least size cover any short quarter");
     static constexpr bool kHasLongHead = QuarterBounds(kFormats[0]).anchors().end > 64;
 
-    /// The first eight bytes of each quarter, or sixteen if that is too little.
+    /// The first 8 bytes of each quarter, or 16 if the head can be longer.
     struct Head {
         HWY_INLINE Head() {}
-        /// `at` gives the place of each, by block and word.
+        /// `at` returns the address of each quarter, by block and word.
         template <class At>
         HWY_INLINE explicit Head(At at)
             : first(load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })) {
@@ -62,13 +63,13 @@ public:
         V first, second;
     };
 
-    /// What decides the layout of each quarter.
+    /// The modes of each quarter, which determine its layout.
     struct Modes {
         HWY_INLINE Modes() {}
 
         Head head;
         V mode, subCode, subCodeBits;
-        V layout;  ///< Its number
+        V layout;
     };
 
     explicit QuarterReader(const SubblockFormat& format)
@@ -80,7 +81,7 @@ public:
         dropped_ = droppedBits(*format.lossy);
     }
 
-    /// `at` gives the place of each quarter, by block and word.
+    /// `at` returns the address of each quarter, by block and word.
     template <class At>
     HWY_INLINE void readModes(At at, Modes& modes) const {
         modes.head = Head(at);
@@ -100,8 +101,8 @@ public:
         modes.layout = joinDigits<Components::kModes>(modes.mode);
     }
 
-    /// `fallbacks` has a byte for each word of a block, with the bits of its quarters. The next quarter is `pitch`
-    /// bytes further. Returns a bit for each whose layout is invalid.
+    /// `fallbacks` has a byte for each word of a block, with a bit for each quarter that uses the fallback. Quarters
+    /// are `pitch` bytes apart. Returns a bit for each quarter with an invalid layout.
     HWY_INLINE unsigned readHeads(const Modes& modes, uint32_t fallbacks, size_t pitch, QuarterCodes& codes) const {
         const QuarterLayouts layout = layouts_.find(modes.mode, modes.layout);
         static constexpr auto kOrder =
@@ -110,7 +111,7 @@ public:
         V isFallback = equal<Word>(bitAnd(lookUp(set<uint32_t>(fallbacks), kOrder), kBits), kBits);
         unsigned invalid = 0;
         if constexpr (Components::kHasTwoBits) {
-            // A valid one stores both bits.
+            // In a valid layout, the 2-bit component has both bits.
             const V isValid = equal<Word>(shiftRight<Word, 3 * kLaneBits>(layout.baseShift), zeros());
             invalid = ~bitsByWord(bitOr(isFallback, isValid)) & lowOnes(kQuarters);
             isFallback = bitOr(isFallback, bitXor(isValid, set<Word>(-1)));
@@ -134,7 +135,7 @@ public:
                                                                       set<Word>((1u << 16) / kDQuadSlots + 1));
         codes.split = FieldSplit(layout.codeBits, layout.stepShift);
 
-        // A code stands for the middle of its step, but 0, the maximum and signed zero come back exactly.
+        // A code stands for the middle of its step, but 0, the maximum and signed zero are restored exactly.
         const V ones = set<Lane>(-1), hasNoBase = equal<Lane>(base, zeros());
         const V halfStep = bitAndNot(hasNoCodes, halfOf(layout.stepShift));
         const V isExact = bitOr(hasNoBase, equal<Lane>(base, signedZero_));
@@ -159,7 +160,7 @@ public:
         return invalid;
     }
 
-    /// The samples of the quarters that one word of each block serves. `at` gives where each starts.
+    /// Decodes the quarters in word `kWord` of each block. `at` returns where they start.
     template <unsigned kWord, class At>
     HWY_INLINE void decode(const QuarterCodes& codes, At at, V (&samples)[kRegionVectors]) const {
         const auto all = [](V words) HWY_ATTR { return bytesOf(hn::Broadcast<kWord>(as<Word>(words))); };
@@ -175,7 +176,7 @@ public:
         for (unsigned i = 0; i < kRegionVectors; ++i) {
             static constexpr auto kIndices = make<Lane>([](unsigned k) { return k / kMaxComponents % kWordsOfBlock; });
             const V index = add<Lane>(kIndices, set<Lane>(i * kWordsOfBlock));
-            // The anchor has no slot, so the samples before it have the next one each.
+            // The anchor has no slot, so each sample before it has the next slot.
             const V next = hn::CombineShiftRightBytes<sizeof(Word)>(Tag<uint8_t>(), fields[i + 1], fields[i]);
             const V code = selectWhere(whereGreater(anchor, index), next, fields[i]);
             V value = addSaturated<Lane>(code, min<Lane>(bitOr(code, hasBase), firstMiddle));
@@ -202,8 +203,7 @@ private:
     using Components = QuarterComponents<kClass>;
     static constexpr const DQuadFamily& kFamily = Components::kFamily;
 
-    /// Quantising must not make an infinity or a NaN of a finite number, nor cross from the positive to the negative
-    /// half.
+    /// Quantising must not turn a finite number into an infinity or a NaN, or a positive number into a negative one.
     static HWY_INLINE V moveOffSpecialFloats(V value) {
         constexpr unsigned kSign = 0x8000, kInfinity = 0x7C00, kQuietNan = 0x7E00;
         const V sign = bitAnd(value, set<Lane>(kSign)), magnitude = bitXor(value, sign);
@@ -212,13 +212,14 @@ private:
         return select(isQuietNan, max<Lane>(value, set<Lane>(kSign)), finite);
     }
 
-    /// A fallback is like a quarter without base and anchors, but that it rounds odd fields down.
+    /// Replaces the values of quarters that use the fallback. These have no bases or anchors, and round odd fields
+    /// down.
     HWY_INLINE void useFallbacks(V isFallback, QuarterCodes& codes, V& slotBits, V& ends) const {
         const auto choose = [&](V& values, V ofFallback) HWY_ATTR { values = select(isFallback, ofFallback, values); };
         const V keptBits = sub<Lane>(Components::kBits, dropped_), ones = set<Lane>(-1);
         const V halfStep = isFloat_ ? zeros() : halfOf(dropped_);
         const FieldSplit split(keptBits, dropped_);
-        const V sampleBits = sumComponents(keptBits);  // and so many bytes have all eight
+        const V sampleBits = sumComponents(keptBits);  // Eight samples of n bits take n bytes.
         choose(slotBits, sampleBits);
         choose(ends, sampleBits);
         codes.split.change(split, choose);
@@ -234,11 +235,11 @@ private:
     LayoutFinder<kClass> layouts_;
     bool isFloat_, isSigned_;
     V dropped_;
-    V signedZero_;  ///< The sign bit is flipped, so that the order is that of the numbers
+    V signedZero_;  ///< Flips the sign bit, so that values are ordered like the numbers.
 };
 
-/// The lossy ones of a group, a bit for each. Nothing is read behind a subblock. Returns those with an invalid quarter,
-/// which the single coder decodes and reports.
+/// Decodes the lossy subblocks of a group, with a bit for each in `subblocks`. Reads nothing behind them. Returns those
+/// with an invalid quarter, which are left to the single coder.
 template <CodecClass kClass, class Group>
 HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned subblocks, const Group& group,
                                       const TargetRows<kClass>& rows) {
@@ -251,7 +252,7 @@ HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned sub
     uint8_t copies[kCopies ? kGroupSubblocks * kRegions + 1 : 1][kCopyBytes];
     const uint8_t* data[kGroupSubblocks];
     unsigned numbers[kGroupSubblocks], count = 0;
-    uint8_t fallbacks[kGroupSubblocks * kSets];  // The bit of each set's first quarter is the lowest.
+    uint8_t fallbacks[kGroupSubblocks * kSets];  // The lowest bit is for the set's first quarter.
     const auto add = [&](unsigned i) {
         data[count] = group.dataOf(i);
         if constexpr (kCopies) {
@@ -273,11 +274,11 @@ HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned sub
     }
     const unsigned sets = count * kSets;
     while (count * kSets % kWordsOfBlock != 0) {
-        add(numbers[0]);  // so that there is something to read
+        add(numbers[0]);  // Fills the rest of the last vector.
     }
     const auto dataOf = [&](unsigned set, unsigned quarter) { return data[set / kSets] + quarter * pitch; };
 
-    // Each step waits long for the one before, so all subblocks take it together.
+    // All subblocks take each step together, because the steps have long latencies.
     constexpr unsigned kMostVectors = kGroupSubblocks * kSets / kWordsOfBlock;
     typename QuarterReader<kClass>::Modes modes[kMostVectors];
     QuarterCodes codes[kMostVectors];

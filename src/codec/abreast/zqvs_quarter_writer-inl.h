@@ -1,4 +1,4 @@
-// Writes the lossy form. A vector has one sample of each of several quarters side by side.
+// Writes lossy quarters. Each vector has one sample of each of several quarters.
 
 #include "codec/format/zqvs_quarter_bounds.h"
 
@@ -6,14 +6,14 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Puts the fields of each sample behind each other, from its lowest bit up. A field starts at some bit of its lane,
-/// and has zeros above it.
+/// Joins the fields of each sample without gaps, from its lowest bit up. A field can start at any bit of its lane, and
+/// must be 0 above its width.
 template <unsigned kComponents>
 struct FieldPacking {
     HWY_INLINE FieldPacking(V starts, V widths) : bits(sumComponents(widths)) {
         if constexpr (kShiftsHalfWords) {
             const V lowerLane = set<HalfWord>(lowOnes(kLaneBits));
-            // What lies below the second field ends up in the place of the first.
+            // Bits below the second field move to the place of the first one, and are masked out.
             const V first = bitAnd(widths, lowerLane);
             const V firstTwo = bitAnd(sumHalves(widths), set<Word>(lowOnes(kWordBits / 2)));
             moves[0] = bitAnd(starts, lowerLane);
@@ -23,7 +23,7 @@ struct FieldPacking {
             masks[0] = bitAnd(lowLaneBits(widths), lowerLane);
             masks[1] = bitXor(shiftLeftBy<Word>(set<Word>(-1), firstTwo), set<Word>(-1));
         } else {
-            // The first field of each pair goes up to the second, and then the pairs go down.
+            // Moves the first field of each pair up to the second, then the pairs down.
             const V lowerLane = set<HalfWord>(lowOnes(kLaneBits)), below = lowLaneBits(starts);
             const V second = add<HalfWord>(shiftRight<HalfWord, kLaneBits>(starts), set<HalfWord>(kLaneBits));
             const V pairs = sub<HalfWord>(second, bitAnd(widths, lowerLane));
@@ -61,16 +61,17 @@ struct FieldPacking {
     }
 
     V masks[2], moves[3];
-    V bits;  ///< Of a sample
+    V bits;  ///< The size of a joined sample.
 };
 
-/// The quarters of a subblock go side by side, or below each other if that puts them in the order of their bytes.
+/// The quarter in a word of a vector. If `kIsTransposed`, a subblock's quarters are in the same word of each block, so
+/// that transposing the words puts their bytes in stored order.
 template <bool kIsTransposed>
 constexpr unsigned placeOfQuarter(unsigned quarter) {
     return kIsTransposed ? quarter % kRegions * kRegions + quarter / kRegions : quarter;
 }
 
-/// The bytes of each quarter, in words of their own.
+/// The bytes of several quarters. Each vector has one word of each.
 template <unsigned kWords, bool kIsTransposed>
 struct QuarterWords {
     HWY_INLINE explicit QuarterWords(V first) {
@@ -94,7 +95,8 @@ struct QuarterWords {
         }
     }
 
-    /// `placeOf` gives where the first `kBytes` of each quarter go. Those of a subblock follow each other.
+    /// Writes the first `kBytes` bytes of each quarter to the address that `placeOf` returns. The quarters of a
+    /// subblock follow each other.
     template <size_t kBytes, class Place>
     HWY_INLINE void store(Place placeOf) const {
         constexpr size_t kBlockBytes = 16, kInBlocks = kBytes / kBlockBytes * kBlockBytes;
@@ -116,7 +118,8 @@ struct QuarterWords {
             V blocks[kWordsOfBlock];
             std::copy_n(words + at / sizeof(Word), kWordsOfBlock, blocks);
             transposeWords(blocks);
-            constexpr bool kFillVectors = kIsTransposed && kBytes == kBlockBytes;  // those of a subblock
+            // The quarters of a subblock fill a vector.
+            constexpr bool kFillVectors = kIsTransposed && kBytes == kBlockBytes;
             ZQV_UNROLL
             for (unsigned i = 0; i < kQuarters; i += kFillVectors ? kRegions : 1) {
                 if constexpr (kFillVectors) {
@@ -140,13 +143,13 @@ struct QuarterWords {
     V words[kWords];
 };
 
-/// Subblocks whose quarters go side by side.
+/// The number of subblocks that are encoded together.
 inline constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
 
-/// Lossy subblocks that are still to be written. As their size is known, that can wait until there are several.
+/// Lossy subblocks that are not written yet. Their size is known, so several can be written together later.
 struct LossySubblocks {
     HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
-        // All behind it, too, in case that it lacks partners.
+        // Also sets all later bytes, in case that no other subblock follows.
         const uint64_t start = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
         starts = (starts & lowBits(8 * count)) | start * 0x0101010101010101 << 8 * count;
         places[count] = data;
@@ -154,13 +157,13 @@ struct LossySubblocks {
     }
 
     unsigned count = 0;
-    uint64_t starts = 0;  ///< A byte for each: where its samples start in a vector, in numbers of 32 bits
+    uint64_t starts = 0;  ///< A byte for each: the index of its first 32-bit number in a vector.
     uint8_t* places[kAbreast + kTogether - 1];
     uint8_t* headers[kAbreast];
 };
 
-/// Each phase takes all the quarters that go side by side. Vectors are by quarter and component, unless they say what
-/// they have for each quarter.
+/// Encodes all quarters of a vector together, step by step. Vectors have a value for each quarter and component, unless
+/// they are marked as having one for each quarter.
 template <CodecClass kClass, bool kIsSigned>
 class QuarterWriter {
 public:
@@ -171,8 +174,7 @@ public:
           isFloat_(format.componentType == eZQVTextureFormatComponentType::Float),
           dropped_(droppedBits(format_)) {}
 
-    /// Writes the whole footprints of the subblocks that go together. Returns a bit for each quarter that took the
-    /// fallback.
+    /// Writes all quarters of `kTogether` subblocks. Returns a bit for each quarter that uses the fallback.
     HWY_INLINE unsigned write(const V* samples, uint64_t subblocks, uint8_t* const* places) {
         unsigned fallbacks = 0;
         for (unsigned first = 0; first < kTogether * kRegions; first += kQuarters) {
@@ -204,7 +206,7 @@ private:
     static constexpr const DQuadFamily& kFamily = Components::kFamily;
     static constexpr auto kSignedZero = Components::kSignedZero;
 
-    /// Whether a vector has room for all of a subblock at half of its size.
+    /// Whether a subblock fills a vector if it is stored at half its size.
     static constexpr bool kIsTransposed =
         kQuarters == kRegions * kRegions && kInfoOf<kClass>.rawBytes / 2 == kVectorBytes;
 
@@ -243,7 +245,7 @@ private:
         }
         anchor_ = anchor;
 
-        // As `chooseDquadMode` does it. Where there is bit sharing, it may yet take a bit from the base.
+        // The same rules as in `chooseDquadMode`. With several components, bit sharing may take a bit from the base.
         const auto unstoredBits = [&](unsigned mode, bool isAroundZero) HWY_ATTR {
             const int baseBits = dquadParams(Components::kFamilyId, mode).baseBits + format_.extraBits[0] -
                                  (isAroundZero && kComponents > 1);
@@ -273,7 +275,7 @@ private:
         base_ = bitAndNot(lowLaneBits(layout_.baseShift), minimum_);
     }
 
-    /// The lowest mode whose range holds the values.
+    /// The lowest mode whose range contains the values.
     HWY_INLINE V findModes(V maximum, V range) const {
         const V length = bitLength(range), one = set<Lane>(1), isFlat = equal<Lane>(range, zeros());
         if constexpr (kFamilyBits == 16) {
@@ -315,8 +317,8 @@ private:
         slotsAt_ = sub<Word>(end, sub<Word>(shiftLeft<Word, 3>(slotBits_), slotBits_));
     }
 
-    /// A value on the edge between two codes takes the even one, unless the lower of the two would decode to exactly 0,
-    /// or the value is signed zero itself.
+    /// A value exactly between two codes gets the even one, unless the lower one would decode to 0, or the value is
+    /// signed zero.
     HWY_INLINE unsigned quantise() {
         V stepShift = layout_.stepShift, widths = layout_.codeBits, base = base_, anchor = anchor_;
         V top = lowLaneBits(max<Lane>(layout_.rangeBits, widths));
@@ -326,7 +328,7 @@ private:
         const V excess = excessOfFallbacks(), isFallback = bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
         const bool hasFallbacks = !hn::AllTrue(Tag<Word>(), as<Word>(excess) == as<Word>(zeros()));
         if (hasFallbacks) [[unlikely]] {
-            // With these, a value is its own code.
+            // In the fallback, values are their own codes.
             stepShift = select(isFallback, dropped_, stepShift);
             widths = select(isFallback, sub<Lane>(Components::kBits, dropped_), widths);
             top = select(isFallback, kHighest<kClass>, top);
@@ -365,8 +367,8 @@ private:
         return hasFallbacks ? bitsByWord(isFallback) : 0;
     }
 
-    /// Not zero for too coarse quarters, and those with floating-point numbers that do not survive quantising: negative
-    /// zero, infinities, NaNs, and any of fewer than 16 bits.
+    /// Not 0 if a quarter needs the fallback: its steps are too coarse, or it has floating-point numbers that cannot be
+    /// quantised. These are negative zero, infinities, NaNs, and all numbers of fewer than 16 bits.
     HWY_INLINE V excessOfFallbacks() const {
         V excess = subtractSaturated<Lane>(layout_.stepShift, dropped_);
         if (isFloat_) [[unlikely]] {
@@ -384,7 +386,6 @@ private:
         return excess;
     }
 
-    /// Joins what the quarters store.
     template <size_t kFootprint, class Place>
     HWY_INLINE void join(Place placeOf) const {
         constexpr int kBytes = Components::kFormats[kFootprint].quarterBytes;
@@ -392,7 +393,7 @@ private:
         QuarterWords<(kBytes - 1) / sizeof(Word) + 1, kIsTransposed> words(front_);
         words.template put<kBounds.bases()>(bases_, basesAt_);
         words.template put<kBounds.anchors()>(anchors_, anchorsAt_);
-        // As many slots at a time as a word has room for.
+        // Adds two slots at a time if both fit a word.
         constexpr int kJoined = 2 * kBytes <= kWordBits ? 2 : 1;
         V at = sub<Word>(slotsAt_, slotBits_);
         const V step = kJoined == 2 ? add<Word>(slotBits_, slotBits_) : slotBits_;
@@ -413,20 +414,20 @@ private:
     bool mergesLowest_, isFloat_;
     V dropped_;
 
-    V samples_[kRegionSamples];  ///< In the order of the numbers
+    V samples_[kRegionSamples];  ///< Coded so that they are ordered like the numbers.
     V minimum_, anchor_, mode_, base_;
     QuarterLayouts layout_;
-    V fields_[kRegionSamples];  ///< A sample's as one. The first is the empty slot, if there is no fallback
-    // A number for each quarter.
-    V slotBits_, slotsAt_;  ///< But for the empty one
-    V front_;               ///< Mode codes and sub-codes
+    V fields_[kRegionSamples];  ///< The joined fields of each slot. The first slot is only used by fallbacks.
+    // These have one number for each quarter.
+    V slotBits_, slotsAt_;  ///< The size of a slot, and the start of the first used one.
+    V front_;               ///< Mode codes and sub-codes.
     V basesAt_, bases_, anchorsAt_, anchors_;
 };
 
 template <CodecClass kClass, bool kIsSigned>
 ZQV_STAGE void writeLossy(const SubblockFormat& format, const V* samples, LossySubblocks& lossy) {
     std::fill_n(lossy.places + lossy.count, kTogether - 1, lossy.places[lossy.count - 1]);
-    // Apart from the writer, whose values a compiler need not keep in memory then.
+    // Not a member of the writer, so that a compiler can keep the writer's members in registers.
     const LayoutFinder<kClass> layouts(*format.lossy);
     QuarterWriter<kClass, kIsSigned> writer(format, layouts);
     for (unsigned i = 0; i < lossy.count; i += kTogether) {

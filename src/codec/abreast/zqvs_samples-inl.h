@@ -1,4 +1,4 @@
-// How the samples of a pixel class lie in lanes.
+// The samples of a pixel class as lanes.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -7,9 +7,9 @@ namespace {
 template <CodecClass kClass>
 inline constexpr const PixelFormatInfo& kInfoOf = kPixelFormatInfos[toUnderlying(kClass)];
 
-/// Hold whatever a lossless stream has before its residuals.
+/// Enough for everything that a lossless stream contains before its residuals.
 inline constexpr size_t kFrontBytes = 4 * sizeof(Word);
-/// The most that its optional fields take: reductions, offsets and slopes.
+/// The maximum size of a lossless stream's reductions, offsets and slopes.
 template <CodecClass kClass>
 inline constexpr unsigned kOptionalBits = [] {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -19,16 +19,15 @@ inline constexpr unsigned kOptionalBits = [] {
     return kBits;
 }();
 
-/// What each component has at most, at the bottom of its lane.
+/// The maximum of each component, in the low bits of its lane.
 template <CodecClass kClass>
 inline constexpr auto kHighest = makePerComponent([](unsigned c) { return lowOnes(kInfoOf<kClass>.compBits[c]); });
 
-/// Whether no component leaves a part of its lane unused.
 template <CodecClass kClass>
 inline constexpr bool kFillsLanes =
     std::ranges::all_of(kInfoOf<kClass>.compBits, [](unsigned bits) { return bits == 0 || bits == kLaneBits; });
 
-/// The width of the field that holds a lane of `length` bits.
+/// The width of a field for a lane with `length` used bits. The bits below the component are not stored.
 template <CodecClass kClass>
 HWY_INLINE V fieldWidth(V length) {
     static constexpr auto kUnused =
@@ -36,7 +35,7 @@ HWY_INLINE V fieldWidth(V length) {
     return kFillsLanes<kClass> ? length : subtractSaturated(length, kUnused);
 }
 
-/// Components, moved from the top of their lanes to the bottom.
+/// Moves components from the top of their lanes to the bottom.
 template <CodecClass kClass>
 HWY_INLINE V atBottom(V components) {
     if constexpr (kFillsLanes<kClass>) {
@@ -47,13 +46,13 @@ HWY_INLINE V atBottom(V components) {
     }
 }
 
-/// In a sample of the caller's rows.
+/// The highest bit of a component in a sample of the caller's rows.
 template <CodecClass kClass>
 constexpr unsigned highestBitOf(unsigned component) {
     return bitsBefore(component + 1, kInfoOf<kClass>.compBits) - 1;
 }
 
-/// As many samples from the caller's rows as a block has room for, each four lanes. `at` says where a block's lie.
+/// Loads samples from the caller's rows, as four lanes each. `at` returns the address for each block.
 template <CodecClass kClass, class At>
 HWY_INLINE V loadSamples(At at) {
     if constexpr (kInfoOf<kClass>.sampleBytes == sizeof(Word)) {
@@ -63,7 +62,7 @@ HWY_INLINE V loadSamples(At at) {
         static constexpr auto kBytes = make<uint8_t>([](unsigned i) {
             const unsigned sample = i % 16 / sizeof(Word), byte = i % sizeof(Word);
             unsigned source = byte;
-            if (!kFillsLanes<kClass>) {  // the upper byte of a lane has the component's highest bit
+            if (!kFillsLanes<kClass>) {  // The upper byte of a lane has the component's highest bit.
                 source = highestBitOf<kClass>(byte / sizeof(Lane)) / 8 - 1 + byte % sizeof(Lane);
             }
             return source < kInfoOf<kClass>.sampleBytes ? sample * kInfoOf<kClass>.sampleBytes + source : 0x80;
@@ -84,7 +83,7 @@ HWY_INLINE V loadSamples(At at) {
     }
 }
 
-/// As many samples as a vector has, with zeros for the components that they lack.
+/// Loads a vector of samples, with 0 for the components that they lack.
 template <size_t kSampleBytes>
 HWY_INLINE V loadLanes(const uint8_t* data) {
     if constexpr (kSampleBytes == sizeof(Word)) {

@@ -12,7 +12,7 @@ struct Region {
     unsigned subblock, region;
 };
 
-/// Where the samples of the subblocks from `first` on go.
+/// Writes the samples of subblocks to the caller's rows. Subblocks are counted from `first`.
 template <CodecClass kClass>
 class TargetRows {
 public:
@@ -31,8 +31,8 @@ public:
         regions_[1] = rows + (samplesPerPixel == 2 ? column : row);
         regions_[2] = rows + (samplesPerPixel == 2 ? row : column);
         regions_[3] = rows + column + row;
-        // In every order a group starts in the first column, and each bit of a subblock's number adds some columns or
-        // some rows.
+        // In every order, a group starts in the first column, and each bit of a subblock's index adds either columns or
+        // rows.
         const Macroblock::Grid grid = macroblock.grid(stride);
         const auto offsetOf = [&](unsigned i) {
             const Position position = macroblock.positions[i];
@@ -49,8 +49,8 @@ public:
         }
     }
 
-    /// Each block of the vectors has samples of a region, that of `regionOf(block)`. The vectors follow each other in
-    /// stored order, and the components lie at the bottom of their lanes.
+    /// Writes a region for each block of the vectors. `regionOf` returns which one. The samples are in stored order,
+    /// with the components in the low bits of their lanes.
     template <class RegionOf>
     HWY_INLINE void write(const V (&samples)[kRegionVectors], RegionOf regionOf) const {
         if constexpr (kSampleBytes == 8) {
@@ -64,7 +64,7 @@ public:
                 writePieces(interleaveLower<uint64_t>(first, last), interleaveUpper<uint64_t>(first, last), regionOf);
             }
         } else {
-            // By two pixels in turn from two rows, unless a row has runs.
+            // Unless `hasRuns()`, samples alternate between two rows, with two from each.
             static constexpr auto kUpper = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8; });
             static constexpr auto kLower = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8 + 4; });
             static constexpr auto kHalf = make<uint8_t>([](unsigned i) { return i % 8 + 8; });
@@ -79,9 +79,10 @@ public:
         }
     }
 
-    /// Whether four samples that follow each other do so in a row, too. Else two do, and the next two lie below them.
+    /// Whether four successive samples in stored order are also adjacent in a row. Otherwise, only two are, and the
+    /// next two are below them.
     bool hasRuns() const { return samplesPerPixel != 1; }
-    /// Up to 16 bytes of the upper and of the lower row of each region.
+    /// Writes up to 16 bytes to each of the two rows of a region.
     template <size_t kBytes = 16, class RegionOf>
     HWY_INLINE void writePieces(V upper, V lower, RegionOf regionOf, size_t offset = 0) const {
         ZQV_UNROLL
@@ -94,14 +95,14 @@ public:
         }
     }
 
-    /// A region of as many subblocks from `first` on as go side by side, each sample of which has a vector. `before`
-    /// may keep them until the next region comes.
+    /// Writes a region of each of the `kAbreast` subblocks from `first` on, with a vector for each sample. Samples can
+    /// be kept in `before`, and written together with the next region.
     HWY_INLINE void write(unsigned first, unsigned region, V* samples, V* before) const {
         if (!hasRuns()) {
             std::swap(samples[2], samples[4]);
             std::swap(samples[3], samples[5]);
         }
-        // As many samples to a word as it has room for. Those that a class lacks are zero.
+        // Joins as many samples as fit a word. Components that the class lacks are 0.
         constexpr unsigned kPerWord = sizeof(Word) / kSampleBytes, kWords = kRegionSamples / kPerWord;
         if constexpr (kClass == CodecClass::RGB10A2) {
             ZQV_UNROLL
@@ -153,29 +154,29 @@ public:
         }
     }
 
-    /// The first sample of a region of the `number`th subblock in the vectors.
+    /// The address of a region, for the subblock with this number in the vectors.
     HWY_INLINE uint8_t* at(unsigned number, unsigned region) const {
         return regions_[region] + subblocks_[numbering_[number]];
     }
     HWY_INLINE size_t toRight() const { return regions_[2] - regions_[0]; }
 
-    /// All samples as they lie in the rows, in stored order.
     void scatter(unsigned subblock, const uint8_t* stored) const {
         macroblock_.shape.scatter(stored, rows_ + subblocks_[subblock], stride_);
     }
 
-    /// For whatever is rare. `data` is the rest of the slot. Returns the bytes that the subblock took.
+    /// Decodes a subblock with the single coder, for rare forms. `data` is the rest of the slot. Returns the number of
+    /// bytes that the subblock takes.
     HWY_NOINLINE size_t decompressSingly(unsigned subblock, uint8_t header, std::span<const uint8_t> data) const {
         return SingleCoder(macroblock_, stride_).decompress(first_ + subblock, header, data, rows_);
     }
 
     const unsigned samplesPerPixel;
-    const size_t toLower;  ///< Row of a region
+    const size_t toLower;  ///< The distance from the upper row of a region to the lower one.
 
 private:
     static constexpr size_t kSampleBytes = kInfoOf<kClass>.sampleBytes;
 
-    /// Four samples in 32 bits each, as far as a sample fits them.
+    /// Narrows four samples to 32 bits each.
     static HWY_INLINE V narrow(const V (&samples)[kRegionVectors], unsigned first) {
         if constexpr (sizeof(Lane) == 1) {
             return samples[first];
@@ -193,8 +194,8 @@ private:
     unsigned first_;
     uint8_t* rows_;
     size_t stride_;
-    size_t subblocks_[kGroupSubblocks];  ///< From the first pixel of the macroblock to theirs
-    uint8_t* regions_[kRegions];         ///< Of a subblock that starts there
+    size_t subblocks_[kGroupSubblocks];  ///< The offset of each subblock in the rows.
+    uint8_t* regions_[kRegions];         ///< The addresses of the regions, for a subblock at offset 0.
 };
 
 }  // namespace

@@ -8,7 +8,7 @@
 namespace ZQV::VantorCompressionGen2 {
 namespace {
 
-/// The lowest mode whose range holds the values.
+/// The lowest mode whose range contains the values.
 unsigned computeDquadMode(DQuadFmtId id, uint32_t minimum, uint32_t maximum) {
     const int length = std::bit_width(maximum - minimum);
     const DQuadFamily& family = dquadFamily(id);
@@ -27,7 +27,7 @@ unsigned computeDquadMode(DQuadFmtId id, uint32_t minimum, uint32_t maximum) {
     return length != 0;
 }
 
-/// A lower mode with bits to spare gives them all to a higher one.
+/// Gives all spare bits of a component with a lower mode to one with a higher mode.
 void giveSpareBits(const DQuadModes& modes, unsigned giver, unsigned taker, BitLevels& levels) {
     if (modes[giver] == modes[taker] || levels.start[giver] <= 0) {
         return;
@@ -36,7 +36,7 @@ void giveSpareBits(const DQuadModes& modes, unsigned giver, unsigned taker, BitL
     levels.end[taker] += levels.start[giver];
 }
 
-/// The components from the lowest mode to the highest. The order among equal modes is part of the format.
+/// Sorts the components by mode, lowest first. The order of equal modes is part of the format.
 PerComponent<unsigned> rankByMode(const DQuadModes& modes) {
     unsigned highest = modes[1] >= modes[0] ? 1 : 0;
     unsigned lowest = 1 - highest;
@@ -62,24 +62,24 @@ void shareFourWays(const DQuadModes& modes, BitLevels& levels) {
     const int giversSpread = modes[high] - modes[lowest];
     const int fromLowPair = spare[lowest] + spare[low];
 
-    if (lowestIsTiny && modes[highest] - modes[low] <= 1) {  // one gives to three
+    if (lowestIsTiny && modes[highest] - modes[low] <= 1) {  // The lowest gives to the three others.
         end[lowest] = 0;
         end[low] += spare[lowest] / 3;
         end[high] += (spare[lowest] + 1) / 3;
         end[highest] += (spare[lowest] + 2) / 3;
-    } else if (lowestIsTiny && modes[highest] - modes[high] <= 1) {  // two give to two
+    } else if (lowestIsTiny && modes[highest] - modes[high] <= 1) {  // The lower two give to the higher two.
         end[lowest] = 0;
         end[low] = std::min(spare[low], 0);
         end[high] += (fromLowPair - end[low]) / 2;
         end[highest] += (fromLowPair - end[low] + 1) / 2;
     } else if (spare[high] > 0 && giversSpread <= 2 &&
-               spare[highest] <= (giversSpread == 2 ? -2 : -1)) {  // three to one
+               spare[highest] <= (giversSpread == 2 ? -2 : -1)) {  // Three give to the highest.
         constexpr int kEnoughFromTwo = 6;
         end[lowest] = end[low] = 0;
         end[high] = fromLowPair >= kEnoughFromTwo ? spare[high] : 0;
         end[highest] += fromLowPair + spare[high] - end[high];
     } else if (modes[lowest] != 0 && spare[lowest] > 0 && spare[low] > 0 && spare[high] >= 0 &&
-               spare[highest] <= -2) {  // two to one
+               spare[highest] <= -2) {  // Two give to the highest.
         end[lowest] = end[low] = 0;
         end[highest] += fromLowPair;
     } else {
@@ -113,8 +113,9 @@ bool nextModes(const LossyFormat& format, DQuadModes& modes) {
     return false;
 }
 
-/// A shortened base lies below the minimum and so widens the range. If that takes another bit, the mode goes up by one.
-/// An excess of two is tolerated, unless the values straddle signed zero, which must come back exactly.
+/// Without its low bits, the base is below the minimum, which widens the range. If the range then needs another bit,
+/// the next mode is used. An excess of two is tolerated, unless the values include signed zero, which must be restored
+/// exactly.
 unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t minimum, uint32_t maximum,
                          bool isSigned) {
     constexpr int kTolerance = 2;
@@ -124,13 +125,13 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
     const uint32_t zero = uint32_t{1} << (family.componentBits - 1);
     const bool straddlesZero = isSigned && minimum < zero && zero <= maximum && !params.baseWidthFixed;
 
-    // Where there is bit sharing, it may yet take a bit from the base.
+    // Bit sharing may take a bit from the base.
     const int baseBits = params.baseBits + format.extraBits[component] - (straddlesZero && format.componentCount > 1);
     const int lost = minimum & lowOnes(std::max(family.componentBits - baseBits, 0));
     const uint64_t range = maximum - minimum;
     const uint64_t widened = range + std::max(lost - (straddlesZero ? 0 : kTolerance), 0);
     const bool isTested = straddlesZero | (mode >= family.firstShortBaseMode);
-    const bool raise = isTested & ((widened ^ range) > range);  // it has a bit above those of the range
+    const bool raise = isTested & ((widened ^ range) > range);  // The widened range has a higher top bit.
     return std::min<unsigned>(mode + raise, family.maxMode);
 }
 
@@ -143,7 +144,7 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
 }
 
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes) {
-    // A 2-bit component takes part as a 10-bit one in one of these modes.
+    // For bit sharing, a 2-bit component counts as a 10-bit one in one of these modes.
     constexpr uint8_t kStandInModes[] = {5, 8};
     BitLevels levels;
     for (unsigned c = 0; c < format.componentCount; ++c) {

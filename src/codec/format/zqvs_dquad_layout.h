@@ -1,5 +1,5 @@
-// The layout of a DQuad quarter, which follows from its modes. A quarter holds the mode codes, the sub-codes, the
-// bases, the anchor indices, padding, and seven slots of one code for each component.
+// The layout of a DQuad quarter, which depends on its modes. A quarter contains mode codes, sub-codes, bases, anchor
+// indices, padding, and seven slots with one code for each component.
 #pragma once
 
 #include <atomic>
@@ -10,17 +10,16 @@ namespace ZQV::VantorCompressionGen2 {
 
 using DQuadModes = PerComponent<uint8_t>;
 
-/// Counts through every tuple of modes of a format, from all zeros. False after the last.
+/// Steps through all combinations of modes, from all zeros. Returns false after the last.
 bool nextModes(const LossyFormat& format, DQuadModes& modes);
 
-/// The mode of a component whose coded values lie between `minimum` and `maximum`.
+/// The mode for a component whose coded values lie between `minimum` and `maximum`.
 unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t minimum, uint32_t maximum,
                          bool isSigned);
-/// The same for every component.
 DQuadModes chooseDquadModes(const LossyFormat& format, const PerComponent<uint32_t>& minima,
                             const PerComponent<uint32_t>& maxima, bool isSigned);
 
-/// What a component offers to bit sharing, and what it is left with.
+/// The spare bits of each component before and after bit sharing.
 struct BitLevels {
     PerComponent<int> start{};
     PerComponent<int> end{};
@@ -28,29 +27,29 @@ struct BitLevels {
 
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes);
 
-/// The widths of a quarter's fields, 0 for an absent one. Vectors load it.
+/// The widths of a quarter's fields; 0 if a field is absent. Aligned for vector loads.
 struct alignas(32) DQuadLayout {
     DQuadLayout() = default;
     DQuadLayout(const LossyFormat& format, DQuadModes modes);
 
-    /// The same, but looked up if the format has a table.
+    /// Looks the layout up if the format has a table.
     static DQuadLayout of(const LossyFormat& format, DQuadModes modes);
 
     PerComponent<uint8_t> baseShift{};  ///< The low bits of the base that are not stored.
     PerComponent<uint8_t> codeBits{};
-    PerComponent<uint8_t> stepShift{};  ///< A code counts steps of 2 to this power.
-    PerComponent<uint8_t> rangeBits{};  ///< The mode serves differences from the base of this many bits.
+    PerComponent<uint8_t> stepShift{};  ///< Codes count steps of 2 to this power.
+    PerComponent<uint8_t> rangeBits{};  ///< The mode is for differences from the base of up to this many bits.
     PerComponent<uint8_t> subCodeBits{};
     PerComponent<uint8_t> anchorBits{};
     uint8_t slotBits = 0;
-    uint8_t unusedSlotBits = 0;  ///< Behind the codes.
+    uint8_t unusedSlotBits = 0;  ///< The bits of a slot behind its codes.
     uint8_t paddingBits = 0;
     bool isCoarserThanFallback = false;
-    /// A 2-bit component that varies must gain two bits from the others. Otherwise no field but the modes is stored.
+    /// Set if a 2-bit component varies, but gains fewer than two bits from the others. Only the modes are stored then.
     bool isInvalid = false;
 };
 
-/// The layouts of a format that has a table.
+/// The layouts of a format with a layout table.
 class DQuadLayouts {
 public:
     explicit DQuadLayouts(const LossyFormat& format);
@@ -59,7 +58,7 @@ public:
         const size_t factor = format_.layoutTable->modes;
         return modes[0] + factor * (modes[1] + factor * (modes[2] + factor * modes[3]));
     }
-    /// The rest of its row follows.
+    /// The rest of the layout's row follows it in memory.
     const DQuadLayout* at(size_t index) const {
         const size_t row = index >> format_.layoutTable->rowBits;
         if (!isFilled_[row].load(std::memory_order_acquire)) [[unlikely]] {

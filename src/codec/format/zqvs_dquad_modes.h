@@ -1,4 +1,4 @@
-// The modes of DQuad, which stores each component as a base and seven quantised codes above it. The eighth sample, the
+// The modes of DQuad, which stores a component as a base and seven quantised codes above it. The eighth sample, the
 // anchor, is the minimum.
 #pragma once
 
@@ -6,7 +6,7 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// The family of modes that serves a component, by its width.
+/// The families of modes, by the width of the component.
 enum class DQuadFmtId : uint8_t { Bits8, Bits10, Bits12, Bits16, Bits32, Bits2 };
 
 inline constexpr unsigned kDQuadSlots = kRegionSamples - 1;
@@ -14,16 +14,16 @@ inline constexpr unsigned kModeSubCodeBits = 2;
 inline constexpr unsigned kAnchorIndexBits = 3;
 
 struct DQuadParams {
-    uint64_t rangeBound;  ///< The mode serves a maximum less than this above the minimum
+    uint64_t rangeBound;  ///< The maximum minus the minimum must be less than this.
     uint8_t baseBits;
     uint8_t residualBits;
-    int8_t spareBits;      ///< What the component offers to the others, or lacks
-    uint8_t freeGiveBits;  ///< How many of them it can give without loss
-    bool baseWidthFixed;   ///< Giving more costs a residual bit but no base bit
+    int8_t spareBits;      ///< What the component can give to others or, if negative, needs.
+    uint8_t freeGiveBits;  ///< How many of the spare bits it can give without loss.
+    bool baseWidthFixed;   ///< Giving more costs a residual bit, but no base bit.
 };
 
 struct DQuadFamily {
-    /// The narrow families reach their lowest modes through code 0 and a sub-code, and store no base in mode 0.
+    /// Families of narrow components encode their lowest modes as code 0 and a sub-code, and store no base in mode 0.
     constexpr bool hasSubCode() const { return modeCodeBias != 0; }
     constexpr bool storesBase(unsigned mode) const { return !hasSubCode() || mode != 0; }
     constexpr unsigned subCodeBits(unsigned mode) const {
@@ -32,9 +32,9 @@ struct DQuadFamily {
 
     uint8_t componentBits;
     uint8_t modeCodeBits;
-    uint8_t modeCodeBias;        ///< The mode of a code other than 0 is this much higher
-    bool hasAllOnesConstant;     ///< Mode 0 has two sub-codes, for zero and for the maximum
-    uint8_t firstShortBaseMode;  ///< From here on the encoder allows for what the base loses
+    uint8_t modeCodeBias;        ///< The difference between a mode and its code, unless that is 0.
+    bool hasAllOnesConstant;     ///< Mode 0 has two sub-codes, for zero and for the maximum.
+    uint8_t firstShortBaseMode;  ///< From this mode on, the encoder accounts for what the base loses.
     uint8_t maxMode;
 };
 
@@ -102,7 +102,7 @@ struct DQuadModeField {
 
 struct DQuadModeData {
     uint8_t mode;
-    bool isAllOnes;  ///< The constant of a mode 0 that stores no base
+    bool isAllOnes;
 };
 
 constexpr DQuadModeData getDquadModeData(const DQuadFamily& family, DQuadModeField field) {

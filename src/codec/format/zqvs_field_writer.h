@@ -5,12 +5,13 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// Stores 64 bits at a time, up to 8 bytes behind the last one.
+/// Writes 64 bits at a time, and so up to 8 bytes behind the last one.
 class FieldWriter {
 public:
     explicit FieldWriter(uint8_t* bytes) : place_(bytes) {}
 
-    // `bits` has nothing above its `count` lowest, which may be all 64. Widths vary with the picture, so no branch.
+    // `bits` must be 0 above its `count` lowest bits, which may be all 64. Without branches, as they would depend on
+    // the picture.
     [[gnu::always_inline]] void put(uint64_t bits, unsigned count) {
         pending_ |= bits << filled_;
         storeUnaligned(place_, pending_);

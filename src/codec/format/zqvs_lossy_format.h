@@ -1,5 +1,5 @@
-// The lossy form of each pixel class at each footprint. A lossy subblock is its four regions, called quarters, each in
-// a fixed number of bytes and in one of two modes: DQuad, or the fallback that only drops low bits.
+// The lossy form of each pixel class at each footprint. A lossy subblock consists of four quarters of fixed size. Each
+// is stored in DQuad mode or, as a fallback, without its low bits.
 #pragma once
 
 #include <optional>
@@ -12,17 +12,17 @@ namespace ZQV::VantorCompressionGen2 {
 
 inline constexpr size_t kMaxQuarterBytes = 64;
 
-/// Sharing bits is slow enough to look its result up, except for components of 32 bits. Long components have so many
-/// layouts that only those of a row are found at a time. The others' are a single row.
+/// A format's place in the table of DQuad layouts. Computing a layout is slow, so all are stored, except for components
+/// of 32 bits. A row is computed when it is first needed, as wide components have very many layouts.
 struct LayoutTable {
-    uint8_t modes = 0;    ///< At least as many as a component has
-    uint8_t rowBits = 0;  ///< The bits of a layout's number that count within its row
+    uint8_t modes = 0;    ///< At least as many as a component has.
+    uint8_t rowBits = 0;  ///< The low bits of a layout's index, which count within its row.
     uint16_t firstRow = 0;
     uint32_t firstLayout = 0;
 };
 
 struct LossyFormat {
-    /// Null where the class has no such form, and so at the lossless footprint.
+    /// Null if the class lacks the footprint, or if that is lossless.
     static const LossyFormat* find(CodecClass pixelClass, ZQVTextureFootprint footprint);
 
     constexpr size_t subblockBytes() const { return kRegions * quarterBytes; }
@@ -32,10 +32,9 @@ struct LossyFormat {
     uint8_t componentCount = 0;
     PerComponent<uint8_t> compBits{};
     PerComponent<DQuadFmtId> family{};
-    PerComponent<uint8_t> extraBits{};  ///< What the footprint adds to the base and the codes of every DQuad mode
+    PerComponent<uint8_t> extraBits{};  ///< Added to the base and the codes in every DQuad mode.
 
-    /// Zero for a component that the class lacks.
-    PerComponent<uint8_t> lossyFallBackInfo{};  ///< The low bits that the fallback drops
+    PerComponent<uint8_t> lossyFallBackInfo{};
     PerComponent<uint8_t> modeCodeBias{};
     PerComponent<uint32_t> maximum{};
     PerComponent<uint32_t> modeCodeMask{};
@@ -51,7 +50,7 @@ struct LossyFootprintRow {
 
 struct LossyClassRow {
     CodecClass pixelClass;
-    LossyFootprintRow footprints[kLossyFootprints];  ///< Nominally 75, 62.5 and 50 %
+    LossyFootprintRow footprints[kLossyFootprints];  ///< For the footprints of nominally 75, 62.5 and 50 %.
 };
 
 // clang-format off
@@ -112,7 +111,7 @@ constexpr LossyFormat makeLossyFormat(const PixelFormatInfo& info, const LossyFo
 }
 
 struct LossyFormats {
-    /// By pixel class and footprint. Those that do not exist have no bytes.
+    /// Indexed by pixel class and footprint. `quarterBytes` is 0 if a format does not exist.
     std::array<std::array<LossyFormat, kLossyFootprints>, kPixelClassCount> of{};
     LayoutTable behindLastTable{};
 };

@@ -1,4 +1,4 @@
-// One macroblock of a configuration: its subblocks and their order.
+// The subblocks of a macroblock, and their order.
 #pragma once
 
 #include "codec/format/zqvs_subblock_header.h"
@@ -6,23 +6,24 @@
 namespace ZQV::VantorCompressionGen2 {
 
 enum class SubblockOrder : uint8_t {
-    ZOrder,  ///< 8 subblocks in two groups of 2 by 2
-    Raster,  ///< 8 subblocks, row by row
-    Tile,    ///< 32 subblocks of a macroblock of 32 by 32 pixels, row by row
+    ZOrder,  ///< 8 subblocks in two groups of 2 by 2.
+    Raster,  ///< 8 subblocks, row by row.
+    Tile,    ///< 32 subblocks of a 32 x 32 macroblock, row by row.
 };
 
 struct CompressorConfig {
     CodecClass pixelClass = CodecClass::RGBA8;
     unsigned samples = 1;
-    bool storeUncompressed = false;  ///< Write every subblock raw; decoding is the same either way
+    bool storeUncompressed = false;  ///< Stores every subblock raw. Does not affect decoding.
     SubblockOrder order = SubblockOrder::ZOrder;
     ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless;
-    eZQVTextureFormatComponentType componentType = eZQVTextureFormatComponentType::Unorm;  ///< For lossy footprints
+    /// Only for lossy footprints.
+    eZQVTextureFormatComponentType componentType = eZQVTextureFormatComponentType::Unorm;
 
     bool operator==(const CompressorConfig&) const = default;
 };
 
-/// Bounds both the slot and the pixels of any macroblock.
+/// The maximum size of a macroblock, both in its slot and as pixels.
 inline constexpr size_t kMaxMacroblockBytes = 4096;
 
 struct Macroblock {
@@ -37,7 +38,7 @@ struct Macroblock {
     };
     Grid grid(size_t stride) const { return {subblock.height * stride, subblock.width * pixelBytes}; }
 
-    /// How much of a subblock lies in the valid part of the macroblock: nothing at all if it starts outside.
+    /// The valid part of a subblock. Empty if the subblock starts outside the macroblock's valid part.
     [[gnu::always_inline]] Extent validPartOf(Position position, Extent valid) const {
         const unsigned x = position.x * subblock.width, y = position.y * subblock.height;
         if (x >= valid.width || y >= valid.height) {
@@ -48,9 +49,9 @@ struct Macroblock {
 
     SubblockFormat format;
     unsigned samples;
-    std::span<const Position> positions;  ///< Of each subblock, counted in subblocks, in the order of the headers
-    Extent subblock;                      ///< In pixels
-    Extent extent;                        ///< Of the whole macroblock
+    std::span<const Position> positions;  ///< In units of subblocks, in the order of the headers.
+    Extent subblock;                      ///< In pixels.
+    Extent extent;                        ///< The size of the macroblock in pixels.
     size_t pixelBytes;
     SubblockShape shape;
 };

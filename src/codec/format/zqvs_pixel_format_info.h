@@ -1,4 +1,4 @@
-// The table of the codec's pixel classes: everything in which one class's stored form differs from another's.
+// The codec's pixel classes, with everything in which their stored forms differ.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +17,8 @@ inline constexpr unsigned kRegions = 4;
 inline constexpr unsigned kRegionSamples = 8;
 
 inline constexpr uint8_t kZeroHeader = 0;
-/// At a lossy footprint, headers from here up are lossy; their low bits mark the quarters in fallback mode.
+/// At a lossy footprint, headers from here up mean a lossy subblock. Their low bits mark the quarters that use the
+/// fallback.
 inline constexpr uint8_t kLossyHeader = 0xF0;
 
 template <class T>
@@ -31,39 +32,40 @@ constexpr uint32_t lowOnes(unsigned count) {
     return static_cast<uint32_t>(lowBits(count));
 }
 
-/// The bits of a component's mode field in a lossless stream.
+/// The size of a component's mode field in a lossless stream.
 inline constexpr unsigned kModeFieldBits = 5;
 
 struct PixelFormatInfo {
-    PerComponent<uint8_t> compBits{};  ///< 0 for a component that the class lacks
-    bool heldIn16Bits = false;         ///< In the caller's rows, each component is the top of 16 bits
+    PerComponent<uint8_t> compBits{};  ///< 0 for components that the class lacks.
+    bool heldIn16Bits = false;         ///< In the caller's rows, each component is in the upper bits of a 16-bit word.
 
     // The head of a lossless stream: modes, width codes, padding, bases.
     PerComponent<uint8_t> modeBits{kModeFieldBits, kModeFieldBits, kModeFieldBits, kModeFieldBits};
-    uint8_t headerModeBits = 0;  ///< The low bits of component 0's mode that travel in the top of the header instead
+    uint8_t headerModeBits = 0;  ///< Low bits of component 0's mode that are stored in the top of the header.
     PerComponent<uint8_t> widthCodeBits{};
     uint8_t paddingBits = 0;
 
-    // What the encoder tries. The decoder takes every predictor in every class.
+    // What the encoder tries. The decoder supports every predictor in every class.
     uint8_t referenceComponent = 1;
     PerComponent<bool> triesDecorrelated{};
     bool triesNeighbor = true;
     bool triesPlane = false;
 
-    bool movesReference = false;  ///< A stream that flags the reference as decorrelated means the next component
-    uint8_t sizeUnit = 1;         ///< Bytes that a header counts in
+    /// If a stream marks the reference as decorrelated, the next component is the reference.
+    bool movesReference = false;
+    uint8_t sizeUnit = 1;  ///< The unit of the sizes in headers, in bytes.
 
-    // Derived from the above.
+    // Derived from the members above.
     uint8_t componentCount = 0;
-    uint8_t laneBytes = 0;    ///< The narrowest integer that holds every component
-    uint8_t sampleBytes = 0;  ///< In the caller's rows
+    uint8_t laneBytes = 0;    ///< The size of the smallest integer that holds every component.
+    uint8_t sampleBytes = 0;  ///< The size of a sample in the caller's rows.
     uint8_t headBits = 0;
     size_t constantBytes = 0;
     uint8_t constantCode = 0;
     size_t rawBytes = 0;
     uint8_t rawCode = 0;
 
-    /// Classes held in 16 bits also have a raw form that keeps all of these. Only the GPU writes it.
+    /// The size of a raw form that also keeps the unused bits of classes with `heldIn16Bits`. Only the GPU writes it.
     constexpr size_t verbatimBytes() const { return kSubblockSamples * sampleBytes; }
     constexpr uint8_t verbatimCode() const { return sizeCode(verbatimBytes()); }
 
@@ -73,7 +75,8 @@ struct PixelFormatInfo {
 };
 
 constexpr PixelFormatInfo withDerivedFields(PixelFormatInfo info) {
-    // A one-byte constant would have the zero header. It takes the code of a flat stream too short to be one.
+    // The size code for one byte is 0, which is the zero header. This code would be a flat stream that is too short, so
+    // it is free.
     constexpr uint8_t kOneByteConstantCode = 0x60;
 
     unsigned sampleBits = 0;
@@ -145,7 +148,7 @@ static_assert(std::ranges::equal(kPixelFormatInfos, std::array{12, 16, 18, 22, 3
                                  {}, &PixelFormatInfo::headBits),
               "the head of each class has as many bits as counted here");
 
-// What the coders count on.
+// Properties that the coders rely on.
 template <class Condition>
 constexpr bool holdsForEveryClass(Condition condition) {
     return std::ranges::all_of(kPixelFormatInfos, condition);

@@ -1,5 +1,4 @@
-// Where the fields of a lossy quarter can lie, whatever its modes. Vector code leaves out the steps that no quarter
-// needs.
+// Where the fields of a lossy quarter can be in any mode. Vector code uses this to omit steps that no quarter needs.
 #pragma once
 
 #include "codec/format/zqvs_lossy_format.h"
@@ -10,8 +9,8 @@ class QuarterBounds {
 public:
     /// In bits from the start of the quarter.
     struct Places {
-        int first, last;  ///< Where the field may start
-        int end;          ///< No bit of it comes to lie here or beyond
+        int first, last;  ///< The first and last bit at which the field can start.
+        int end;          ///< No bit of the field is here or beyond.
     };
 
     constexpr explicit QuarterBounds(const LossyFormat& format) : end_(static_cast<int>(8 * format.quarterBytes)) {
@@ -21,7 +20,7 @@ public:
             int least = kAnchorIndexBits + format.compBits[c];
             for (unsigned mode = 0; mode <= family.maxMode; ++mode) {
                 const DQuadParams& params = dquadParams(format.family[c], mode);
-                // A base may have given a bit to other components.
+                // The base may have given a bit to other components.
                 const int base =
                     std::min<int>(params.baseBits + format.extraBits[c] - !params.baseWidthFixed, format.compBits[c]);
                 least = std::min<int>(least, (family.storesBase(mode) ? base : 0) + family.subCodeBits(mode) +
@@ -38,11 +37,12 @@ public:
         mostSlot_ = (end_ - leastHead) / static_cast<int>(kDQuadSlots);
     }
 
-    /// Of one sample.
+    /// The most bits that one sample takes.
     constexpr int mostSlotBits() const { return std::max(mostSlot_, fallbackSample_); }
     constexpr Places bases() const { return {modeCodes_, modeCodes_ + subCodes_, modeCodes_ + subCodes_ + bases_}; }
     constexpr Places anchors() const { return {modeCodes_, bases().end, bases().end + anchors_}; }
-    /// The n-th sample, and as many more as follow it: seven slots behind an empty one, or the eight of a fallback.
+    /// The places of `count` samples from the n-th on: seven slots behind an empty one, or the eight samples of a
+    /// fallback.
     constexpr Places samples(int n, int count = 1) const {
         constexpr int kSamples = kRegionSamples;
         return {std::min(end_ - (kSamples - n) * mostSlot_, n * fallbackSample_),
@@ -55,7 +55,7 @@ private:
     int fallbackSample_ = 0, leastSlot_ = 0, mostSlot_ = 0;
 };
 
-/// Of all classes whose components fit so many bits.
+/// The maximum for all classes with components of up to this many bits.
 constexpr int mostSlotBits(unsigned componentBits) {
     int most = 0;
     for (const auto& formats : kLossyFormats.of) {

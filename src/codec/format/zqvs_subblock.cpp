@@ -5,8 +5,8 @@
 namespace ZQV::VantorCompressionGen2 {
 namespace {
 
-/// At every sample count, stored order is runs of two pixels, taken in turn from two rows. Calls `copy` with the offset
-/// of each run in the rows and in stored order.
+/// In stored order, runs of two pixels come from two rows in turn, at any sample count. Calls `copy` with each run's
+/// offset in the rows and in stored order.
 template <size_t kRunBytes, unsigned kSamples, class Copy>
 void forEachRun(size_t stride, Copy copy) {
 #pragma GCC unroll 16
@@ -16,7 +16,8 @@ void forEachRun(size_t stride, Copy copy) {
     }
 }
 
-/// Four samples lie in the working array as a square. Two lie side by side, and their pixels are transposed.
+/// The size of the working array for these pixels. A pixel's four samples form a square in it. Two are side by side,
+/// with pixels transposed.
 constexpr Extent workingExtent(Extent pixels, unsigned samples) {
     if (samples == 1) {
         return pixels;

@@ -1,5 +1,5 @@
-// The geometry of a subblock. Whatever the sample count, it is 32 samples, which the coders see as a working array of
-// 8 by 4 in four regions of 4 by 2, held in stored order: region by region, each as two 2 by 2 quads.
+// The geometry of a subblock, which has 32 samples at any sample count. The coders see them as an array of 8 by 4 in
+// four regions of 4 by 2. Stored order is region by region, each as two quads of 2 by 2.
 #pragma once
 
 #include "codec/format/zqvs_pixel_format_info.h"
@@ -17,7 +17,8 @@ struct Position {
     uint8_t x = 0;
     uint8_t y = 0;
 
-    /// The sample that predicts this one under the `Neighbor` predictor: a tree, four deep, rooted at (3, 1).
+    /// The sample from which the `Neighbor` predictor predicts this one. They form a tree with four levels and its root
+    /// at (3, 1).
     constexpr Position getNeighbor() const {
         constexpr Position neighbors[4][8] = {
             {{1, 0}, {2, 0}, {3, 1}, {3, 1}, {3, 1}, {4, 0}, {5, 0}, {6, 0}},
@@ -44,7 +45,7 @@ constexpr Position positionOfSample(unsigned storedIndex) {
     return {static_cast<uint8_t>(region.x + offset.x), static_cast<uint8_t>(region.y + offset.y)};
 }
 
-/// Bit k is set when sample k of the stored order holds a valid pixel.
+/// Bit k is set if sample k in stored order belongs to a valid pixel.
 using Coverage = uint32_t;
 inline constexpr Coverage kFullCoverage = ~Coverage{0};
 
@@ -52,23 +53,23 @@ constexpr uint8_t regionCoverage(Coverage coverage, unsigned region) {
     return static_cast<uint8_t>(coverage >> region * kRegionSamples);
 }
 
-/// The bit streams fetch and store 64 bits at a time, up to this far behind their last bit.
+/// Bit streams access 64 bits at a time, and so up to this many bytes behind their last bit.
 inline constexpr size_t kStreamSlackBytes = 16;
 inline constexpr size_t kMaxSubblockBytes = kSubblockSamples * kMaxComponents * sizeof(uint32_t);
 
-/// A subblock's samples in stored order, each as it lies in the caller's rows.
+/// A subblock's samples in stored order, each with the same bytes as in the caller's rows.
 struct SubblockSamples {
     alignas(16) uint8_t bytes[kMaxSubblockBytes + kStreamSlackBytes];
 };
 
-/// Moves subblocks of one sample size and sample count between the caller's rows and stored order.
+/// Copies subblocks between the caller's rows and stored order, for one sample size and sample count.
 class SubblockShape {
 public:
     SubblockShape(size_t sampleBytes, unsigned samples);
 
     static constexpr Extent sizeInPixels(unsigned samples) { return {samples == 1 ? 8u : 4u, samples == 4 ? 2u : 4u}; }
 
-    /// Reads only the valid pixels; the other samples become zero.
+    /// Reads only valid pixels. All other samples become 0.
     Coverage gather(const uint8_t* rows, size_t stride, Extent valid, uint8_t* stored) const {
         if (valid != sizeInPixels(samples_)) {
             return gatherPart(rows, stride, valid, stored);

@@ -1,4 +1,4 @@
-// What a subblock's header says: its form, and how many bytes follow.
+// The meaning of a subblock's header: its form, and how many bytes follow.
 #pragma once
 
 #include "codec/format/zqvs_lossy_format.h"
@@ -8,7 +8,7 @@ namespace ZQV::VantorCompressionGen2 {
 
 struct SubblockFormat {
     CodecClass pixelClass;
-    const LossyFormat* lossy;  ///< Null at the lossless footprint
+    const LossyFormat* lossy;  ///< Null at the lossless footprint.
     eZQVTextureFormatComponentType componentType;
 };
 
@@ -17,7 +17,7 @@ struct StoredSubblock {
     size_t bytes;
 };
 
-/// The most that any form but the raw one may take.
+/// The maximum size of a subblock, unless it is stored raw.
 inline size_t budgetOf(const SubblockFormat& format, const PixelFormatInfo& info) {
     return format.lossy ? format.lossy->subblockBytes() : info.rawBytes;
 }

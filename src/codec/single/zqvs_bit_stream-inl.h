@@ -1,5 +1,5 @@
-// The bit streams of the stored format, lowest bit first. Fields come and go a vector at a time: a mask marks the bits
-// of each lane that the stream holds. Both classes touch up to `kStreamSlackBytes` behind their last bit.
+// The bit streams of the stored format, lowest bit first. Fields are read and written a vector at a time, with a mask
+// of the bits that the stream contains. Both classes access up to `kStreamSlackBytes` behind their last bit.
 
 #include <cstring>
 
@@ -20,7 +20,7 @@ HWY_INLINE uint64_t spreadBits(uint64_t bits, uint64_t mask) {
 
 #else
 
-/// Calls `move` with each run of ones in `mask`, and with how far it lies above its place once the gaps are closed.
+/// Calls `move` for each run of ones in `mask`, with the distance that it moves when the gaps are closed.
 template <class Move>
 void forEachRun(uint64_t mask, Move move) {
     for (int packed = 0; mask != 0;) {
@@ -56,7 +56,7 @@ ZQV_VECTOR_INLINE uint64_t high64(Vector<T> vector) {
     return hn::ExtractLane(as<uint64_t>(vector), 1);
 }
 
-/// The bits of a vector's low half that belong to its first sample.
+/// The bits of the first sample in a vector's low half.
 template <class T>
 inline constexpr uint64_t kFirstSampleBits = sizeof(T) == 1 ? UINT32_MAX : UINT64_MAX;
 
@@ -64,7 +64,7 @@ class BitWriter : public FieldWriter {
 public:
     using FieldWriter::FieldWriter;
 
-    // As a rule both halves together are less than 64 bits, and go in one step.
+    // Usually both halves have less than 64 bits together, and are written in one step.
     template <class T>
     ZQV_VECTOR_INLINE void putVector(Vector<T> fields, Vector<T> mask) {
         uint64_t bits = packBits(low64(fields), low64(mask));
@@ -77,7 +77,7 @@ public:
         put(packBits(high64(fields), high64(mask)) << count | bits, count + highCount);
     }
 
-    // One field for each component.
+    // Writes one field for each component.
     template <class T>
     ZQV_VECTOR_INLINE void putSample(Vector<T> fields, Vector<T> mask) {
         if constexpr (kSamplesPerVector<T> == 1) {
@@ -104,7 +104,7 @@ public:
         return as<T>(hn::InsertLane(low, 1, takeMasked(high64(mask))));
     }
 
-    // One field for each component, as a value per component.
+    // Reads one field for each component, and repeats them throughout the vector.
     template <class T>
     ZQV_VECTOR_INLINE Vector<T> takeSample(Vector<T> mask) {
         if constexpr (kSamplesPerVector<T> == 1) {
@@ -127,8 +127,7 @@ private:
     size_t position_ = 0;
 };
 
-/// Stored bytes that a `BitReader` may read `bytes` of. Where that would leave `data`, they are a copy, with zeros
-/// behind.
+/// Makes `bytes` stored bytes safe for a BitReader. If it would read past `data`, they are copied, with zeros behind.
 class ReadableBytes {
 public:
     ReadableBytes(std::span<const uint8_t> data, size_t bytes) : bytes_(data.data()) {

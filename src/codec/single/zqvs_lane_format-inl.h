@@ -1,6 +1,5 @@
-// A pixel class as vector constants, and the way between its samples and lanes. Each component lies in the top bits of
-// its lane: arithmetic then wraps at the component's width for free, and a narrower component lines up with the top
-// bits of its reference.
+// A pixel class as vector constants, and the conversion between samples and lanes. A component is in the upper bits of
+// its lane, so arithmetic wraps at its width, and it lines up with the top bits of its reference.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -26,7 +25,7 @@ struct LaneFormat {
 
     static const LaneFormat& of(CodecClass pixelClass);
 
-    // The bits of each lane that a field of `width` bits covers, if it is no wider than the component.
+    // The bits of each lane for a field of `width` bits, which is no wider than the component.
     ZQV_VECTOR_INLINE Vector<T> fieldMask(Vector<T> width) const {
         return lowLaneBits(width + load(unusedBits)) & load(valueMask);
     }
@@ -35,18 +34,18 @@ struct LaneFormat {
         return subtractCounts(bitLength(value), load(unusedBits));
     }
 
-    // The caller's samples already are four lanes.
+    // Whether the caller's samples already have the form of four lanes.
     bool fillsLanes() const { return info.sampleBytes == sizeof(PerComponent<T>); }
 
     LaneArray<T> compBits{};
-    LaneArray<T> unusedBits{};  // below the component
+    LaneArray<T> unusedBits{};  // The bits below the component.
     LaneArray<T> valueMask{};
-    LaneArray<T> rowMask{};  // the bits that the caller's rows hold
+    LaneArray<T> rowMask{};  // The bits in the caller's rows.
     LaneArray<T> slopeMask{};
     LaneArray<T> headerModeMask{};
-    LaneArray<T> modeMask{};  // the bits of the mode that the stream holds
+    LaneArray<T> modeMask{};  // The bits of the mode that are in the stream.
     LaneArray<T> widthCodeMask{};
-    LaneArray<T> decorrelatedMask{};  // of the components for which that is tried
+    LaneArray<T> decorrelatedMask{};  // Set for components that the encoder tries to decorrelate.
     PixelFormatInfo info;
 };
 
@@ -66,13 +65,13 @@ const LaneFormat<T>& LaneFormat<T>::of(CodecClass pixelClass) {
 
 template <class T>
 HWY_NOINLINE void unpack(const LaneFormat<T>& format, const SubblockSamples& stored, Subblock<T>& samples) {
-    // Short runs of pixels have just been stored here, and a load of more than one waits until all are in the cache.
+    // The pixels have just been stored in short runs. A load of several runs would wait until all are in the cache.
     using Run = std::conditional_t<sizeof(T) == sizeof(uint32_t), uint64_t, uint32_t>;
     if (format.fillsLanes()) {
         std::memcpy(static_cast<void*>(samples.data()), stored.bytes, sizeof samples);
     } else {
         const uint64_t lowMask = low64(load(format.rowMask)), highMask = high64(load(format.rowMask));
-        const uint8_t* bytes = stored.bytes;  // each half of a vector takes whole ones
+        const uint8_t* bytes = stored.bytes;  // Each half of a vector takes whole bytes.
         for (Vector<T>& vector : samples) {
             const uint64_t low = spreadBits(loadUnaligned<Run>(bytes), lowMask);
             bytes += hwy::PopCount(lowMask) / 8;
@@ -97,7 +96,7 @@ HWY_NOINLINE void pack(const LaneFormat<T>& format, const Subblock<T>& samples, 
     const uint64_t lowMask = low64(load(format.rowMask)), highMask = high64(load(format.rowMask));
     const size_t lowCount = hwy::PopCount(lowMask), highCount = hwy::PopCount(highMask);
     uint8_t* bytes = stored.bytes;
-    for (const Vector<T>& vector : samples) {  // of which each gives 64 bits at most
+    for (const Vector<T>& vector : samples) {  // Each vector gives at most 64 bits.
         storeUnaligned(bytes, packBits(low64(vector), lowMask) | packBits(high64(vector), highMask) << lowCount % 64);
         bytes += (lowCount + highCount) / 8;
     }

@@ -1,11 +1,11 @@
-// The stream of a lossless subblock. Its head is the modes, the width codes, any padding and the bases; then come the
-// reductions, the offsets and the slopes of the components that have them, and last the residuals, slot by slot. Each
-// group lists the components in order.
+// The stream of a lossless subblock. Its head has the modes, width codes, padding and bases. Then come the reductions,
+// offsets and slopes of the components that have them, and last the residuals, slot by slot. Each group lists the
+// components in order.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 
-/// A component's four reductions, region 0 lowest, fit its lane.
+/// A component's four reductions fit its lane. Region 0 has the lowest bits.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> reductionsMask(const Predictor<T>& predictor) {
     return hn::IfThenElseZero(predictor.has(Mode::kHasReductions), splat<T>(lowOnes(kRegions * kReductionBits<T>)));
@@ -22,7 +22,7 @@ ZQV_VECTOR_INLINE Vector<T> withoutAnchor(Vector<T> first) {
     return hn::IfThenZeroElse(hn::FirstN(kTag<T>, kMaxComponents), first);
 }
 
-/// Writes `bytes` bytes, which the search has counted, and returns the header.
+/// Writes the stream and returns the header. `bytes` is the size that the search has computed.
 template <class T>
 ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const Trial<T>& predictor, size_t bytes,
                                               uint8_t* stream) {
@@ -40,7 +40,7 @@ ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const
     }
     writer.putSample(reductions, reductionsMask(predictor));
     writer.putSample(predictor.offset, format.fieldMask(offsetWidth(predictor)));
-    if (format.info.triesPlane) {  // such a class has one component
+    if (format.info.triesPlane) {  // Only classes with one component try `Plane`.
         const Vector<T> mask = hn::IfThenElseZero(predictor.isType(Mode::Plane), load(format.slopeMask));
         writer.putSample(predictor.gradientX, mask);
         writer.putSample(predictor.gradientY, mask);
@@ -66,7 +66,7 @@ ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const
     return static_cast<uint8_t>(modeInHeader | format.info.sizeCode(bytes));
 }
 
-/// Everything before the residuals fits this, whatever a stream claims.
+/// The maximum size of everything before the residuals, in any stream.
 inline constexpr size_t kMaxBytesBeforeResiduals = 64;
 
 template <class T>
@@ -74,7 +74,8 @@ class LosslessStreamReader {
 public:
     LosslessStreamReader(const LaneFormat<T>& format, const uint8_t* stream) : format_(format), reader_(stream) {}
 
-    // The head and the optional fields give the exact length, so a stream is checked once, before any residual is read.
+    // Returns false for a damaged stream. The head and the optional fields give the exact length, so it is checked
+    // once, before the residuals are read.
     ZQV_VECTOR_INLINE bool read(uint8_t header, Subblock<T>& samples) {
         readHead(header);
         if (!readReductions()) {
@@ -105,7 +106,7 @@ private:
         predictor_.base = reader_.takeSample(load(format_.valueMask));
     }
 
-    // False if a region would be narrower than nothing.
+    // Returns false if a region would have a negative width.
     ZQV_VECTOR_INLINE bool readReductions() {
         Vector<T> reductions = reader_.takeSample(reductionsMask(predictor_));
         Vector<T> excess = hn::Zero(kTag<T>);
@@ -145,7 +146,7 @@ private:
         predictor_.residuals[0] = withoutAnchor(predictor_.residuals[0]);
     }
 
-    // Signed fields of `width` bits, for a whole vector or for one sample.
+    // Reads signed fields of `width` bits, for a whole vector or for one sample.
     template <bool kWholeVector>
     ZQV_VECTOR_INLINE Vector<T> takeFields(Vector<T> width) {
         const Vector<T> mask = format_.fieldMask(width);
@@ -158,7 +159,7 @@ private:
         return signExtend(kWholeVector ? fields : repeatSample(fields, 0), topBitOf(mask));
     }
 
-    // No encoder here writes a field wider than its component. Only the low bits of one count.
+    // For fields that are wider than their component, of which only the low bits count. The encoder never writes them.
     static HWY_NOINLINE Vector<T> takeOverlong(const LaneFormat<T>& format, BitReader& reader, Vector<T> width,
                                                unsigned samples) {
         const LaneArray<T> widths = lanesOf(width);
@@ -169,7 +170,8 @@ private:
         return load(fields);
     }
 
-    // Where the class allows it, a flagged reference hands its role to the next component, and takes that one's flag.
+    // Returns the reference component. In some classes, a reference that is marked as decorrelated passes its role to
+    // the next component, and takes that one's flag.
     ZQV_VECTOR_INLINE unsigned settleReference() {
         const unsigned reference = format_.info.referenceComponent;
         const Vector<T> flags = predictor_.mode & splat<T>(Mode::kDecorrelated);

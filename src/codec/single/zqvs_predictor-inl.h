@@ -1,4 +1,4 @@
-// The prediction stage of the lossless coder: the trials and the choice among them, and the way back to samples. One
+// Prediction for the lossless coder: trying the predictors, choosing among them, and restoring the samples. A
 // `Predictor` describes all components of a subblock, each in its own lanes.
 
 #include "codec/format/zqvs_predictor_mode.h"
@@ -15,7 +15,8 @@ constexpr SampleOrder makeSampleOrder(Source sourceOf) {
     return order;
 }
 
-/// Residuals lie in slots, and the anchor's is always slot 0: under `Neighbor` the root and the first sample trade.
+/// The sample for each slot of the residuals. Slot 0 is always the anchor's, so with `Neighbor` the root and the first
+/// sample swap places.
 inline constexpr SampleOrder kNeighborSlots = makeSampleOrder([](unsigned k) {
     const unsigned root = kNeighborRoot.storedIndex();
     return k == 0 ? root : k == root ? 0 : k;
@@ -23,7 +24,7 @@ inline constexpr SampleOrder kNeighborSlots = makeSampleOrder([](unsigned k) {
 inline constexpr SampleOrder kNeighborOfSlot =
     makeSampleOrder([](unsigned slot) { return positionOfSample(kNeighborSlots[slot]).getNeighbor().storedIndex(); });
 
-/// Without the root, which adds nothing to a sum of residuals.
+/// The ancestor of each sample in the tree. The root is left out, as its residual is 0.
 constexpr SampleOrder makeAncestors(unsigned generations) {
     return makeSampleOrder([=](unsigned k) {
         Position position = positionOfSample(k);
@@ -36,11 +37,11 @@ constexpr SampleOrder makeAncestors(unsigned generations) {
 inline constexpr SampleOrder kParents = makeAncestors(1);
 inline constexpr SampleOrder kGrandparents = makeAncestors(2);
 
-/// The width of one region's reduction field.
+/// The size of one region's reduction field.
 template <class T>
 inline constexpr unsigned kReductionBits = sizeof(T) == 4 ? 4 : 2;
 
-/// Every member but `residuals` is per component.
+/// All members except `residuals` have one value for each component.
 template <class T>
 struct Predictor {
     ZQV_VECTOR_INLINE LaneMask<T> isType(Mode::Type type) const {
@@ -48,7 +49,7 @@ struct Predictor {
     }
     ZQV_VECTOR_INLINE LaneMask<T> has(uint8_t flag) const { return hn::TestBit(mode, splat<T>(flag)); }
 
-    // A reduced region fits without the offset, and is stored without it.
+    // Regions with a reduced width are stored without the offset.
     ZQV_VECTOR_INLINE Vector<T> offsetAt(Vector<T> regionWidth) const {
         return hn::IfThenElseZero(regionWidth == residualWidth, offset);
     }
@@ -59,16 +60,16 @@ struct Predictor {
     Vector<T> offset;
     Vector<T> gradientX;
     Vector<T> gradientY;
-    Subblock<T> residuals;  // by slot, without the offset
+    Subblock<T> residuals;  // By slot, without the offset.
 };
 
-/// A predictor of the encoder's.
+/// A predictor that the encoder tries.
 template <class T>
 struct Trial : Predictor<T> {
-    PerRegion<T> widths;  // of the residuals
+    PerRegion<T> widths;  // The widths of the residuals.
 };
 
-/// `gradientX` * x + `gradientY` * y, built up from the bits of the stored index.
+/// `gradientX` * x + `gradientY` * y for all samples, computed from the bits of their stored index.
 template <class T>
 ZQV_VECTOR_INLINE Subblock<T> slopes(Vector<T> gradientX, Vector<T> gradientY) {
     static constexpr auto kSampleOfLane = makeLanes<T>([](unsigned lane) { return lane / kMaxComponents; });
@@ -88,7 +89,7 @@ ZQV_VECTOR_INLINE Subblock<T> slopes(Vector<T> gradientX, Vector<T> gradientY) {
     return plane;
 }
 
-/// Each sample's reference component, cut to the width of the components in `mask`.
+/// The reference component of each sample, reduced to the width of the components in `mask`.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> referenceOf(Vector<T> samples, unsigned referenceComponent, Vector<T> mask) {
     return shuffleBytes(samples, componentShuffle<T>(referenceComponent)) & mask;
@@ -111,15 +112,15 @@ struct CoveredLanes {
         }
     }
 
-    std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;  // all ones in those that are covered
-    /// A region without covered samples is not reduced.
+    std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;  // All bits are set for covered samples.
+    /// 0 for a region without covered samples, which is not reduced.
     std::array<LaneArray<T>, kRegions / kSamplesPerVector<T>> maxReductions;
 };
 
 template <class T>
 inline constexpr CoveredLanes<T> kAllLanesCovered(kFullCoverage);
 
-/// Runs the trials of a class on one subblock, and keeps for each component the first of the cheapest.
+/// Tries a class's predictors on one subblock, and keeps the cheapest for each component. The earlier one wins a tie.
 template <class T>
 class PredictorSearch {
 public:
@@ -127,7 +128,7 @@ public:
                                       const CoveredLanes<T>& covered)
         : format_(format), covered_(covered) {
         const PixelFormatInfo& info = format.info;
-        // A valid extent reaches the tree's root only if it holds the root's whole region.
+        // The valid part contains the tree's root only if it contains the root's whole region.
         const bool reachesRoot = regionCoverage(coverage, 0) == regionCoverage(kFullCoverage, 0);
 
         predictFromFirst(samples, best_);
@@ -149,7 +150,7 @@ public:
     // The bits of the stream behind its head.
     ZQV_VECTOR_INLINE unsigned bitCount() const { return sumOfComponents(cost_); }
 
-    // Only a flat component costs nothing, and only a decorrelated one can be flat and yet vary.
+    // Only a flat component costs nothing, and only a decorrelated one can be flat and still vary.
     ZQV_VECTOR_INLINE bool isConstant() const { return !any(best_.mode != splat<T>(Mode::Flat)); }
 
 private:
@@ -185,12 +186,12 @@ private:
         for (unsigned i = 0; i < samples.size(); ++i) {
             trial.residuals[i] -= plane[i];
         }
-        // A sum too large for an 8-bit lane stops at the lane's maximum, which is more than `Base` ever costs.
+        // A sum that is too large for an 8-bit lane saturates, which is still more than `Base` ever costs.
         const Vector<T> slopeBits = load(format_.compBits);
         keepCheaper(trial, hn::Min(measure(Mode::Plane, trial), hn::Not(slopeBits)) + slopeBits);
     }
 
-    // A component that is not to be decorrelated repeats its first trial here, which cannot win.
+    // Components that must not be decorrelated repeat their first trial here, which cannot win.
     ZQV_VECTOR_INLINE void tryDecorrelated(const Subblock<T>& samples) {
         const Vector<T> mask = load(format_.decorrelatedMask);
         Subblock<T> differences;
@@ -205,10 +206,10 @@ private:
         keepCheaper(trial, cost);
     }
 
-    // The bit length of the result is the fewest bits that hold `value` in two's complement.
+    // The bit length of the result is the size of `value` in two's complement.
     static ZQV_VECTOR_INLINE Vector<T> signChanges(Vector<T> value) { return value ^ (value + value); }
 
-    // The fields are as wide as the residuals' range. Where that is narrower than their values, an offset centres them.
+    // The fields are as wide as the residuals' range. If that is narrower than the residuals, an offset centres them.
     ZQV_VECTOR_INLINE void chooseWidthAndOffset(Vector<T> lowest, Vector<T> highest, Trial<T>& trial) const {
         const Vector<T> rangeLength = bitLength(highest - lowest);
         const Vector<T> rangeMask = lowLaneBits(rangeLength);
@@ -217,9 +218,9 @@ private:
         trial.offset = hn::IfThenZeroElse(fits, hn::Not(hn::ShiftRight<1>(rangeMask)) - lowest);
     }
 
-    // Completes a trial from its residuals. Returns the bits that it takes behind the head, less any slopes.
+    // Completes a trial from its residuals. Returns its size in bits behind the head, without slopes.
     ZQV_VECTOR_INLINE Vector<T> measure(Mode::Type type, Trial<T>& trial) const {
-        // The anchor's residual is zero anyway, so more zeros change no extreme and no width.
+        // Uncovered samples get a residual of 0, like the anchor, which changes no minimum, maximum or width.
         ZQV_UNROLL
         for (unsigned i = 0; i < covered_.samples.size(); ++i) {
             trial.residuals[i] &= load(covered_.samples[i]);
@@ -227,7 +228,7 @@ private:
         const PerRegion<T> lowest = foldEachRegion<Fold::Min>(trial.residuals);
         const PerRegion<T> highest = foldEachRegion<Fold::Max>(trial.residuals);
         chooseWidthAndOffset(foldRegions<Fold::Min>(lowest), foldRegions<Fold::Max>(highest), trial);
-        if (type == Mode::Plane) {  // `Flat` would lose the slopes
+        if (type == Mode::Plane) {  // `Flat` would lose the slopes.
             trial.residualWidth = hn::Max(trial.residualWidth, splat<T>(1));
         }
         ZQV_UNROLL
@@ -272,8 +273,8 @@ private:
     Vector<T> cost_;
 };
 
-/// Turns residuals into each sample's difference from the base, for the components in `isNeighbor`. Two rounds, with
-/// parents and with grandparents, sum the four levels of the tree.
+/// Converts residuals to each sample's difference from the base, for the components in `isNeighbor`. Two rounds, with
+/// parents and with grandparents, cover the tree's four levels.
 template <class T>
 ZQV_VECTOR_INLINE void sumAlongTree(LaneMask<T> isNeighbor, Subblock<T>& residuals) {
     Subblock<T> sums = reorder<kNeighborSlots>(residuals);
@@ -289,13 +290,13 @@ ZQV_VECTOR_INLINE void sumAlongTree(LaneMask<T> isNeighbor, Subblock<T>& residua
     }
 }
 
-/// Adds the reference to the components in `mask`, sample by sample, for the forms that no encoder here writes. Under
-/// `Neighbor` a sample inherits what was added to its neighbour, and a reference that is itself flagged adds itself
-/// first.
+/// Adds the reference to the components in `mask`, one sample after another, for forms that the encoder never writes.
+/// With `Neighbor`, a sample inherits what was added to its neighbour, and a reference that is itself marked adds
+/// itself first.
 template <class T>
 HWY_NOINLINE Subblock<T> restoreOneByOne(Subblock<T> samples, unsigned reference, Vector<T> mask,
                                          Vector<T> inheritMask) {
-    // Every sample comes after its neighbour.
+    // An order in which every sample comes after its neighbour.
     static constexpr uint8_t kColumns[] = {3, 4, 5, 6, 7, 2, 1, 0};
     static constexpr uint8_t kRows[] = {1, 2, 3, 0};
     const LaneArray<T> masks = lanesOf(mask);
@@ -320,7 +321,6 @@ HWY_NOINLINE Subblock<T> restoreOneByOne(Subblock<T> samples, unsigned reference
     return samples;
 }
 
-/// Rebuilds the samples from a predictor.
 template <class T>
 ZQV_VECTOR_INLINE void decompress(const LaneFormat<T>& format, const Predictor<T>& predictor, unsigned reference,
                                   Subblock<T>& samples) {

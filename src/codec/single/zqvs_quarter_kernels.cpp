@@ -16,7 +16,7 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 
-/// A sample is one vector, so a single kernel serves every class, and each component can have a step of its own.
+/// A vector holds one sample, so a single kernel serves every class, and each component can have its own step.
 using Sample = Vector<uint32_t>;
 using Components = LaneMask<uint32_t>;
 using Quarter = std::array<Sample, kRegionSamples>;
@@ -46,7 +46,7 @@ ZQV_VECTOR_INLINE Components isAtMost(Sample value, Sample limit) {
     return hn::Min(value, limit) == value;
 }
 
-/// The bit patterns of a half or single precision number that lossy coding treats apart.
+/// The special bit patterns of half and single precision numbers.
 struct FloatCodes {
     uint32_t sign;
     uint32_t infinity;
@@ -55,7 +55,7 @@ struct FloatCodes {
 constexpr FloatCodes kHalfCodes{0x8000, 0x7C00, 0x7E00};
 constexpr FloatCodes kSingleCodes{0x80000000, 0x7F800000, 0x7FC00000};
 
-/// The coder works on coded values, whose order is that of the numbers: a signed value has its sign bit flipped.
+/// Codes values so that they are ordered like the numbers: signed values get their sign bit flipped.
 struct ValueCoding {
     ZQV_VECTOR_INLINE ValueCoding(const LossyFormat& format, ComponentType type)
         : maximum(toSample(format.maximum)),
@@ -74,8 +74,8 @@ struct ValueCoding {
     }
 
     Sample maximum;
-    Sample zero;        // the coded value of the number 0
-    bool mergesLowest;  // the two lowest values both mean -1
+    Sample zero;        // The coded form of the number 0.
+    bool mergesLowest;  // Set if the two lowest values both mean -1.
     bool isSigned;
     bool isFloat;
     const FloatCodes* floatCodes = nullptr;
@@ -87,7 +87,7 @@ ZQV_VECTOR_INLINE Sample fallbackMask(const LossyFormat& format) {
 
 class QuarterEncoder {
 public:
-    // An uncovered sample takes the value of the first, and so changes no extreme.
+    // Uncovered samples get the value of the first one, so that they affect neither minimum nor maximum.
     ZQV_VECTOR_INLINE QuarterEncoder(const LossyFormat& format, ComponentType type, const QuarterSamples& samples,
                                      uint8_t covered)
         : format_(format), coding_(format, type), covered_(covered) {
@@ -107,7 +107,7 @@ public:
 
     ZQV_VECTOR_INLINE DQuadLayout findLayout() const { return DQuadLayout::of(format_, modes_); }
 
-    // False, with nothing written, if the quarter needs the fallback.
+    // Returns false and writes nothing if the quarter needs the fallback.
     ZQV_VECTOR_INLINE bool writeDQuad(const DQuadLayout& layout, BitWriter& writer) const {
         if (covered_ == 0 || layout.isCoarserThanFallback || layout.isInvalid ||
             (coding_.isFloat && !floatsSurviveQuantising())) {
@@ -133,7 +133,7 @@ public:
 private:
     bool isCovered(unsigned sample) const { return covered_ >> sample & 1; }
 
-    // Negative zero, infinities and NaNs do not, nor any number of fewer than 16 bits.
+    // False for negative zero, infinities and NaNs, and for all numbers of fewer than 16 bits.
     ZQV_VECTOR_INLINE bool floatsSurviveQuantising() const {
         if (!coding_.floatCodes) {
             return false;
@@ -147,7 +147,7 @@ private:
         return true;
     }
 
-    // The modes up to the bias share code 0. Where there is an all-ones constant, it takes sub-code 1.
+    // All modes up to the bias share code 0. If there is an all-ones constant, its sub-code is 1.
     ZQV_VECTOR_INLINE void writeModes(BitWriter& writer, const DQuadLayout& layout, Sample modes,
                                       Sample minimum) const {
         const Sample skipped = all(dquadFamily(format_.family[0]).hasAllOnesConstant);
@@ -164,14 +164,15 @@ private:
         return index;
     }
 
-    // A value on the edge between two codes takes the even one, unless the lower of the two would decode to exactly 0,
-    // or the value is signed zero itself.
+    // A value exactly between two codes gets the even one, unless the lower one would decode to 0, or the value is
+    // signed zero.
     ZQV_VECTOR_INLINE Quarter quantise(const DQuadLayout& layout, Sample base) const {
         const Sample shift = toSample(layout.stepShift);
         const Sample step = all(1) << shift;
         const Sample tieMask = hn::IfThenZeroElse(isZero(shift), step + step - all(1));
         const Sample topCode = maskOf(layout.codeBits);
-        const Sample aboveLowest = hn::IfThenElse(isZero(base), step, base);  // the base itself is never on an edge
+        // The base itself is never between two codes.
+        const Sample aboveLowest = hn::IfThenElse(isZero(base), step, base);
         Quarter codes;
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegionSamples; ++i) {
@@ -181,7 +182,8 @@ private:
                 keepsOdd = hn::Or(keepsOdd, hn::Or(value == coding_.zero, value == coding_.zero + step));
             }
             const Components roundsDown = hn::AndNot(keepsOdd, ((value - base) & tieMask) == step);
-            const Sample code = ((value - base) >> shift) + hn::VecFromMask(kTag<uint32_t>, roundsDown);  // less 1
+            // The mask subtracts 1.
+            const Sample code = ((value - base) >> shift) + hn::VecFromMask(kTag<uint32_t>, roundsDown);
             codes[i] =
                 isCovered(i) ? hn::IfThenElse(value == coding_.maximum, topCode, hn::Min(code, topCode)) : all(0);
         }
@@ -210,7 +212,7 @@ private:
     DQuadModes modes_;
 };
 
-/// Choosing modes and fetching a layout are long chains of steps, which overlap if all quarters take them together.
+/// All quarters take each step together, because choosing modes and loading layouts have long latencies.
 uint8_t encodeQuarters(const LossyFormat& format, ComponentType type, const SubblockQuarters& quarters,
                        Coverage coverage, uint8_t* data) {
     const auto encoderOf = [&](unsigned q) HWY_ATTR {
@@ -223,7 +225,7 @@ uint8_t encodeQuarters(const LossyFormat& format, ComponentType type, const Subb
     std::memset(bytes, 0, format.subblockBytes());
     uint8_t fallbacks = 0;
     for (unsigned q = 0; q < kRegions; ++q) {
-        BitWriter writer(bytes + q * format.quarterBytes);  // its slack only puts zeros into the next quarter
+        BitWriter writer(bytes + q * format.quarterBytes);  // The bytes that are written behind the quarter are zeros.
         if (!encoders[q].writeDQuad(layouts[q], writer)) {
             encoders[q].writeFallback(writer);
             fallbacks |= 1 << q;
@@ -234,14 +236,14 @@ uint8_t encodeQuarters(const LossyFormat& format, ComponentType type, const Subb
     return fallbacks;
 }
 
-/// The fields of a DQuad quarter, with the anchors' places opened again.
+/// The fields of a DQuad quarter. `codes` has room for the anchors, which are not stored.
 struct DQuadFields {
     Sample base;
-    Sample anchorIndex;  // beyond the quarter for a component without codes
+    Sample anchorIndex;  // kRegionSamples for a component without codes.
     Quarter codes;
 };
 
-/// Also yields the base of the components that store none.
+/// Also returns the base of components that store none, in `constants`.
 ZQV_VECTOR_INLINE DQuadModes readModes(const LossyFormat& format, BitReader& reader,
                                        PerComponent<uint32_t>& constants) {
     const LaneArray<uint32_t> modeCodes = lanesOf(reader.takeSample(toSample(format.modeCodeMask)));
@@ -277,7 +279,7 @@ ZQV_VECTOR_INLINE DQuadFields readFields(const LossyFormat& format, const DQuadL
     return fields;
 }
 
-/// Quantising must not make an infinity or a NaN of a finite number, nor cross from the positive to the negative half.
+/// Quantising must not turn a finite number into an infinity or a NaN, or a positive number into a negative one.
 ZQV_VECTOR_INLINE Sample moveOffSpecialFloats(Sample value, const FloatCodes& codes) {
     const Sample sign = value & all(codes.sign);
     const Components isInfinite =
@@ -287,7 +289,7 @@ ZQV_VECTOR_INLINE Sample moveOffSpecialFloats(Sample value, const FloatCodes& co
                           hn::IfThenElse(isPositiveNan, all(codes.sign), value));
 }
 
-/// A code stands for the middle of its step, but 0, the maximum and signed zero come back exactly.
+/// A code stands for the middle of its step, but 0, the maximum and signed zero are restored exactly.
 ZQV_VECTOR_INLINE void rebuild(const ValueCoding& coding, const DQuadLayout& layout, const DQuadFields& fields,
                                QuarterSamples& samples) {
     const Sample base = fields.base;
@@ -339,8 +341,8 @@ void decodeDQuad(const LossyFormat& format, ComponentType type, std::span<const 
     rebuild(ValueCoding(format, type), layout, readFields(format, layout, reader, toSample(constants)), samples);
 }
 
-/// A field stands for the middle of the dropped range, one less if it is odd. 0, the maximum and signed zero come back
-/// exactly, and floating-point numbers are not rounded.
+/// A field stands for the middle of the dropped range, or one less if it is odd. 0, the maximum and signed zero are
+/// restored exactly, and floating-point numbers are not rounded.
 void decodeFallback(const LossyFormat& format, ComponentType type, std::span<const uint8_t> data,
                     QuarterSamples& samples) {
     const ReadableBytes bytes(data, format.quarterBytes);

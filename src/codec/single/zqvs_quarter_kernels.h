@@ -1,4 +1,4 @@
-// Codes the quarters of a lossy subblock. Sample count and subblock order make no difference here.
+// Encodes and decodes the quarters of a lossy subblock, whatever the sample count and subblock order.
 #pragma once
 
 #include "codec/format/zqvs_lossy_format.h"
@@ -6,15 +6,15 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// In stored order. Each component lies in the low bits of its number; one that the class lacks is zero.
+/// A quarter's samples in stored order. Each component is in the low bits of its number; one that the class lacks is 0.
 using QuarterSamples = std::array<PerComponent<uint32_t>, kRegionSamples>;
 using SubblockQuarters = std::array<QuarterSamples, kRegions>;
 
-/// Writes the quarters' bytes, from the covered samples. Returns a bit for each quarter that took the fallback.
+/// Writes all quarters from the covered samples. Returns a bit for each quarter that uses the fallback.
 uint8_t compressLossyCompressedSubblockDQuad(const LossyFormat& format, eZQVTextureFormatComponentType type,
                                              const SubblockQuarters& quarters, Coverage coverage, uint8_t* data);
 
-/// `data` starts with the quarter. Any bytes decode to something.
+/// `data` starts with the quarter. Any bytes are safe.
 void decompressLossyCompressedSubblockDQuad(const LossyFormat& format, eZQVTextureFormatComponentType type,
                                             std::span<const uint8_t> data, QuarterSamples& samples);
 void decompressLossyCompressedSubblockFallback(const LossyFormat& format, eZQVTextureFormatComponentType type,

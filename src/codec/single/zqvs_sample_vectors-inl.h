@@ -1,6 +1,5 @@
-// The codec's vector vocabulary. A sample is four lanes, its components side by side, so a vector holds four, two or
-// one samples, and every step works on all components at once. A value "per component" is one sample, repeated
-// throughout a vector.
+// The codec's vector functions. A sample is four adjacent lanes, one for each component, so a vector holds four, two or
+// one samples, and each step handles all components. "Per component" means one sample, repeated throughout a vector.
 
 #include <bit>
 
@@ -8,7 +7,7 @@
 
 #include "codec/format/zqvs_subblock.h"
 
-// Unrolled, a subblock stays in registers. Emulated vectors have none to stay in, and would only compile slowly.
+// Unrolling keeps a subblock in registers. For emulated vectors, it would only slow down compiling.
 #undef ZQV_UNROLL
 #undef ZQV_VECTOR_INLINE
 #if HWY_TARGET == HWY_EMU128
@@ -45,7 +44,6 @@ inline constexpr unsigned kVectorsPerSubblock = kRegions * kVectorsPerRegion<T>;
 template <class T>
 using Subblock = std::array<Vector<T>, kVectorsPerSubblock<T>>;
 
-/// A vector's lanes in memory.
 template <class T>
 struct alignas(kVectorBytes) LaneArray : std::array<T, kVectorBytes / sizeof(T)> {};
 
@@ -95,14 +93,12 @@ ZQV_VECTOR_INLINE Vector<T> shuffleBytes(Vector<T> vector, Vector<uint8_t> indic
     return as<T>(hn::TableLookupBytes(as<uint8_t>(vector), indices));
 }
 
-/// The lanes of one component.
 template <class T>
 ZQV_VECTOR_INLINE LaneMask<T> isComponent(unsigned component) {
     static constexpr auto kComponents = makeLanes<T>([](unsigned lane) { return lane % kMaxComponents; });
     return load(kComponents) == splat<T>(component);
 }
 
-/// One of a vector's samples, per component.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> repeatSample(Vector<T> vector, unsigned sample) {
     static constexpr size_t kBytes = sizeof(PerComponent<T>);
@@ -130,7 +126,7 @@ ZQV_VECTOR_INLINE Vector<uint8_t> componentShuffle(unsigned component) {
 
 enum class Fold { Min, Max, Sum };
 
-/// Minimum and maximum are signed.
+/// Minimum and maximum compare signed values.
 template <Fold kFold, class T>
 ZQV_VECTOR_INLINE Vector<T> combine(Vector<T> a, Vector<T> b) {
     using Signed = hwy::MakeSigned<T>;
@@ -143,17 +139,17 @@ ZQV_VECTOR_INLINE Vector<T> combine(Vector<T> a, Vector<T> b) {
     }
 }
 
-/// A value for each region and component. Each region has a sample of its own.
+/// A value for each region and component, with one sample for each region.
 template <class T>
 using PerRegion = std::array<Vector<T>, kRegions / kSamplesPerVector<T>>;
 
-/// One region's, per component.
+/// One region's values, repeated throughout the vector.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> ofRegion(const PerRegion<T>& values, unsigned region) {
     return repeatSample(values[region / kSamplesPerVector<T>], region % kSamplesPerVector<T>);
 }
 
-/// Folds the two halves of each vector, and takes units from the two results in turn.
+/// Combines the two halves of each vector. The result takes units from both in turn.
 template <Fold kFold, class Unit, class T>
 ZQV_VECTOR_INLINE Vector<T> foldPair(Vector<T> a, Vector<T> b) {
     return combine<kFold>(as<T>(hn::InterleaveLower(kTag<Unit>, as<Unit>(a), as<Unit>(b))),
@@ -178,7 +174,7 @@ ZQV_VECTOR_INLINE PerRegion<T> foldEachRegion(const Subblock<T>& samples) {
     }
 }
 
-/// Folds the regions into one value per component.
+/// Combines the regions to one value for each component.
 template <Fold kFold, class T>
 ZQV_VECTOR_INLINE Vector<T> foldRegions(const PerRegion<T>& values) {
     Vector<T> folded = values[0];
@@ -201,7 +197,7 @@ ZQV_VECTOR_INLINE unsigned sumOfComponents(Vector<T> perComponent) {
     return lanes[0] + lanes[1] + lanes[2] + lanes[3];
 }
 
-/// Bit counts are small, so only the lowest byte of their lanes is ever set.
+/// Bit counts are small, so only the lowest byte of each lane is used.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> subtractCounts(Vector<T> count, Vector<T> less) {
     return as<T>(hn::SaturatedSub(as<uint8_t>(count), as<uint8_t>(less)));
@@ -228,7 +224,7 @@ ZQV_VECTOR_INLINE Vector<T> bitLength(Vector<T> value) {
     }
 }
 
-/// A mask of the `count` lowest bits of each lane. A count beyond the lane gives all of it.
+/// A mask of the `count` lowest bits of each lane. Larger counts give the whole lane.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> lowLaneBits(Vector<T> count) {
     static constexpr auto kMasks = makeLanes<uint8_t>([](unsigned n) { return (1u << n) - 1; });
@@ -245,17 +241,17 @@ ZQV_VECTOR_INLINE Vector<T> topBitOf(Vector<T> fieldMask) {
     return hn::AndNot(hn::ShiftRight<1>(fieldMask), fieldMask);
 }
 
-/// `field` has no bits above `signBit`.
+/// `field` must have no bits above `signBit`.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> signExtend(Vector<T> field, Vector<T> signBit) {
     return (field ^ signBit) - signBit;
 }
 
-/// For each sample of a subblock, the sample that it is taken from, or `kNoSample` for zero.
+/// For each sample of a subblock, the index of the sample that replaces it, or `kNoSample` for 0.
 using SampleOrder = std::array<uint8_t, kSubblockSamples>;
 inline constexpr uint8_t kNoSample = 0xFF;
 
-/// A reordering as byte shuffles: one step for each vector that another takes samples from.
+/// A reordering as byte shuffles, with a step for each pair of source and result vector that it needs.
 template <class T>
 struct SampleShuffles {
     struct Step {

@@ -1,4 +1,4 @@
-// The coder that takes one subblock at a time. It serves every class, form and processor.
+// Codes one subblock at a time, for every class, form and processor.
 #pragma once
 
 #include "codec/format/zqvs_macroblock.h"
@@ -6,8 +6,8 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// Callers go through a picture from left to right, and the processor does not follow so many rows by itself. This is
-/// only a hint, so it may point beyond the rows.
+/// Prefetches pixels further right. Callers go through a picture from left to right, in more rows than the processor
+/// can follow by itself. The addresses may be outside the rows.
 template <bool kForWriting>
 [[gnu::always_inline]] inline void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
     constexpr uintptr_t kBytesAhead = 128;
@@ -17,7 +17,7 @@ template <bool kForWriting>
     }
 }
 
-/// `rows` are the macroblock's.
+/// `rows` are always those of the whole macroblock.
 class SingleCoder {
 public:
     SingleCoder(const Macroblock& macroblock, size_t stride)
@@ -26,18 +26,19 @@ public:
           grid_(macroblock.grid(stride)),
           kernels_(SubblockKernels::find(macroblock.format.pixelClass)) {}
 
-    /// `valid` is that part of the macroblock.
+    /// `valid` is the macroblock's valid part.
     StoredSubblock compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const;
 
-    /// Returns the bytes of the slot in use.
+    /// Returns the number of bytes used in the slot.
     size_t compressAll(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const;
 
-    /// The same, with every subblock in the raw form.
+    /// Stores every subblock raw. Returns the number of bytes used in the slot.
     size_t storeUncompressed(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const;
 
-    /// Returns the bytes that the subblock took.
+    /// Returns the number of bytes that the subblock takes.
     size_t decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const;
-    /// The subblocks from `index` on, of which the first one starts at `used`. Returns where the last one ends.
+    /// Decodes the subblocks from `index` on. The first one starts at offset `used` in the slot. Returns where the last
+    /// one ends.
     size_t decompressFrom(size_t index, const uint8_t* headers, std::span<const uint8_t> slot, size_t used,
                           uint8_t* rows) const;
 

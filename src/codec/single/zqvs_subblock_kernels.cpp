@@ -18,8 +18,8 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 
-/// The quarter coder takes every class alike: each component at the bottom of a 32-bit lane. Its samples are aligned,
-/// as vectors that cross a cache line take longer.
+/// The quarter coder treats all classes alike, with each component at the bottom of a 32-bit lane. Samples are aligned,
+/// because vectors across cache lines are slower.
 template <class T>
 ZQV_VECTOR_INLINE Vector<uint32_t> widen(const T* sample) {
     const auto lanes = hn::LoadU(hn::FixedTag<T, kMaxComponents>(), sample);
@@ -40,7 +40,7 @@ ZQV_VECTOR_INLINE void narrow(Vector<uint32_t> values, T* sample) {
     }
 }
 
-/// How far each component lies above the bottom of its lane. One that the class lacks is zero.
+/// How far each component is above the bottom of its lane. Components that the class lacks become 0.
 template <class T>
 ZQV_VECTOR_INLINE Vector<uint32_t> shiftOf(CodecClass pixelClass) {
     return hn::Min(widen(LaneFormat<T>::of(pixelClass).unusedBits.data()), splat<uint32_t>(kLaneBits<T> - 1));
@@ -80,7 +80,7 @@ HWY_NOINLINE void decompressLossyCompressedSubblock(const SubblockFormat& format
     }
 }
 
-/// The raw and the constant form keep the bits of the components and no others.
+/// Raw and constant subblocks contain only the bits of the components.
 template <class T>
 StoredSubblock writeUncompressedSubblock(CodecClass pixelClass, const SubblockSamples& stored, uint8_t* data) {
     const LaneFormat<T>& lanes = LaneFormat<T>::of(pixelClass);
@@ -108,7 +108,7 @@ StoredSubblock writeConstantSubblock(const LaneFormat<T>& lanes, Vector<T> sampl
     return {lanes.info.constantCode, lanes.info.constantBytes};
 }
 
-/// The trials give the size of the lossless form, so the form is chosen before a bit is written.
+/// The search gives the size of the lossless form, so the form is chosen before anything is written.
 template <class T>
 StoredSubblock compressSubblock(const SubblockFormat& format, const SubblockSamples& stored, Coverage coverage,
                                 uint8_t* data) {
@@ -134,7 +134,7 @@ StoredSubblock compressSubblock(const SubblockFormat& format, const SubblockSamp
         return writeUncompressedSubblock<T>(format.pixelClass, stored, data);
     }
 
-    Subblock<T> stream[2];  // the second only takes the writer's slack
+    Subblock<T> stream[2];  // The second element is only for bytes that are written behind the stream.
     ZQV_UNROLL
     for (Vector<T>& vector : stream[0]) {
         vector = hn::Zero(kTag<T>);
@@ -151,7 +151,7 @@ void fill(Vector<T> sample, Subblock<T>& samples) {
     }
 }
 
-/// Component 1 is zero and every other is at its maximum.
+/// Component 1 is 0, and the others have their maximum.
 template <class T>
 void writeErrorColorToSubblock(const LaneFormat<T>& lanes, Subblock<T>& samples) {
     fill(hn::IfThenZeroElse(isComponent<T>(1), load(lanes.valueMask)), samples);

@@ -1,7 +1,7 @@
-// The processors that the codec's vector code is compiled for. Include it before any Highway header.
+// The processors for which the codec's vector code is compiled. Include this before any Highway header.
 #pragma once
 
-// The kernels keep vectors in arrays, so scalable targets have nothing to add. Vectors of 512 bits are for those who
+// Scalable targets are disabled, because the kernels keep vectors in arrays. 512-bit vectors are only for files that
 // define HWY_WANT_AVX3_DL.
 #ifdef HWY_WANT_AVX3_DL
 #define ZQV_UNUSED_WIDE_TARGETS HWY_AVX3
@@ -11,6 +11,6 @@
 #define HWY_DISABLED_TARGETS \
     (HWY_SSSE3 | ZQV_UNUSED_WIDE_TARGETS | HWY_SVE | HWY_SVE2 | HWY_SVE_256 | HWY_SVE2_128 | HWY_RVV)
 
-// Under older compilers Highway falls back to vectors of one lane, which cannot shuffle. Its emulated 128-bit vectors
-// serve instead; the tests run them against the other targets.
+// With older compilers, Highway would use vectors of one lane, which cannot shuffle. Its emulated 128-bit vectors are
+// used instead, and the tests compare them with the other targets.
 #define HWY_BROKEN_EMU128 0

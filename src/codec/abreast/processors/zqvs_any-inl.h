@@ -1,11 +1,11 @@
-// Steps that some processors take in a way of their own, as any other takes them. What the file of a processor defines
-// hides what has the same name here.
+// The default versions of functions for which some processors have their own. The file of a processor hides these with
+// functions of the same name.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast::any {
 namespace {
 
-/// One by less than nothing leaves nothing, or on ARM goes the other way.
+/// Negative counts give 0 or, on ARM, shift the other way.
 template <class T>
 HWY_INLINE V shiftLeftByAny(V a, V counts) {
     return shiftLeftBy<T>(a, counts);
@@ -14,19 +14,18 @@ template <class T>
 HWY_INLINE V shiftRightByAny(V a, V counts) {
     return shiftRightBy<T>(a, counts);
 }
-/// Whether half words can be shifted by different counts at the cost of one step.
+/// Whether one instruction can shift half words by different counts.
 inline constexpr bool kShiftsHalfWords = true;
 
-/// Where the bits in `kMask`, which are among the lowest four, are `kBits`.
+/// All ones in lanes whose bits in `kMask` are `kBits`. Only the lowest four bits can be tested.
 template <uint8_t kMask, uint8_t kBits>
 HWY_INLINE V hasBits(V v) {
     return equal<Lane>(bitAnd(v, set<Lane>(kMask)), set<Lane>(kBits));
 }
-/// All ones where two are equal.
+/// Returns `otherwise`, but all ones in lanes where `a` equals `b`.
 HWY_INLINE V onesIfEqual(V a, V b, V otherwise) {
     return bitOr(equal<Lane>(a, b), otherwise);
 }
-/// Adds `b` to some lanes of `a`.
 HWY_INLINE V addWhere(Which which, V a, V b) {
     return add(a, keepWhere(which, b));
 }
@@ -44,42 +43,43 @@ HWY_INLINE V bitLength(V v) {
     }
 }
 
-/// Every second byte times its weight, plus the one below, whose weight is 1.
+/// Joins each pair of bytes: the lower one plus the upper one times its weight. The lower weight must be 1.
 HWY_INLINE V join8(V fields, V weights) {
     const V factors = sub<uint16_t>(shiftRight<uint16_t, 8>(weights), set<uint16_t>(256));
     return add<uint16_t>(fields, multiply<uint16_t>(shiftRight<uint16_t, 8>(fields), factors));
 }
-/// The same with numbers of 16 bits.
+/// Like `join8`, for pairs of 16-bit numbers.
 HWY_INLINE V join16(V fields, V weights) {
     const V factors = sub<uint32_t>(shiftRight<uint32_t, 16>(weights), set<uint32_t>(65536));
     return add<uint32_t>(fields, multiply<uint32_t>(shiftRight<uint32_t, 16>(fields), factors));
 }
 
-/// The lower halves of each two blocks, first those of `a`, and the upper ones.
+/// The blocks with even numbers: first those of `a`, then those of `b`.
 HWY_INLINE V evenBlocks(V a, V b) {
     return hn::ConcatLowerLower(Tag<uint8_t>(), b, a);
 }
 HWY_INLINE V oddBlocks(V a, V b) {
     return hn::ConcatUpperUpper(Tag<uint8_t>(), b, a);
 }
-/// The lower halves of the 64-bit parts of each block, first those of `a`, and the upper ones.
+/// The 32-bit numbers with even indices in each block: first those of `a`, then those of `b`.
 HWY_INLINE V even32(V a, V b) {
     return bytesOf(hn::ConcatEven(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
 }
 HWY_INLINE V odd32(V a, V b) {
     return bytesOf(hn::ConcatOdd(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
 }
-/// Numbers of 32 bits in half of their bits, block by block, first those of `a`.
+/// Narrows 32-bit numbers in each block: first those of `a`, then those of `b`.
 HWY_INLINE V narrowTo16(V a, V b) {
     return bytesOf(hn::ConcatEven(Tag<uint16_t>(), as<uint16_t>(b), as<uint16_t>(a)));
 }
 
-/// The bytes there, moved up by less than one, with the end of the one before. `rest` is what is left of a byte.
+/// Loads bytes, shifted up by `up` bits, which is less than 8. The free bits come from the byte before `data`. `rest`
+/// is 8 - `up`.
 HWY_INLINE V loadShifted(const uint8_t* data, int up, int rest) {
     return bitOr(bytesOf(hn::ShiftLeftSame(as<uint64_t>(loadu(data)), up)),
                  bytesOf(hn::ShiftRightSame(as<uint64_t>(loadu(data - 1)), rest)));
 }
-/// 64 bits for each half of each block, from where `at` says.
+/// Loads 64 bits for each half of each block. `at` returns the addresses.
 template <class At>
 HWY_INLINE V load64(At at) {
     return joinBlocks([&](unsigned block) HWY_ATTR {
@@ -88,7 +88,8 @@ HWY_INLINE V load64(At at) {
     });
 }
 
-/// 32 bits from anywhere in each block: `bytes` come first, and then the way down by up to 7 bits.
+/// Extracts 32 bits for each word from any bit of its block on: `bytes` selects the bytes, and `ways` how far they are
+/// shifted down, as returned by `wayDown`.
 HWY_INLINE V takePacked(V packed, V bytes, V ways) {
     return shiftRightBy<uint32_t>(lookUp(packed, bytes), ways);
 }

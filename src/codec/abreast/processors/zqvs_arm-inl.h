@@ -1,4 +1,4 @@
-// What 64-bit ARM does in a way of its own.
+// The functions for which 64-bit ARM has its own versions.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {

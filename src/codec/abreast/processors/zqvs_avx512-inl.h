@@ -1,10 +1,10 @@
-// What processors with AVX-512 VBMI do in a way of their own.
+// The functions for which processors with AVX-512 VBMI have their own versions.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// The outcome of a comparison is in a register of its own, and takes long to come back.
+/// Uses a table, because it takes long to get the result of a comparison back from a mask register.
 template <uint8_t kMask, uint8_t kBits>
 HWY_INLINE V hasBits(V v) {
     if constexpr (sizeof(Lane) == 1) {
@@ -31,28 +31,27 @@ HWY_INLINE V bitLength(V v) {
     }
 }
 
-/// The lower halves of each two blocks, first those of `a`, and the upper ones.
 HWY_INLINE V evenBlocks(V a, V b) {
     return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0x88)};
 }
 HWY_INLINE V oddBlocks(V a, V b) {
     return V{_mm512_shuffle_i64x2(a.raw, b.raw, 0xDD)};
 }
-/// Any bytes, or numbers of 32 bits, of two vectors.
+/// Selects bytes or 32-bit numbers from both vectors. The indices of `b` follow those of `a`.
 template <class T = uint32_t>
 HWY_INLINE V takeFromBoth(V a, V b, V indices) {
     return V{sizeof(T) == 1 ? _mm512_permutex2var_epi8(a.raw, indices.raw, b.raw)
                             : _mm512_permutex2var_epi32(a.raw, indices.raw, b.raw)};
 }
-/// Those bytes that `mask` has, behind each other, and zeros.
+/// Moves the bytes in `mask` together at the front, with zeros behind.
 HWY_INLINE V closeGaps(V bytes, uint64_t mask) {
     return V{_mm512_maskz_compress_epi8(mask, bytes.raw)};
 }
-/// The first bytes of `next` in place of those that `mask` has.
+/// Replaces the bytes in `mask` by the first bytes of `next`.
 HWY_INLINE V fillGaps(V bytes, uint64_t mask, V next) {
     return V{_mm512_mask_expand_epi8(bytes.raw, mask, next.raw)};
 }
-/// Moved up by less than 64 bits, behind the end of `before`.
+/// Shifts the whole vector up by less than 64 bits. The free bits come from the end of `before`.
 HWY_INLINE V shiftUp(V bytes, V before, V bits) {
     return V{_mm512_shldv_epi64(bytes.raw, _mm512_alignr_epi64(bytes.raw, before.raw, 7), bits.raw)};
 }
@@ -60,15 +59,15 @@ HWY_INLINE V loadShifted(const uint8_t* data, int up, int /*rest*/) {
     return V{_mm512_shldv_epi64(loadu(data).raw, loadu(data - 8).raw, _mm512_set1_epi64(up))};
 }
 
-/// For each byte, eight bits of its 64, from one on. Its number wraps.
+/// For each byte, selects 8 bits of the same 64-bit part, from bit `starts` on. Bit numbers wrap.
 HWY_INLINE V bitsAt(V bits, V starts) {
     return V{_mm512_multishift_epi64_epi8(starts.raw, bits.raw)};
 }
-/// The bits where the bytes of fields start, if the first field does at bit 0, and so much further down.
+/// The bit of the sample at which each byte of its fields starts, minus `down`. The first field starts at bit 0.
 HWY_INLINE V startsOf(V widths, V down = zeros()) {
     if constexpr (sizeof(Lane) == 1) {
         V sums = set<uint32_t>(0x01010100);
-        asm("" : "+v"(sums.raw));  // or else a compiler shifts and adds instead
+        asm("" : "+v"(sums.raw));  // Otherwise, compilers replace the multiplication by shifts and additions.
         return sub(multiply<uint32_t>(widths, sums), down);
     } else {
         V ends = add<Word>(widths, shiftLeft<Word, kLaneBits>(widths));
@@ -78,10 +77,9 @@ HWY_INLINE V startsOf(V widths, V down = zeros()) {
         return add<uint8_t>(lookUp(starts, kBoth), set<uint16_t>(8 << 8));
     }
 }
-/// Where each word starts, as each of its bytes.
+/// For each byte, the first bit of its word in the 64-bit part.
 inline constexpr auto kWordStarts = make<uint8_t>([](unsigned i) { return i / sizeof(Word) * kWordBits % 64; });
 
-/// Takes each sample apart into components, which lie behind each other from its lowest bit up.
 struct Split {
     HWY_INLINE Split() {}  // NOLINT
     HWY_INLINE explicit Split(V widths)
@@ -107,7 +105,7 @@ struct FieldSplit {
         : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))),
           bytesAt(startsOf(widths, shifts)) {}
 
-    /// To say that the fields of a word, the so manieth of its vector, start at some bit.
+    /// The second argument of `operator()`, for a word whose fields start at this bit.
     static constexpr Word startOf(unsigned word, unsigned bit) {
         return static_cast<Word>((bit + word * kWordBits % 64) * 0x0101010101010101);
     }
@@ -123,10 +121,10 @@ struct FieldSplit {
     }
 
     V mask;
-    V bytesAt;  ///< The bits that each byte starts from. They wrap
+    V bytesAt;  ///< The first bit of each byte. Wraps.
 };
 
-/// From anywhere in the vector.
+/// Selects from the whole vector, not only from the same block.
 HWY_INLINE V takePacked(V packed, V bytes, V ways) {
     return bitsAt(V{_mm512_permutexvar_epi8(bytes.raw, packed.raw)}, ways);
 }

@@ -1,10 +1,10 @@
-// What processors do that have no more than SSE4: they multiply where others shift each lane by a count of its own.
+// The functions for x86 processors with only SSE4. These cannot shift lanes by different counts, and multiply instead.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Highway multiplies too, and that needs some help.
+/// Highway's emulation is wrong for 32-bit lanes if they are shifted by 32 or more.
 template <class T>
 HWY_INLINE V shiftLeftByAny(V a, V counts) {
     const V shifted = shiftLeftBy<T>(a, counts);
@@ -16,7 +16,7 @@ HWY_INLINE V shiftRightByAny(V a, V counts) {
     return sizeof(T) != 4 ? shifted : bitAndNot(shiftRight<int32_t, 31>(counts), shifted);
 }
 
-/// Each number goes up by the rest first, and loses 7 bits there.
+/// Multiplies by 2 to the power of 7 minus the count, then shifts down by 7.
 HWY_INLINE V takePacked(V packed, V bytes, V ways) {
     return shiftRight<uint32_t, 7>(multiply<uint32_t>(lookUp(packed, bytes), ways));
 }
@@ -24,7 +24,7 @@ constexpr uint32_t wayDown(unsigned bits) {
     return 128u >> bits;
 }
 
-/// From the n-th on: a look-up that moves the upper half of 16 bytes to byte 8 - n, and has zeros elsewhere.
+/// A shuffle that starts at index n of this array moves bytes 8 to 15 down by n, and sets all others to 0.
 inline constexpr auto kMoves = [] {
     std::array<uint8_t, 8 + 16> indices{};
     for (unsigned i = 0; i < indices.size(); ++i) {
@@ -33,7 +33,7 @@ inline constexpr auto kMoves = [] {
     return indices;
 }();
 
-/// Multiplies instead of shifting, and moves whole bytes. A factor of a whole lane is halved.
+/// Multiplies instead of shifting, and moves whole bytes. Factors of up to 2 to the power of 32 are halved to fit.
 template <class Places>
 HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
     PerWord moves;

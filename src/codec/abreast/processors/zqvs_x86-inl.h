@@ -1,4 +1,4 @@
-// What all x86 processors do in a way of their own.
+// The functions for which all x86 processors have their own versions.
 
 #undef ZQV_MM
 #if HWY_TARGET == HWY_AVX3_DL
@@ -21,7 +21,7 @@ HWY_INLINE V join8(V fields, V weights) {
 HWY_INLINE V join16(V fields, V weights) {
     return V{ZQV_MM(madd_epi16)(fields.raw, weights.raw)};
 }
-/// Each two numbers of 8 bits, and of 16.
+/// Sums each pair of bytes.
 HWY_INLINE V sum8(V bytes) {
     return join8(bytes, set<uint8_t>(1));
 }

@@ -1,4 +1,4 @@
-// Between memory and vectors that have one sample of each subblock.
+// Loads and stores vectors with one sample of each subblock.
 
 #include "codec/format/zqvs_macroblock.h"
 #include "codec/format/zqvs_quarter_bounds.h"
@@ -8,13 +8,13 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
 inline constexpr unsigned kSides = 1;
-inline constexpr unsigned kAbreast = kVectorBytes / sizeof(Word);  ///< Subblocks
-/// Of a subblock's samples in a vector, in words.
+inline constexpr unsigned kAbreast = kVectorBytes / sizeof(Word);  ///< The number of subblocks in a vector.
+/// The word of a vector with this subblock's sample.
 constexpr unsigned placeOf(unsigned subblock) {
     return subblock;
 }
 
-/// What one side has, on both.
+/// With only one side, these functions have nothing to do.
 HWY_INLINE V leftSide(V v) {
     return v;
 }
@@ -29,11 +29,9 @@ HWY_INLINE V foldSides(V v, Fold /*fold*/) {
     return v;
 }
 
-/// A bit for each subblock.
 HWY_INLINE unsigned bitsBySubblock(V mask) {
     return bitsByWord(mask);
 }
-/// A number for each subblock.
 using PerSubblock = PerWord;
 template <class T>
 HWY_INLINE V loadNumbers(const T* numbers) {
@@ -45,22 +43,20 @@ HWY_INLINE V loadNumbers(const T* numbers) {
     }
 }
 
-/// How the subblocks of a macroblock are numbered in vectors.
+/// The order of a macroblock's subblocks in vectors, which here is the stored order.
 class SubblockNumbering {
 public:
     HWY_INLINE explicit SubblockNumbering(const Macroblock& /*macroblock*/) {}
 
-    /// The way back to stored subblocks.
     HWY_INLINE unsigned operator[](unsigned number) const { return number; }
-    /// Takes values by subblock, and returns them by number.
     template <class Values>
     HWY_INLINE Values arrange(Values values) const {
         return values;
     }
 };
 
-/// Where the subblocks of a macroblock lie. Those that the valid part cuts are the single coder's. Here they read as
-/// the macroblock's first one, which must be whole.
+/// Reads the subblocks of a macroblock. Those that are not fully valid are left to the single coder. For them, this
+/// reads the first subblock, which must be fully valid.
 class SourceRows {
 public:
     HWY_INLINE SourceRows(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
@@ -81,7 +77,7 @@ public:
         }
     }
 
-    /// `samples` get the stored order.
+    /// Puts the samples in stored order.
     template <CodecClass kClass>
     HWY_INLINE void read(unsigned samplesPerPixel, V* samples) const {
         static constexpr auto kPairs = [] {
@@ -114,7 +110,6 @@ public:
         }
     }
 
-    /// In the vectors.
     static HWY_INLINE unsigned numberOf(unsigned i) { return i; }
     HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* /*pixels*/, const Macroblock::Grid& /*grid*/) const {
         return rows_[i];
@@ -123,10 +118,10 @@ public:
     unsigned isCut = 0;
 
 private:
-    /// As many samples as a row has, or half a row with four samples a pixel.
+    /// The number of samples in a row of a subblock or, with four samples per pixel, in half a row.
     static constexpr unsigned kRun = 8;
 
-    /// Stored order takes turns between two rows after two pixels.
+    /// Stored order alternates between two rows, with two pixels from each.
     static constexpr unsigned storedIndexOf(unsigned run, unsigned x, unsigned samplesPerPixel) {
         const unsigned column = samplesPerPixel == 4 ? run % 2 : x / (2 * samplesPerPixel);
         const unsigned row = samplesPerPixel == 4 ? run / 2 : run;
@@ -138,8 +133,8 @@ private:
     size_t stride_;
 };
 
-/// What comes before the residuals of each subblock. `frontOf` joins it, for those whose numbers a given step takes out
-/// of two vectors.
+/// Stores what each stream contains before its residuals. `frontOf` computes this for several subblocks at once, and
+/// gets a function that selects their numbers from two vectors.
 template <class FrontOf>
 HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     inHalves([&](unsigned first, auto take) ZQV_STEP {
@@ -155,23 +150,24 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     });
 }
 
-/// The residuals of each subblock, region by region, from a whole byte on.
+/// The residuals of each subblock, region by region. They start with a whole byte.
 struct PackedResiduals {
-    /// The zeros ahead of them leave room for what comes before in the stream.
+    /// The number of zero bytes before the residuals, for the part of the stream that comes before them.
     static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
 
-    /// Eight samples of n bits are n bytes, so a region ends with a whole one.
+    /// Clears the bytes around the residuals. Each region ends with a whole byte, as eight samples of n bits take n
+    /// bytes.
     template <bool /*kIsAny*/>
     HWY_INLINE void finish(const V (* /*blocks*/)[kAbreast], const V* /*sampleBits*/, const PerWord& ends) {
         for (unsigned i = 0; i < kAbreast; ++i) {
             for (unsigned at = 0; at < kStart; at += kVectorBytes) {
                 storeu(bytes[i] + at, zeros());
             }
-            bytes[i][kStart + ends.of[i]] = 0;  // the last byte may have bits left
+            bytes[i][kStart + ends.of[i]] = 0;  // The stream may use only a part of this byte.
         }
     }
 
-    /// `room` is for this stream and all that follow.
+    /// `room` is the number of bytes that may be written, including those of later streams.
     template <CodecClass kClass, class Streams>
     HWY_INLINE void writeStream(const Streams& streams, unsigned i, bool /*isAny*/, size_t room, uint8_t* data) const {
         constexpr size_t kMost = kInfoOf<kClass>.rawBytes, kSure = std::min(kMost, 64 * sizeof(Lane));
@@ -201,19 +197,19 @@ struct PackedResiduals {
             std::memcpy(data, copy, size);
         }
     }
-    /// So many bytes behind a stream are zero.
+    /// The number of bytes behind a stream that are set to 0.
     static constexpr size_t kClearBytes = 0;
 
     alignas(std::max<size_t>(kVectorBytes, 32)) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
 };
 
-/// Where residuals go that start at some byte of each subblock's.
+/// Writes a region's residuals, which start at byte `start` of each subblock's residuals.
 class RegionPlaces {
 public:
     HWY_INLINE RegionPlaces(PackedResiduals& packed, const PerWord& start, V* /*blocks*/)
         : packed_(packed), start_(start) {}
 
-    /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
+    /// The blocks belong to `subblock` and every `kWordsOfBlock`th subblock behind it.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
         ZQV_UNROLL
         for (unsigned block = 0; block < kBlocks; ++block, subblock += kWordsOfBlock) {
@@ -227,14 +223,14 @@ private:
     const PerWord& start_;
 };
 
-/// The packed samples of a region of each subblock, if lanes have 8 bits.
+/// Extracts a region's samples from each subblock's stream, for 8-bit lanes.
 class SamplesOf8Bits {
 public:
-    /// Of a sample, so that any 32 bits from a whole byte on hold it.
+    /// The maximum size of a sample that fits 32 bits, wherever it starts in the first byte.
     static constexpr unsigned kMostBits = 25;
 
-    HWY_INLINE SamplesOf8Bits() {}  // NOLINT: a compiler forgets the processor for one of its own
-    /// `position` counts the bits from the start of the slot.
+    HWY_INLINE SamplesOf8Bits() {}  // NOLINT: a defaulted constructor is not compiled for this target
+    /// `position` is in bits from the start of the slot.
     HWY_INLINE SamplesOf8Bits(V position, V sampleBits) {
         const V start = shiftRight<uint32_t, 3>(position), row = bitAnd(position, set<uint32_t>(7));
         first_ = start;
@@ -258,11 +254,11 @@ public:
     }
 
 private:
-    /// For samples of some width, the first of which starts at some bit of a byte. The last four start half as many
-    /// bytes behind the first.
+    /// How to extract samples of one width that start at one bit of the first byte. The last four are loaded
+    /// separately, `width / 2` bytes further on.
     struct Extraction {
-        uint8_t bytes[4 * kRegionSamples];  ///< Within a block, or none
-        uint32_t ways[kRegionSamples];      ///< Of each word
+        uint8_t bytes[4 * kRegionSamples];  ///< Indices in a block, or 0x80 for 0.
+        uint32_t ways[kRegionSamples];      ///< How far each word is shifted down, as returned by `wayDown`.
     };
     alignas(64) static constexpr auto kExtractions = [] {
         std::array<Extraction, 8 * 32 + 1> result{};
@@ -281,11 +277,11 @@ private:
         return result;
     }();
 
-    PerWord first_, last_;  ///< Where its samples start in the slot, and the last four of them
-    PerWord extraction_;    ///< In bytes from the start of `kExtractions`
+    PerWord first_, last_;  ///< The offsets in the slot from which the first and the last four samples are loaded.
+    PerWord extraction_;    ///< The offset in `kExtractions`, in bytes.
 };
 
-/// The same if they have 16.
+/// Extracts a region's samples from each subblock's stream, for 16-bit lanes.
 class SamplesOf16Bits {
 public:
     static constexpr unsigned kMostBits = 57;
@@ -299,7 +295,7 @@ public:
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             alignas(kVectorBytes) uint64_t starts[kAbreast];
             hn::Store(as<uint64_t>(shiftRight<uint64_t, 3>(position)), Tag<uint64_t>(), starts);
-            // As `load64`, but no load waits for another.
+            // Like `load64`, but the loads do not depend on each other.
             const V words = joinBlocks([&](unsigned block) HWY_ATTR {
                 const auto load = [&](unsigned half)
                                       HWY_ATTR { return hn::LoadU(kWord, slot + starts[2 * block + half]); };
@@ -317,14 +313,13 @@ private:
 };
 
 using PackedSamples = std::conditional_t<sizeof(Lane) == 1, SamplesOf8Bits, SamplesOf16Bits>;
-/// For each four subblocks a block, on both sides.
 template <class At>
 HWY_INLINE V loadForSides(At at) {
     return loadBlocks(at);
 }
 
-/// How to take eight slots of some bits each, which end where the quarter ends, each to the bottom of a word. For each
-/// part of the samples, 16 bytes have its slots.
+/// How to extract eight slots of one width to a word each. The slots end with the quarter. Each part reads those of one
+/// vector, from a window of 16 bytes.
 struct SlotWindow {
     static constexpr unsigned kMostBits = mostSlotBits(kLaneBits);
     static_assert(kWordsOfBlock * kMostBits + 7 <= 8 * kReadBytes);
@@ -336,9 +331,10 @@ struct SlotWindow {
                 for (unsigned slot = 0; slot < kRegionSamples; ++slot) {
                     Part& part = windows[width].parts[slot / kWordsOfBlock];
                     const unsigned word = slot % kWordsOfBlock;
-                    const int bit = static_cast<int>((kRegionSamples - slot) * width);  // before the end
+                    const int bit = static_cast<int>((kRegionSamples - slot) * width);  // Counted back from the end.
                     if (word == 0) {
-                        // The very first slot is empty where it would start before its quarter, by a byte.
+                        // The first slot may start up to a byte before its quarter. It is empty then, so that byte is
+                        // not needed.
                         part.before = std::max(kReadBytes, slot == 0 ? static_cast<int>(width & ~1u) : (bit + 7) / 8);
                     }
                     const int start = 8 * part.before - bit;
@@ -357,17 +353,17 @@ struct SlotWindow {
     struct Part {
         uint8_t bytes[kReadBytes];
         Word starts[kWordsOfBlock];
-        int before;  ///< How long before the end the window starts
+        int before;  ///< The start of the window, in bytes before the end.
     } parts[kRegionVectors];
 };
 
-/// Where the samples of lossy quarters lie: seven slots behind an empty one, or the eight of a fallback.
+/// Extracts the samples of lossy quarters: seven slots behind an empty one, or the eight samples of a fallback.
 struct QuarterSlots {
     HWY_INLINE QuarterSlots() {}  // NOLINT
-    /// The slots end so many bytes behind the start of each quarter.
+    /// `bits` is the size of a slot in each quarter. The slots end `ends` bytes behind the quarter's start.
     HWY_INLINE QuarterSlots(V bits, V ends, size_t /*pitch*/) : bits(bits), ends(ends) {}
 
-    /// Those that one word of each block serves. `at` gives the start of the quarter of each block.
+    /// Extracts the samples of the quarters in word `kWord` of each block. `at` returns where these quarters start.
     template <bool kIsShort, unsigned kWord, class At>
     HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
         const SlotWindow* windows[kBlocks];
@@ -395,8 +391,8 @@ struct QuarterSlots {
     V bits, ends;
 };
 
-/// Of several subblocks, the samples of some quarters that are to go side by side. `indices` are those of numbers of 32
-/// bits, from `startOfQuarter` on.
+/// Collects a sample of each of several quarters in one vector. `indices` selects 32-bit numbers, from `startOfQuarter`
+/// on.
 HWY_INLINE V takeQuarters(const V* samples, V indices) {
     const auto of = [&](unsigned quarter) HWY_ATTR { return take32(samples[quarter * kRegionSamples], indices); };
     const V lower = oddEven<Word>(of(1), of(0));
@@ -411,7 +407,7 @@ constexpr unsigned startOfQuarter(unsigned /*quarter*/) {
     return 0;
 }
 
-/// Whether it could write the region of `TargetRows::write` in longer pieces.
+/// Writes a region for `TargetRows::write` in longer pieces. Returns false if that is not possible.
 template <size_t kSampleBytes, class Rows>
 HWY_INLINE bool writeJoined(const Rows& /*rows*/, unsigned /*region*/, V* /*samples*/, V* /*before*/) {
     return false;

@@ -1,5 +1,6 @@
-// Between memory and vectors that have two samples of each subblock: one side of the vector has those of its left half,
-// the other those of its right one. So what belongs to a whole subblock is the same on both.
+// Loads and stores vectors with two samples of each subblock: one on the left side, from the subblock's left half, and
+// one on the right side, from its right half. Values for whole subblocks are the same on both sides. Functions without
+// a comment have the same contract as in `zqvs_one_side-inl.h`.
 
 #include "codec/format/zqvs_macroblock.h"
 #include "codec/format/zqvs_quarter_bounds.h"
@@ -9,13 +10,13 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
 inline constexpr unsigned kSides = 2;
-inline constexpr unsigned kAbreast = 8;  ///< Subblocks
-/// Of a subblock's samples in a vector, in words. The sides lie in neighbouring blocks.
+inline constexpr unsigned kAbreast = 8;
+/// The word of a vector with this subblock's sample. The sides alternate, block by block.
 constexpr unsigned placeOf(unsigned subblock, unsigned side = 0) {
     return subblock / 4 * 8 + side * 4 + subblock % 4;
 }
 
-/// What one side has, on both.
+/// Copies the left side to the right one.
 HWY_INLINE V leftSide(V v) {
     return V{_mm512_shuffle_i64x2(v.raw, v.raw, 0xA0)};
 }
@@ -30,12 +31,10 @@ HWY_INLINE V foldSides(V v, Fold fold) {
     return fold(v, V{_mm512_shuffle_i64x2(v.raw, v.raw, 0xB1)});
 }
 
-/// A bit for each subblock.
 HWY_INLINE unsigned bitsBySubblock(V mask) {
     const unsigned bits = bitsByWord(mask);
     return (bits & 0xF) | (bits >> 4 & 0xF0);
 }
-/// A number for each subblock.
 struct alignas(32) PerSubblock {
     HWY_INLINE void operator=(V v) { hn::Store(hn::LowerHalf(as<Word>(evenBlocks(v, v))), hn::Half<Tag<Word>>(), of); }
 
@@ -46,13 +45,13 @@ HWY_INLINE V loadNumbers(const int16_t* numbers) {
         make<uint8_t>([](unsigned i) { return i % 4 < 2 ? i / 32 * 8 + i % 16 / 4 * 2 + i % 2 : 0x80; });
     return lookUp(hn::LoadDup128(Tag<uint8_t>(), reinterpret_cast<const uint8_t*>(numbers)), kBytes);
 }
-/// For each four subblocks a block, on both sides.
+/// Loads a block for every four subblocks, and repeats it on both sides.
 template <class At>
 HWY_INLINE V loadForSides(At at) {
     const auto load = [&](unsigned i) HWY_ATTR { return hn::LoadDup128(Tag<uint8_t>(), at(i)).raw; };
     return V{_mm512_mask_mov_epi64(load(0), 0xF0, load(1))};
 }
-/// Both halves of the vector.
+/// `at` returns the address of each half.
 template <class At>
 HWY_INLINE V loadHalves(At at) {
     const hn::FixedTag<uint8_t, kVectorBytes / 2> half;
@@ -64,7 +63,7 @@ HWY_INLINE void storeHalves(V v, At at) {
     hn::StoreU(hn::LowerHalf(v), half, at(0));
     hn::StoreU(hn::UpperHalf(half, v), half, at(1));
 }
-/// The `first` block of `a` and one that is `kStep` further, each with the one of `b` behind it.
+/// Returns block `first` of `a` and of `b`, then block `first + kStep` of `a` and of `b`.
 template <unsigned kStep>
 HWY_INLINE V zipBlocks(V a, V b, unsigned first) {
     static constexpr auto kIndices =
@@ -72,16 +71,16 @@ HWY_INLINE V zipBlocks(V a, V b, unsigned first) {
     return takeFromBoth(a, b, add<uint32_t>(kIndices, set<uint32_t>(first * 4)));
 }
 
-/// How the subblocks of a macroblock are numbered in vectors, each of which has whole rows of it: the subblocks on its
-/// left come first, and their neighbours on the right have the same places in the other half.
+/// The order of a macroblock's subblocks in vectors. These are loaded from whole rows, so the left subblocks come
+/// first, and their right neighbours have the same places in the other half.
 class SubblockNumbering {
 public:
     HWY_INLINE explicit SubblockNumbering(const Macroblock& macroblock)
         : subblocks_(kSubblocks[macroblock.positions[1].x == 0].data()) {}
 
-    /// The way back to stored subblocks.
+    /// The stored index of the subblock with this number.
     HWY_INLINE unsigned operator[](unsigned number) const { return subblocks_[2 * number] / 2; }
-    /// Takes values by subblock, and returns them by number.
+    /// Reorders values from stored order to the order in vectors.
     template <class Values>
     HWY_INLINE Values arrange(Values values) const {
         const hn::FixedTag<int16_t, kAbreast> lanes;
@@ -89,7 +88,7 @@ public:
         return hn::TableLookupBytes(values, indices);
     }
 
-    /// Of subblocks that are stored row by row, and column by column.
+    /// For subblocks that are stored row by row, and for those stored column by column.
     static constexpr uint8_t kNumbers[][kAbreast] = {{0, 4, 1, 5, 2, 6, 3, 7}, {0, 1, 4, 5, 2, 3, 6, 7}};
 
 private:
@@ -102,10 +101,10 @@ private:
         return bytes;
     }();
 
-    const uint8_t* subblocks_;  ///< For a look-up of values of 16 bits
+    const uint8_t* subblocks_;  ///< Byte indices, for shuffling 16-bit values.
 };
 
-/// Where the subblocks of a macroblock lie. Whole rows are read, so of a cut macroblock there is a copy.
+/// Reads the subblocks of a macroblock. This reads whole rows, so a macroblock that is not fully valid is copied first.
 class SourceRows {
 public:
     HWY_INLINE SourceRows(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
@@ -131,8 +130,8 @@ public:
         toThird_ = grid.offsetOf(positions_[4]) - start;
     }
 
-    /// `samples` get the stored order. Every other subblock lies right of the one before, and its samples in the right
-    /// half of the vectors.
+    /// Puts the samples in stored order. Every second subblock is the right neighbour of the one before, and is in the
+    /// right half of the vectors.
     template <CodecClass kClass>
     HWY_INLINE void read(unsigned samplesPerPixel, V* samples) const {
         constexpr size_t kBytes = kInfoOf<kClass>.sampleBytes;
@@ -169,7 +168,7 @@ public:
         }
     }
 
-    /// In the vectors.
+    /// The number of a stored subblock in the vectors.
     HWY_INLINE unsigned numberOf(unsigned i) const { return numbers_[i]; }
     HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* pixels, const Macroblock::Grid& grid) const {
         return pixels + grid.offsetOf(positions_[i]);
@@ -181,12 +180,10 @@ private:
     const Position* positions_;
     const uint8_t* numbers_;
     const uint8_t* rows_;
-    size_t stride_, toSecond_, toThird_;     ///< To the other pairs
-    uint8_t copy_[kMaxMacroblockBytes / 4];  // for components of 8 bits
+    size_t stride_, toSecond_, toThird_;     ///< The distances to the next row, and to the second and third pair.
+    uint8_t copy_[kMaxMacroblockBytes / 4];  // The maximum for 8-bit components.
 };
 
-/// What comes before the residuals of each subblock. `frontOf` joins it, for those whose numbers a given step takes out
-/// of two vectors.
 template <class FrontOf>
 HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     static constexpr auto kBySubblock =
@@ -196,13 +193,13 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     storeu(fronts[4], interleaveUpper<uint64_t>(front.low, front.high));
 }
 
-/// The residuals of each subblock, region by region, from a whole byte on. What lies behind them is zero.
+/// The residuals of each subblock, region by region. They start with a whole byte, and have zeros behind them.
 struct PackedResiduals {
-    /// Puts the used bytes of all regions of a subblock behind each other. `regions` are the first and the second of
-    /// each side, with two vectors for each two subblocks. `bits` are those of a sample.
+    /// Joins the used bytes of each subblock's regions. `regions` has the first and the second region of each side, and
+    /// `bits` the size of their samples.
     template <bool kIsAny>
     HWY_INLINE void finish(const V (*regions)[kAbreast], const V* bits, const PerWord& /*ends*/) {
-        // Eight samples of n bits are n bytes.
+        // Eight samples of n bits take n bytes.
         const V one = set<uint32_t>(1), next = set<uint32_t>(kIsAny ? 1 : 1 << 16);
         const V used = sub<uint32_t>(shiftLeftBy<uint32_t>(one, bits[0]), one);
         const V usedNext = sub<uint32_t>(shiftLeftBy<uint32_t>(next, bits[1]), next);
@@ -239,7 +236,6 @@ struct PackedResiduals {
         }
     }
 
-    /// `room` is for this stream and all that follow.
     template <CodecClass kClass, class Streams>
     HWY_INLINE void writeStream(const Streams& streams, unsigned i, bool isAny, size_t room, uint8_t* data) const {
         constexpr size_t kMostFront = 16, kSure = kMostFront + kVectorBytes;
@@ -268,18 +264,16 @@ struct PackedResiduals {
             }
         }
     }
-    /// So many bytes behind a stream are zero.
     static constexpr size_t kClearBytes = kVectorBytes;
 
     alignas(kVectorBytes) uint8_t bytes[kAbreast][kSubblockSamples * sizeof(Word)];
 };
 
-/// Where a region's residuals wait until those of all regions can be joined.
+/// Keeps a region's residuals until `PackedResiduals::finish` joins all regions.
 class RegionPlaces {
 public:
     HWY_INLINE RegionPlaces(PackedResiduals& /*packed*/, const PerWord& /*start*/, V* blocks) : blocks_(blocks) {}
 
-    /// The blocks are those of a subblock, and of every one that is a multiple of `kWordsOfBlock` further.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
         blocks_[2 * subblock + offset / 16] = blocks;
     }
@@ -288,14 +282,13 @@ private:
     V* const blocks_;
 };
 
-/// The packed samples of a region of each subblock.
+/// Extracts a region's samples from each subblock's stream.
 class PackedSamples {
 public:
-    /// Of a sample, so that any 64 bits from a whole byte on hold two.
+    /// The maximum size of a sample if two must fit 64 bits, wherever they start in the first byte.
     static constexpr unsigned kMostBits = 28;
 
-    HWY_INLINE PackedSamples() {}  // NOLINT: a compiler forgets the processor for one of its own
-    /// `position` counts the bits from the start of the slot.
+    HWY_INLINE PackedSamples() {}  // NOLINT: a defaulted constructor is not compiled for this target
     HWY_INLINE PackedSamples(V position, V sampleBits) {
         const V start = shiftRight<uint32_t, 3>(position), row = bitAnd(position, set<uint32_t>(7));
         first_ = start;
@@ -317,10 +310,10 @@ public:
     }
 
 private:
-    /// For samples of some width, the first of which starts at some bit of a byte.
+    /// How to extract samples of one width that start at one bit of the first byte.
     struct Extraction {
-        uint8_t bytes[4 * kRegionSamples];  ///< For each two samples, the eight that hold them
-        uint8_t ways[4 * kRegionSamples];   ///< From there to each byte of each, in bits
+        uint8_t bytes[4 * kRegionSamples];  ///< Indices of the eight bytes with each pair of samples.
+        uint8_t ways[4 * kRegionSamples];   ///< The first bit of each byte of each sample.
     };
     alignas(64) static constexpr auto kExtractions = [] {
         std::array<Extraction, 8 * 32 + 1> result{};
@@ -337,16 +330,16 @@ private:
         return result;
     }();
 
-    PerWord first_;       ///< Where its samples start in the slot
-    PerWord extraction_;  ///< In bytes from the start of `kExtractions`
+    PerWord first_;       ///< The offset in the slot from which the samples are loaded.
+    PerWord extraction_;  ///< The offset in `kExtractions`, in bytes.
 };
 
-/// Where the samples of lossy quarters lie: seven slots behind an empty one, or the eight of a fallback. Two vectors,
-/// one from each end, hold all quarters of a subblock.
+/// Extracts the samples of lossy quarters: seven slots behind an empty one, or the eight samples of a fallback. All
+/// quarters of a subblock are in two vectors, one from its start and one up to its end.
 struct QuarterSlots {
     HWY_INLINE QuarterSlots() {}  // NOLINT
     HWY_INLINE QuarterSlots(V bits, V ends, size_t pitch) : toBack(kRegions * pitch - kVectorBytes) {
-        // The bytes of the second vector have numbers that go on from the first, and wrap.
+        // The byte indices of the second vector follow those of the first, and wrap.
         static constexpr auto kPitches = make<uint32_t>([](unsigned i) {
             const unsigned quarter = quarterOf(0, i / 4);
             return quarter < kRegions / 2 ? quarter : quarter - kRegions;
@@ -380,13 +373,11 @@ struct QuarterSlots {
         }
     }
 
-    V pairsAt;                   ///< The first byte of each two slots
-    V startsAt[kRegionVectors];  ///< The first bit of each slot behind that
-    size_t toBack;               ///< From the first vector to the second
+    V pairsAt;                   ///< The first byte of each pair of slots.
+    V startsAt[kRegionVectors];  ///< The first bit of each slot, from that byte on.
+    size_t toBack;               ///< The distance from the first vector to the second.
 };
 
-/// Of several subblocks, the samples of some quarters that are to go side by side. `indices` are those of numbers of 32
-/// bits, from `startOfQuarter` on.
 HWY_INLINE V takeQuarters(const V* samples, V indices) {
     return takeFromBoth(samples[0], samples[kRegionSamples], indices);
 }
@@ -394,11 +385,11 @@ constexpr unsigned startOfQuarter(unsigned quarter) {
     return placeOf(0, quarter / 2) + quarter % 2 * kVectorBytes / sizeof(Word);
 }
 
-/// The two rows of a region, each of which has one word or two of several samples. Both sides of a subblock and of its
-/// neighbour are in one row.
+/// Writes the two rows of a region. Each row is one or two words with several samples. Both sides of a subblock and of
+/// its neighbour are in the same row.
 template <size_t kSampleBytes, class Rows>
 HWY_INLINE void writeRows(const Rows& rows, unsigned region, const V* words) {
-    constexpr unsigned kWords = kSampleBytes, kPlaces = 4 / kWords;  // of a row, and in a vector
+    constexpr unsigned kWords = kSampleBytes, kPlaces = 4 / kWords;  // Words per row, and target addresses per vector.
     ZQV_UNROLL
     for (unsigned i = 0; i < 2 * kWords; ++i) {
         static constexpr auto kIndices = make<uint32_t>(
@@ -420,8 +411,8 @@ HWY_INLINE void writeRows(const Rows& rows, unsigned region, const V* words) {
     }
 }
 
-/// Pieces of 16 bytes, joined to longer ones. The first four vectors have the upper row of a region, the others the
-/// lower one.
+/// Joins pieces of 16 bytes and writes them. The first four vectors have the region's upper row, the others its lower
+/// row.
 template <class Rows>
 HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V* before) {
     const size_t toLower = rows.toLower, toRight = rows.toRight();
@@ -429,13 +420,13 @@ HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V*
     for (unsigned i = 0; i < kWordsOfBlock; ++i) {
         const V upper = pieces[i], lower = pieces[i + kWordsOfBlock];
         uint8_t* const to = rows.at(i, region);
-        if (rows.samplesPerPixel == 1) {  // both sides of both subblocks are in one row
+        if (rows.samplesPerPixel == 1) {  // All sides of two neighbours are in one row.
             storeu(to, upper);
             storeu(to + toLower, lower);
-        } else if (rows.samplesPerPixel == 4) {  // so is the lower row of a region, behind the upper one
+        } else if (rows.samplesPerPixel == 4) {  // The region's lower row is behind its upper one.
             storeu(to, zipBlocks<1>(upper, lower, 0));
             storeu(to + kVectorBytes, zipBlocks<1>(upper, lower, 2));
-        } else if (region == 0) {  // the next region is
+        } else if (region == 0) {  // Written with the next region.
             before[i] = upper;
             before[i + kWordsOfBlock] = lower;
         } else {
@@ -449,7 +440,6 @@ HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V*
     }
 }
 
-/// Whether it could write the region of `TargetRows::write` in longer pieces.
 template <size_t kSampleBytes, class Rows>
 HWY_INLINE bool writeJoined(const Rows& rows, unsigned region, V* words, V* before) {
     if constexpr (kSampleBytes == 4) {

@@ -1,27 +1,27 @@
-// How samples move between vectors and within them.
+// Moves samples between vectors and within them.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// As many vectors have the samples of a region, if each block has those of one.
+/// The number of vectors for a region's samples, if each block has samples of one region.
 inline constexpr unsigned kRegionVectors = kRegionSamples / kWordsOfBlock;
-/// A subblock's quarters go in sets that have one for each block.
+/// A subblock's quarters are processed in this many sets, with one quarter for each block of a vector.
 inline constexpr unsigned kSets = kRegions / kBlocks;
-/// Those that lie beside each other in a row have blocks that do.
+/// Quarters that are neighbours in a row are in neighbouring blocks.
 constexpr unsigned quarterOf(unsigned set, unsigned block) {
     return set % kSets + block * 2 % kRegions + block / 2;
 }
 
-/// The least that is read around the slots of a quarter.
+/// The minimum size of a read around a quarter's slots.
 inline constexpr int kReadBytes = 16;
 
-/// For each of some subblocks 128 bits, of which either vector has 64.
+/// 128 bits for each subblock, in two vectors with 64 bits each.
 struct Bits128 {
     V low, high;
 };
-/// Calls `step` for the first two of each four subblocks, and for the others. Each time it is told how to take their
-/// numbers of 32 bits from two vectors, in 64.
+/// Calls `step` twice: for the first two of every four subblocks, and for the others. It gets the number of the first
+/// one, and a function that joins these subblocks' 32-bit numbers from two vectors to 64 bits.
 template <class Step>
 HWY_INLINE void inHalves(Step step) {
     step(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
@@ -36,12 +36,12 @@ HWY_INLINE V zeroExtend(Vector front) {
         return zeroExtend(hn::ZeroExtendVector(hn::FixedTag<uint8_t, 2 * sizeof(Vector)>(), front));
     }
 }
-/// Any numbers of 32 bits.
+/// Selects 32-bit numbers by index from the whole vector.
 HWY_INLINE V take32(V v, V indices) {
     return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
 }
 
-/// Each word that the first vector has in a block comes first in a block of its own, and so on.
+/// Transposes the 32-bit numbers of each block.
 HWY_INLINE void transposeBlocks(V& a, V& b, V& c, V& d) {
     const V ab = interleaveLower<uint32_t>(a, b), cd = interleaveLower<uint32_t>(c, d);
     const V ab2 = interleaveUpper<uint32_t>(a, b), cd2 = interleaveUpper<uint32_t>(c, d);
@@ -59,7 +59,7 @@ HWY_INLINE void transposeWords(V* v) {
         v[0] = first;
     }
 }
-/// The same with whole vectors.
+/// Transposes the 32-bit numbers of four vectors or, if they have several blocks, of eight.
 HWY_INLINE void transpose(V* v) {
     transposeBlocks(v[0], v[1], v[2], v[3]);
     if constexpr (kBlocks > 1) {

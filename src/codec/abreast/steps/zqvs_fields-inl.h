@@ -1,10 +1,10 @@
-// How the fields of a sample become one number, and come apart again.
+// Joins the fields of a sample to one number, and splits them again.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Of each half of each sample, and of all of it.
+/// Sums the two components in each half of a sample.
 HWY_INLINE V sumHalves(V values) {
     return sizeof(Lane) == 1 ? sum8(values) : sum16(values);
 }
@@ -17,13 +17,14 @@ HWY_INLINE V sumComponents(V values) {
     }
 }
 
-/// The fields of each sample as one. They have nothing above their widths.
+/// Joins the fields of each sample without gaps, the first one lowest. A field must be 0 above its width.
 HWY_INLINE V joinComponents(V fields, V widths) {
     const V lowerLane = set<HalfWord>(lowOnes(kLaneBits)), lowerPair = set<Word>(lowOnes(kWordBits / 2));
     const V second = shiftRight<HalfWord, kLaneBits>(fields);
     V pairs = bitAnd(fields, lowerLane);
     if constexpr (sizeof(Lane) == 1) {
-        static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });  // less 1
+        // Minus 1, to fit a byte.
+        static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
         const V factors = add<uint16_t>(bitAnd(lookUp(kFactors, widths), lowerLane), set<uint16_t>(1));
         pairs = add<uint16_t>(pairs, multiply<uint16_t>(second, factors));
     } else {
@@ -33,8 +34,7 @@ HWY_INLINE V joinComponents(V fields, V widths) {
                  shiftLeftBy<Word>(shiftRight<Word, kWordBits / 2>(pairs), bitAnd(sumHalves(widths), lowerPair)));
 }
 
-/// Each sample's lanes as one number: the first, the second times `kSecond`, and `kThird` times what the third has with
-/// the fourth times `kFourth`.
+/// Joins the lanes of each sample: lane 0 + lane 1 * `kSecond` + (lane 2 + lane 3 * `kFourth`) * `kThird`.
 template <uint64_t kSecond, uint64_t kThird, uint64_t kFourth>
 HWY_INLINE V joinLanes(V lanes) {
     constexpr uint64_t kFactors = 1 | kSecond << kLaneBits | uint64_t{1} << 2 * kLaneBits | kFourth << 3 * kLaneBits;
@@ -46,7 +46,7 @@ HWY_INLINE V joinLanes(V lanes) {
         return add<Word>(bitAnd(pairs, set<Word>(UINT32_MAX)), upper);
     }
 }
-/// As `joinComponents`, for fields whose widths never change. One without a width may have any value.
+/// Like `joinComponents`, for constant widths. A field of width 0 may have any value.
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V joinFields(V fields) {
     constexpr auto factorOf = [](unsigned c, unsigned bits) { return kWidths[c] == 0 ? 0 : 1u << bits; };
@@ -57,10 +57,10 @@ HWY_INLINE V joinFields(V fields) {
 namespace any {
 namespace {
 
-// By shifts. A processor that takes bits from anywhere has steps of its own.
+// Versions that use shifts. AVX-512 has its own, which select any bits.
 
-/// To shift both lanes of a pair by one count, and each pair by another. Only numbers of 32 bits or more can, so those
-/// of 16 are multiplied.
+/// Converts shift counts to the second argument of `scale`. Many processors cannot shift 16-bit numbers by different
+/// counts, so these are multiplied by powers of 2.
 HWY_INLINE V scaleFor(V counts) {
     if constexpr (sizeof(HalfWord) == 4) {
         return counts;
@@ -76,7 +76,7 @@ HWY_INLINE V scale(V pairs, V by) {
     return multiply<HalfWord>(pairs, by);
 }
 
-/// Takes each sample apart into components, which lie behind each other from its lowest bit up.
+/// Splits each sample into its components, which are stored without gaps from its lowest bit up.
 struct Split {
     HWY_INLINE Split() {}  // NOLINT
     HWY_INLINE explicit Split(V widths) : mask(lowLaneBits(widths)) {
@@ -97,7 +97,7 @@ struct Split {
 
     V thirdUp, secondScale, mask;
 };
-/// The same for widths that are known.
+/// Like `Split`, for constant widths.
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V split(V samples) {
     static constexpr auto kScale = make<HalfWord>([](unsigned i) {
@@ -109,8 +109,7 @@ HWY_INLINE V split(V samples) {
     return bitAnd(oddEven<Lane>(scale(pairs, kScale), pairs), kMask);
 }
 
-/// As `Split`, but takes the fields from some bit of each word on, and leaves each so much above the bottom of its
-/// lane.
+/// Like `Split`, but the fields can start at any bit of a word, and each one is shifted up in its lane.
 struct FieldSplit {
     HWY_INLINE FieldSplit() {}  // NOLINT
     HWY_INLINE FieldSplit(V widths, V shifts)

@@ -1,12 +1,14 @@
-// Vectors of any width, and what they do lane by lane. A component fills a lane, and a sample a word of four lanes.
+// Vectors of any width, and functions that work lane by lane. A component is a lane, and a sample is a word of four
+// lanes.
 
 #ifndef ZQV_UNROLL
 #define ZQV_UNROLL _Pragma("GCC unroll 32")
 #endif
 
-// A function of the encoder that lies beside the others of its class, as `encoderOf` names them: together they just fit
-// a processor's cache for code. It starts a line of that, so that no change elsewhere moves its loops. None that is
-// called amid vectors: its caller would be compiled first, and save them all.
+// For the main functions of the encoder. Those of a class are next to each other in memory, in the order of
+// `encoderOf`, because they only just fit the instruction cache. They start at cache lines, so that changes elsewhere
+// do not move their loops. Not for functions that are called while vectors are in use: the caller would be compiled
+// first, and save all vector registers.
 #undef ZQV_STAGE
 #if __has_attribute(no_reorder)
 #define ZQV_STAGE HWY_NOINLINE __attribute__((no_reorder, aligned(64)))
@@ -14,7 +16,7 @@
 #define ZQV_STAGE HWY_NOINLINE
 #endif
 
-#undef ZQV_STEP  // behind the parameters of a lambda
+#undef ZQV_STEP  // Used for lambdas, behind the parameters.
 #define ZQV_STEP HWY_ATTR __attribute__((always_inline))
 
 HWY_BEFORE_NAMESPACE();
@@ -34,7 +36,7 @@ template <class T>
 using Tag = hn::FixedTag<T, kVectorBytes / sizeof(T)>;
 using V = hn::Vec<Tag<uint8_t>>;
 
-/// The parts of 128 bits that a vector consists of. Hardly anything moves between them.
+/// A 128-bit part of a vector. Few instructions move data between blocks.
 using Block = hn::Vec<hn::FixedTag<uint8_t, 16>>;
 inline constexpr unsigned kBlocks = kVectorBytes / 16;
 inline constexpr unsigned kWordsOfBlock = 16 / sizeof(Word);
@@ -62,13 +64,13 @@ constexpr Lanes<T> make(Value valueOf) {
     }
     return result;
 }
-/// Each value in all samples.
+/// Repeats each component's value in all samples.
 template <class Value>
 constexpr Lanes<Lane> makePerComponent(Value valueOf) {
     return make<Lane>([=](unsigned i) { return valueOf(i % kMaxComponents); });
 }
 
-/// What the fields of the components before take.
+/// The total width of the fields before this component.
 constexpr unsigned bitsBefore(unsigned component, const PerComponent<uint8_t>& widths) {
     unsigned bits = 0;
     for (unsigned c = 0; c < component; ++c) {
@@ -94,9 +96,9 @@ HWY_INLINE V zeros() {
     return hn::Zero(Tag<uint8_t>());
 }
 
-// Steps that take both vectors lane by lane, whose type is a parameter: their names, the lanes by default, and
-// Highway's names; operators where a compiler may call its function. `multiplyHigh` gives the upper halves of the
-// products. A shift by all of a lane or more leaves nothing.
+// Defines functions that combine two vectors lane by lane. The parameters are the name, the default type of lane, and
+// Highway's name, or an operator where a compiler might not inline that. `multiplyHigh` returns the upper halves of the
+// products. Shifting by a lane's width or more gives 0.
 #undef ZQV_LANE_BY_LANE
 #define ZQV_LANE_BY_LANE(name, DefaultLane, step)     \
     template <class T = DefaultLane>                  \
@@ -142,24 +144,23 @@ template <class T>
 HWY_INLINE V interleaveUpper(V a, V b) {
     return bytesOf(hn::InterleaveUpper(Tag<T>(), as<T>(a), as<T>(b)));
 }
-/// The odd lanes of one and the even ones of the other.
 template <class T>
 HWY_INLINE V oddEven(V odd, V even) {
     return bytesOf(hn::OddEven(as<T>(odd), as<T>(even)));
 }
-/// Indices are below 16, or else have their highest bit set for a zero.
+/// Looks up bytes of the same block. Indices are below 16, or have their highest bit set to get 0.
 HWY_INLINE V lookUp(V table, V indices) {
     return hn::TableLookupBytesOr0(table, indices);
 }
 HWY_INLINE V select(V mask, V yes, V no) {
     return hn::IfVecThenElse(mask, yes, no);
 }
-/// Any bits of either, not only whole lanes.
+/// The mask can select single bits, not only whole lanes.
 HWY_INLINE V selectBits(V mask, V yes, V no) {
     return bitOr(bitAnd(mask, yes), bitAndNot(mask, no));
 }
 
-/// Some lanes, as the processor likes to have them named.
+/// Selected lanes, in the form that suits the processor: a mask register or a vector.
 using Which = hn::Mask<Tag<Lane>>;
 HWY_INLINE Which where(V mask) {
     return hn::MaskFromVec(as<Lane>(mask));
@@ -173,7 +174,7 @@ HWY_INLINE Which whereGreater(V a, V b) {
 HWY_INLINE V selectWhere(Which which, V yes, V no) {
     return bytesOf(hn::IfThenElse(which, as<Lane>(yes), as<Lane>(no)));
 }
-/// Those lanes, or the others, and zeros.
+/// Sets all other lanes to 0.
 HWY_INLINE V keepWhere(Which which, V v) {
     return bytesOf(hn::IfThenElseZero(which, as<Lane>(v)));
 }
@@ -181,7 +182,7 @@ HWY_INLINE V dropWhere(Which which, V v) {
     return bytesOf(hn::IfThenZeroElse(which, as<Lane>(v)));
 }
 
-/// As many ones as each lane says.
+/// A mask of the `counts` lowest bits of each lane.
 HWY_INLINE V lowLaneBits(V counts) {
     static constexpr auto kOnes = make<uint8_t>([](unsigned i) { return lowOnes(i % 16); });
     if constexpr (sizeof(Lane) == 2) {
@@ -190,12 +191,11 @@ HWY_INLINE V lowLaneBits(V counts) {
     }
     return lookUp(kOnes, counts);
 }
-/// Half of 2 to the power of each lane.
+/// Half of 2 to the power of each lane, rounded down.
 HWY_INLINE V halfOf(V exponents) {
     return bytesOf(hn::AverageRound(as<Lane>(lowLaneBits(exponents)), hn::Zero(Tag<Lane>())));
 }
 
-/// A bit for each word.
 HWY_INLINE unsigned bitsByWord(V mask) {
     uint8_t bits[8] = {};
     hn::StoreMaskBits(Tag<Word>(), hn::MaskFromVec(as<Word>(mask)), bits);
@@ -204,7 +204,6 @@ HWY_INLINE unsigned bitsByWord(V mask) {
 HWY_INLINE Word wordOf(const V& v, unsigned i) {
     return loadUnaligned<Word>(reinterpret_cast<const uint8_t*>(&v) + i * sizeof(Word));
 }
-/// A number for each word, in memory.
 struct alignas(kVectorBytes) PerWord {
     HWY_INLINE void operator=(V v) { hn::Store(as<Word>(v), Tag<Word>(), of); }
     HWY_INLINE operator V() const { return bytesOf(hn::Load(Tag<Word>(), of)); }
@@ -212,7 +211,6 @@ struct alignas(kVectorBytes) PerWord {
     Word of[kVectorBytes / sizeof(Word)];
 };
 
-/// The parts of 128 bits.
 template <class Vector>
 HWY_INLINE Block blockOf(Vector v, [[maybe_unused]] unsigned block) {
     if constexpr (sizeof(v) == 16) {
@@ -232,7 +230,7 @@ HWY_INLINE auto joinBlocks(Load load, unsigned first = 0) {
                            joinBlocks<kBytes / 2>(load, first));
     }
 }
-/// Each from where `at` says.
+/// `at` returns the address of each block.
 template <class At>
 HWY_INLINE V loadBlocks(At at) {
     return joinBlocks([&](unsigned block) HWY_ATTR { return hn::LoadU(hn::FixedTag<uint8_t, 16>(), at(block)); });
