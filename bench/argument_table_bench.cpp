@@ -13,8 +13,8 @@ using namespace nyxel;
 
 enum class Tables { Shared, PerStage };
 
-/// An address for the vertex program, one of `addresses` in turn, and a draw. The fragment program reads another slot.
-/// The pass around the draws is not timed.
+/// Sets one of `addresses` addresses in the argument table and draws. The fragment program reads another slot. The pass
+/// around the draws is not timed.
 void setAddressAndDraw(benchmark::State& state, Tables tables, uint64_t addresses) {
     const RenderScene scene("buffers: [1]");
     const auto allocator = scene.device->newCommandAllocator();
@@ -45,7 +45,7 @@ void setAddressAndDraw(benchmark::State& state, Tables tables, uint64_t addresse
         commandBuffer->endCommandBuffer();
         NYQ4CommandBuffer* const committed[] = {commandBuffer.get()};
         queue->commit(committed);
-        sys::waitUntilIdle();  // The next pass uses the allocator's memory again.
+        sys::waitUntilIdle();  // The next pass reuses the allocator's memory.
         state.ResumeTiming();
     }
     reportCostInMemcpyBytes(state, RenderScene::kDrawsPerPass);

@@ -1,4 +1,4 @@
-// What it costs to encode one copy. That must not depend on its size, so each runs at two.
+// The cost of encoding a copy. It must not depend on the size, so each copy runs at two.
 #include "bench/loaded_device.h"
 #include "bench/yardstick.h"
 
@@ -17,7 +17,7 @@ using namespace nyxel;
 
 constexpr int kCopiesPerCommandBuffer = 256;
 
-/// Adds the counter "over_small" to the run of the large size, if the small one ran before it.
+/// Reports the cost of a large copy divided by that of a small one, as the counter "over_small".
 struct SizeRatio {
     void report(benchmark::State& state, std::clock_t start) {
         const double cost = static_cast<double>(std::clock() - start) / static_cast<double>(state.iterations());
@@ -33,9 +33,11 @@ struct SizeRatio {
     double smallCost = 0;
 };
 
-/// The classic encoder has the legacy back end, and the newer one the shader back end.
+/// Copies with the classic encoder, which uses the legacy back end, or with the newer one, which uses the shader back
+/// end.
 void measureCopies(benchmark::State& state, NYQDevice& device, auto copy) {
-    static SizeRatio ratios[2];  // For each kind of copy, by back end.
+    // One for each back end. Every kind of copy has its own, as it instantiates this function again.
+    static SizeRatio ratios[2];
     const std::clock_t start = std::clock();
     const auto encodeAll = [&](const auto& encoder) {
         for (int i = 0; i < kCopiesPerCommandBuffer; ++i) {

@@ -1,4 +1,4 @@
-// Whole macroblocks through the codec's entry point, on one thread, in bytes of pixels per second.
+// Measures the codec's entry point with whole macroblocks, on one thread, in bytes of pixels per second.
 #include "bench/picture.h"
 #include "tests/support/codec_fixture.h"
 #include "tests/support/codec_targets.h"
@@ -13,20 +13,20 @@ using bench::kPictureSize;
 struct Case {
     std::string name;
     CompressorConfig config;
-    bool isNoisy = false;  ///< Enough to make every subblock lossy.
-    int64_t missing = 0;   ///< What a processor without them would have is measured in place of these targets.
+    bool isNoisy = false;  ///< Adds enough noise to make every subblock lossy.
+    int64_t missing = 0;   ///< Highway targets that are disabled, to measure the code for older processors.
     ComponentType type = ComponentType::Unorm;
 };
 constexpr int64_t kWide = HWY_AVX3_DL, kBeyond128Bits = HWY_AVX3_DL | HWY_AVX2;
 
-/// For 0 and numbers that are not too small.
+/// `number` must be 0 or a normal half precision number.
 uint32_t toHalfPrecision(float number) {
     constexpr uint32_t kBiasDifference = 127 - 15;
     return number == 0 ? 0 : (std::bit_cast<uint32_t>(number) >> 13) - (kBiasDifference << 10);
 }
 
-/// The photograph in a pixel class: each component is the top bits of a channel, repeated if it is wider, or its half
-/// precision number. The samples of a pixel are pixels side by side, so a row has `kPictureSize` samples.
+/// Converts the photograph to a pixel class. A component is the top bits of a channel, repeated if it is wider, or its
+/// value in half precision. The samples of a pixel are adjacent pixels of the photograph.
 Pixels pictureFor(const Case& test) {
     const PixelFormatInfo& info = pixelFormatInfo(test.config.pixelClass);
     std::mt19937 random(1);
@@ -88,7 +88,7 @@ private:
     Bytes slots_;
 };
 
-/// Over the three colours of RGBA8 pixels.
+/// In decibels, over the colours of RGBA8 pixels.
 double peakSignalToNoise(const Bytes& original, const Bytes& decoded) {
     double squares = 0;
     for (size_t i = 0; i < original.size(); ++i) {
@@ -102,7 +102,8 @@ void measure(benchmark::State& state, const Case& test, bool encodes) {
         return;
     }
     const CodecTarget target(hwy::SupportedTargets() & ~test.missing);
-    // Converting takes far longer than measuring, and one case is run several times in a row.
+    // The last picture is kept, because a case runs several times in a row, and converting takes much longer than
+    // measuring.
     static std::pair<std::string, std::optional<Pixels>> converted;
     if (converted.first != test.name + describe(test.config)) {
         converted = {test.name + describe(test.config), pictureFor(test)};

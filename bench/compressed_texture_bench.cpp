@@ -1,5 +1,4 @@
-// The codec's picture through replaceRegion and getBytes, whole level, in bytes per second. Each thread has a texture
-// of its own.
+// Writes and reads whole levels of compressed textures, in bytes per second. Each thread has its own texture.
 #include "bench/picture.h"
 #include "tests/support/device_fixture.h"
 

@@ -11,7 +11,7 @@
 namespace bench {
 namespace {
 
-/// One buffer binding and one dispatch on a classic serial encoder. The pass and its commit are shared by many.
+/// Binds a buffer and dispatches, on a classic serial encoder. Each pass does this many times.
 void bindAndDispatch(benchmark::State& state) {
     constexpr int kDispatchesPerPass = 1000;
     const auto device = loadDevice();

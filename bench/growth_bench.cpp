@@ -1,5 +1,5 @@
-// What an application has many of, at two sizes a factor of eight apart. The time for one must hardly depend on the
-// size.
+// Operations on objects that applications have many of, at two sizes that differ by a factor of eight. The time for one
+// must hardly depend on the size.
 #include "bench/loaded_device.h"
 #include "bench/yardstick.h"
 
@@ -23,7 +23,7 @@ std::string nameOf(int64_t index) {
     return "f" + std::to_string(index);
 }
 
-/// A library of functions, each with the fields that `fieldsOf(index)` gives.
+/// `fieldsOf` gets the index of each function, and returns further fields for it.
 template <class FieldsOf>
 Ref<NYQLibrary> libraryOf(NYQDevice& device, int64_t count, const std::string& fields, FieldsOf fieldsOf) {
     std::string source = "{" + fields + "functions: [";
@@ -68,7 +68,7 @@ void linkFunctions(benchmark::State& state) {
 }
 BENCHMARK(linkFunctions)->Name("growth/link_functions")->Arg(1'000)->Arg(8'000);
 
-/// Replaces one structure after the other, as a scene that changes does.
+/// Replaces one structure after another, like a scene that changes.
 void replaceStructures(benchmark::State& state) {
     const auto device = loadDevice();
     std::vector<Ref<NYQAccelerationStructure>> structures(state.range());
@@ -84,7 +84,7 @@ void replaceStructures(benchmark::State& state) {
 }
 BENCHMARK(replaceStructures)->Name("growth/acceleration_structures")->Arg(8'000)->Arg(64'000);
 
-/// Replaces buffers of mixed sizes at random, in a heap that they fill by half.
+/// Replaces buffers of mixed sizes at random, in a heap that is half full.
 void replaceHeapBuffers(benchmark::State& state) {
     constexpr uint64_t kLargest = 65536;
     const auto device = loadDevice();
@@ -96,7 +96,7 @@ void replaceHeapBuffers(benchmark::State& state) {
         buffer = heap->newBufferWithLength(1 + random() % kLargest, NYQResourceStorageModePrivate);
     };
     std::ranges::for_each(buffers, replace);
-    // Until the free memory is as scattered as it will be.
+    // Fragments the free memory as much as it ever will be.
     for (size_t round = 0; round < 10 * buffers.size(); ++round) {
         replace(buffers[random() % buffers.size()]);
     }
@@ -200,7 +200,6 @@ void makeDynamicLibrary(benchmark::State& state) {
 }
 BENCHMARK(makeDynamicLibrary)->Name("growth/dynamic_library")->Arg(512)->Arg(4'096);
 
-/// The cost of a small source.
 void readSource(benchmark::State& state) {
     const auto device = loadDevice();
     for (auto _ : state) {

@@ -10,7 +10,7 @@ namespace {
 
 using namespace nyxel;
 
-/// Sets one buffer of an argument buffer that has that many.
+/// Sets one of `state.range(0)` buffers in an argument buffer.
 void encodeArgument(benchmark::State& state) {
     const auto fields = static_cast<uint32_t>(state.range(0));
     const auto device = loadDevice();
@@ -27,7 +27,7 @@ void encodeArgument(benchmark::State& state) {
 }
 BENCHMARK(encodeArgument)->Name("indirect/encode_argument")->Arg(16)->Arg(4096);
 
-/// Encodes an indexed draw into the last command of a buffer that has that many.
+/// Encodes an indexed draw as the last of `state.range(0)` indirect commands.
 void encodeDraw(benchmark::State& state) {
     const auto count = static_cast<uint32_t>(state.range(0));
     const auto device = loadDevice();

@@ -1,5 +1,5 @@
-// Pictures lie on large pages of their own. On small ones, a copy is up to a third slower or faster with the places
-// that the system happens to find for them.
+// Gives large allocations, such as pictures, large pages of their own. On small pages, the speed of a copy varies by up
+// to a third with the pages that the system chooses.
 #include <sys/mman.h>
 
 #include <cstdlib>

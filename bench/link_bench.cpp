@@ -7,7 +7,7 @@
 namespace ZQV::DynamicLoader {
 namespace {
 
-/// Each function has its metadata and one relocation, which refers to another far away.
+/// Each function has metadata, and one relocation that refers to a distant function.
 std::vector<uint8_t> imageOf(int64_t functions) {
     using enum RelocationType;
     const auto nameOf = [&](int64_t index) { return "function_" + std::to_string(index % functions); };

@@ -1,4 +1,4 @@
-// The device for benchmarks that go through the interface, as an application does.
+// The device for benchmarks that use the interface like an application.
 #pragma once
 
 #include "platform/system/log.h"
@@ -8,8 +8,8 @@
 
 namespace bench {
 
-/// Also switches off the platform's checks, so that the driver is what is measured. The device stays until the end, as
-/// an application's does: a new one would take all memory from the host again.
+/// Also disables the platform's checks, so that only the driver is measured. The device is never released, because a
+/// new one would have to get all its memory from the host again.
 inline nyxel::Ref<nyxel::NYQDevice> loadDevice() {
     static const nyxel::Ref<nyxel::NYQDevice> device = [] {
         nyxel::travikControl().checkSubmissions = false;

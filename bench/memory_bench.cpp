@@ -1,4 +1,4 @@
-// One allocation and its release, with few and with many others live. The cost must hardly depend on that number.
+// Allocates and releases while few or many other allocations are live. The cost must hardly depend on their number.
 #include "bench/yardstick.h"
 #include "memory/zqvs_device_memory.h"
 #include "platform/travik/memory/address_space.h"
@@ -15,7 +15,7 @@ void allocateAmongOthers(benchmark::State& state, Allocate allocate) {
     std::vector<decltype(allocate(memory))> live(state.range(0));
     std::ranges::generate(live, [&] { return allocate(memory); });
 
-    // Each round replaces another of the live ones, as a long-running application does.
+    // Replaces the oldest allocation each time, like a long-running application.
     size_t victim = 0;
     for (auto _ : state) {
         live[victim] = {};
@@ -33,7 +33,7 @@ void heap(benchmark::State& state) {
     allocateAmongOthers(state, [](DeviceMemory& memory) { return memory.heaps.generic.allocateImpl(96); });
 }
 
-/// Of a large resource, while small ones lie all over the addresses.
+/// Allocates addresses for a large resource, with small ones spread over the whole address space.
 void addresses(benchmark::State& state) {
     TravikDevice device;
     TravikAddressSpace& space = device.addressSpace();
@@ -48,7 +48,8 @@ void addresses(benchmark::State& state) {
     bench::reportCostInMemcpyBytes(state);
 }
 
-/// What a ray-traced game asks before it streams a structure, while meshes have left holes that begin within a page.
+/// Looks for room with a large alignment, as a ray-traced game does before it streams a structure. The heap's holes,
+/// which freed meshes have left, start in the middle of pages.
 void heapRoom(benchmark::State& state) {
     constexpr uint64_t kMeshBytes = 20 * KiB;
     RangeAllocator heap(kMeshBytes / 2, (2 * state.range(0) + 1) * kMeshBytes, RangeAllocator::Packing::Tight);
@@ -64,8 +65,8 @@ void heapRoom(benchmark::State& state) {
     bench::reportCostInMemcpyBytes(state);
 }
 
-/// What the next constant costs in a heap that is full of them. Behind each lies a longer gap, where no buffer may
-/// begin.
+/// Allocates in a heap that is full of small constants. The gaps between them are longer than a constant, but not
+/// aligned for one.
 void fullHeap(benchmark::State& state) {
     RangeAllocator heap(0, state.range(0) * 256, RangeAllocator::Packing::Tight);
     while (heap.allocate(64, 256)) {

@@ -1,4 +1,4 @@
-// The photograph that the codec's benchmarks and their peers work on.
+// The photograph for the benchmarks of the codec and its peers.
 #pragma once
 
 #include <benchmark/benchmark.h>
@@ -10,7 +10,7 @@ namespace bench {
 
 inline constexpr unsigned kPictureSize = 2048;
 
-/// `kPictureSize` squared RGBA8 pixels with alpha 255, tiled from the top left corner of the photograph.
+/// RGBA8 pixels with alpha 255, in `kPictureSize` rows and columns. The photograph is repeated to fill them.
 const std::vector<uint8_t>& picture();
 
 /// Skips the benchmark if the photograph is not installed.

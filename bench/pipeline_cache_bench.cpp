@@ -7,7 +7,7 @@
 namespace nyxel {
 namespace {
 
-/// Asks for the oldest of as many cached variants as the argument says.
+/// Creates a pipeline from the oldest of `state.range()` cached variants.
 void createCachedPipeline(benchmark::State& state) {
     const Ref<NYQDevice> device = bench::loadDevice();
     NYQComputePipelineDescriptor descriptor;

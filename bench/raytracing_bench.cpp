@@ -21,7 +21,6 @@ NYQPrimitiveAccelerationStructureDescriptor meshesOf(NYQDevice& device, int64_t 
     return descriptor;
 }
 
-/// The size query, for each geometry.
 void structureSizes(benchmark::State& state) {
     const auto device = loadDevice();
     const auto descriptor = meshesOf(*device, state.range(0));
@@ -32,7 +31,7 @@ void structureSizes(benchmark::State& state) {
 }
 BENCHMARK(structureSizes)->Name("raytracing/sizes")->Arg(1)->Arg(100)->Arg(10000);
 
-/// Encodes, flushes and commits small builds that lie side by side in one scratch buffer.
+/// Encodes and commits small builds, each of which has its own part of one scratch buffer.
 void encodeBuilds(benchmark::State& state) {
     const auto device = loadDevice();
     const auto queue = device->newCommandQueue();
@@ -57,8 +56,7 @@ void encodeBuilds(benchmark::State& state) {
 }
 BENCHMARK(encodeBuilds)->Name("raytracing/encode_builds")->Arg(16)->Arg(256)->Arg(4096);
 
-/// Replaces one table after the other, as a game does whose materials come and go. The cost must hardly depend on their
-/// number.
+/// Replaces one table after another, like a game whose materials change. The cost must hardly depend on their number.
 void replaceFunctionTables(benchmark::State& state) {
     const auto device = loadDevice();
     NYQComputePipelineDescriptor descriptor;

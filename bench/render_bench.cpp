@@ -4,8 +4,8 @@
 namespace bench {
 namespace {
 
-/// `draw` makes kDrawsPerPass draws on a classic encoder. The growth of its pools is timed; the pass around them and
-/// its commit are not.
+/// Measures `draw`, which encodes `kDrawsPerPass` draws. This includes the growth of the encoder's pools, but neither
+/// the pass around the draws nor its commit.
 template <class Draw>
 void timeDraws(benchmark::State& state, const RenderScene& scene, Draw draw) {
     for (auto _ : state) {

@@ -9,7 +9,7 @@ namespace {
 
 using namespace nyxel;
 
-/// A binding and a draw, on as many sub-encoders and threads as the argument says. The merge is timed, the commit not.
+/// Binds and draws with `state.range()` sub-encoders, each on its own thread. The merge is timed, but not the commit.
 void parallelDraws(benchmark::State& state) {
     constexpr int kRounds = 3;
     const RenderScene scene;

@@ -11,7 +11,7 @@ namespace {
 
 using namespace nyxel;
 
-/// Not compressed, so that a pass which clears it takes the ordinary end.
+/// The texture is not compressed, because a pass that clears a compressed one ends in a special way.
 NYQRenderPassAttachmentDescriptor clearedAttachment(NYQDevice& device, NYQPixelFormat format) {
     auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, 1920, 1080, false);
     descriptor.usage = NYQTextureUsageRenderTarget;
@@ -21,7 +21,7 @@ NYQRenderPassAttachmentDescriptor clearedAttachment(NYQDevice& device, NYQPixelF
             .storeAction = NYQStoreAction::Store};
 }
 
-/// Begins and ends passes with a colour and a depth attachment. Command buffers are replaced outside the timed part.
+/// Begins and ends passes with a colour and a depth attachment. Replacing command buffers is not timed.
 void emptyPass(benchmark::State& state) {
     constexpr int kPassesPerBuffer = 64;
     const auto device = loadDevice();
@@ -30,7 +30,7 @@ void emptyPass(benchmark::State& state) {
                                        .depthAttachment = {clearedAttachment(*device, NYQPixelFormat::D16)}};
     auto commandBuffer = queue->commandBuffer();
     commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
-    sys::waitUntilIdle();  // For the pass's own programs.
+    sys::waitUntilIdle();  // Waits for the programs that such a pass needs.
 
     for (auto _ : state) {
         state.PauseTiming();

@@ -8,7 +8,7 @@
 namespace nyxel {
 namespace {
 
-/// Creates and releases a pipeline whose two variants are cached.
+/// Creates and releases a pipeline whose two program variants are cached.
 void createRenderPipeline(benchmark::State& state) {
     const Ref<NYQDevice> device = bench::loadDevice();
     const Ref<NYQLibrary> library = device->newLibraryWithSource(R"({functions: [

@@ -1,4 +1,4 @@
-// What the benchmarks of render encoders draw: a pipeline whose vertex program reads one buffer, and two buffers for
+// A scene for the benchmarks of render encoders: a pipeline whose vertex program reads one buffer, and two buffers for
 // it.
 #pragma once
 
@@ -40,7 +40,7 @@ struct RenderScene {
         encoder.setVertexBuffer(buffers[1].get(), 0, 0);
     }
 
-    /// kDrawsPerPass draws, each after a change of buffer if `rebinds`.
+    /// Encodes `kDrawsPerPass` draws. With `rebinds`, the buffer changes before each one.
     void draw(nyxel::NYQRenderCommandEncoder& encoder, bool rebinds) const {
         for (int index = 0; index < kDrawsPerPass; ++index) {
             if (rebinds) {

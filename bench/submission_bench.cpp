@@ -24,7 +24,7 @@ void emptyCommit(benchmark::State& state) {
 }
 BENCHMARK(emptyCommit)->Name("submission/empty_commit");
 
-/// From the beginning of commit() to the first line of the handler, which runs on another thread.
+/// Measures the time from the call of commit() to the start of the handler, which runs on another thread.
 void commitToHandler(benchmark::State& state) {
     using Clock = std::chrono::steady_clock;
     const auto queue = loadDevice()->newCommandQueue();
@@ -40,7 +40,7 @@ void commitToHandler(benchmark::State& state) {
 }
 BENCHMARK(commitToHandler)->Name("submission/commit_to_handler")->UseManualTime();
 
-/// A small frame, three of which are under way at a time.
+/// Commits small frames, of which up to three are in flight.
 template <bool kHasHandler>
 void frame(benchmark::State& state) {
     const auto device = loadDevice();

@@ -1,5 +1,5 @@
-// Through the interface, on one thread: CPU writes and reads of a whole uncompressed level, in bytes per second, and
-// the creation of a render target.
+// Writes and reads whole uncompressed levels through the interface, on one thread, in bytes per second. Also creates
+// render targets.
 #include "bench/loaded_device.h"
 #include "bench/yardstick.h"
 #include "platform/paneo/paneo.h"
@@ -67,7 +67,7 @@ BENCHMARK(createTarget)->Name("texture/create");
     for (const auto& [order, make] : orders) {
         for (const auto& [format, bytes] : formats) {
             if (make == makeInterchange && format == RGBA32F) {
-                continue;  // it has no such form
+                continue;  // There is no interchange layout for this format.
             }
             for (const bool write : {true, false}) {
                 const std::string name = "texture/" + order + (write ? "/write/" : "/read/") + std::to_string(bytes);

@@ -1,5 +1,5 @@
-// What several threads make of one device, each with a queue of its own. The time is that of a unit over all threads,
-// so it should fall as they become more, and the CPU time, which is the whole process's, should stay.
+// Measures how the use of one device scales with the number of threads, each with its own queue. The time for a unit of
+// work should fall as threads are added, and its CPU time, which is that of the whole process, should stay the same.
 #include "bench/loaded_device.h"
 
 #include <nyxel/nyxel.h>
@@ -22,7 +22,7 @@ using namespace nyxel;
 
 constexpr size_t kSubEncodersPerPass = 8;
 
-/// A pass in parts, which any thread may encode.
+/// A render pass whose parts can be encoded by any thread.
 struct ParallelPass {
     Ref<NYQCommandBuffer> commandBuffer;
     Ref<NYQParallelRenderCommandEncoder> encoder;
@@ -33,7 +33,7 @@ struct Part {
     Ref<NYQRenderCommandEncoder> encoder;
 };
 
-/// What the threads of a run have in common: as in an engine, the pipelines, and the heap that all of them fill.
+/// The objects that all threads share, as in an engine: the pipelines, and a heap.
 struct Shared {
     explicit Shared(int threads) : meeting(threads) {
         renderDescriptor.vertexFunction = library->newFunctionWithName("vertex");
@@ -54,8 +54,8 @@ struct Shared {
     Ref<NYQRenderPipelineState> renderPipeline;
     Ref<NYQHeap> heap = device->newHeapWithDescriptor({.size = 256 << 20});
 
-    /// Has `run` called for each number below `count`, by whichever thread is free. So a slow processor does less, and
-    /// nobody waits for it long.
+    /// Calls `run` for each number below `count`, on whichever thread is free. A slow thread does less work, so that
+    /// the others need not wait for it.
     void share(int64_t count, auto run) {
         const int64_t batch = std::max<int64_t>(count / 512, 1);
         for (int64_t first; (first = taken.fetch_add(batch)) < count;) {
@@ -72,10 +72,10 @@ struct Shared {
     std::deque<Part> parts;
 };
 
-/// Google Benchmark has no other place for it.
+/// Global, because Google Benchmark cannot pass it to its threads.
 std::unique_ptr<Shared> shared;
 
-/// A thread's own things, and its work in three frames at a time.
+/// The objects of one thread. Up to three of its command buffers are in flight.
 struct Thread {
     explicit Thread(int index) : index(index) {
         auto target = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 256, 256, false);
@@ -91,14 +91,13 @@ struct Thread {
         }
         return frame = queue->commandBuffer();
     }
-    /// `encode` gets the command buffer.
     void runCommandBuffer(auto encode) {
         const Ref<NYQCommandBuffer> commandBuffer = newCommandBuffer();
         encode(*commandBuffer);
         commandBuffer->commit();
     }
 
-    // Each dispatch or draw has another buffer than the one before.
+    // Consecutive dispatches and draws use different buffers.
 
     void dispatch(NYQComputeCommandEncoder& encoder, int count) const {
         encoder.setComputePipelineState(shared->kernel.get());
@@ -132,7 +131,7 @@ struct Thread {
     size_t frameCount = 0;
 };
 
-/// The same in the newer interface.
+/// Like `Thread`, for the newer interface.
 struct NewerThread : Thread {
     explicit NewerThread(int index) : Thread(index) {
         const auto residency = device->newResidencySetWithDescriptor({});
@@ -189,7 +188,8 @@ struct NewerThread : Thread {
     std::array<Frame, 3> newerFrames;
 };
 
-/// Registers a case for 1, 2, 4 and 8 threads. `unit` is what the threads do again and again, each with its `Owner`.
+/// Registers a benchmark for 1, 2, 4 and 8 threads. Each thread creates an `Owner`, and repeatedly calls `unit` with
+/// it.
 template <class Owner = Thread, class Unit>
 void onThreads(const std::string& name, Unit unit) {
     const auto run = [unit](benchmark::State& state) {
@@ -199,7 +199,8 @@ void onThreads(const std::string& name, Unit unit) {
         }
         bool isDone = false;
         for (auto _ : state) {
-            if (!std::exchange(isDone, true)) {  // The other rounds are empty.
+            // The first iteration does the work of all, so that the threads can share it.
+            if (!std::exchange(isDone, true)) {
                 shared->share(state.max_iterations * state.threads(), [&](int64_t) { unit(thread); });
                 shared->meeting.arrive_and_wait();
             }
@@ -215,7 +216,7 @@ void onThreads(const std::string& name, Unit unit) {
         ->Unit(benchmark::kMicrosecond);
 }
 
-/// A thread that makes objects and keeps the latest of them, so that each new one takes the place of an older one.
+/// Keeps the latest `kLive` objects, so that each new one replaces an older one.
 template <size_t kLive>
 struct Maker : Thread {
     using Thread::Thread;
@@ -231,7 +232,7 @@ struct Maker : Thread {
     size_t made = 0;
 };
 
-/// `make` gives an object, and gets its thread.
+/// Measures `make`, which creates an object for the thread that it gets.
 template <size_t kLive = 32>
 void makeOnThreads(const std::string& name, auto make) {
     onThreads<Maker<kLive>>("make/" + name, [make](Maker<kLive>& thread) { thread.keep(make(thread)); });
@@ -257,7 +258,7 @@ void registerCommandBuffers() {
     }
 }
 
-/// Has a pass open while it finishes the one before, so that everybody always finds a part to encode.
+/// Opens the next pass before it finishes the current one, so that all threads always find a part to encode.
 struct PassThread : Thread {
     using Thread::Thread;
     ~PassThread() { finishPass(); }
@@ -329,7 +330,7 @@ void registerCopies() {
     });
 }
 
-/// New to every cache, as these are kept with the function objects.
+/// Makes the pipeline miss all caches, because these belong to the function objects.
 void renewFunctions(NYQRenderPipelineDescriptor& descriptor) {
     descriptor.vertexFunction = shared->library->newFunctionWithName("vertex");
     descriptor.fragmentFunction = shared->library->newFunctionWithName("fragment");
@@ -360,7 +361,7 @@ void registerResources() {
         return thread.textures[0]->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8);
     });
     makeOnThreads("sampler", [](auto& thread) {
-        // Unlike every live one, that which it replaces included.
+        // Different from all live samplers, and from the one that it replaces.
         const size_t count = 2 * thread.live.size();
         const size_t number = thread.index * count + thread.made % count;
         return thread.device->newSamplerStateWithDescriptor({.lodMinClamp = static_cast<float>(number) / 64});
@@ -386,7 +387,7 @@ void registerResources() {
     });
 }
 
-/// Asks for new render pipelines, all at once or one after the other.
+/// Creates new render pipelines, all at once or one after the other.
 void loadingScreen(benchmark::State& state, bool atOnce) {
     shared = std::make_unique<Shared>(1);
     std::vector<NYQRenderPipelineDescriptor> descriptors(state.range(), shared->renderDescriptor);
@@ -420,7 +421,7 @@ void loadingScreen(benchmark::State& state, bool atOnce) {
     shared.reset();
 }
 
-/// What the machine itself makes of several threads, with a processor's every unit busy.
+/// Only uses the processor, to show how the machine itself scales with the number of threads.
 void countUp(Thread&) {
     std::array<uint64_t, 8> sums{};
     for (uint64_t i = 0; i < 10'000; ++i) {

@@ -39,7 +39,7 @@ double measureMemcpyBytesPerSecond() {
 void reportCostInMemcpyBytes(benchmark::State& state, int64_t itemsPerIteration) {
     static const double bytesPerSecond = measureMemcpyBytesPerSecond();
     state.SetItemsProcessed(state.iterations() * itemsPerIteration);
-    // The inverted rate is seconds / (iterations * value), which is bytes per item for this value.
+    // An inverted rate is seconds / (iterations * value), which is bytes per item for this value.
     state.counters["memcpy_bytes"] =
         benchmark::Counter(static_cast<double>(itemsPerIteration) / bytesPerSecond,
                            benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);

@@ -1,11 +1,11 @@
-// The yardstick for costs that have no peer: how many bytes memcpy moves in the same time on this machine.
+// The unit for costs that have no peer: the number of bytes that memcpy copies in the same time on this machine.
 #pragma once
 
 #include <benchmark/benchmark.h>
 
 namespace bench {
 
-/// Adds the counter "memcpy_bytes", the cost of one item, and the rate of items. Call it after the timed loop.
+/// Reports the cost of one item, as the counter "memcpy_bytes", and the rate of items. Call this after the timed loop.
 void reportCostInMemcpyBytes(benchmark::State& state, int64_t itemsPerIteration = 1);
 
 /// Copies 16 MiB in each iteration.
