@@ -1,5 +1,5 @@
-// The three kinds of outside input that ray tracing takes, chosen by the first byte. Any descriptor can be sized, built
-// and refitted; stored bytes are restored whole or not at all; and any build log can be printed.
+// Tests the three kinds of input that ray tracing gets from outside. The first byte chooses one. Any descriptor can be
+// sized, built and refitted; stored bytes are restored completely or not at all; and any build log can be printed.
 #include "fuzz/fuzz_support.h"
 #include "platform/system/recorder.h"
 #include "raytracing/encoder/zqva_cpu_builder_encoder.h"
@@ -35,14 +35,12 @@ struct Scene {
 };
 
 const Scene& scene() {
-    // Never destroyed: the platform may be gone by the time that statics are.
+    // Never destroyed, because the platform may be destroyed first.
     static const Scene* const scene = new Scene;
     return *scene;
 }
 
-// Descriptors
-
-/// The kinds of geometry come first, in the interface's order.
+/// Starts with the kinds of geometry, in the interface's order.
 enum StructureKind : uint8_t { kTriangles, kCurves = 2, kMotionTriangles, kInstances = 6, kIndirectInstances, kKinds };
 
 struct StructureChoices {
@@ -139,7 +137,7 @@ void encodeNewer(const NYQAccelerationStructureDescriptor& descriptor, uint64_t 
 
 template <class Memory>
 void sizeAndEncode(NYQAccelerationStructureDescriptor& descriptor, const StructureChoices& choices) {
-    // Each keyframe of a classic geometry has an entry in memory, which only costs the fuzzer its own.
+    // Limited, because a classic geometry has an entry in memory for each keyframe.
     constexpr uint32_t kMaxClassicKeyframes = 1024;
     descriptor.usage = choices.usage;
     const NYQAccelerationStructureSizes sizes = scene().device->accelerationStructureSizesWithDescriptor(descriptor);
@@ -188,8 +186,6 @@ void useDescriptor(Input input) {
     sizeAndEncode<Memory>(descriptor, choices);
 }
 
-// Stored bytes
-
 void restore(Input input) {
     NYQDevice& device = *scene().device;
     NYQInstanceAccelerationStructureDescriptor descriptor;
@@ -197,7 +193,8 @@ void restore(Input input) {
     const std::span<const std::byte> bytes = std::as_bytes(input);
     const std::array<Structure*, 3> primitives{scene().first.get(), scene().second.get(), nullptr};
 
-    // A larger structure is fine, but only costs the fuzzer its memory, unless it is too large to be made at all.
+    // Skips large structures, which would only use up memory. Impossibly large ones are tested, because they must be
+    // refused.
     if (const auto stored = SerializedBVH::parse(bytes);
         !stored || stored->structureSize() <= 1 << 20 || stored->structureSize() >> 48 != 0) {
         device.deserializePrimitiveAccelerationStructureFromBytes(bytes, descriptor);
@@ -209,15 +206,13 @@ void restore(Input input) {
         !device.deserializePrimitiveAccelerationStructure(*structure, bytes, descriptor)) {
         return require(std::ranges::count(contentsOf(*structure), std::byte{}) == kStructureSize);
     }
-    // The size in its header is the input's now.
+    // The size in the structure's header now comes from the input.
     const auto cpu = makeRef<ZQVQ7TFamilyRayTracingCPUBuilder>();
     cpu->copyAndCompactAccelerationStructure(*structure, *scene().second);
     cpu->serializePrimitiveAccelerationStructure(*structure, *scene().buffer, 0);
 }
 
-// Build logs
-
-/// The slots behind the input are ones that print nothing, or every run would write megabytes.
+/// Entries behind the input print nothing. Otherwise, each run would print megabytes.
 void printLog(Input input) {
     static const auto log = std::make_unique<BVHDebugLog>();
     input = input.first(std::min(input.size(), sizeof *log));
@@ -228,8 +223,6 @@ void printLog(Input input) {
     std::ranges::copy(input, reinterpret_cast<uint8_t*>(log.get()));
     bvhPrintDebugBufferContents(log.get(), input.size() % 2 ? "label" : nullptr);
 }
-
-// Seeds
 
 void addDescriptorSeeds(SeedFolder& seeds) {
     constexpr uint8_t kRefit = NYQAccelerationStructureUsageRefit;
@@ -248,7 +241,7 @@ void addDescriptorSeeds(SeedFolder& seeds) {
 }
 
 void addStoredSeed(SeedFolder& seeds) {
-    // The record of its one instance lies behind the header, and the reference table behind that.
+    // The record of the only instance follows the header, and the reference table follows the record.
     struct {
         BVHHeader header{};
         std::byte instance[128]{};

@@ -1,4 +1,4 @@
-// Whatever an archive or a library file holds, loading it and building pipelines from it either works or is refused.
+// Loading any archive or library file, and building pipelines from it, must either work or be refused.
 #include "compiler/keys/zqvs_vertex_format.h"
 #include "compiler/reply/zqvs_compiler_reply.h"
 #include "fuzz/fuzz_support.h"
@@ -20,7 +20,7 @@ using Input = std::span<const uint8_t>;
 using Kind = ProgramStore::Kind;
 using Programs = std::map<ProgramStore::Key, ProgramStore::Program>;
 
-/// What the rest of the input is. Files get their checksum here, and an image replaces one of a good file.
+/// What the input contains. A file gets a valid checksum, and an image replaces one in a valid file.
 enum class Form : uint8_t { ArchiveFile, ArchiveImage, LibraryFile, LibraryImage, LibraryData, Script, kCount };
 enum class Use : uint8_t { Compute, Render, Mesh, Tile, VisibleFunction, IntersectionFunction, kCount };
 
@@ -42,7 +42,7 @@ constexpr char kExports[] = R"({install_name: "exports", functions: [
     {name: "exported", type: Visible, data: [1, 2, 3, 4], common_bytes: 8, global_buffers: [2],
      data_symbols: [{name: "counter", section: Data}]}]})";
 
-/// A file of this process, which every input overwrites.
+/// A temporary file, which is overwritten for each input.
 const struct ScratchFile {
     ~ScratchFile() { std::filesystem::remove(path); }
 
@@ -77,7 +77,7 @@ struct Driver {
 };
 
 Driver& driver() {
-    // Never destroyed: the platform may be gone by the time that statics are.
+    // Never destroyed, because the platform may be destroyed first.
     static auto* const instance = new Driver;
     return *instance;
 }
@@ -154,7 +154,7 @@ bool asksForMuchMemory(Input image) {
         return reply.section(ReplySection::Common).size > kMaxCommonSize;
     }
     ZQKReplyArray array;
-    // A member can be the whole array again.
+    // A member can be the whole array, which must not recurse forever.
     return array.deserialize(image) && std::ranges::any_of(array.members(), [&](Input member) {
                return member.size() < image.size() && asksForMuchMemory(member);
            });
@@ -167,7 +167,7 @@ bool isAffordable(Kind kind) {
                                 [](const auto& entry) { return asksForMuchMemory(*entry.second.image); });
 }
 
-/// An archive answers by itself, and also through the compiler service, as those of the classic interface do.
+/// Uses the archive directly, and through the compiler, as the classic interface does.
 void useArchive(Use use) {
     const auto archive = driver().device->newArchiveWithURL(file.path, nullptr);
     if (archive && isAffordable(Kind::BinaryArchive)) {
@@ -203,7 +203,7 @@ void addSeed(SeedFolder& seeds, Choices choices, Input rest) {
     seeds.add(seed);
 }
 
-/// Makes seeds of the scratch file and of each image in it.
+/// Adds seeds for the temporary file and for each image in it.
 Programs addSeedsOfFile(SeedFolder& seeds, Kind kind, Form fileForm, Form imageForm, uint8_t use) {
     addSeed(seeds, {uint8_t(fileForm), use}, Input(*readFile(file.path)).subspan(sizeof(NYQHash)));
     ProgramStore store(kind);

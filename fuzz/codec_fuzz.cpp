@@ -1,5 +1,5 @@
-// Any headers and slot decode inside their buffers and as the yardstick does; any pixels encode as it does. So for
-// every processor that this machine can stand in for.
+// Decodes any headers and slot, and encodes any pixels, on each target that this machine supports. The results must
+// equal those of the yardstick, and nothing may be accessed outside the buffers.
 #include "fuzz/fuzz_support.h"
 #include "tests/support/codec_targets.h"
 #include "tests/support/yardstick/codec_yardstick.h"
@@ -46,7 +46,7 @@ void encode(const Compressor& codec, Extent extent, std::span<const uint8_t> inp
 
 }  // namespace
 
-/// Random bytes seldom pass the length check, so the first corpus directory is given a valid stream of each kind.
+/// Adds a valid stream of each kind to the first corpus directory, because random bytes seldom pass the length check.
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     SeedFolder seeds(*argc, *argv);
     std::mt19937 random(1);

@@ -1,5 +1,5 @@
-// Reads and merges a level whose headers and slots are the input. Nothing may leave the planes, neither staging nor the
-// processor may change a pixel, and a lossless merge keeps what it wrote.
+// Writes a region of a compressed level whose headers and slots are the input. Accesses must stay inside the planes,
+// the pixels must not depend on staging or on the processor, and a lossless level must keep what was written.
 #include "tests/support/codec_targets.h"
 #include "tests/support/plain_level.h"
 

@@ -1,4 +1,4 @@
-// What the fuzz targets share: cutting an input into values, and writing the seeds that a target makes itself.
+// Helpers for fuzz targets: split an input into values, and write the seeds that a target creates itself.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 
 namespace ZQV::fuzz {
 
-/// A larger common section in an image is fine, but only costs the fuzzer its memory.
+/// The limit for the common section of an image. Larger ones are valid, but would only use up memory.
 inline constexpr uint64_t kMaxCommonSize = 1 << 20;
 
 inline void require(bool holds) {
@@ -22,7 +22,7 @@ inline void require(bool holds) {
     }
 }
 
-/// The next `size` bytes of the input, filled up with zeros.
+/// Removes the first `size` bytes from the input. Missing bytes are zeros.
 inline std::vector<uint8_t> take(std::span<const uint8_t>& input, size_t size) {
     std::vector<uint8_t> bytes(input.begin(), input.begin() + std::min(size, input.size()));
     input = input.subspan(bytes.size());
@@ -30,7 +30,7 @@ inline std::vector<uint8_t> take(std::span<const uint8_t>& input, size_t size) {
     return bytes;
 }
 
-/// Every pattern of bytes must be a value of `Value`, so it holds no bool.
+/// Any bytes must be a valid `Value`, so it cannot contain a bool.
 template <class Value>
 Value take(std::span<const uint8_t>& input) {
     Value value;
@@ -38,7 +38,7 @@ Value take(std::span<const uint8_t>& input) {
     return value;
 }
 
-/// The input from which `take` gives these values, in this order.
+/// The inverse of `take`: an input with these values.
 template <class... Values>
 std::vector<uint8_t> inputOf(const Values&... values) {
     std::vector<uint8_t> bytes((sizeof(Values) + ...));
@@ -47,7 +47,7 @@ std::vector<uint8_t> inputOf(const Values&... values) {
     return bytes;
 }
 
-/// The first folder on the command line, which is the corpus. Without one, seeds are dropped.
+/// Adds seeds to the corpus, which is the first folder on the command line. Does nothing without one.
 class SeedFolder {
 public:
     SeedFolder(int argc, char** argv) {

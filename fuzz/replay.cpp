@@ -1,4 +1,4 @@
-// Stands in for libFuzzer's main program: runs a fuzz target once on each input of a folder.
+// Replaces libFuzzer's main program: runs a fuzz target once for each input in the given folders.
 #include <unistd.h>
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 #include <iterator>
 #include <vector>
 
-/// A target that has this function writes seeds of its own into the first folder among the arguments.
+/// Optional. Writes the target's own seeds to the first folder in `argv`.
 extern "C" [[gnu::weak]] int LLVMFuzzerInitialize(int* argc, char*** argv);
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
 

@@ -1,5 +1,5 @@
-// Whatever passes as a compiler reply can be remapped, linked and bound without a step outside its tables and sections.
-// The first corpus directory on the command line is given two images to start from.
+// Remaps, links and binds any bytes that are accepted as a compiler reply, without accesses outside their tables and
+// sections. The first corpus directory gets two valid images.
 #include "compiler/linker/zqvs_dynamic_loader.h"
 #include "compiler/remap/zqvs_binding_remap.h"
 #include "compiler/reply/zqvs_program_binding_lists.h"
@@ -62,7 +62,7 @@ void useReply(std::span<const uint8_t> image) {
     if (!reply.deserialize(image) || reply.section(ReplySection::Common).size > fuzz::kMaxCommonSize) {
         return;
     }
-    // Never destroyed: the platform may be gone by the time that statics are.
+    // Never destroyed, because the platform may be destroyed first.
     static const auto* const owner = new Ref<ZQVDeviceBase>(newTestDevice());
     remap(reply);
     link(Device::of(**owner), reply);

@@ -1,6 +1,6 @@
-// Makes a texture from any descriptor, in the least memory that the driver accepts for it, and then takes views, writes
-// regions and generates levels. No access may leave that memory or the client's, a write is read back through the
-// view and through its parent, and it changes no other image.
+// Creates a texture from any descriptor, in the smallest memory that the driver accepts, and then creates views, writes
+// regions and generates levels. No access may leave this memory or the client's. A write must be visible through the
+// view and its parent, and must not change any other image.
 #include "fuzz/fuzz_support.h"
 #include "hardware/texture/zqvs_texture_format.h"
 #include "platform/paneo/paneo.h"
@@ -23,24 +23,24 @@ using Bytes = std::vector<uint8_t>;
 using Format = NYQPixelFormat;
 using Type = NYQTextureType;
 
-/// More only costs the fuzzer its time.
+/// The maximum size of a texture, because larger ones only take more time.
 constexpr uint64_t kMostBytes = 1 * MiB;
 
-// The input is a Shape, a Memory, and then Steps. Counts are stored less one, so that zeros ask for something valid.
+// The input is a Shape, a Memory, and then Steps. Counts are stored minus 1, so that zeros are valid.
 
 struct Shape {
     uint16_t format = 0;
     uint16_t width = 0, height = 0;
     uint8_t type = 0;
     uint8_t depth = 0, levels = 0, samplesLog2 = 0, arrayLength = 0;
-    uint8_t usage = 0;  ///< The top bit stands for compressed writes.
+    uint8_t usage = 0;  ///< The top bit requests compressed writes.
     uint8_t compressionType = 0, footprint = 0;
     uint8_t storageMode = 0, sparsePageSize = 0;
 };
 
 enum class Source : uint8_t { Device, Heap, SparseHeap, Buffer, SurfaceBuffer, Surface, SharedMemory, Client, kCount };
 
-/// The signed values are differences from what would fit the texture.
+/// Signed values are differences from values that fit the texture.
 struct Plane {
     uint8_t addressFormat = 0, compressionType = 0, footprint = 0, headerGap = 0;
     int8_t width = 0, height = 0, rowUnits = 0, tileWidth = 0, tileHeight = 0, tileUnits = 0;
@@ -48,7 +48,7 @@ struct Plane {
 
 struct Memory {
     uint8_t source = 0;
-    uint8_t offsetUnits = 0, rowUnits = 0;  ///< Of a buffer. Without row units the driver lays the texture out.
+    uint8_t offsetUnits = 0, rowUnits = 0;  ///< For buffers. With 0 row units, the driver chooses the layout.
     uint8_t planeCount = 0, sliceCount = 0, plane = 0, slice = 0, cacheMode = 0;
     uint8_t fill = 0;
     Plane planes[2]{};
@@ -60,7 +60,8 @@ enum class Action : uint8_t { WriteLevel, WriteRegion, View, BlockView, Generate
 struct Step {
     uint8_t action = 0;
     uint8_t level = 0, slice = 0;
-    uint8_t otherLevel = 0, otherSlice = 0;  ///< The image that must not change; for a view, its counts.
+    /// An image that must not change. For a view, its counts of levels and slices.
+    uint8_t otherLevel = 0, otherSlice = 0;
     uint8_t padding = 0;
     uint8_t z = 0, depth = 0;
     uint16_t x = 0, y = 0, width = 0, height = 0;
@@ -74,7 +75,7 @@ Enumeration upTo(Enumeration last, unsigned value) {
     return Enumeration(value % (toUnderlying(last) + 1u));
 }
 
-/// The first format with a record from this value on; none beyond the last.
+/// The first supported format from `value` on, or the value behind the last format.
 Format formatFrom(uint16_t value) {
     constexpr uint32_t kEnd = toUnderlying(kNYQLastPixelFormat) + 1;
     uint32_t format = value % kEnd;
@@ -108,7 +109,7 @@ NYQTextureDescriptor descriptorOf(const Shape& shape) {
 struct Driver {
     Driver() {
         sys::host().internalBuild = true;
-        // Each texture then has an allocation of exactly its size.
+        // Gives each texture an allocation of exactly its size.
         sys::host().setPreference("DisableDriverSuballocation", true);
         device = newTestDevice();
         pool = device->newTextureViewPoolWithDescriptor({1});
@@ -119,12 +120,12 @@ struct Driver {
 };
 
 const Driver& driver() {
-    // Never destroyed: the platform may be gone by the time that statics are.
+    // Never destroyed, because the platform may be destroyed first.
     static const Driver* const instance = new Driver;
     return *instance;
 }
 
-/// What `make` gives for the least size at which it gives anything, which is left in `size`.
+/// Finds the smallest size for which `make` returns a texture. Returns that texture.
 Ref<NYQTexture> inLeastMemory(uint64_t& size, auto make) {
     uint64_t refused = 0;
     Ref<NYQTexture> texture;
@@ -189,7 +190,7 @@ private:
         return uint64_t(std::max<int64_t>(int64_t(alignUp(width * bytesPerPixel(), 16)) + 16 * units, 0));
     }
 
-    /// Another process has written the surface. Blocks are accepted only behind a layout's watermark.
+    /// Creates a surface as if another process had filled it. Blocks are only accepted with a layout's watermark.
     Ref<PaneoSurface> filledSurface(PaneoDescriptor descriptor, uint32_t plane, uint64_t offset) const {
         const Ref<PaneoSurface> surface = PaneoCreate(std::move(descriptor));
         if (surface) {
@@ -263,7 +264,7 @@ private:
             return surface ? device_.newTextureWithDescriptor(descriptor_, *surface, plane, memory_.slice % 5)
                            : nullptr;
         };
-        // Room for headers would hide a plane of pixels that is too short, so it is given only to what has them.
+        // Only compressed planes get memory for headers. In others, it would hide that the pixels do not fit.
         const bool hasHeaders = memory_.planes[0].compressionType % 6 != 0;
         uint64_t dataBytes = 0;
         uint64_t headerBytes = 0;
@@ -292,11 +293,11 @@ NYQRegion wholeLevel(const NYQTexture& texture, uint64_t level) {
     return {{}, {extent(texture.width()), extent(texture.height()), extent(texture.depth())}};
 }
 
-/// A client's buffer for a region, with no byte behind its last pixel.
+/// A client's memory for a region. It ends with the last pixel.
 struct ClientRegion {
     ClientRegion(const NYQTexture& texture, const NYQRegion& region, uint64_t padding) : region(region) {
         const TextureFormat& format = formatForPixelFormat(texture.pixelFormat());
-        // The one packed format that the codec serves reaches the client in 16-bit words.
+        // Clients get this packed format as 16-bit words.
         const uint64_t elementBytes = format.codecClass == CodecClass::R10 ? 2 : format.bytesPerPixel;
         const uint64_t rows = divideRoundingUp(region.size.height, format.blockSize().height);
         const uint64_t used =
@@ -307,7 +308,7 @@ struct ClientRegion {
         size = std::max(bytesPerImage * region.size.depth, 2 * padding + 1) - 2 * padding;
     }
 
-    /// The buffer after a read into `bytes`.
+    /// Returns `bytes` after reading the region into them.
     Bytes read(const NYQTexture& texture, Image image, Bytes bytes) const {
         texture.getBytes(bytes.data(), bytesPerRow, bytesPerImage, region, image.level, image.slice);
         return bytes;
@@ -325,13 +326,13 @@ bool keepsEveryBit(const NYQTexture& texture) {
            (!hasSpareBits && texture.compressionFootprint() == NYQTextureCompressionFootprint::Lossless);
 }
 
-/// A texture, and the view of it that the steps have come to.
+/// A texture, and the current view of it. Steps can replace the view.
 class Subject {
 public:
     explicit Subject(Ref<NYQTexture> texture) : root_(texture), view_(std::move(texture)) {}
 
     void perform(const Step& step) {
-        // One beyond the last of each must be refused.
+        // Includes one value behind the last, which must be refused.
         const Image image{step.level % (view_->mipmapLevelCount() + 1),
                           step.slice % (view_->descriptor().sliceCount() + 1)};
         const NYQRegion level = wholeLevel(*view_, image.level);
@@ -401,7 +402,7 @@ private:
                              client.bytesPerImage);
         const Bytes read = client.read(*view_, image, opposite);
         if (read == opposite || !keepsEveryBit(*view_)) {
-            return;  // refused, or not comparable
+            return;  // The write was refused, or the format does not keep every bit.
         }
         require(std::inner_product(read.begin(), read.end(), written.begin(), uint64_t{0}, std::plus(),
                                    std::equal_to()) == client.pixelBytes);
@@ -428,7 +429,7 @@ Shape shapeOf(Type type, Format format, uint16_t width, uint16_t height, uint8_t
 
 }  // namespace
 
-/// The first corpus directory is given a few textures of each source of memory and each order of a surface.
+/// Adds textures in each kind of memory, and in each order of a surface, to the first corpus directory.
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     const Shape shapes[] = {
         shapeOf(Type::Type2D, Format::R8, 40, 20),
@@ -467,7 +468,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     constexpr int kMostSteps = 8;
     std::span input(data, size);
     const auto shape = take<Shape>(input);
-    // Naming a plane or slice that the surface lacks is reported, but only while the texture is being refused.
+    // Using a plane or slice that the surface lacks is reported while the texture is created. Later reports are
+    // failures.
     sys::setUnrecordedFailureHandler([](const std::string&) {});
     const Ref<NYQTexture> texture = TextureMaker(shape, take<Memory>(input)).make();
     sys::setUnrecordedFailureHandler([](const std::string&) { std::abort(); });
