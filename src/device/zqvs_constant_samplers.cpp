@@ -27,9 +27,9 @@ void SamplerTables::Cell::removeKeeper() {
     if (keepers.fetch_sub(1, std::memory_order_acq_rel) != 1) {
         return;
     }
-    Ref<NYQSamplerState> unneeded;  // It goes after the lock, and may take the device with it.
+    Ref<NYQSamplerState> unneeded;  // Released after the lock. That can destroy the device.
     const std::lock_guard guard(lock);
-    // Others may have come since, and gone again and been here first.
+    // Another thread may have added a keeper meanwhile, or even removed it again and done this already.
     if (uint32_t none = 0; keepers.compare_exchange_strong(none, kNothingKept, std::memory_order_acq_rel)) {
         isKept.store(false, std::memory_order_relaxed);
         unneeded.swap(kept);
@@ -37,7 +37,7 @@ void SamplerTables::Cell::removeKeeper() {
 }
 
 Ref<SamplerTables::Cell> SamplerTables::findCell(const SamplerDescriptor& key) {
-    // As keys compare: -0 is 0, and all NaNs are one.
+    // Equal keys must have equal bits: -0 equals 0, and all NaNs are equal here.
     const auto bits = [](float value) { return std::isnan(value) ? ~0u : std::bit_cast<uint32_t>(value + 0.0f); };
     const uint32_t mixed = (key.state ^ key.flags ^ bits(key.lodMinClamp) ^ std::rotl(bits(key.lodMaxClamp), 8) ^
                             std::rotl(bits(key.lodBias), 16)) *
@@ -91,7 +91,7 @@ std::shared_ptr<SamplerGen3> SamplerTables::allocateBindlessConstantSampler(cons
     const std::lock_guard guard(lock_);
     std::weak_ptr<SamplerGen3>& cached = bindless_[key];
     std::shared_ptr<SamplerGen3> record = cached.lock();
-    // A record that got no slot is not handed out again.
+    // A record without a slot is replaced: the heap may have room now.
     if (!record || record->index() == 0) {
         cached = record = std::make_shared<SamplerGen3>(heap_, key, notification_);
     }
@@ -134,7 +134,7 @@ void SamplerTables::applyNotification(uint32_t value) {
 
 void SamplerTables::patch(std::span<uint64_t* const> words) const {
     for (uint64_t* word : words) {
-        const std::atomic_ref shared(*word);  // Encoders copy it meanwhile.
+        const std::atomic_ref shared(*word);  // Encoders may be copying it.
         shared.store(SamplerStateEncoderGen4::SamplerStateFields::withQosOverride(*word, notification_),
                      std::memory_order_relaxed);
     }

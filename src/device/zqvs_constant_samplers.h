@@ -13,12 +13,12 @@ namespace ZQV {
 
 class SamplerTables;
 
-/// Whether one of them has no place in the sampler heap, for want of memory. A program would find none there.
+/// Whether one of them has no slot in the sampler heap, because that was full. Programs could not use it.
 inline bool lackPlaces(std::span<const std::shared_ptr<SamplerGen3>> samplers) {
     return std::ranges::any_of(samplers, [](const auto& sampler) { return sampler->index() == 0; });
 }
 
-/// While it lives, the device keeps the listed words in step with the kernel's notification.
+/// Owns a registration of hardware words, which the device updates after each sampler notification of the kernel.
 class ConstantSamplerList {
 public:
     ConstantSamplerList() = default;
@@ -45,7 +45,7 @@ class SamplerTables {
 public:
     SamplerTables(NYQDevice& device, Mempool& samplerHeap) : device_(device), heap_(samplerHeap) {}
 
-    /// `resourceIndex` counts only for a sampler that is new. Empty when the sampler heap has no memory.
+    /// `resourceIndex` is ignored if the sampler exists already. Null if the sampler heap is full.
     Ref<NYQSamplerState> findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex = 0);
     Ref<NYQSamplerState> findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp,
                                                          float lodMaxClamp);
@@ -78,8 +78,7 @@ private:
         alignas(64) std::atomic<uint32_t> keepers = kNothingKept;  ///< Not in the cache line that all threads read.
         sys::UnfairLock lock;
         WeakRef<NYQSamplerState> sampler;
-        /// A notification reaches the record alone: were it the sampler's last owner, it could end the device that it
-        /// serves.
+        /// For notifications, which must not hold `sampler`: releasing its last reference can destroy the device.
         std::weak_ptr<SamplerGen3> record;
     };
     /// A cell in its shard. It can go once no thread remembers it and its sampler is gone.
@@ -88,7 +87,7 @@ private:
 
         const Ref<Cell> cell = makeRef<Cell>();
     };
-    /// The cells of some descriptions.
+    /// The cells of one part of all descriptions, with a lock of their own.
     struct alignas(64) Shard {
         sys::UnfairLock lock;
         WeakCache<SamplerDescriptor, SharedCell> cells{16};

@@ -1,5 +1,4 @@
-// The encoders' data-buffer pools, and the resource pools behind them: how large their buffers start, and how the
-// kernel is asked for them.
+// The pools of data buffers in which encoders write, and how the kernel is asked for their buffers.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
@@ -11,7 +10,7 @@
 
 namespace ZQV {
 
-/// The pools in which encoders place the records of their commands. Numbers that are missing have no writer.
+/// The pools in which encoders place the records of their commands. Missing numbers are unused.
 enum class eZQVDataBufferPools : uint8_t {
     DrawStream = 0,
     IndirectDrawStream = 1,
@@ -45,18 +44,18 @@ using Pool = eZQVDataBufferPools;
 
 inline constexpr uint32_t kLogicalPoolCount = 35;
 
-// Behind them, each kind of protected memory has pools of its own that stand for some of these.
+// Three kinds of protected memory follow. Each has pools of its own in place of `kProtectedPools`.
 inline constexpr std::array<uint32_t, 3> kProtectionOptions{1, 3, 7};
 inline constexpr std::array kProtectedPools{Pool::ComputeState, Pool::FragmentState, Pool::GeometryState};
 static_assert(kTravikResourcePoolCount == kLogicalPoolCount + kProtectionOptions.size() * kProtectedPools.size());
 
-/// As bits. Those that no encoder writes have only a number.
+/// A bit for each pool. Also takes plain numbers, for pools that have no name.
 template <class... Pools>
 constexpr uint64_t poolSet(Pools... pools) {
     return (bit(pools) | ...);
 }
 
-/// The storage's pool that stands behind a logical one under the given protection options.
+/// The index of the pool in a command buffer's storage.
 constexpr uint32_t storagePoolIndex(Pool pool, uint32_t protectionOptions) {
     if (protectionOptions == 0) [[likely]] {
         return toUnderlying(pool);
@@ -68,12 +67,12 @@ constexpr uint32_t storagePoolIndex(Pool pool, uint32_t protectionOptions) {
                : static_cast<uint32_t>(kLogicalPoolCount + kind * kProtectedPools.size() + place);
 }
 
-/// In bytes, by pool of the storage.
+/// The size of each pool's buffers in bytes, by storagePoolIndex().
 using DataBufferSizes = std::array<uint64_t, kTravikResourcePoolCount>;
 
 DataBufferSizes dataBufferSizesFor(uint32_t clusterCount);
 
-/// The process's sizes, which the first device's configuration decides.
+/// The sizes for the whole process. The first call decides them.
 const DataBufferSizes& setupDataBufferParams(const ZQVGPUCoreConfig& config);
 
 /// A new set of pools, for a device or for a command allocator.

@@ -21,7 +21,7 @@ Device::Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions op
       performanceState(object, connection()),
       decay([this](float fraction) { purgeDevice(fraction); }) {}
 
-// Whatever runs on other threads stops first. The slots' objects then go while all that they use is still there.
+// Stops other threads' work first. The objects in the slots go next, as they use the device's memory.
 Device::~Device() {
     notificationPort_.reset();
     decay.stop();

@@ -1,5 +1,5 @@
-// The device core: everything device-wide that the driver's classes need. It names no class of a higher folder; what
-// those keep per device sits in its slots. The device object in the bundle owns it.
+// The device core: everything device-wide that the driver's classes need. The device object in the bundle owns it.
+// Classes of higher folders keep their device-wide objects in its slots.
 #pragma once
 
 #include "device/profiling/zqva_performance_state.h"
@@ -20,7 +20,7 @@ namespace ZQV {
 
 using TextureDescriptorWords = std::array<uint64_t, 4>;
 
-/// What an unbound texture slot holds.
+/// The texture that programs find in a slot with nothing bound.
 struct NullTexture {
     Ref<ZQVBuffer> buffer;  ///< Every pass lists it. Empty before the deferred setup.
     TextureDescriptorWords readDescriptor{};
@@ -43,16 +43,16 @@ public:
     Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions options);
     ~Device();
 
-    /// Talks to the kernel and builds what depends on its answers. A step that fails does not stop the later ones.
+    /// Asks the kernel for the GPU's configuration and sets up what depends on it. A failure does not stop later steps.
     bool setupImmediate(const KernexAsyncReference& notificationReceiver);
 
     // Steps of the deferred setup.
     TravikResourcePools setupHWResourcePools() const;
     void setupNullTexture();
 
-    /// For program variants, dynamic libraries and the like. The first is 1.
+    /// A number by which tools know a program variant, dynamic library or the like. The first is 1.
     uint64_t nextUniqueId() { return nextUniqueId_.fetch_add(1, std::memory_order_relaxed); }
-    /// Whether state-load programs leave out the wait after a round of loads, which works around an erratum.
+    /// Whether state-load programs need no wait after a round of loads. The wait works around an erratum.
     bool omitsStateLoadWaits() const {
         return switches.gin1087WorkaroundDisabled || coreConfig.needsNoStateLoadWaits();
     }
@@ -72,14 +72,14 @@ public:
     ZQVGPUCoreConfig coreConfig;
     SpillCoreFigures spillFigures;
     Ref<ZQVBuffer> driverIntersectionTableBuffer;
-    /// Partly covered macroblocks take turns here. Whole ones stay on the caller's thread.
+    /// CPU writes to a part of a compressed macroblock run here one by one. Whole macroblocks need no queue.
     const Ref<sys::WorkQueue> serialMacroblockQueue =
         sys::WorkQueue::serial("zqv.CompressedTexturePartialMacroblockAccess");
 
     NullTexture nullTexture;
-    /// The last that a pass chose for itself: the width, and from bit 16 up the height.
+    /// The last tile size that a pass chose by itself: the width, and from bit 16 up the height.
     std::atomic<uint32_t> defaultTileSize = 0;
-    TravikGroupSet resourceGroupIdentifiers{};  ///< Those in use. It changes only on the resource groups' queue.
+    TravikGroupSet resourceGroupIdentifiers{};  ///< The ones in use. Only access it on the resource groups' queue.
     PipelineStateList pipelineStates{switches.internalBuild};
     PerformanceState performanceState;
     ShaderSampling shaderSampling;

@@ -12,7 +12,7 @@
 
 namespace ZQV {
 
-/// Bit numbers. They are an interface: the platform may supply the whole word, and the device reports it.
+/// Bit numbers. Don't change them: the platform may supply the whole word, and the device reports it.
 enum class DeviceOption : uint8_t {
     platformKernelOption = 0,  ///< Only the platform sets it, and only the kernel reads it.
     noOOBFault = 1,
@@ -37,7 +37,7 @@ enum class DeviceOption : uint8_t {
     relaxCDMContextStoreTimeout = 24,
     singleAppListFlag = 25,
 
-    /// Targets of list rows that choose the device's name. They are not part of the word.
+    // These choose the device's name in a compatibility list. They are not part of the word.
     useCompatibilityName = 62,
     alternateCompatibilityName = 63,
 };
@@ -50,7 +50,7 @@ struct DeviceOptions {
     bool has(DeviceOption option) const { return testBit(word, option); }
     void set(DeviceOption option, bool value = true) { word = value ? word | bit(option) : word & ~bit(option); }
     uint32_t loadStorePatchMode() const { return kLoadStorePatchMode.get(word); }
-    /// The part of the options that the kernel is told.
+    /// The options that the kernel needs, with its own bit numbers.
     uint16_t kernelOptions() const;
 };
 
@@ -68,7 +68,7 @@ struct CompatibilityLists {
     std::span<const AppBundleInfo> legacyLinkedPrograms{};
 };
 
-/// The name under which the device presents itself instead of its own. Both are empty for a name of one word.
+/// The name that the device reports instead of its own. Both are empty if the name has only one word.
 struct CompatibilityName {
     std::string name;
     std::string vendor;
@@ -79,10 +79,10 @@ struct GatheredOptions {
     std::optional<CompatibilityName> compatibilityName;
 };
 
-/// Decides anew on every call, and empties NYQ_COMPAT_DEVICE_NAME.
+/// Reads the environment, and clears NYQ_COMPAT_DEVICE_NAME in it.
 GatheredOptions decideDeviceOptions(const CompatibilityLists& lists);
 
-/// The process's options, decided by the first call.
+/// The options for the whole process. The first call decides them.
 const GatheredOptions& gatherDeviceOptions();
 
 /// Orders dotted versions by their components, with digits compared as numbers: -1, 0 or 1.

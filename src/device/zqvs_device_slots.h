@@ -1,5 +1,5 @@
-// What higher folders keep per device. The core cannot name their classes, so each class names its own slot
-// (`static constexpr auto kSlot = DeviceSlot::Compiler;`) and the core only owns it and destroys it in order.
+// The device-wide objects of higher folders, whose classes the device core does not know. Each class names its slot
+// (`static constexpr auto kSlot = DeviceSlot::Compiler;`). The core owns the objects, and destroys them in order.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 namespace ZQV {
 
-/// In order of destruction. All of them go before the device's pools and heaps, in which they live.
+/// In order of destruction. The device's pools and heaps, which these objects use, are destroyed later.
 enum class DeviceSlot : size_t {
     ProgramCaches,
     DriverPipelines,
@@ -49,7 +49,7 @@ public:
         return *find<T>();
     }
 
-    /// For start-up, when no other thread looks at the slot.
+    /// Only for start-up, while no other thread uses the slot.
     template <class T>
     T& install(std::unique_ptr<T> object) {
         assert(!find<T>());
@@ -63,7 +63,7 @@ public:
         return install(std::make_unique<T>(std::forward<Arguments>(arguments)...));
     }
 
-    /// Constructs the object on first use; callers that arrive meanwhile wait for it.
+    /// The first call constructs the object. Other threads wait for that.
     template <class T, class... Arguments>
     T& getOrCreate(Arguments&&... arguments) {
         if (T* object = find<T>()) {
@@ -73,7 +73,7 @@ public:
         return find<T>() ? get<T>() : emplace<T>(std::forward<Arguments>(arguments)...);
     }
 
-    /// An object can still be found while its destructor runs, so that the work it waits for can finish.
+    /// An object can still be found while its destructor runs, since that may wait for work which uses the object.
     void clear() {
         for (Entry& entry : entries_) {
             if (void* object = entry.object.load()) {

@@ -34,7 +34,7 @@ constexpr Choice<RenderTargetVariants> kRenderTargetChoices[] = {
     {"overlap-translator", "7", {false, RenderTargetVariantMode::OverlapTranslator}},
 };
 
-/// Empty for a variable that is unset or too long.
+/// Empty if the variable is not set or too long.
 std::string_view environmentText(const char* name, size_t maxLength) {
     const char* value = std::getenv(name);
     const std::string_view text = value ? value : "";

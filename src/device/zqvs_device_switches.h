@@ -1,5 +1,5 @@
-// What a device reads of its surroundings at creation, and never again: preferences, facts about the running program,
-// boot arguments, feature flags and the compiler's environment variables.
+// The settings that a device reads when it is created: preferences, facts about the running program, boot arguments,
+// feature flags and the compiler's environment variables.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -46,7 +46,7 @@ struct DeviceSwitches {
 
     bool gin1087WorkaroundDisabled = false;
     bool preemptMemoryFormula = false;
-    uint32_t maxThreadgroupMemory = 0;  ///< In pages of 4 KiB beyond a core's first 64 KiB.
+    uint32_t maxThreadgroupMemory = 0;  ///< In 4 KiB pages, on top of a core's first 64 KiB.
 
     StatelessPipelineMode statelessPipelineMode = StatelessPipelineMode::Off;
     RenderTargetVariants renderTargetVariants;

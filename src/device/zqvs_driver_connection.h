@@ -1,4 +1,4 @@
-// The exchanges with the kernel-mode driver by which a device starts. Each logs its own failure.
+// The calls to the kernel-mode driver with which a device starts. Failures are logged.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// Checks that the kernel driver answers and describes itself. After one success a process does not ask again.
+/// Checks that the kernel-mode driver answers. After one success, later calls do nothing.
 bool checkDeviceConnectionSanity(KernexConnect connect);
 
 bool queryCoreConfig(KernexConnect connect, ZQVGPUCoreConfig& config);

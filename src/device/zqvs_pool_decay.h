@@ -33,7 +33,7 @@ private:
     std::optional<sys::Timer> timer_;
 };
 
-/// A use that was added, which ends with this object. A submission holds it until the GPU is done.
+/// Ends a use that addUse() has begun. Submissions hold this until the GPU is done.
 class UberVariantUse final : public NYQObject {
 public:
     explicit UberVariantUse(UberVariants& variants) : variants_(variants) {}
@@ -45,7 +45,7 @@ private:
 
 class PoolDecay {
 public:
-    /// `purge` gives back that fraction of what the device caches.
+    /// `purge` must free that fraction of the device's cached memory.
     explicit PoolDecay(std::function<void(float)> purge) : purge_(std::move(purge)) {}
     ~PoolDecay() { stop(); }
 
@@ -67,7 +67,7 @@ private:
 
     const std::function<void(float)> purge_;
 
-    /// What a thread has begun, and what it has seen to its end.
+    /// The command buffers that one thread has started, and those whose end it has reported.
     struct Activity {
         std::atomic<int64_t> begun{0};
         std::atomic<int64_t> ended{0};

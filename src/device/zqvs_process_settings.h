@@ -1,32 +1,30 @@
-// The settings that no single device reads at its creation, as DeviceSwitches are. Each is a function here, wherever
-// its effect is. docs/configuration.md says what each does.
+// The settings that are not read when a device is created, as DeviceSwitches are. See docs/configuration.md.
 #pragma once
 
 #include <cstdint>
 
 namespace ZQV {
 
-// Decided once in a process, by the first call.
+// The first call reads these, for the whole process.
 
-/// Whether passes must wait for programs of their own keys instead of using uber programs.
+/// Whether passes wait until their own load and store programs are compiled, instead of using uber programs meanwhile.
 bool areDriverUberShadersDisabled();
-/// Whether the factories of the classic interface ask the compiler for its newer tool chain.
+/// Whether pipelines of the classic interface are compiled with the compiler's newer tool chain.
 bool shouldUseVIRNTInterfaces();
 /// Whether the classic blit encoder uses the shader back end.
 bool processAsksForShaderBlits();
-/// Whether triangles' vertices may be matched by position even where a refit could move them apart.
+/// Whether triangles may be paired by equal positions of their vertices even if a refit could move these apart.
 bool isVertexMatchingAlwaysAllowed();
-/// Whether a render pass can wait for memory that its own fragments write. True for programs built before such barriers
-/// were withdrawn.
+/// Whether a render pass can wait for memory that its own fragments write. Only old programs get this.
 bool isAfterFragmentMemoryBarrierSupported();
-/// True for older programs, which rely on a refit to take over opacities and shader-table offsets.
+/// Whether a refit also updates opacities and shader-table offsets. Older programs rely on that.
 bool refitsUpdateOpacity();
 bool shouldCaptureTelemetryData();
-/// The cap on the page counts of spill sizing.
+/// How many pages a core's translation cache holds, which limits the spill memory of its programs.
 uint32_t pageTranslationCacheLimit();
 
-/// The fragment requests of the process, by number, that get one of the device's compiler overrides. Narrowing it finds
-/// the pipeline that an override breaks.
+/// The compile requests for fragment programs, by number, to which one of the device's compiler overrides applies.
+/// Narrowing the window finds the pipeline that an override breaks.
 struct RequestWindow {
     uint64_t first = 0;
     uint64_t end = UINT64_MAX;
@@ -46,7 +44,7 @@ struct OverrideWindows {
 };
 const OverrideWindows& overrideWindows();
 
-// Read anew by each call.
+// Each call reads these again.
 
 bool isComputeCoalescingDisabled();
 bool isBlitCoalescingDisabled();
@@ -54,7 +52,7 @@ bool isCoalescingDisabled();
 bool areResourceGroupsDisabled();
 bool isPerCoreProfileControlDisabled();
 bool isDepth24Stencil8Supported();
-/// One bit for each data-buffer pool whose memory the CPU caches. Where that is not all, standard error is told.
+/// A bit for each data-buffer pool whose memory the CPU caches. By default that is all; a setting is logged.
 uint64_t cachedDataBuffers();
 
 }  // namespace ZQV

@@ -1,5 +1,5 @@
-// Device-wide, de-duplicated tables of depth biases and of scissor rectangles, which render passes can index in place
-// of tables of their own. This GPU generation has both switched off, so its devices build neither.
+// Device-wide tables of depth biases and scissor rectangles without duplicates, which render passes can use in place of
+// tables of their own. This GPU does not use them, so its devices make none.
 #pragma once
 
 #include "memory/zqvs_device_internal_buffer.h"
@@ -21,7 +21,7 @@ struct SharedTableEntry {
     uint32_t index = kNoIndex;
     GpuAddress address = 0;
     std::byte* bytes = nullptr;
-    /// Without an index: true when the table is full, false when the caller's base address is stale.
+    /// If nothing was found: true if the table is full, false if the caller's base address is out of date.
     bool sameBuffer = false;
 };
 
@@ -47,13 +47,13 @@ class SharedTable {
 public:
     explicit SharedTable(TravikDevice& device) : storage_(device) {}
 
-    /// Lists the buffer and returns its address, or 0 when there is no memory.
+    /// Lists the buffer and returns its address, or 0 if there is no memory.
     GpuAddress getBuffer(NYQResourceList& apiList, TravikResourceList* kernelList);
-    /// Ends every index and address given so far. Commands that listed the buffer keep it alive.
+    /// Empties the table and invalidates all its indices. Commands that have listed the buffer keep it alive.
     void reset();
 
 protected:
-    /// Without a key the slots are new, and no later request finds them.
+    /// Without a key, always takes new slots, which no later request finds.
     SharedTableEntry findOrCreate(const Key* key, uint32_t slotCount, GpuAddress expectedBase);
 
     sys::UnfairLock lock_;

@@ -1,5 +1,4 @@
-// The device's keeper of fences between compute substreams. This GPU orders its substreams in the control stream, so
-// no encoder leaves a fence here.
+// Keeps the fences between compute substreams. This GPU orders substreams in the control stream, so it has none.
 #pragma once
 
 #include "device/zqvs_device_slots.h"
@@ -16,7 +15,7 @@ struct EncoderComputeServiceCDMSubstreamProcessor {
     static constexpr auto kSlot = DeviceSlot::SubstreamProcessor;
 
     const Ref<sys::WorkQueue> fenceQueue = sys::WorkQueue::serial("zqv.compute.substream-fences");
-    std::vector<Ref<NYQFence>> fences;  ///< Only on the fence queue.
+    std::vector<Ref<NYQFence>> fences;  ///< Only access it on `fenceQueue`.
 };
 
 }  // namespace ZQV

@@ -1,4 +1,4 @@
-// A cache of what others own.
+// A cache that does not own its objects.
 #pragma once
 
 #include <algorithm>
@@ -6,12 +6,12 @@
 
 namespace ZQV {
 
-/// Its size follows the objects in use, not all that there ever were. An entry is a weak reference, or holds some and
-/// says itself whether it has expired(). A new one has.
+/// Maps keys to weak references, or to anything else with expired(). Expired entries are removed now and then, so the
+/// cache does not grow with objects that are gone. A new entry counts as expired.
 template <class Key, class Entry>
 class WeakCache {
 public:
-    /// It may hold that many entries that have gone.
+    /// Below this size, expired entries are kept.
     explicit WeakCache(size_t firstSweep = 256) : firstSweep_(firstSweep), nextSweep_(firstSweep) {}
 
     Entry& operator[](const Key& key) {

@@ -1,4 +1,4 @@
-// Depth-stencil state objects, and the device's cache that gives one object for all equal descriptors.
+// Depth-stencil state objects, and the device's cache of them. Equal descriptors share one object.
 #pragma once
 
 #include "device/zqvs_device_slots.h"
@@ -24,7 +24,7 @@ public:
     const DepthStencilState _impl;
 };
 
-/// Its states live as long as somebody uses them.
+/// Does not keep its states alive.
 class DepthStencilStateCache {
 public:
     static constexpr auto kSlot = DeviceSlot::DepthStencilStates;

@@ -20,10 +20,10 @@ public:
         uint32_t physicalTiles = 0;
     };
 
-    /// The descriptor is valid and its screen fits the tables. There are no tables before initFactors().
+    /// The descriptor must be valid, and its screen fit the tables. Call initFactors() before using them.
     WarpFunction(Heap& apertureHeap, const NYQRasterizationRateMapDescriptor& descriptor);
 
-    /// False, with nothing changed, when an axis does not fit its tables.
+    /// False, with nothing changed, if an axis does not fit its tables.
     bool initFactors(const NYQRasterizationRateMapDescriptor& descriptor);
 
     bool isMutable() const { return isMutable_; }
@@ -41,7 +41,7 @@ public:
     TravikNyxelResource* resource() const { return allocation_.resource(); }
     const WarpGpuTables& gpuTables() const { return *gpuTables_; }
     GpuAddress gpuTablesAddress() const;
-    /// Of a mutable map's copy of its parameter block.
+    /// Where a mutable map has a copy of its parameter block for the GPU.
     GpuAddress gpuParametersAddress() const;
 
 private:
@@ -60,7 +60,7 @@ private:
 
 class ZQVQ7TFamilyRasterizationRateMap final : public NYQRasterizationRateMap {
 public:
-    /// Empty for a descriptor that is invalid or needs more tiles than the tables hold.
+    /// Null if the descriptor is invalid or needs more tiles than the tables hold.
     static Ref<ZQVQ7TFamilyRasterizationRateMap> create(Device& device,
                                                         const NYQRasterizationRateMapDescriptor& descriptor);
     ZQVQ7TFamilyRasterizationRateMap(Device& device, const NYQRasterizationRateMapDescriptor& descriptor);

@@ -11,12 +11,12 @@ namespace {
 constexpr uint16_t kGroupCount = 256;
 constexpr uint64_t kSmallestMemberAllocation = 129;
 
-/// Identifiers and memberships change only here.
+/// The serial queue on which identifiers and memberships change.
 struct ResourceGroupQueue {
     static Ref<sys::WorkQueue> make() { return sys::WorkQueue::serial("zqv.resource-groups"); }
 
     Ref<sys::WorkQueue> queue = make();
-    /// A thread of the parent's may have had its turn on the queue.
+    /// A forked process needs a new queue: a thread that it lacks may have been running on this one.
     const sys::InForkedProcess renewal{[] { std::construct_at(&sys::onlyOne<ResourceGroupQueue>().queue, make()); }};
 };
 
@@ -34,7 +34,7 @@ void assign(TravikGroupSet& set, uint16_t group, bool member) {
     set[group / 64] = member ? set[group / 64] | bit(group % 64) : set[group / 64] & ~bit(group % 64);
 }
 
-/// A view's groups are those of the resource that it shows.
+/// The record that has the resource's groups. For a view, it is that of the resource that it shows.
 _TravikNyxelResource& backingRecord(NYQResource& resource) {
     _TravikNyxelResource& record = resource.backingResource()->res();
     return record.parent ? record.parent->object->res() : record;

@@ -1,4 +1,4 @@
-// Resource groups. Each owns one of its device's 256 identifiers, and every member carries that bit in its record.
+// Resource groups. Each has one of its device's 256 identifiers, and every member has that bit set in its record.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -15,7 +15,7 @@ class Device;
 
 class ZQVQ7TFamilyResourceGroup final : public NYQResourceGroup {
 public:
-    /// Empty without resources, or when every identifier is in use.
+    /// Null if there are no resources, or all identifiers are in use.
     static Ref<ZQVQ7TFamilyResourceGroup> create(Device& device, std::span<NYQResource* const> resources);
 
     uint16_t groupIndex() const override { return _resourceGroup; }

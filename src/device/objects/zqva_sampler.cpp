@@ -23,7 +23,7 @@ ZQVQ7TFamilySampler::ZQVQ7TFamilySampler(NYQDevice& device, std::shared_ptr<Samp
     : _impl(std::move(impl)) {
     setDevice(&device);
     if (const std::string& label = _impl->descriptor().label; !label.empty()) {
-        setLabel(label);  // Threads meet at the locks of labels.
+        setLabel(label);  // Only if needed, since it takes a lock that other threads use.
     }
 }
 

@@ -6,7 +6,6 @@
 
 namespace ZQV {
 
-/// What the heap holds of a sampler.
 struct SamplerEntry {
     uint64_t word;
     std::array<uint32_t, 4> borderColor;
@@ -21,10 +20,10 @@ public:
     const SamplerDescriptor& descriptor() const { return descriptor_; }
     uint64_t word() const { return word_.load(std::memory_order_relaxed); }
     const std::array<uint32_t, 4>& borderColor() const { return borderColor_; }
-    /// Of its slot; 0 when the heap had no memory.
+    /// The slot in the sampler heap, or 0 if that was full.
     uint32_t index() const { return slot_.first(); }
 
-    /// Changes the word that encoders copy; the slot keeps the one it got at first.
+    /// Changes the word that encoders copy. The heap's entry keeps its first word.
     void setQosOverride(uint32_t notification);
 
 private:

@@ -96,7 +96,7 @@ bool ZQVQ7TFamilyTensor::publish(Device& device, NYQBuffer& storage, uint32_t re
     const auto state = TensorStateFields::make(_impl.gpuAddress + bufferOffset(), _impl.dataType,
                                                _impl.dimensions.extents(), _impl.strides.extents());
 
-    // From here on the CPU works with the strides that shaders see.
+    // Shaders see rounded strides, so the CPU must use the same.
     auto strides = _impl.strides.tensorExtentsInternal();
     for (unsigned dimension = 0; dimension < _impl.strides.rank(); ++dimension) {
         strides[dimension] = TensorStateFields::storedStride(_impl.dataType, dimension, strides[dimension]);
@@ -113,7 +113,7 @@ bool ZQVQ7TFamilyTensor::publish(Device& device, NYQBuffer& storage, uint32_t re
 
 ZQVQ7TFamilyTensor::~ZQVQ7TFamilyTensor() {
     if (slot_) {
-        // A later tensor may have asked for the same index.
+        // The application may have given the index to another tensor since.
         const Mempool::Entries entries = slot_.pool().entries();
         if (void*& shadow = entries.shadow(slot_.first()); shadow == &self_) {
             shadow = nullptr;

@@ -1,4 +1,4 @@
-// Tensors. Each publishes its state record in the device's tensor heap, where shaders find it by its resource index.
+// Tensors. Each has a state record in the device's tensor heap, where shaders find it by its resource index.
 #pragma once
 
 #include "hardware/texture/zqvs_tensor_state.h"
@@ -11,35 +11,35 @@ class Device;
 
 /// Where a tensor's elements are. Strides and the offset count elements.
 struct Tensor {
-    /// The layout of a tensor with memory of its own, not yet placed. The descriptor is valid.
+    /// The layout of a tensor with memory of its own, without addresses. The descriptor must be valid.
     static Tensor dense(const NYQTensorDescriptor& descriptor);
 
     unsigned bitsPerElement() const { return TensorStateFields::bitSize(dataType); }
     uint64_t elementIndex(const NYQTensorExtents& position) const;
-    /// A scalar is one element whatever the slice says.
+    /// The size of the slice. That of a scalar is always one element.
     std::span<const uint64_t> boxOf(const NYQTensorSlice& slice) const {
         return dimensions.rank() != 0 ? slice.dimensions.extents() : dimensions.extents();
     }
-    /// Dimensions beyond the tensor's own only repeat its elements.
+    /// Whether the slice lies inside the tensor. Dimensions beyond the tensor's own do not matter.
     bool contains(const NYQTensorSlice& slice) const;
-    /// Up to the end of the outermost dimension.
+    /// The size up to the end of the outermost dimension, with its padding.
     uint64_t sizeInBytes() const;
 
     ZQVTensorDataType dataType;
     NYQTensorExtents dimensions;
     NYQTensorExtents strides;
     uint64_t offset = 0;
-    GpuAddress gpuAddress = 0;  ///< Of the storage; the first element lies `offset` further on.
+    GpuAddress gpuAddress = 0;  ///< The start of the storage. The first element lies `offset` elements behind it.
     std::byte* cpuAddress = nullptr;
 };
 
 class ZQVQ7TFamilyTensor final : public TravikNyxelTensor {
 public:
-    // The descriptors are valid. Empty when there is no memory.
+    // The descriptors must be valid. Null if there is no memory.
     static Ref<ZQVQ7TFamilyTensor> create(Device& device, const NYQTensorDescriptor& descriptor);
     static Ref<ZQVQ7TFamilyTensor> create(Device& device, NYQBuffer& buffer, const NYQTensorDescriptor& descriptor,
                                           uint64_t byteOffset);
-    /// Empty when no live tensor has that index.
+    /// Null if no tensor has that index.
     static Ref<NYQTensor> find(Device& device, uint64_t resourceIndex);
     static NYQSizeAndAlign sizeAndAlign(const NYQTensorDescriptor& descriptor);
 
@@ -63,14 +63,14 @@ private:
     ~ZQVQ7TFamilyTensor() override;
 
     bool publish(Device& device, NYQBuffer& storage, uint32_t resourceIndex);
-    /// Whether the CPU can copy the slice; reports why not.
+    /// Whether the CPU can copy the slice. Reports it if not.
     bool canCopy(const NYQTensorSlice& slice, const void* bytes) const;
 
     Tensor _impl;
     const NYQTensorUsage _usage;
     const bool ownsStorage_;
     Mempool::RangeAllocation slot_;
-    WeakRef<NYQTensor> self_{this};  ///< What the slot's shadow points to.
+    WeakRef<NYQTensor> self_{this};  ///< The slot's shadow pointer points here, for find().
 };
 
 }  // namespace ZQV

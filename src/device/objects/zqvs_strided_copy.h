@@ -1,4 +1,4 @@
-// Copies a box of elements between two strided arrays. It serves both directions of a tensor's CPU access.
+// Copies a box of elements between two strided arrays, for the CPU's access to tensors.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// Positions and strides count elements. Elements below a byte are packed from the low bits up.
+/// Positions and strides count elements. Elements smaller than a byte are packed from the lowest bits up.
 template <class Byte>
 struct StridedArray {
     Byte* base;
@@ -15,7 +15,7 @@ struct StridedArray {
     std::span<const uint64_t> strides;  ///< At least one for each dimension of the box.
 };
 
-/// Touches exactly the box's elements; a box without dimensions is one element. `elementBits` is 2, 4 or whole bytes.
+/// Copies only the box. One without dimensions is a single element. `elementBits` is 2, 4 or a multiple of 8.
 void copyStrided(StridedArray<std::byte> destination, StridedArray<const std::byte> source,
                  std::span<const uint64_t> box, unsigned elementBits);
 

@@ -13,7 +13,7 @@ float adjustedSample(float sample) {
     return std::isnan(sample) ? 1 : std::clamp(sample + kBias, kMinimumWarpRate, 1.0f);
 }
 
-/// The highest rate that the curve through the samples reaches across one pixel.
+/// The highest rate within one pixel, on the curve through the samples.
 float interpolatedRate(std::span<const float> samples, uint32_t pixel, uint32_t screenSize) {
     const auto position = [&](uint32_t edge) {
         return static_cast<float>(edge) / static_cast<float>(screenSize) * static_cast<float>(samples.size() - 1);
@@ -47,7 +47,7 @@ std::vector<float> pixelRates(std::span<const std::span<const float>> layers, ui
     return rates;
 }
 
-/// Widens the last tile to a size at which a whole tile would cover a whole number of screen pixels.
+/// The size of the last tile, widened so that a whole tile at its rate would cover a whole number of screen pixels.
 uint32_t evenLastTile(uint32_t screenPixels, uint32_t physicalPixels) {
     const uint32_t fullRate = std::min(kWarpTileSize, screenPixels);
     if (physicalPixels >= fullRate) {
@@ -95,8 +95,8 @@ std::optional<WarpAxis> WarpAxis::make(std::span<const std::span<const float>> l
         return std::nullopt;
     }
     axis.locateTiles();
-    // Far from the origin, the function of a tile that covers few pixels is too steep for the table. What the samples
-    // leave of the screen makes the last tile so narrow; at full rate, it reaches past the edge.
+    // The table cannot describe a tile that covers few screen pixels and lies far from the origin. Often the last tile
+    // is one, as it gets what the others leave. At full rate it reaches past the edge of the screen, but fits.
     if (!axis.hasRoomForOffset(axis.tileCount() - 1)) {
         axis.factors_.back() = 1;
     }
@@ -181,7 +181,7 @@ void WarpAxis::buildGPULUTs(WarpGpuTables& tables, uint32_t axis) const {
         startsAndMidpoints.push_back(starts_[tile]);
         startsAndMidpoints.push_back(starts_[tile] + factors_[tile] * kWarpTileSize / 2);
     }
-    // The entry after the last screen tile is left out where the table has no room for it.
+    // There is an entry behind that of the last screen tile, if the table has room for it.
     for (uint32_t screenTile = 0; screenTile < std::min(screenTiles_ + 1, kMaxWarpTiles); ++screenTile) {
         tables.positions[axis][screenTile] = locate(startsAndMidpoints, screenTile);
         tables.tiles[axis][screenTile] = locate(starts_, screenTile);

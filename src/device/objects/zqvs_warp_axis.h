@@ -16,19 +16,19 @@ enum class WarpSampleMode {
     PerTile,       ///< One sample for each physical tile.
 };
 
-/// No rate is taken as lower than this.
+/// Lower rates are raised to this.
 inline constexpr float kMinimumWarpRate = 0.01f;
 
 class WarpAxis {
 public:
-    /// Where several layers share the axis, the highest of their rates applies. Empty when the axis needs more tiles
-    /// than the tables hold, or the samples leave a tile without pixels, or so few that no table can describe it.
+    /// If several layers share the axis, the highest of their rates applies. Returns nothing if the axis needs more
+    /// tiles than the tables hold, or if the samples leave a tile no pixels, or too few for the tables to describe.
     static std::optional<WarpAxis> make(std::span<const std::span<const float>> layers, uint32_t screenSize,
                                         WarpSampleMode mode);
 
     uint32_t tileCount() const { return narrow<uint32_t>(factors_.size()); }
     uint32_t physicalSize() const { return physicalSize_; }
-    /// In physical pixels per screen pixel, and at most 1.
+    /// The least number of physical pixels for a screen pixel, and at most 1.
     double smallestScale() const;
 
     void buildGPULUTs(WarpGpuTables& tables, uint32_t axis) const;
@@ -43,7 +43,7 @@ private:
     GpuFunctionLutEntry function(uint32_t tile) const;
 
     std::vector<double> factors_;  ///< Screen pixels per physical pixel, by physical tile.
-    std::vector<double> starts_;   ///< On the screen, by physical tile.
+    std::vector<double> starts_;   ///< Where each physical tile begins on the screen, in pixels.
     uint32_t physicalSize_ = 0;
     uint32_t screenTiles_ = 0;
 };

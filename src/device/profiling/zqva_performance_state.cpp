@@ -36,7 +36,7 @@ namespace {
 using enum NYQPerformanceStateError;
 
 std::nullptr_t refuse(Ref<NYQError>* error, NYQPerformanceStateError code, std::string description) {
-    if (error) {  // Standard error has been told already.
+    if (error) {  // The caller has already logged the reason.
         setError(error, NYQPerformanceStateAssertionDomain, toUnderlying(code), std::move(description));
     }
     return nullptr;
@@ -83,7 +83,7 @@ Ref<NYQPerformanceStateAssertion> PerformanceState::newPerformanceStateAssertion
                     static_cast<int>(level));
         return refuse(error, Incompatible, "The provided performanceState is invalid");
     }
-    // It outlives the guard: if this turns out to be the last reference, the destructor takes the lock.
+    // Declared before the guard: if this is the last reference, the object's destructor takes the lock.
     Ref<NYQPerformanceStateAssertion> assertion;
     const std::lock_guard guard(assertionLock_);
     assertion = assertion_.lock();

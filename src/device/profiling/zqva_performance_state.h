@@ -1,4 +1,4 @@
-// The device's two ways of holding a performance level: assertion objects, and the kernel's consistent mode.
+// Two ways to keep the GPU at a performance level: assertion objects, and the kernel's consistent mode.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
@@ -17,10 +17,10 @@ class ZQVQ7TFamilyPerformanceStateAssertion;
 
 class PerformanceState {
 public:
-    /// Assertions keep `device`, the owner of this object, alive.
+    /// `device` owns this object. Assertions keep it alive.
     PerformanceState(NYQObject& device, KernexConnect kernel) : device_(device), kernel_(kernel) {}
 
-    /// Requests for the level that is held share its assertion; those for another level fail.
+    /// If an assertion exists, it is returned for its own level, and requests for other levels fail.
     Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,
                                                                    Ref<NYQError>* error);
     NYQDevicePerformanceState currentPerformanceState();
@@ -44,7 +44,7 @@ private:
 
     sys::UnfairLock assertionLock_;
     WeakRef<NYQPerformanceStateAssertion> assertion_;
-    /// The same object, which still speaks for the kernel's assertion while it is being destroyed.
+    /// The object that must release the kernel's assertion in its destructor, when `assertion_` has already expired.
     const NYQPerformanceStateAssertion* holder_ = nullptr;
 
     sys::UnfairLock consistentModeLock_;

@@ -1,4 +1,4 @@
-// The labelled pipelines of a device, kept weakly so that a trace that starts later can still name them.
+// Weak references to a device's labelled pipelines, so that a trace that starts later can still name them.
 #pragma once
 
 #include "platform/system/lock.h"
@@ -13,7 +13,7 @@ namespace ZQV {
 /// A second base of the pipeline objects.
 class LabelAnnouncer {
 public:
-    /// Emits the pipeline's label with the identities of its programs. The caller has checked that somebody listens.
+    /// Emits a signpost with the pipeline's label and the numbers of its programs. Check before that signposts are on.
     virtual void emitLabelSignpost() const = 0;
 
 protected:
@@ -27,9 +27,9 @@ public:
     /// Only internal builds keep the list.
     explicit PipelineStateList(bool isKept) : isKept_(isKept) {}
 
-    /// Ignores null, a pipeline without a label, and whatever the list has no room for.
+    /// Ignores null and pipelines without a label, and all pipelines once the list is full.
     void add(NYQDeviceObject* pipeline);
-    /// Also drops the entries of the pipelines that have gone.
+    /// Emits the signposts of all live pipelines.
     void announce();
 
 private:

@@ -13,7 +13,7 @@ namespace {
 constexpr std::chrono::seconds kLastDoubledInterval{3840};
 constexpr uint32_t kMaxBacktraces = 10;
 
-/// The first place shares its bit with the ordinary clients.
+/// By bit number in `clients_`. Bit 0 also stands for all other queues.
 constexpr std::string_view kInternalClientLabels[] = {
     "nyxel.application", "nyxel.compositor", "nyxel.animation", "nyxel.imaging",   "nyxel.video",
     "nyxel.camera",      "nyxel.vision",     "nyxel.learning",  "nyxel.scene",     "nyxel.sprites",
@@ -43,7 +43,7 @@ bool isIgnoredFramework(std::string_view name) {
     });
 }
 
-/// Takes a figure for each key, and files those that are not zero.
+/// Calls `take` for the figure of each key, and adds those that are not zero to the payload.
 template <class Take>
 void takeFigures(Take&& take, std::span<const std::string_view> keys, sys::Dictionary& payload) {
     for (size_t i = 0; i < keys.size(); ++i) {

@@ -41,7 +41,7 @@ public:
         setBits(usage_[1], usage.words[1]);
     }
     void count(Counter counter) { counters_.add(toUnderlying(counter)); }
-    /// `formatClass` is a place in kFormatClassKeys.
+    /// `formatClass` is an index into kFormatClassKeys.
     void countFormat(size_t formatClass) { formats_.add(formatClass); }
     void raise(Peak peak, uint64_t value) { raiseTo(peaks_[toUnderlying(peak)], value); }
 
@@ -49,12 +49,12 @@ public:
     void commandQueueDestroyed() { --commandQueuesInFlight_; }
     /// The bit of a queue whose label names one of the platform's own frameworks; 0 for any other label.
     static uint32_t internalClientMask(std::string_view queueLabel);
-    /// Usage is reported only once an ordinary client has committed work.
+    /// Usage is only reported once a queue of the application's own has committed work. That has a mask of 0.
     void noteCommit(uint32_t internalClientMask) {
         setBits(clients_, internalClientMask != 0 ? internalClientMask : kOrdinaryClient);
     }
 
-    /// The caller's stack. Nothing unless the process is an application and has reported fewer than ten.
+    /// The caller's stack. Nothing if the process is no application, or has already reported ten.
     static std::optional<Backtrace> captureBacktrace();
     /// Reports, in the background, which frameworks are on that stack.
     void telemetryEmitBacktraceInfo(const Backtrace& backtrace);
@@ -71,7 +71,7 @@ private:
     using Figure = std::atomic<uint64_t>;
     static constexpr uint32_t kOrdinaryClient = 1;
 
-    /// Most bits are set already, and a load leaves the cache line shared.
+    /// Reads first: most bits are set already, and a write would take the cache line from other threads.
     template <class Word>
     static void setBits(std::atomic<Word>& word, Word bits) {
         if ((word.load(std::memory_order_relaxed) & bits) != bits) {

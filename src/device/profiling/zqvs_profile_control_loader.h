@@ -1,5 +1,5 @@
-// A device's two copies of the global profile-control program, which every state-load program calls. It keeps them in
-// step with the kernel's setting.
+// The device's two copies of the global profile-control program, which every state-load program calls. The kernel's
+// setting decides what it does.
 #pragma once
 
 #include "hardware/isa/zqvs_profile_control.h"
@@ -18,12 +18,12 @@ public:
     const ProfileControlProgram& program() const { return program_; }
     const HeapAllocation& allocation() const { return allocation_; }
 
-    /// Reads the kernel's setting again and rewrites both copies, which cores may be running.
+    /// Reads the kernel's setting again and rewrites both copies. Shader cores may be running them meanwhile.
     void updateFromKernel();
     void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
 
 private:
-    /// Falls back on the default setting, and is false, when the kernel does not answer.
+    /// If the kernel does not answer, uses the default setting and returns false.
     bool readKernelState();
     uint8_t* groupProgram(size_t group) const;
 

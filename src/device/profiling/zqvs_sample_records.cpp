@@ -79,7 +79,7 @@ void SampleRecordWriter::finish() {
     if (currentKick_ != Header::kUnknownKick || !lastKickEnd_) {
         return;
     }
-    // The kick's own end record, if it left one, starts at the remembered offset.
+    // Goes backwards from the record of the kick's end, which starts at the remembered offset if there is one.
     for (size_t next = lastKickEnd_->writeOffset + kWordBytes; next > 0; next -= kWordBytes) {
         const size_t offset = next - kWordBytes;
         if (offset == client_.size() ||

@@ -23,8 +23,8 @@ static_assert(sizeof(RawSampleHeader) == 32);
 /// The head of a client's record. The raw sample's counter values follow it.
 struct SampleRecordHeader {
     static constexpr BitField<0, 2> kFormat{};
-    static constexpr BitField<4, 2> kClientBits{};    ///< Left as the record's memory had them.
-    static constexpr BitField<6, 8> kPayloadWords{};  ///< Wraps, and the record's length with it.
+    static constexpr BitField<4, 2> kClientBits{};    ///< Not changed: they keep what the memory held.
+    static constexpr BitField<6, 8> kPayloadWords{};  ///< The low bits of the number, which decide the record's length.
     static constexpr BitField<14, 34> kFill{};
     static constexpr BitField<48, 16> kMagic{};
     static constexpr uint32_t kMagicValue = 0xFEED;
@@ -44,15 +44,15 @@ inline constexpr size_t kMaxRawSampleBytes = 4608;
 size_t generateLegacyFormatSample(uint32_t kickId, std::span<const std::byte> raw,
                                   std::span<std::byte, kMaxRawSampleBytes> record);
 
-/// Fills the client's buffer, which is a ring.
+/// Writes records into the client's buffer, which is a ring.
 class SampleRecordWriter {
 public:
-    /// Kick identifiers from `kickCount` up were not handed out during this mapping and are ignored.
+    /// Ignores kick identifiers from `kickCount` up, which were not given out since the buffer was mapped.
     SampleRecordWriter(std::span<std::byte> client, uint64_t marker, uint32_t kickCount);
 
     /// Takes one chunk of the stream. A sample is the run of words between two markers.
     void consume(std::span<const uint64_t> words);
-    /// When sampling began inside a kick, its end names the records before it.
+    /// If sampling began during a kick, its records have no identifier yet. This fills in the one from its end.
     void finish();
 
 private:

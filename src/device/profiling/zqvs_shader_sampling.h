@@ -19,13 +19,13 @@ class ShaderSampling {
 public:
     ~ShaderSampling() { releaseService(); }
 
-    /// With no buffer at all, only the encoders are told that the client samples on its own.
+    /// Without a buffer, this only tells encoders that the client samples by itself.
     bool map(std::span<std::byte> buffer);
     void unmap();
 
     bool isMapped() const { return hasClient_; }
     bool isEmptyMapping() const { return emptyMapping_; }
-    /// The next sampled encoder's identifier, counted from the mapping. Never all ones.
+    /// The identifier for the next sampled encoder. It counts from 0 after map(), and is never UINT32_MAX.
     uint32_t nextIdentifier();
 
 private:

@@ -9,7 +9,7 @@
 
 namespace ZQV {
 
-/// The strings are the variant's, which unregisters before they go.
+/// The strings belong to the variant, which must unregister before it frees them.
 struct FunctionCompiledEventInfo {
     const char* name;
     const char* label;
@@ -19,7 +19,7 @@ struct FunctionCompiledEventInfo {
     uint64_t uniqueId;
     GpuAddress address;
     uint64_t size;
-    /// Otherwise it is reported only on internal builds.
+    /// If false, it is only reported in internal builds.
     bool alwaysReported;
 };
 
@@ -29,7 +29,7 @@ public:
     explicit VariantEventRegistry(bool internalBuild);
     ~VariantEventRegistry();
 
-    /// Replaces the variant's entry. Over the footprint limit it does nothing.
+    /// Adds or replaces the variant's entry. Does nothing once the entries take 1 MiB.
     void registerVariantEventInfo(const void* variant, const FunctionCompiledEventInfo& info);
     void unregisterVariantEventInfo(const void* variant);
     size_t size() const;
