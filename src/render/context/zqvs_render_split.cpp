@@ -169,7 +169,6 @@ bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullReso
     std::ignore = barriers.foldAliasBarriers();  // It stays owed until the encoder ends.
     endRenderPassCommon(PassEnd::Suspended);
     role.resumesPass = true;
-    ++hardwarePassCount_;
     traceEvent(kRenderTraceSplit, reasons);
 
     beginRenderPass();

@@ -78,16 +78,6 @@ public:
     void setAlphaTestReferenceValue(float value);
     void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset);
 
-    // What is decided about the attachments. One part of a pass only records it, for joinTo().
-
-    void decide(const PassDecision& decision);
-    void setStoreAction(uint32_t attachment, NYQStoreAction action);
-    /// Lists the target. The caller must split if that has filled the resource list.
-    void setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target);
-    void setCleared(uint32_t attachment);
-    /// Once the part's encoder has ended.
-    void joinTo(JoinedPass& pass);
-
     DevicePoolBindings devicePools;
     FixedFunctionState fixedFunction;
     bool primitiveRestartEnabled = true;
@@ -168,8 +158,6 @@ protected:
     void bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram);
     void bindEmulationTable(RenderStage which, uint32_t groups);
 
-    uint32_t hardwarePassCount_ = 1;
-
     const RenderPipeline* pipeline_ = nullptr;
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
@@ -221,7 +209,6 @@ private:
     uint16_t visibilityOffset_ = 0;  ///< In results.
     std::array<NYQVertexAmplificationViewMapping, 8> viewMappings_{};
     RenderTargetIndexMap virtualMapping_ = kIdentityRenderTargetMap;
-    PassDecisions decisions_;
     std::vector<SplitHandler> splitHandlers_;
     bool callsSplitHandlers_ = false;
 
@@ -233,8 +220,5 @@ protected:
     StageBindings fragment_ = newBindings(RenderStage::Fragment, fragmentTable_);
     StageBindings tile_ = newBindings(RenderStage::Tile, tileTable_);
 };
-
-/// What a store action that is set while the pass is open counts as.
-Usage usageOfStoreAction(uint32_t attachment, NYQStoreAction action);
 
 }  // namespace ZQV

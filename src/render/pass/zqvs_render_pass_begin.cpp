@@ -13,6 +13,7 @@ constexpr uint32_t kKickSlotFlags = BitField<2>{}(1) | BitField<3, 2>{}(kCluster
 
 void RenderPassContext::beginHardwarePass() {
     pass_ = {device.spillFigures};
+    ++hardwarePassCount_;
     barriers.stages.pass |= kStageFragment;
     traceEvent(kRenderTraceBegin, framebuffer.anyMemoryless());
 

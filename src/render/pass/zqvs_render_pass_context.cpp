@@ -61,4 +61,61 @@ bool RenderPassContext::setCounterSampleLocation(const NYQCounterSampleBuffer* b
     return true;
 }
 
+// Attachments
+
+void RenderPassContext::decide(const PassDecision& decision) {
+    if (const auto* target = std::get_if<PassDecision::ResolveTarget>(&decision.what)) {
+        retainResource(target->image.resource);  // It may be the end of the pass that uses it.
+    }
+    if (role.isParallelSubEncoder) {
+        decisions_.push_back(decision);
+    } else {
+        framebuffer.apply(decision);
+    }
+}
+
+Usage usageOfStoreAction(uint32_t attachment, NYQStoreAction action) {
+    const bool stores = action == NYQStoreAction::Store;
+    if (attachment == kDepthAttachment && (stores || action == NYQStoreAction::CustomSampleDepthStore)) {
+        return Usage::DepthStore;
+    }
+    return attachment == kStencilAttachment && stores ? Usage::StencilStore : Usage::Unreported;
+}
+
+void RenderPassContext::setStoreAction(uint32_t attachment, NYQStoreAction action) {
+    decide({attachment, action});
+    telemetryUsage.set(usageOfStoreAction(attachment, action));
+}
+
+void RenderPassContext::setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target) {
+    decide({attachment, target});
+    const AttachmentImage& image = target.image;
+    image.track(resourceGroupUsage);
+    addResource(*image.resource, kUsageFragmentReadWrite);
+    for (const NYQResource* companion : image.texture->companionResources()) {
+        if (companion) {
+            addResource(*companion, kUsageFragmentRead);
+        }
+    }
+}
+
+void RenderPassContext::setCleared(uint32_t attachment) {
+    if (!(pass_.depthStencilUse & DepthStencilTransfer::load(attachment))) {
+        decide({attachment, PassDecision::Cleared{}});
+    }
+}
+
+void RenderPassContext::joinTo(JoinedPass& pass) {
+    closeSequences();
+    linkPatchCount_ += totals_.visibility.keepResults(pass.countedVisibility);
+    for (const PassDecision& decision : std::exchange(decisions_, {})) {
+        // An earlier part may need what the attachment held.
+        if (!std::holds_alternative<PassDecision::Cleared>(decision.what) ||
+            !(pass.usedTransfers & DepthStencilTransfer::load(decision.attachment))) {
+            pass.decisions.push_back(decision);
+        }
+    }
+    pass.usedTransfers |= hardwarePassCount_ > 1 ? DepthStencilTransfer::kLoads : pass_.depthStencilUse;
+}
+
 }  // namespace ZQV

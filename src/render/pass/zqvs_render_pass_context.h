@@ -63,6 +63,16 @@ public:
     void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
     bool setCounterSampleLocation(const NYQCounterSampleBuffer* buffer, const std::array<uint64_t, 4>& indices);
 
+    // What is decided about the attachments. One part of a pass only records it, for joinTo().
+
+    void decide(const PassDecision& decision);
+    void setStoreAction(uint32_t attachment, NYQStoreAction action);
+    /// Lists the target. The caller must split if that has filled the resource list.
+    void setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target);
+    void setCleared(uint32_t attachment);
+    /// Once the part's encoder has ended.
+    void joinTo(JoinedPass& pass);
+
     // For tools.
 
     /// Null unless the encoder captures.
@@ -158,10 +168,10 @@ protected:
 
     const bool visibilityResetAtPassStart_;
 
+    uint32_t hardwarePassCount_ = 0;
     HardwarePass pass_{device.spillFigures};
     PassTables tables_{pools};
     PassTotals totals_{device.fenceGroups};
-    uint32_t linkPatchCount_ = 0;
     RenderCounterSamplingContextGen1 counterSampling_;
     SpillParamsTile tileSpillParams_;
     const std::unique_ptr<ProgramAddressCapture> capture_;
@@ -208,9 +218,14 @@ private:
     void addFence(const NYQFence& fence, NYQRenderStages stages, FenceList PassTotals::Side::* list);
 
     const bool forceStallZStoreWA_;
+    uint32_t linkPatchCount_ = 0;
     PerRenderStage<const EmulationTable*> emulationTables_{};  ///< The last that each stage has needed.
     StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
+    PassDecisions decisions_;
     std::function<void()> endHandler_;
 };
+
+/// What a store action that is set while the pass is open counts as.
+Usage usageOfStoreAction(uint32_t attachment, NYQStoreAction action);
 
 }  // namespace ZQV
