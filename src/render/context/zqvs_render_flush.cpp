@@ -80,12 +80,9 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
 
     const FragmentProgramVariant* fragment = fragmentVariant();
     draw.fragment = fragment ? &fragment->view() : nullptr;
-    FragmentFeature& feature = pass_.record->render.common.fragmentFeature;
-    if (fragment && feature == FragmentFeature::None &&
-        (fragment->accessesMemory || draw.fragment->needs.writtenTextures.any())) {
-        feature = FragmentFeature::MemoryAccess;
+    if (fragment) {
+        allowForFragments(*fragment, *draw.fragment);
     }
-
     if (dirty.renderStateBits & RenderStateBit::kDepthRanges) {
         hasDepthRanges_ = false;
     }
@@ -104,8 +101,7 @@ void RenderContext::bindDevicePools() {
                                }
                            }
                        });
-    pass_.record->render.common.samplerHeap = devicePools.addressOf(DevicePool::Samplers);
-    pass_.record->render.common.samplerCount = devicePools.samplerCount();
+    setSamplerHeap(devicePools.addressOf(DevicePool::Samplers), devicePools.samplerCount());
     devicePools.listIndirectHeaps(storage);
 }
 
@@ -146,17 +142,15 @@ bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
     }
 
     const StageDirtyBits bits = dirtyBitsOf(which);
-    uint8_t& writesTextures =
-        isFragmentSide(which) ? pass_.record->render.common.writesTextures : pass_.record->tiling.writesTextures;
     if ((dirty.renderStateBits & bits.buffersNeedResidency()) && !draw.indirectExecution) {
         makeMarkedBuffersResident(bindings);
     }
     if (dirty.renderStateBits & bits.texturesNeedResidency()) {
         bindings.makeMarkedTexturesResident();
-        writesTextures |= bindings.writesCompressedTexture();
+        allowForCompressedWrites(which, bindings.writesCompressedTexture());
     }
     if (writesCompressedTexture) [[unlikely]] {
-        writesTextures |= pipeline_->stage(which).loader_runtime_state.has_texture_stores;
+        allowForCompressedWrites(which, pipeline_->stage(which).loader_runtime_state.has_texture_stores);
     }
     return true;
 }
@@ -287,7 +281,7 @@ void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, P
         const bool hasFeedback = draw.indirectExecution ? IndirectPipelineNeeds::of(device).hasDepthFeedback.load()
                                                         : draw.fragment && fragmentVariant()->hasDepthFeedback;
         if (hasFeedback && fixedFunction.neverPassesDepth()) {
-            pass_.record->render.common.passFlags |= PassFlagsWord::kHasFeedback;
+            allowForDepthFeedback();
         }
         emitStateRecord(pools, fixedFunction.mainRecord(draw.indirectExecution));
         emitStateRecord(pools, fixedFunction.fragmentRecord());

@@ -144,7 +144,7 @@ bool RenderContext::bindTilePipelineResources() {
     tile_.makeAllResident(NullResources::Skip);
     const bool writesDeclaredTexture =
         writesCompressedTexture && pipeline_->stage(RenderStage::Tile).loader_runtime_state.has_texture_stores;
-    pass_.record->render.common.writesTextures |= tile_.writesCompressedTexture() || writesDeclaredTexture;
+    allowForCompressedWrites(RenderStage::Tile, tile_.writesCompressedTexture() || writesDeclaredTexture);
     return true;
 }
 

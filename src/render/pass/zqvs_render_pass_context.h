@@ -137,6 +137,21 @@ protected:
     }
     /// For indirect commands that bring any of the device's pipelines.
     void allowForEveryPipeline(bool hasVertexDraws, bool hasMeshDraws);
+    void allowForFragments(const FragmentProgramVariant& variant, const ProgramView& view) {
+        FragmentFeature& feature = pass_.record->render.common.fragmentFeature;
+        if (feature == FragmentFeature::None && (variant.accessesMemory || view.needs.writtenTextures.any())) {
+            feature = FragmentFeature::MemoryAccess;
+        }
+    }
+    void allowForDepthFeedback() { pass_.record->render.common.passFlags |= PassFlagsWord::kHasFeedback; }
+    void allowForCompressedWrites(RenderStage which, bool writes) {
+        auto& [tiling, render] = *pass_.record;
+        (isFragmentSide(which) ? render.common.writesTextures : tiling.writesTextures) |= writes;
+    }
+    void setSamplerHeap(GpuAddress heap, uint32_t samplerCount) {
+        pass_.record->render.common.samplerHeap = heap;
+        pass_.record->render.common.samplerCount = samplerCount;
+    }
 
     // The driver's draws.
 
