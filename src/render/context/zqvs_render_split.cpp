@@ -100,6 +100,13 @@ void RenderStateContext::endRenderPass() {
     commitCommon(role.passStores());
 }
 
+void RenderStateContext::join(RenderStateContext& part) {
+    fragment_.depthAttachmentSampled |= part.fragment_.depthAttachmentSampled;
+    fragment_.hasLinearTextures |= part.fragment_.hasLinearTextures;
+    fragment_.hasTiledTextures |= part.fragment_.hasTiledTextures;
+    RenderPassContext::join(part);
+}
+
 void RenderStateContext::endRenderPassCommon(PassEnd end) {
     closeSequences();
     const bool stores = end != PassEnd::Suspended && role.passStores();
@@ -152,7 +159,7 @@ void RenderStateContext::emitSWEndOfTileIfNeeded() {
 // Splits
 
 bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullResources nulls) {
-    if (!canSplit()) {
+    if (callsSplitHandlers_ || !canSplit()) {
         return false;
     }
     reasons |= pendingSplitReasons();

@@ -115,13 +115,11 @@ protected:
         withRoom([&] { return bool(record = pools.tryAllocate<T>(pool, size, alignment)); });
         return record;
     }
-    bool canSplit() const {
-        return !framebuffer.anyMemoryless() && !totals_.hasVisibilityGroups && !callsSplitHandlers_;
-    }
     NYQRenderSplitReasons pendingSplitReasons() const;
     /// The open hardware pass has no room for its work, and is left out with a report. A split handler's work is left
     /// out alone.
     [[gnu::cold]] void dropPass();
+    void join(RenderStateContext& part);
     void endRenderPassCommon(PassEnd end);
 
     // What a flush asks.

@@ -17,20 +17,17 @@ public:
                       DidEndChain didEndChain);
 
 private:
-    explicit SubEncoderChainingContext(RenderContext& head) : head_(head) {}
+    explicit SubEncoderChainingContext(RenderContext& head) : head_(head), last_(&head) {}
 
     static void settleStores(std::span<RenderContext* const> members, const PassDecisions& decisions);
 
     /// False, with the member as it was, when it must begin a hardware pass of its own.
     bool appendSubEncoderToChain(RenderContext& member);
     /// Ends and commits the head's pass. Unless the chain ends the whole pass, it stores as a split does.
-    void end(bool endsPass);
-
-    bool makeRoomFor(RenderContext& member);
-    void foldState(RenderContext& member);
+    void end(std::span<RenderContext* const> appended, bool endsPass);
 
     RenderContext& head_;
-    std::vector<RenderContext*> members_;
+    RenderContext* last_;
 };
 
 }  // namespace ZQV

@@ -118,4 +118,32 @@ void RenderPassContext::joinTo(JoinedPass& pass) {
     pass.usedTransfers |= hardwarePassCount_ > 1 ? DepthStencilTransfer::kLoads : pass_.depthStencilUse;
 }
 
+bool RenderPassContext::makeRoomFor(RenderPassContext& part) {
+    const bool samplesOnItsOwn = !counterSampling_.covers(part.counterSampling_) && canSplit();
+    // Of a part's command buffer only the open pass is taken, so it must hold nothing else. The lists come last: their
+    // objects are released when this hardware pass has run, which is too early for a part that has one of its own.
+    return !samplesOnItsOwn && part.storage.segments().size() == 1 &&
+           tables_.reserveScissorSpace(part.tables_.scissorCount()) &&
+           tables_.reserveDepthBiasSpace(part.tables_.depthBiasCount()) &&
+           TravikNyxelCommandBufferStorageMergeResidencySetList(part.storage, storage.residencySets) &&
+           TravikResourceListMergeLists(resourceList, part.resourceList);
+}
+
+void RenderPassContext::join(RenderPassContext& part) {
+    tables_.absorb(part.tables_);
+    pass_.merge(part.pass_);
+    totals_.merge(part.totals_);
+    if (dirty.renderPassBits & RenderPassBit::kPassType) {
+        loader_.backgroundWordIndex = part.loader_.backgroundWordIndex;
+        dirty.renderPassBits &= part.dirty.renderPassBits | ~RenderPassBit::kPassType;
+    }
+    resourceGroupUsage.merge(part.resourceGroupUsage);
+    counterSampling_.continueWith(part.counterSampling_);
+    telemetryUsage |= part.telemetryUsage;
+    barriers.merge(part.barriers);
+    if (part.command().skip) {
+        skipCommand();
+    }
+}
+
 }  // namespace ZQV

@@ -165,12 +165,21 @@ protected:
     [[nodiscard]] bool reserveRatePatches(uint32_t count);
     VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
 
+    // Joining. Another context has encoded a later part of the pass, and left its hardware pass open.
+
+    /// Whether the part can run in this hardware pass. What it uses is listed here, too.
+    [[nodiscard]] bool makeRoomFor(RenderPassContext& part);
+    /// Makes this hardware pass stand for the part's, too. The caller links their control streams.
+    void join(RenderPassContext& part);
+
     // End. `stores` says whether this hardware pass applies the store actions.
 
     /// Settles what has been written ahead of the draws that it serves.
     void closeSequences();
     /// For a pass that has drawn nothing and stores only clears. Instead of finishPass().
     void convertToFastClear();
+    /// Whether its tiles can be stored and reloaded in the middle of the pass.
+    bool canSplit() const { return !framebuffer.anyMemoryless() && !totals_.hasVisibilityGroups; }
     /// Otherwise it stores all that its tiles hold, for the next one to reload.
     void storeAsPartialRender();
     void finishPass(bool stores, PassEnd end, const StageBindings& fragment);
@@ -187,7 +196,6 @@ protected:
     HardwarePass pass_{device.spillFigures};
     PassTables tables_{pools};
     PassTotals totals_{device.fenceGroups};
-    RenderCounterSamplingContextGen1 counterSampling_;
     SpillParamsTile tileSpillParams_;
     const std::unique_ptr<ProgramAddressCapture> capture_;
     RenderUSCStateLoader loader_;
@@ -236,6 +244,7 @@ private:
     uint32_t linkPatchCount_ = 0;
     PerRenderStage<const EmulationTable*> emulationTables_{};  ///< The last that each stage has needed.
     StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
+    RenderCounterSamplingContextGen1 counterSampling_;
     PassDecisions decisions_;
     std::function<void()> endHandler_;
 };
