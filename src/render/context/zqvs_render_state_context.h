@@ -156,20 +156,6 @@ protected:
     void bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram);
     void bindEmulationTable(RenderStage which, uint32_t groups);
 
-    const RenderPipeline* pipeline_ = nullptr;
-    PerRenderStage<const ProgramVariant*> variants_{};
-    PerRenderStage<StageBindings*> stages_{};
-    /// A tools buffer has been set, and no draw has written its record yet.
-    PerRenderStage<bool> toolsRecordPending_{};
-    const NYQResource* lastIndexBuffer_ = nullptr;
-    const NYQResource* lastIndirectBuffer_ = nullptr;
-    RenderTargetIndexMap colorAttachmentMap_ = kIdentityRenderTargetMap;
-    std::optional<StatelessPipelineMetadata> metadata_;
-    bool metadataPending_ = false;
-    ClipRectContextGen3 clipRects_;
-    Pooled<HWGeometryPipelineContext> geometry_;
-    Pooled<HWTessellationContext> tessellation_;
-
 private:
     // Parts of this class that only some passes need.
     friend class HWGeometryPipelineContext;
@@ -211,6 +197,19 @@ private:
     bool callsSplitHandlers_ = false;
 
 protected:
+    const RenderPipeline* pipeline_ = nullptr;
+    PerRenderStage<const ProgramVariant*> variants_{};
+    PerRenderStage<StageBindings*> stages_{};
+    /// A tools buffer has been set, and no draw has written its record yet.
+    PerRenderStage<bool> toolsRecordPending_{};
+    const NYQResource* lastIndexBuffer_ = nullptr;
+    const NYQResource* lastIndirectBuffer_ = nullptr;
+    RenderTargetIndexMap colorAttachmentMap_ = kIdentityRenderTargetMap;
+    std::optional<StatelessPipelineMetadata> metadata_;
+    bool metadataPending_ = false;
+    ClipRectContextGen3 clipRects_;
+    Pooled<HWGeometryPipelineContext> geometry_;
+    Pooled<HWTessellationContext> tessellation_;
     VertexDriverArgumentTable vertexTable_;
     FragmentDriverArgumentTable fragmentTable_;
     TileDriverArgumentTable tileTable_;

@@ -10,11 +10,11 @@ RenderPassContext::RenderPassContext(const EncoderLinks& links, const RenderCont
       encoding(config.encoding),
       framebuffer(config.framebuffer),
       role(config.role),
-      visibilityResetAtPassStart_(config.descriptor.visibilityResultType == NYQVisibilityResultType::Reset),
-      tileSpillParams_(framebuffer.tileSpillParams(pass_.fragment.spill)),
+      forceStallZStoreWA_(device.options.has(DeviceOption::enableZLSStall)),
       capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr),
-      loader_(framebuffer, pools, resourceList, capture_ ? &capture_->tracker : nullptr),
-      forceStallZStoreWA_(device.options.has(DeviceOption::enableZLSStall)) {
+      visibilityResetAtPassStart_(config.descriptor.visibilityResultType == NYQVisibilityResultType::Reset),
+      loader_(framebuffer, pools, resourceList, capture_ ? &capture_->tracker : nullptr) {
+    tileSpillParams_ = framebuffer.tileSpillParams(pass_.fragment.spill);
     if (encoding == CommandEncoding::Classic) {
         counterSampling_ = RenderCounterSamplingContextGen1(config.descriptor.sampleBufferAttachments);
         if (!role.passLoads()) {

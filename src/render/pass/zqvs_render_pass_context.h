@@ -190,18 +190,6 @@ protected:
     void commitCommon(bool copiesDepth);
     void reportEnd();
 
-    const bool visibilityResetAtPassStart_;
-
-    uint32_t hardwarePassCount_ = 0;
-    HardwarePass pass_{device.spillFigures};
-    PassTables tables_{pools};
-    PassTotals totals_{device.fenceGroups};
-    SpillParamsTile tileSpillParams_;
-    const std::unique_ptr<ProgramAddressCapture> capture_;
-    RenderUSCStateLoader loader_;
-    RenderIndirectExecutionContextGen4 indirectBatch_{*this, pass_, loader_};
-    RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, pass_};
-
 private:
     struct FastClearImage;
 
@@ -241,12 +229,25 @@ private:
     void addFence(const NYQFence& fence, NYQRenderStages stages, FenceList PassTotals::Side::* list);
 
     const bool forceStallZStoreWA_;
+    const std::unique_ptr<ProgramAddressCapture> capture_;
+    SpillParamsTile tileSpillParams_;
     uint32_t linkPatchCount_ = 0;
     PerRenderStage<const EmulationTable*> emulationTables_{};  ///< The last that each stage has needed.
     StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
     RenderCounterSamplingContextGen1 counterSampling_;
     PassDecisions decisions_;
     std::function<void()> endHandler_;
+
+protected:
+    const bool visibilityResetAtPassStart_;
+
+    uint32_t hardwarePassCount_ = 0;
+    HardwarePass pass_{device.spillFigures};
+    PassTables tables_{pools};
+    PassTotals totals_{device.fenceGroups};
+    RenderUSCStateLoader loader_;
+    RenderIndirectExecutionContextGen4 indirectBatch_{*this, pass_, loader_};
+    RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, pass_};
 };
 
 /// What a store action that is set while the pass is open counts as.
