@@ -75,9 +75,7 @@ HWGeometryPipelineContext::HWGeometryPipelineContext(RenderContext& context)
 
 void HWGeometryPipelineContext::setAmplificationCount(uint32_t count,
                                                       const NYQVertexAmplificationViewMapping* mappings) {
-    static constexpr decltype(context_.viewMappings_) kNoOffsets{};
-    const std::span views(mappings ? mappings : kNoOffsets.data(), std::min<size_t>(count, kNoOffsets.size()));
-    context_.setBytes(RenderStage::Mesh, std::as_bytes(views), kRenderSlotViewMappings);
+    context_.setBytes(RenderStage::Mesh, std::as_bytes(std::span(mappings, count)), kRenderSlotViewMappings);
     objectTable_.amplificationCount = meshTable_.amplificationCount = count;
     context_.dirty.markValue(RenderStage::Object, RenderStateValue::Amplification);
     context_.dirty.markValue(RenderStage::Mesh, RenderStateValue::Amplification);

@@ -29,7 +29,6 @@ public:
     explicit HWGeometryPipelineContext(RenderContext& context);
 
     StageBindings& bindings(RenderStage which) { return which == RenderStage::Object ? object_ : mesh_; }
-    /// Without mappings, no view has an offset.
     void setAmplificationCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings);
     void setObjectThreadgroupMemoryLength(uint32_t length, uint32_t index) {
         if (std::exchange(objectTable_.threadgroupLengths[index], length) != length) {

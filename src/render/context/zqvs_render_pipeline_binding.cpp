@@ -236,15 +236,24 @@ void RenderStateContext::setVertexAmplificationCount(uint64_t count,
         return sys::reportFailure("A vertex amplification to %" PRIu64 " views has no effect: 1 to %zu are possible",
                                   count, viewMappings_.size());
     }
+    const auto views = narrow<uint32_t>(count);
     if (mappings) {
-        std::copy_n(mappings, count, viewMappings_.begin());
+        std::copy_n(mappings, views, viewMappings_.begin());
     } else {
         viewMappings_ = {};
     }
-    setBytes(RenderStage::Vertex, std::as_bytes(std::span(viewMappings_).first(count)), kRenderSlotViewMappings);
+    setBytes(RenderStage::Vertex, std::as_bytes(std::span(viewMappings_).first(views)), kRenderSlotViewMappings);
     dirty.renderPassBits &= ~RenderPassBit::kDefaultAmplification;
-    vertexTable_.viewMask = narrow<uint32_t>(lowBits(narrow<uint32_t>(count)));
-    setViewCount(narrow<uint32_t>(count), viewMappings_.data());
+    vertexTable_.viewMask = narrow<uint32_t>(lowBits(views));
+    if (std::exchange(vertexTable_.amplificationCount, views) != views) {
+        // Their state words hold the count, whether or not the programs read it.
+        dirty.renderStateBits |= kVertexDirtyBits.stageWords() | kMeshDirtyBits.stageWords();
+    }
+    dirty.markValue(RenderStage::Vertex, RenderStateValue::Amplification);
+    updateVertexOutputs();
+    if (geometry_) {
+        geometry_->setAmplificationCount(views, viewMappings_.data());
+    }
 }
 
 void RenderStateContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) {
@@ -256,18 +265,6 @@ void RenderStateContext::setVertexAmplificationMode(NYQVertexAmplificationMode m
     setVertexAmplificationCount(count, nullptr);
     if (count != 0 && count <= viewMappings_.size()) {
         vertexTable_.viewMask = mask;
-    }
-}
-
-void RenderStateContext::setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings) {
-    if (std::exchange(vertexTable_.amplificationCount, count) != count) {
-        // Their state words hold the count, whether or not the programs read it.
-        dirty.renderStateBits |= kVertexDirtyBits.stageWords() | kMeshDirtyBits.stageWords();
-    }
-    dirty.markValue(RenderStage::Vertex, RenderStateValue::Amplification);
-    updateVertexOutputs();
-    if (geometry_) {
-        geometry_->setAmplificationCount(count, mappings);
     }
 }
 

@@ -97,6 +97,11 @@ protected:
     RenderStateContext(const EncoderLinks& links, const RenderContextConfig& config);
     ~RenderStateContext();
 
+    template <class DriverTable>
+    StageBindings newBindings(RenderStage which, DriverTable& table) {
+        return {*this, encoding, StageBindingRules::of(which, device), dirty.marksOf(which), table, table.head.buffers};
+    }
+
     // Room. A pass that has none left is split.
 
     /// Calls `reserve`, and again after a split if it fails.
@@ -157,10 +162,6 @@ protected:
     void bindEmulationTable(RenderStage which, uint32_t groups);
 
 private:
-    // Parts of this class that only some passes need.
-    friend class HWGeometryPipelineContext;
-    friend class HWTessellationContext;
-
     /// The sub-contexts hold what is bound to their stages, but also draw. Nothing else here knows of draws.
     RenderContext& wholeContext();
     void describeFramebufferToStages();
@@ -169,10 +170,6 @@ private:
     void rebindResources(NullResources nulls);
     void listVisibilityBufferIfUsed();
     StageBindings& createStage(RenderStage which);
-    template <class DriverTable>
-    StageBindings newBindings(RenderStage which, DriverTable& table) {
-        return {*this, encoding, StageBindingRules::of(which, device), dirty.marksOf(which), table, table.head.buffers};
-    }
 
     void bindPipeline(const RenderPipeline& pipeline);
     void checkTargets(const RenderPipeline& pipeline) const;
@@ -184,7 +181,6 @@ private:
     void listPipelineResources();
     void traceVariant(RenderStage which) const;
     void bindPipelineBuffers(RenderStage which);
-    void setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings);
     void updateFragmentShaderISPState();
     void updateDepthDirection();
 
