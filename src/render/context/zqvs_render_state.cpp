@@ -112,24 +112,21 @@ void RenderStateContext::setAlphaTestReferenceValue(float value) {
 }
 
 void RenderStateContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) {
-    if (mode != NYQVisibilityResultMode::Disabled) {
-        const NYQBuffer* results = framebuffer.passResource;
-        const uint64_t limit = device.object.maxVisibilityQueryOffset() + sizeof(uint64_t);
-        if (!checkObject(results, "visibility buffer") ||
-            !checkRange(offset, sizeof(uint64_t), std::min(limit, results->length()), "bytes of visibility results")) {
-            return;
-        }
-    }
-    visibilityOffset_ = mode == NYQVisibilityResultMode::Disabled ? 0 : narrow<uint16_t>(offset / sizeof(uint64_t));
-    fixedFunction.setVisibilityResultMode(mode, visibilityOffset_);
     if (mode == NYQVisibilityResultMode::Disabled) {
+        return fixedFunction.setVisibilityResultMode(mode, 0);
+    }
+    const NYQBuffer* results = framebuffer.passResource;
+    const uint64_t limit = device.object.maxVisibilityQueryOffset() + sizeof(uint64_t);
+    if (!checkObject(results, "visibility buffer") ||
+        !checkRange(offset, sizeof(uint64_t), std::min(limit, results->length()), "bytes of visibility results")) {
         return;
     }
+    const auto result = narrow<uint16_t>(offset / sizeof(uint64_t));
+    fixedFunction.setVisibilityResultMode(mode, result);
     if (visibilityResetAtPassStart_) {
         telemetryUsage.set(Usage::OcclusionQuery);
-        if (framebuffer.passResource && !hasClearedVisibility(visibilityOffset_) &&
-            withRoom([this] { return reserveVisibilityClear(); })) {
-            clearVisibility(visibilityOffset_);
+        if (!hasClearedVisibility(result) && withRoom([this] { return reserveVisibilityClear(); })) {
+            clearVisibility(result);
         }
     }
     totals_.usesVisibility = true;

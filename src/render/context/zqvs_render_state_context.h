@@ -186,7 +186,6 @@ private:
 
     bool callsThroughBuffers_ = false;  ///< The pipeline, in any stage.
     uint16_t boundDepthStencilUse_ = 0;
-    uint16_t visibilityOffset_ = 0;  ///< In results.
     std::array<NYQVertexAmplificationViewMapping, 8> viewMappings_{};
     RenderTargetIndexMap virtualMapping_ = kIdentityRenderTargetMap;
     std::vector<SplitHandler> splitHandlers_;
