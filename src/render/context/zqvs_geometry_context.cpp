@@ -170,7 +170,7 @@ void HWGeometryPipelineContext::drawDirect(const Extent& threads, Extent objectG
 
 bool HWGeometryPipelineContext::beginDraw(const Extent& objectGroup, const Extent& meshGroup) {
     context_.encodeISPPrimitiveType(topology());
-    if (!encodeAndEmitMeshRenderState(objectGroup, meshGroup, false)) {
+    if (!encodeAndEmitMeshRenderState(objectGroup, meshGroup, RenderContext::FlushKind::Draw)) {
         return false;
     }
     context_.countDrawOfUnknownSize();
@@ -180,12 +180,13 @@ bool HWGeometryPipelineContext::beginDraw(const Extent& objectGroup, const Exten
 // The flush
 
 bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup,
-                                                             bool indirectExecution) {
+                                                             RenderContext::FlushKind kind) {
+    RenderContext::PendingDraw draw{kind};
     const ProgramView& object = objectVariant()->view();
     const ProgramView& mesh = meshVariant()->view();
     layOutThreadgroupMemory(object);
     // An indirect command has lengths of its own.
-    if (!indirectExecution && objectTable_.threadgroupBytes > SpecLM::kMaxLocalMemory) [[unlikely]] {
+    if (!draw.isIndirect() && objectTable_.threadgroupBytes > SpecLM::kMaxLocalMemory) [[unlikely]] {
         sys::reportFailure("A mesh draw with %u bytes of threadgroup memory has no effect: there are %u",
                            objectTable_.threadgroupBytes, SpecLM::kMaxLocalMemory);
         return false;
@@ -197,11 +198,10 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
     if (std::exchange(meshThreadgroupSize_, meshGroup) != meshGroup) {
         bits |= kMeshDirtyBits.reemitMask();
     }
-    if (indirectExecution) {
+    if (draw.isIndirect()) {
         bits |= RenderStateBit::kObjectProgram | RenderStateBit::kMeshProgram;
     }
 
-    RenderContext::PendingDraw draw{indirectExecution, !indirectExecution};
     if (!context_.withRoom([&] { return prepareMeshDraw(draw, object, mesh); })) {
         return false;
     }
@@ -210,7 +210,7 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
         context_.consumeDirtyState(draw, {RenderStage::Object, RenderStage::Mesh, RenderStage::Fragment});
     context_.allowForMeshDraw(
         {context_.pipeline(), objectTable_.threadgroupBytes, threadsIn(objectGroup), threadsIn(meshGroup)});
-    if ((changed & kEmitGeometry) && draw.emitsPrograms) {
+    if ((changed & kEmitGeometry) && draw.emitsPrograms()) {
         emitGeometryState(object, mesh);
     }
     if (changed & RenderStateBit::kMeshProgram) {

@@ -47,7 +47,9 @@ public:
     const MeshDriverArgumentTable& getMeshDriverArguments() const override { return meshTable_; }
     const StageBindings& getObjectArguments() const override { return object_; }
     const StageBindings& getMeshArguments() const override { return mesh_; }
-    bool emitICBRenderState() override { return encodeAndEmitMeshRenderState({}, {}, true); }
+    bool emitICBRenderState() override {
+        return encodeAndEmitMeshRenderState({}, {}, RenderContext::FlushKind::CommandsOfPipeline);
+    }
     void checkSpill() override;
 
 private:
@@ -63,7 +65,8 @@ private:
     void drawDirect(const Extent& threads, Extent objectGroup, const Extent& meshGroup);
     bool beginDraw(const Extent& objectGroup, const Extent& meshGroup);
 
-    bool encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup, bool indirectExecution);
+    bool encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup,
+                                      RenderContext::FlushKind kind);
     bool prepareMeshDraw(RenderContext::PendingDraw& draw, const ProgramView& object, const ProgramView& mesh);
     void layOutThreadgroupMemory(const ProgramView& object);
     void emitGeometryState(const ProgramView& object, const ProgramView& mesh);

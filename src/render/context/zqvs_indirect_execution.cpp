@@ -234,9 +234,11 @@ bool IndirectRenderExecution::flush() {
         bits |= RenderStateBit::kVertexProgram | RenderStateBit::kVertexOutput;
     }
     const uint32_t passType = context_.dirty.renderPassBits & RenderPassBit::kPassType;
-    const bool isFlushed = inheritsMeshPipeline()
-                               ? context_.geometry_->emitICBRenderState()
-                               : context_.encodeAndEmitRenderState(/*indirectExecution=*/true, !inheritsPipeline());
+    const bool isFlushed =
+        inheritsMeshPipeline()
+            ? context_.geometry_->emitICBRenderState()
+            : context_.encodeAndEmitRenderState(inheritsPipeline() ? RenderContext::FlushKind::CommandsOfPipeline
+                                                                   : RenderContext::FlushKind::Commands);
     if (!inheritsPipeline() && passType != 0) {
         // The pipeline that is bound draws nothing here. Unless all others have image blocks, a later draw knows
         // better.

@@ -57,10 +57,16 @@ private:
     /// All that a flush and its draw may append to the control stream.
     static constexpr size_t kDrawStreamBytes = 184;
 
+    /// What a flush is for: a draw, or a range of indirect commands. Those that inherit the pipeline come with a
+    /// prologue that starts its programs, so the flush must not.
+    enum class FlushKind : uint8_t { Draw, Commands, CommandsOfPipeline };
+
     /// What a flush has settled before it writes.
     struct PendingDraw {
-        bool indirectExecution = false;
-        bool emitsPrograms = true;
+        bool isIndirect() const { return kind != FlushKind::Draw; }
+        bool emitsPrograms() const { return kind != FlushKind::CommandsOfPipeline; }
+
+        FlushKind kind;
         uint64_t groups = 0;  ///< The argument groups that have changed.
         const ProgramView* fragment = nullptr;
     };
@@ -68,7 +74,7 @@ private:
     // The flush. Vertex and mesh draws share all of it but their own programs.
 
     /// False when the draw must be dropped. Otherwise its words fit the stream.
-    bool encodeAndEmitRenderState(bool indirectExecution = false, bool emitsPrograms = true);
+    bool encodeAndEmitRenderState(FlushKind kind = FlushKind::Draw);
     bool prepareVertexDraw(PendingDraw& draw, const ProgramView* vertex);
     bool prepareSharedArguments(PendingDraw& draw);
     [[gnu::noinline]] void bindDevicePools();

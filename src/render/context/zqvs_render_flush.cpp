@@ -19,14 +19,14 @@ constexpr size_t kSmallRecordAlignment = 16;
 
 /// Flattened, so that the stages are constants in all that it shares with the mesh flush. Its rare steps are
 /// declared `noinline`.
-[[gnu::flatten]] bool RenderContext::encodeAndEmitRenderState(bool indirectExecution, bool emitsPrograms) {
+[[gnu::flatten]] bool RenderContext::encodeAndEmitRenderState(FlushKind kind) {
     const VertexProgramVariant* vertex = vertexVariant();
-    if (!vertex && !indirectExecution) [[unlikely]] {  // What is marked stays so, or the next draw would pass.
+    if (!vertex && kind == FlushKind::Draw) [[unlikely]] {  // What is marked stays so, or the next draw would pass.
         sys::reportFailure("A draw without a pipeline for it has no effect");
         return false;
     }
     const ProgramView* view = vertex ? &vertex->view() : nullptr;
-    PendingDraw draw{indirectExecution, emitsPrograms};
+    PendingDraw draw{kind};
     totals_.hasWork = true;
     barriers.stages.work |= kStageVertex;
     if (!withRoom([&] { return prepareVertexDraw(draw, view); })) {
@@ -34,7 +34,7 @@ constexpr size_t kSmallRecordAlignment = 16;
     }
 
     const uint64_t changed = consumeDirtyState(draw, {RenderStage::Vertex, RenderStage::Fragment});
-    if (vertex && emitsPrograms && (changed & RenderStateBit::kEmitVertex)) {
+    if (vertex && draw.emitsPrograms() && (changed & RenderStateBit::kEmitVertex)) {
         loader_.emitVertexProgramVariantAndArguments(
             *vertex, *view, vertex_.sections(),
             {rasterizes(), fixedFunction.provokingVertexCode(), vertexTable_.amplificationCount,
@@ -86,7 +86,7 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
     if (dirty.renderStateBits & RenderStateBit::kDepthRanges) {
         hasDepthRanges_ = false;
     }
-    const bool needsDepthRanges = draw.indirectExecution || (fragment && fragment->usesDepthRanges);
+    const bool needsDepthRanges = draw.isIndirect() || (fragment && fragment->usesDepthRanges);
     // Each viewport may need a record for its scissor and one for its tiles.
     return (!needsDepthRanges || hasDepthRanges_ || emitDepthRanges()) &&
            (!clipRects_.rateMapMutable || reserveRatePatches(2 * clipRects_.viewportCount()));
@@ -131,8 +131,7 @@ bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
     if (!variants_[which]) {
         return true;
     }
-    if (toolsRecordPending_[which] && !draw.indirectExecution && bindings.usesBuffer(kRenderSlotToolsRecord))
-        [[unlikely]] {
+    if (toolsRecordPending_[which] && !draw.isIndirect() && bindings.usesBuffer(kRenderSlotToolsRecord)) [[unlikely]] {
         const std::array<GpuAddress, 4> record{bindings.driverBuffer(kRenderSlotToolsDispatch)};
         const size_t words = which == RenderStage::Object || which == RenderStage::Mesh ? 4 : 2;
         if (!emitSmallRecord(bindings, kRenderSlotToolsRecord, std::as_bytes(std::span(record).first(words)))) {
@@ -142,7 +141,7 @@ bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
     }
 
     const StageDirtyBits bits = dirtyBitsOf(which);
-    if ((dirty.renderStateBits & bits.buffersNeedResidency()) && !draw.indirectExecution) {
+    if ((dirty.renderStateBits & bits.buffersNeedResidency()) && !draw.isIndirect()) {
         makeMarkedBuffersResident(bindings);
     }
     if (dirty.renderStateBits & bits.texturesNeedResidency()) {
@@ -199,7 +198,7 @@ uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initiali
         marks.arguments = {};
         marks.residencyTextures = {};
         // Indirect commands make no buffer resident, so that is still due for the next draw.
-        if (!draw.indirectExecution) {
+        if (!draw.isIndirect()) {
             marks.residencyBuffers = {};
         } else if (marks.residencyBuffers.any()) {
             pending |= dirtyBitsOf(which).buffersNeedResidency();
@@ -263,7 +262,7 @@ void RenderContext::handleDepthBiasUpdates() {
 }
 
 void RenderContext::emitFragmentProgram(uint64_t changed, const PendingDraw& draw) {
-    if (!draw.fragment || !draw.emitsPrograms || !(changed & RenderStateBit::kEmitFragment)) {
+    if (!draw.fragment || !draw.emitsPrograms() || !(changed & RenderStateBit::kEmitFragment)) {
         return;
     }
     const FragmentProgramVariant& fragment = *fragmentVariant();
@@ -278,12 +277,12 @@ void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, P
         emitStateRecord(pools, fixedFunction.outputs);
     }
     if (changed & RenderStateBit::kISPState) {
-        const bool hasFeedback = draw.indirectExecution ? IndirectPipelineNeeds::of(device).hasDepthFeedback.load()
-                                                        : draw.fragment && fragmentVariant()->hasDepthFeedback;
+        const bool hasFeedback = draw.isIndirect() ? IndirectPipelineNeeds::of(device).hasDepthFeedback.load()
+                                                   : draw.fragment && fragmentVariant()->hasDepthFeedback;
         if (hasFeedback && fixedFunction.neverPassesDepth()) {
             allowForDepthFeedback();
         }
-        emitStateRecord(pools, fixedFunction.mainRecord(draw.indirectExecution));
+        emitStateRecord(pools, fixedFunction.mainRecord(draw.isIndirect()));
         emitStateRecord(pools, fixedFunction.fragmentRecord());
     }
     if (changed & RenderStateBit::kRasterToken) {
