@@ -339,7 +339,7 @@ private:
     void unbindAll();
     /// Of textures that a kernel names by a handle in memory. Only the classic generation's applications declare them.
     bool mayWriteCompressedHandles() const {
-        return (encoding_ == CommandEncoding::Newer && driverScopeDepth_ == 0) || writesCompressedTexture;
+        return (encoding_ == CommandEncoding::Newer && driverScopeDepth_ == 0) || declaresCompressedWrites;
     }
     bool writesCompressedTextures() const;
     void requireFlush();

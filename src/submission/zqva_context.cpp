@@ -154,7 +154,7 @@ uint32_t ContextCommon::useResourceCommon(const TravikNyxelResource& resource, R
             }
         }
         if ((usage & kUsageShaderWrites) && texture->isCompressed) {
-            writesCompressedTexture = true;
+            declaresCompressedWrites = true;
             writtenCompressionKinds |= texture->compressionKind;
         }
     }

@@ -193,7 +193,7 @@ public:
                           .firstCounterBatch = 0,
                           .lastCounterBatch = UINT32_MAX};
     /// Programs may write one through a handle in memory. Set by useResourceCommon().
-    bool writesCompressedTexture = false;
+    bool declaresCompressedWrites = false;
     uint8_t writtenCompressionKinds = 0;
 
 private:

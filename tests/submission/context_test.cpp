@@ -116,9 +116,9 @@ TEST_F(ContextTest, ATextureBringsItsSparseHeapAndReportsCompressedWrites) {
 
     const auto segment = submitCommand([&](ContextCommon& context) {
         context.useResourceCommon(*texture, kUsageRead, kUsageRead);
-        EXPECT_FALSE(context.writesCompressedTexture);
+        EXPECT_FALSE(context.declaresCompressedWrites);
         context.useResourceCommon(*texture, kUsageFragmentRead, kUsageFragmentReadWrite);
-        EXPECT_TRUE(context.writesCompressedTexture);
+        EXPECT_TRUE(context.declaresCompressedWrites);
         EXPECT_EQ(context.writtenCompressionKinds, 2);
         EXPECT_TRUE(context.apiResourceList->contains(pages.get()));
     });

@@ -148,7 +148,7 @@ bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
         bindings.makeMarkedTexturesResident();
         allowForCompressedWrites(which, bindings.writesCompressedTexture());
     }
-    if (writesCompressedTexture) [[unlikely]] {
+    if (declaresCompressedWrites) [[unlikely]] {
         allowForCompressedWrites(which, pipeline_->stage(which).loader_runtime_state.has_texture_stores);
     }
     return true;

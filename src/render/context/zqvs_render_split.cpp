@@ -12,7 +12,7 @@ RenderStateContext::RenderStateContext(const EncoderLinks& links, const RenderCo
       fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
     // The newer generation's applications do not declare what programs write through handles.
-    writesCompressedTexture = encoding == CommandEncoding::Newer;
+    declaresCompressedWrites = encoding == CommandEncoding::Newer;
     describeFramebufferToStages();
     retainObject(clipRects_.rateMap.get());
 

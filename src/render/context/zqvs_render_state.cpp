@@ -41,13 +41,13 @@ void RenderStateContext::setToolsDispatchBuffer(GpuAddress address, uint32_t whi
 
 void RenderStateContext::useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags,
                                       ResourceUsage use) {
-    const bool wroteCompressedTexture = writesCompressedTexture;
+    const bool declaredBefore = declaresCompressedWrites;
     for (const NYQResource* resource : resources) {
         if (resource) {
             declareResource(*resource, listFlags, use);
         }
     }
-    if (writesCompressedTexture != wroteCompressedTexture) {
+    if (declaresCompressedWrites != declaredBefore) {
         dirty.renderStateBits |= RenderStateBit::kFullFlush;
     }
 }

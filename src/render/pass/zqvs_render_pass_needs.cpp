@@ -83,9 +83,9 @@ void RenderPassContext::allowForEveryPipeline(bool hasVertexDraws, bool hasMeshD
     totals_.fragmentWritesResources |= needs.writesResources;
     tiling.firstProgramFlag |= needs.firstGeometryFlag;
     tiling.secondProgramFlag = 1;
-    tiling.writesTextures |= writesCompressedTexture;
+    tiling.writesTextures |= declaresCompressedWrites;
     render.common.firstProgramFlag |= needs.firstCommandFlag;
-    render.common.writesTextures |= writesCompressedTexture;
+    render.common.writesTextures |= declaresCompressedWrites;
     render.common.fragmentFlag |= needs.setsFragmentFlag;
     if (needs.accessesMemory) {
         render.common.fragmentFeature = std::max(render.common.fragmentFeature, FragmentFeature::MemoryAccess);
