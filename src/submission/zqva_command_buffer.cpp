@@ -5,7 +5,7 @@
 #include "submission/zqva_sideband_buffer.h"
 #include "submission/zqva_submission_objects.h"
 #include "submission/zqvs_encoder_status.h"
-#include "submission/zqvs_render_chaining.h"
+#include "submission/zqvs_pass_continuation.h"
 #include "support/zqvs_diagnostics.h"
 #include "support/zqvs_misuse.h"
 

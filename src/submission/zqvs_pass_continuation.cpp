@@ -1,4 +1,4 @@
-#include "submission/zqvs_render_chaining.h"
+#include "submission/zqvs_pass_continuation.h"
 
 #include "hardware/commands/zqvs_kernel_command.h"
 #include "hardware/commands/zqvs_render_command.h"
@@ -21,7 +21,7 @@ bool canFollow(const ZQVRenderCommandRec& previousPass, const ZQVRenderCommandRe
            (conflicts & attachmentsOf(next) & kColorAttachmentMask) == 0;
 }
 
-class Chain {
+class PassSequence {
 public:
     void add(ZQVRenderCommandRec& pass) {
         pass.tiling.continuesPrevious = pass.tiling.continuedByNext = 0;
@@ -36,30 +36,30 @@ private:
     ZQVRenderCommandRec* last_ = nullptr;
 };
 
-bool endsChain(KernelCommandType type) {
+bool endsSequence(KernelCommandType type) {
     return isPlatformSynchronisation(type) || type == KernelCommandType::DropResourceGroup ||
            type == KernelCommandType::FinalizeDashboard || type == KernelCommandType::WaitLateEvalEvent;
 }
 
-bool endsChain(SegmentKind kind) {
+bool endsSequence(SegmentKind kind) {
     return kind > SegmentKind::Render && kind < SegmentKind::MachineLearning;
 }
 
 }  // namespace
 
 void gtpContinuePreParse(std::span<uint8_t> kernelCommands) {
-    Chain chain;
+    PassSequence sequence;
     for (size_t offset = 0; offset < kernelCommands.size();) {
         const auto header = loadUnaligned<KernelCommandHeader>(&kernelCommands[offset]);
         if (header.type == KernelCommandType::Segment) {
             ZQVStreamHardwareCommandRec& command = reinterpret_cast<SegmentHead*>(&kernelCommands[offset])->command;
             if (command.kind == SegmentKind::Render) {
-                chain.add(*command.record<ZQVRenderCommandRec>());
-            } else if (endsChain(command.kind)) {
-                chain.end();
+                sequence.add(*command.record<ZQVRenderCommandRec>());
+            } else if (endsSequence(command.kind)) {
+                sequence.end();
             }
-        } else if (endsChain(header.type)) {
-            chain.end();
+        } else if (endsSequence(header.type)) {
+            sequence.end();
         }
         // The kernel refuses a size of 0; the walk need only end.
         offset += header.size != 0 ? header.size : kernelCommands.size();
