@@ -75,7 +75,7 @@ bool ComputeContext::canDispatch(const NYQSize& threadsPerThreadgroup) const {
 }
 
 bool ComputeContext::beginUserDispatch(const NYQSize& threadsPerThreadgroup) {
-    drawTokens.beginUserCommand();
+    commandTokens.beginUserCommand();
     if (!canDispatch(threadsPerThreadgroup)) [[unlikely]] {
         return false;
     }
@@ -88,7 +88,7 @@ bool ComputeContext::beginUserDispatch(const NYQSize& threadsPerThreadgroup) {
 
 bool ComputeContext::endUserDispatch(bool encoded) {
     if (encoded) {
-        drawTokens.endUserCommand();
+        commandTokens.endUserCommand();
     }
     return encoded;
 }
@@ -361,7 +361,7 @@ uint32_t* ComputeContext::emitLaunch(Pool stream, const CDM::Launch& launch) {
     if (section_.isOpen()) [[unlikely]] {
         section_.addLaunch({words, out.words()}, std::exchange(needsFlush(), false));
     }
-    ++drawTokens.running;
+    ++commandTokens.running;
     ++pass_.dispatchesSinceBarrier;
     return words;
 }

@@ -60,14 +60,14 @@ void ComputeIndirectExecutionContextGen4::closeSideStream(Pool pool, uint32_t ba
 void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer,
                                              const IndirectExecutionRange& range) {
     const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
-    drawTokens.beginUserCommand();
+    commandTokens.beginUserCommand();
     if (checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute, pipeline_ != nullptr)) {
         barriers.stages.work |= kStageDispatch;
         if (!range.empty()) {
             executeCommandsInBufferCommon(commands, range);
         }
     }
-    drawTokens.endUserCommand();
+    commandTokens.endUserCommand();
 }
 
 void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
@@ -100,7 +100,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     const GpuAddress stateLoad = emitInheritedState(buffer);
     DataBuffer& stream = reserveStream(CDM::kStateLoadLaunchBytes + CDM::kJumpBytes);
     stream.advanceTo(CDM::writeCall(CDM::writeStateLoadLaunch(stream.words(), stateLoad), callee));
-    ++drawTokens.running;
+    ++commandTokens.running;
 
     if (mayWriteCompressedHandles() && (!inheritsPipeline || pipeline_->loader_runtime_state.has_texture_stores)) {
         requireFlush();

@@ -81,10 +81,10 @@ void ZQVQ7TFamilyComputeContext_nyqnext::runLegacyBlit(sys::FunctionRef<void(Leg
     prepareForSplit();
     _impl->suspendComputePass();
     _legacy_blit_context->commands.proxyOfEarlierWork = &_impl->getProxyResourceForRestart();
-    _impl->drawTokens.beginUserCommand();
+    _impl->commandTokens.beginUserCommand();
     work(*_legacy_blit_context);
     _impl->listWithoutHolding(_impl->getProxyResourceForRestart(), kUsageReadWrite);
-    _impl->drawTokens.endUserCommand();
+    _impl->commandTokens.endUserCommand();
     _legacy_blit_context->commands.commit();
     if (ProgramAddressCapture* capture = _impl->capture()) {
         capture->appendStateLoads();

@@ -262,11 +262,11 @@ bool ContextCommon::userDrawTokenIndex(uint32_t* tokenIndexMin, uint32_t* tokenI
                   static_cast<void*>(tokenIndexMax));
         return false;
     }
-    if (drawTokens.first == drawTokens.end) {
+    if (commandTokens.first == commandTokens.end) {
         return false;
     }
-    *tokenIndexMin = std::exchange(drawTokens.first, drawTokens.end);
-    *tokenIndexMax = drawTokens.end - 1;
+    *tokenIndexMin = std::exchange(commandTokens.first, commandTokens.end);
+    *tokenIndexMax = commandTokens.end - 1;
     return true;
 }
 

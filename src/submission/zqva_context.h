@@ -41,7 +41,7 @@ struct ScsParameters : PoolRecord<ScsPerKickParameters> {
 };
 
 /// Numbers the application's draws, dispatches and blits, so that tools can ask which tokens a call used.
-struct DrawTokens {
+struct CommandTokens {
     uint32_t running = 0;  ///< Moved on by the encoder.
     uint32_t first = 0;    ///< The first that has not been reported.
     uint32_t end = 0;
@@ -183,7 +183,7 @@ public:
     DataBufferAllocator pools;
     SidebandBufferAllocator sideband;
     BarrierTracker barriers;
-    DrawTokens drawTokens;
+    CommandTokens commandTokens;
     const uint64_t commandBufferTraceID;
     const uint64_t encoderTraceID;
     /// For profiling tools. Each command's record gets a copy.

@@ -147,7 +147,7 @@ TEST_F(ContextTest, ScsParametersDescribeTheLayout) {
 TEST_F(ContextTest, DrawTokensAreReportedOnce) {
     submitCommand([](ContextCommon& context) {
         uint32_t min = 0, max = 0;
-        context.drawTokens = {.running = 7, .first = 3, .end = 7};
+        context.commandTokens = {.running = 7, .first = 3, .end = 7};
         const sys::Recorder log;
         EXPECT_FALSE(context.userDrawTokenIndex(&min, nullptr));
         EXPECT_THAT(log.messages(), ElementsAre(testing::HasSubstr("Invalid parameters!")));

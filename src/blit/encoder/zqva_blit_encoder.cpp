@@ -92,9 +92,9 @@ void ZQVQ7TFamilyBlitContext::route(const BlitCall& call, BlitWork work) {
     if (call.operation >= BlitOperation::Compress) {
         return work(backEnd);
     }
-    _impl->context.drawTokens.beginUserCommand();
+    _impl->context.commandTokens.beginUserCommand();
     work(backEnd);
-    _impl->context.drawTokens.endUserCommand();
+    _impl->context.commandTokens.endUserCommand();
 }
 
 void ZQVQ7TFamilyBlitContext::routeToShader(sys::FunctionRef<void(BlitContext&)> work) {
@@ -102,9 +102,9 @@ void ZQVQ7TFamilyBlitContext::routeToShader(sys::FunctionRef<void(BlitContext&)>
         return;
     }
     BlitContext& shader = switchToShader();
-    _impl->context.drawTokens.beginUserCommand();
+    _impl->context.commandTokens.beginUserCommand();
     work(shader);
-    _impl->context.drawTokens.endUserCommand();
+    _impl->context.commandTokens.endUserCommand();
 }
 
 void ZQVQ7TFamilyBlitContext::map(sys::FunctionRef<void(SparseMapper&)> work) {
@@ -112,9 +112,9 @@ void ZQVQ7TFamilyBlitContext::map(sys::FunctionRef<void(SparseMapper&)> work) {
         return;
     }
     SparseMapper& mapper = switchToLegacy().commands.sparse;
-    _impl->context.drawTokens.beginUserCommand();
+    _impl->context.commandTokens.beginUserCommand();
     work(mapper);
-    _impl->context.drawTokens.endUserCommand();
+    _impl->context.commandTokens.endUserCommand();
 }
 
 LegacyBlitContext& ZQVQ7TFamilyBlitContext::switchToLegacy() {

@@ -219,7 +219,7 @@ void BlitDispatchContext::emitComputeProgramVariantArguments(const BlitComputePr
         capture->tracker.record(
             {ProgramVariantType::BlitCompute, program.gpu, {program.cpu, view.programBytes()}, variant.function_id});
     }
-    ++context.drawTokens.running;
+    ++context.commandTokens.running;
     stream.advanceTo(CDM::writeLaunch(stream.words(), variant.launchTemplate,
                                       {.kind = CDM::DispatchKind::Threads,
                                        .stateLoadProgram = program.gpu,

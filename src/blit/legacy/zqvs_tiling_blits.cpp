@@ -97,7 +97,7 @@ void encodeTADraw(BlitDispatchContext& commands, BlitFramebuffer& target, const 
     pools[Pool::DrawStream].put(variant.esl_state.state_record_address());
     emitStateRecord(pools, VertexOutputRecord::of(variant.output_state));
     pools[Pool::DrawStream].put(VDM::Draw::make(VDM::Primitive::Point, blit.vertexCount, blit.instanceCount));
-    ++commands.context.drawTokens.running;
+    ++commands.context.commandTokens.running;
     commands.drawnVertices += uint64_t{blit.vertexCount} * blit.instanceCount;
 }
 

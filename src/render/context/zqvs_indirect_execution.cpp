@@ -96,11 +96,11 @@ void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer
                                                   const IndirectExecutionRange& range) {
     const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
     const bool hasPipeline = vertexVariant() || (pipeline_ && pipeline_->mesh_variant());
-    drawTokens.beginUserCommand();
+    commandTokens.beginUserCommand();
     if (checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Render, hasPipeline) && !range.empty()) {
         IndirectRenderExecution(*this, commands, range).run();
     }
-    drawTokens.endUserCommand();
+    commandTokens.endUserCommand();
 }
 
 std::span<const std::byte> IndirectRenderExecution::driverTableOf(RenderStage which) const {

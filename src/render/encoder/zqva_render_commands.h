@@ -218,9 +218,9 @@ protected:
             const Encode copy = encode;  // So that the usual way needs no address of it.
             return sample(copy);
         }
-        _impl->drawTokens.beginUserCommand();
+        _impl->commandTokens.beginUserCommand();
         encode();
-        _impl->drawTokens.endUserCommand();
+        _impl->commandTokens.endUserCommand();
     }
     template <class Encode>
     void invokeMesh(Encode encode, const char* call = __builtin_FUNCTION()) {

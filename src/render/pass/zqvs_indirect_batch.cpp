@@ -77,7 +77,7 @@ void RenderIndirectExecutionContextGen4::emitDriverDraw(const RenderPipeline& pi
                                                         std::array<GpuAddress, 2> arguments, Pool stream) {
     const VertexProgramVariant& program = *pipeline.vertex_variant();
     loader_.emitPatchingProgram(program, program.view(), arguments, stream);
-    ++context_.drawTokens.running;
+    ++context_.commandTokens.running;
 }
 
 void RenderIndirectExecutionContextGen4::emitPatchUpProgram(GpuAddress commands, GpuAddress parameters) {

@@ -91,7 +91,7 @@ bool RenderPassContext::emitVRRPatchDraw() {
     const WarpFunction& map = *framebuffer.rateMap;
     const GpuAddress tables = map.isMutable() ? map.gpuParametersAddress() : map.gpuTablesAddress();
     loader_.emitPatchingProgram(program, view, {pools[Pool::TileDispatch].gpuAddress(), tables}, Pool::DrawStream);
-    ++drawTokens.running;
+    ++commandTokens.running;
     const auto draw = stream().take<VDM::Draw>();
     *draw.cpu = VDM::Draw::make(VDM::Primitive::Point, 0);
     stream().put(VDM::BarrierWord::kAfterRatePatches);

@@ -25,7 +25,7 @@ RenderPassContext::RenderPassContext(const EncoderLinks& links, const RenderCont
         totals_.depthBounce.state = DepthReadWriteWAState::NotApplicable;
     }
     framebuffer.updateResourceGroupUsage(resourceGroupUsage);
-    drawTokens.running = 1;
+    commandTokens.running = 1;
 }
 
 template <class Visit>

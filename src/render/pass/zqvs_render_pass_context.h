@@ -105,11 +105,11 @@ protected:
         }
     }
     void countDraw(uint64_t primitives, uint32_t instances = 1) {
-        ++drawTokens.running;
+        ++commandTokens.running;
         pass_.workEstimate += primitives * instances;
     }
     void countDrawOfUnknownSize() {
-        ++drawTokens.running;
+        ++commandTokens.running;
         pass_.mayBeLight = false;
     }
     GpuAddress emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool) {
