@@ -190,11 +190,11 @@ void ResourceGroupUsage::addActiveEntry(const ActiveEntry& entry) {
     active_.push_back(entry);
 }
 
-void ResourceGroupUsage::merge(const ResourceGroupUsage& member) {
-    for (const ActiveEntry& entry : member.active_) {
+void ResourceGroupUsage::join(const ResourceGroupUsage& part) {
+    for (const ActiveEntry& entry : part.active_) {
         groupsActive_ ? addActiveEntry(entry) : setAndBind(entry);
     }
-    member.passive_.forEach([this](const TrackedRange& range) { setAndBind(range); });
+    part.passive_.forEach([this](const TrackedRange& range) { setAndBind(range); });
 }
 
 void ResourceGroupUsage::populateActiveWriteRanges(ResourceGroupReport& report) const {

@@ -146,7 +146,7 @@ public:
     // At the end of a pass.
 
     /// The pass has become part of this one's.
-    void merge(const ResourceGroupUsage& member);
+    void join(const ResourceGroupUsage& part);
     ResourceGroupReport getUsedResourceGroupsAndWriteRanges() const;
     /// Forgets the pass. The declared groups stay.
     void reset();

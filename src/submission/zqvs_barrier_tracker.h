@@ -62,12 +62,12 @@ struct BarrierTracker {
         return aliasFrontFacing;
     }
 
-    /// This command then stands for the other's work too.
-    void merge(const BarrierTracker& other) {
-        backFacing |= other.backFacing;
-        frontFacing |= other.frontFacing;
-        stages.work |= other.stages.work;
-        stages.pass |= other.stages.pass;
+    /// This command then stands for the part's work, too.
+    void join(const BarrierTracker& part) {
+        backFacing |= part.backFacing;
+        frontFacing |= part.frontFacing;
+        stages.work |= part.stages.work;
+        stages.pass |= part.stages.pass;
     }
 
     void endCommand(ZQVStreamHardwareCommandRec& command) {

@@ -1,5 +1,5 @@
 // A draw gives a stage new arguments if something that its program reads has changed, and only then.
-#include "tests/render/chain_fixture.h"
+#include "tests/render/pass_parts_fixture.h"
 
 #include <nyxel/argument_table.h>
 #include <nyxel/sampler.h>
@@ -15,7 +15,7 @@ const std::string kLinked =
     R"(constant_data: [1], data_symbols: [{name: "t"}], table_references: ["t"], program: {has_buffer_stores: true},
        global_buffers: [3], global_textures: [3], global_samplers: [3], )";
 
-class ArgumentChanges : public ChainTest {
+class ArgumentChanges : public PassPartsTest {
 protected:
     uint64_t newTexture() {
         return textures.emplace_back(device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 8, 8)))

@@ -1,6 +1,6 @@
 // Argument tables of any size that are written and switched while passes are encoded: each draw and dispatch finds what
 // its tables hold at that moment. WALK_SEED and WALK_COUNT choose other sequences than the usual ones.
-#include "tests/render/chain_fixture.h"
+#include "tests/render/pass_parts_fixture.h"
 #include "tests/support/compute_fixture.h"
 #include "tests/support/dice.h"
 #include "tests/support/walk_seeds.h"
@@ -12,7 +12,7 @@
 namespace ZQV {
 namespace {
 
-class RandomTables : public ChainTest, public testing::WithParamInterface<uint32_t> {
+class RandomTables : public PassPartsTest, public testing::WithParamInterface<uint32_t> {
 protected:
     static constexpr uint32_t kBuffers = 3, kTextures = 2;
 

@@ -1,6 +1,6 @@
 // Each setter, and each member of a descriptor, changes the words that it is for and no others. One of them at a time
 // changes between two draws.
-#include "tests/render/chain_fixture.h"
+#include "tests/render/pass_parts_fixture.h"
 #include "tests/render/small_tables.h"
 
 #include <nyxel/depth_stencil.h>
@@ -23,7 +23,7 @@ std::string changesOf(const Found& before, const Found& after) {
     return text;
 }
 
-class DrawWords : public ChainTest {
+class DrawWords : public PassPartsTest {
 protected:
     DrawWords() {
         useSmallPassTables();

@@ -4,7 +4,7 @@
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "tests/indirect/command_fixture.h"
-#include "tests/render/chain_fixture.h"
+#include "tests/render/pass_parts_fixture.h"
 #include "tests/render/random_draws.h"
 #include "tests/render/small_tables.h"
 #include "tests/support/command_registers.h"

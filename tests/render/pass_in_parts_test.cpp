@@ -1,6 +1,6 @@
 // What the parts of a pass decide together: whether it can be cut, and what it loads, stores, resolves and counts.
 #include "platform/system/recorder.h"
-#include "tests/render/chain_fixture.h"
+#include "tests/render/pass_parts_fixture.h"
 
 #include <gmock/gmock.h>
 #include <nyxel/compute_encoder4.h>
@@ -22,7 +22,7 @@ using Store = NYQStoreAction;
 
 constexpr uint32_t kResolvedDepth = kDepthAttachment;
 
-class PassInParts : public ChainTest {
+class PassInParts : public PassPartsTest {
 public:
     static bool isSkipped(const KernelCommand& command) { return command.head().skip != 0; }
 
@@ -402,12 +402,12 @@ TEST_F(PassInParts, ALateClearSparesTheLoadUnlessAnEarlierPartNeedsIt) {
     const auto testsDepth = device->newDepthStencilStateWithDescriptor(
         {.depthCompareFunction = NYQCompareFunction::Less, .depthWriteEnabled = true});
     for (const uint32_t clearing : {0, 1}) {
-        const Commands commands = encodeParallel(2, [&](Encoder& encoder, uint32_t member) {
-            if (member == clearing) {
+        const Commands commands = encodeParallel(2, [&](Encoder& encoder, uint32_t part) {
+            if (part == clearing) {
                 encoder.setDepthCleared();
             }
             encoder.setDepthStencilState(testsDepth.get());
-            drawNumber(encoder, member);
+            drawNumber(encoder, part);
         });
         const uint64_t control = recordOf(commands.at(0)).render.common.depthStencil.control;
         EXPECT_EQ((control & kDepthStencilAspects[0].load) != 0, clearing == 1);

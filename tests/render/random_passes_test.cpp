@@ -2,7 +2,7 @@
 // must hold what its actions and the draws promise, and the fences and visibility results must hold for all of the
 // pass. WALK_SEED and WALK_COUNT choose other passes than the usual ones.
 #include "platform/travik/commands/sync.h"
-#include "tests/render/chain_fixture.h"
+#include "tests/render/pass_parts_fixture.h"
 #include "tests/render/small_tables.h"
 #include "tests/render/tile_player.h"
 #include "tests/support/dice.h"
@@ -74,7 +74,7 @@ ZQVRenderCommandRec withoutAddresses(const KernelCommand& command) {
     return record;
 }
 
-class RandomPasses : public ChainTest {
+class RandomPasses : public PassPartsTest {
 public:
     static constexpr uint32_t kSide = 32;
     static constexpr uint32_t kFences = 4;

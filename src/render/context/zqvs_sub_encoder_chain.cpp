@@ -2,41 +2,41 @@
 
 namespace ZQV {
 
-void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, JoinedPass& pass, bool endsPass,
-                                      DidEndChain didEndChain) {
-    for (RenderContext* member : members) {
-        member->joinTo(pass);
+void SubEncoderChainingContext::join(std::span<RenderContext* const> parts, JoinedPass& pass, bool endsPass,
+                                     DidJoin didJoin) {
+    for (RenderContext* part : parts) {
+        part->addDecisionsTo(pass);
     }
-    if (endsPass && !members.empty()) {
-        settleStores(members, pass.decisions);
+    if (endsPass && !parts.empty()) {
+        settleStores(parts, pass.decisions);
     }
-    for (size_t head = 0; head < members.size();) {
-        FenceList& updates = members[head]->totals_.fragment.updates;
+    for (size_t head = 0; head < parts.size();) {
+        FenceList& updates = parts[head]->totals_.fragment.updates;
         std::ranges::for_each(pass.fragmentUpdates, [&](uint16_t fence) { updates.insertFence(fence); });
-        SubEncoderChainingContext chain(*members[head]);
+        SubEncoderChainingContext joined(*parts[head]);
         size_t next = head + 1;
-        while (next < members.size() && chain.appendSubEncoderToChain(*members[next])) {
+        while (next < parts.size() && joined.appendSubEncoderToChain(*parts[next])) {
             ++next;
         }
-        chain.end(members.subspan(head + 1, next - head - 1), endsPass && next == members.size());
+        joined.end(parts.subspan(head + 1, next - head - 1), endsPass && next == parts.size());
         pass.fragmentUpdates.resize(updates.count());
         updates.copyFences(pass.fragmentUpdates.data());
-        didEndChain(head, next - head);
+        didJoin(head, next - head);
         head = next;
     }
 }
 
-/// Any member may come to store, but the last one's list always goes to the command that does.
-void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> members, const PassDecisions& decisions) {
+/// Any part may come to store, but the last one's list always goes to the command that does.
+void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> parts, const PassDecisions& decisions) {
     const Framebuffer* settled = nullptr;
-    for (RenderContext* member : members) {
-        if (&member->framebuffer != settled) {
-            settled = &member->framebuffer;
-            std::ranges::for_each(decisions, [&](const auto& decision) { member->framebuffer.apply(decision); });
-            member->framebuffer.applyLateDiscards();
+    for (RenderContext* part : parts) {
+        if (&part->framebuffer != settled) {
+            settled = &part->framebuffer;
+            std::ranges::for_each(decisions, [&](const auto& decision) { part->framebuffer.apply(decision); });
+            part->framebuffer.applyLateDiscards();
         }
     }
-    RenderContext& last = *members.back();
+    RenderContext& last = *parts.back();
     last.framebuffer.updateResourceGroupUsage(last.resourceGroupUsage);
     last.framebuffer.addGPUResources(last, Framebuffer::kAllAttachments);
     if (last.resourceList.isFull() && !last.command().skip) {
@@ -45,20 +45,20 @@ void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> mem
     last.emitSWEndOfTileIfNeeded();
 }
 
-bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& member) {
-    if (!head_.makeRoomFor(member)) {
+bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& part) {
+    if (!head_.makeRoomFor(part)) {
         return false;
     }
     // The link fits the room that the stream's pool keeps behind its limit.
-    last_->stream().put(VDM::Link::to(member.pass_.record->tiling.controlStream));
-    last_ = &member;
-    head_.join(member);
+    last_->stream().put(VDM::Link::to(part.pass_.record->tiling.controlStream));
+    last_ = &part;
+    head_.join(part);
     return true;
 }
 
 void SubEncoderChainingContext::end(std::span<RenderContext* const> appended, bool endsPass) {
-    for (RenderContext* member : appended) {
-        member->finalizeScsParametersFrom(head_);
+    for (RenderContext* part : appended) {
+        part->finalizeScsParametersFrom(head_);
     }
     last_->role.forceStoreActions = head_.role.forceStoreActions = endsPass;
     if (head_.role.passStores()) {
@@ -68,11 +68,11 @@ void SubEncoderChainingContext::end(std::span<RenderContext* const> appended, bo
         head_.storeAsPartialRender();
     }
     last_->emitEndCommandStream(last_->role.passStores(), head_.fragment_.depthAttachmentSampled);
-    head_.endRenderPassCommon(RenderContext::PassEnd::ChainHead);
-    // The next chain's head knows no bounce buffer, so a depth copy cannot wait for it.
+    head_.endRenderPassCommon(RenderContext::PassEnd::Joined);
+    // The next hardware pass knows no bounce buffer, so a depth copy cannot wait for it.
     head_.commitCommon(true);
-    for (RenderContext* member : appended) {
-        member->reportEnd();
+    for (RenderContext* part : appended) {
+        part->reportEnd();
     }
 }
 

@@ -149,7 +149,7 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
         subRenderCommandEncoders.back()->decide(decision);
     }
     JoinedPass pass;
-    SubEncoderChainingContext::chain(subRenderCommandEncoders, pass, /*endsPass=*/true, append);
+    SubEncoderChainingContext::join(subRenderCommandEncoders, pass, /*endsPass=*/true, append);
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {

@@ -16,16 +16,16 @@ RenderContext* mergeableRenderOf(NYQ4CommandBuffer* commandBuffer) {
 }
 
 /// The open contexts of the first command buffer's pass, as far as they follow one another.
-std::vector<RenderContext*> leadingMembersOf(CommandBuffers commandBuffers) {
-    std::vector<RenderContext*> members;
+std::vector<RenderContext*> leadingPartsOf(CommandBuffers commandBuffers) {
+    std::vector<RenderContext*> parts;
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
-        RenderContext* member = mergeableRenderOf(commandBuffer);
-        if (!member || (!members.empty() && (member->role.isFirstSubEncoder || members.back()->role.passStores()))) {
+        RenderContext* part = mergeableRenderOf(commandBuffer);
+        if (!part || (!parts.empty() && (part->role.isFirstSubEncoder || parts.back()->role.passStores()))) {
             break;
         }
-        members.push_back(member);
+        parts.push_back(part);
     }
-    return members;
+    return parts;
 }
 
 /// The first command buffer stands for the group from now on.
@@ -33,8 +33,8 @@ void finishGroup(CommandBuffers group) {
     for (NYQ4CommandBuffer* commandBuffer : group) {
         implOf(commandBuffer).releaseMergeableRender();
     }
-    for (NYQ4CommandBuffer* absorbed : group.subspan(1)) {
-        implOf(absorbed).resetCommandBuffer();
+    for (NYQ4CommandBuffer* joined : group.subspan(1)) {
+        implOf(joined).resetCommandBuffer();
     }
 }
 
@@ -62,21 +62,21 @@ void mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
     std::vector<NYQ4CommandBuffer*> post_merge_command_buffers;
     JoinedPass pass;
     for (CommandBuffers rest = all; !rest.empty();) {
-        const std::vector<RenderContext*> members = leadingMembersOf(rest);
-        if (members.empty()) {
+        const std::vector<RenderContext*> parts = leadingPartsOf(rest);
+        if (parts.empty()) {
             post_merge_command_buffers.push_back(rest.front());
             rest = rest.subspan(1);
             continue;
         }
-        if (members.front()->role.passLoads()) {
+        if (parts.front()->role.passLoads()) {
             pass = {};
         }
-        const bool endsPass = members.back()->role.passStores();
-        SubEncoderChainingContext::chain(members, pass, endsPass, [&](size_t head, size_t count) {
+        const bool endsPass = parts.back()->role.passStores();
+        SubEncoderChainingContext::join(parts, pass, endsPass, [&](size_t head, size_t count) {
             finishGroup(rest.subspan(head, count));
             post_merge_command_buffers.push_back(rest[head]);
         });
-        rest = rest.subspan(members.size());
+        rest = rest.subspan(parts.size());
         if (endsPass) {
             pass = {};
         }

@@ -7,8 +7,8 @@
 
 namespace ZQV {
 
-/// Commits those command buffers that no other has absorbed. Parts whose pass does not go on in the same commit become
-/// a hardware pass of their own.
+/// Commits those command buffers whose part has not joined another's. Parts whose pass does not go on in the same
+/// commit become a hardware pass of their own.
 void mergeRenderEncoders(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback,
                          ZQVQ7TFamilyCommandQueue_nyqnext& queue);
 

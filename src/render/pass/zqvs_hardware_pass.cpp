@@ -5,7 +5,7 @@
 namespace ZQV {
 namespace {
 
-void mergeRecord(ZQVRenderCommandRec& into, const ZQVRenderCommandRec& from) {
+void joinRecord(ZQVRenderCommandRec& into, const ZQVRenderCommandRec& from) {
     using Tiling = ZQVTACommandRec;
     using Common = ZQV3DCommandCommonRec;
     Tiling& tiling = into.tiling;
@@ -55,28 +55,28 @@ uint32_t VisibilityUse::keepResults(std::vector<bool>& counted) {
     return skipped;
 }
 
-void HardwarePass::merge(const HardwarePass& member) {
-    mergeRecord(*record, *member.record);
-    mayBeLight &= member.mayBeLight;
-    workEstimate += member.workEstimate;
-    barrierCount += member.barrierCount;
-    maxTileProgramRegisters = std::max(maxTileProgramRegisters, member.maxTileProgramRegisters);
-    depthStencilUse |= member.depthStencilUse;
+void HardwarePass::join(const HardwarePass& part) {
+    joinRecord(*record, *part.record);
+    mayBeLight &= part.mayBeLight;
+    workEstimate += part.workEstimate;
+    barrierCount += part.barrierCount;
+    maxTileProgramRegisters = std::max(maxTileProgramRegisters, part.maxTileProgramRegisters);
+    depthStencilUse |= part.depthStencilUse;
     for (const auto side : {&HardwarePass::geometry, &HardwarePass::fragment}) {
-        if ((this->*side).spill.config.mergeFrom((member.*side).spill.config)) {
+        if ((this->*side).spill.config.mergeFrom((part.*side).spill.config)) {
             writeSpill(this->*side);
         }
     }
 }
 
-void PassTotals::Side::merge(const Side& member) {
-    if (member.rayPayload.hasPayloads()) {
-        rayPayload.merge(member.rayPayload);
+void PassTotals::Side::join(const Side& part) {
+    if (part.rayPayload.hasPayloads()) {
+        rayPayload.merge(part.rayPayload);
     }
-    waits.merge(member.waits);
-    updates.merge(member.updates);
-    // The pass has begun before any of a member's work does.
-    for (const auto* timestamps : {&member.startTimestamps, &member.endTimestamps}) {
+    waits.merge(part.waits);
+    updates.merge(part.updates);
+    // The pass has begun before any of a part's work does.
+    for (const auto* timestamps : {&part.startTimestamps, &part.endTimestamps}) {
         for (const ZQVTimestampEntry& entry : *timestamps) {
             if (std::ranges::count(endTimestamps, entry) == 0) {
                 endTimestamps.push_back(entry);
@@ -85,17 +85,17 @@ void PassTotals::Side::merge(const Side& member) {
     }
 }
 
-void PassTotals::merge(const PassTotals& member) {
-    hasWork |= member.hasWork;
-    programFlag |= member.programFlag;
-    fragmentWritesResources |= member.fragmentWritesResources;
-    hasVisibilityGroups |= member.hasVisibilityGroups;
-    usesVisibility |= member.usesVisibility;
-    if (!depthBounce.buffer && member.depthBounce.buffer) {
-        depthBounce = member.depthBounce;
+void PassTotals::join(const PassTotals& part) {
+    hasWork |= part.hasWork;
+    programFlag |= part.programFlag;
+    fragmentWritesResources |= part.fragmentWritesResources;
+    hasVisibilityGroups |= part.hasVisibilityGroups;
+    usesVisibility |= part.usesVisibility;
+    if (!depthBounce.buffer && part.depthBounce.buffer) {
+        depthBounce = part.depthBounce;
     }
-    geometry.merge(member.geometry);
-    fragment.merge(member.fragment);
+    geometry.join(part.geometry);
+    fragment.join(part.fragment);
 }
 
 }  // namespace ZQV

@@ -82,8 +82,8 @@ struct HardwarePass {
         side.spill.allocateUSCSpillBuffer(isGeometry ? record->tiling.spill : record->render.common.spill,
                                           /*limit=*/isGeometry);
     }
-    /// Makes this pass, and its record, stand for the member's too.
-    void merge(const HardwarePass& member);
+    /// Makes this pass, and its record, stand for the part's, too.
+    void join(const HardwarePass& part);
 
     ZQVRenderCommandRec* record = nullptr;
     bool isSetUp = false;  ///< Otherwise the resource list was too small for it, and it is skipped.
@@ -110,7 +110,7 @@ struct PassTotals {
         explicit Side(FenceGroupPool& fences) : waits(fences), updates(fences) {}
 
         bool hasTimestamps() const { return !startTimestamps.empty() || !endTimestamps.empty(); }
-        void merge(const Side& member);
+        void join(const Side& part);
 
         RayPayloadSizeAlignImpl rayPayload;
         FenceList waits;
@@ -121,7 +121,7 @@ struct PassTotals {
 
     explicit PassTotals(FenceGroupPool& fences) : geometry(fences), fragment(fences) {}
 
-    void merge(const PassTotals& member);
+    void join(const PassTotals& part);
 
     bool hasWork = false;
     bool programFlag = false;

@@ -41,11 +41,11 @@ bool PassTables::moveIndexRecords() {
     return true;
 }
 
-void PassTables::absorb(PassTables& other) {
+void PassTables::join(PassTables& part) {
     const uint32_t scissorBase = scissorCount();
     const uint32_t depthBiasBase = depthBiasCount();
     for (const Pool pool : {Pool::Scissor, Pool::DepthBias}) {
-        const std::span<uint8_t> entries = other.contents(pool);
+        const std::span<uint8_t> entries = part.contents(pool);
         std::ranges::copy(entries, pools_[pool].take(entries.size()).cpu);
     }
 
@@ -57,11 +57,11 @@ void PassTables::absorb(PassTables& other) {
             storeUnaligned(&records[offset], indices);
         }
     };
-    std::ranges::for_each(other.earlierIndexRecords_, rebase);
-    rebase(other.contents(Pool::TableIndices));
+    std::ranges::for_each(part.earlierIndexRecords_, rebase);
+    rebase(part.contents(Pool::TableIndices));
 
-    for (VRRPatchRecord* patch : other.scissorPatches_) {
-        patch->target += scissorAddress(scissorBase) - other.scissorAddress(0);
+    for (VRRPatchRecord* patch : part.scissorPatches_) {
+        patch->target += scissorAddress(scissorBase) - part.scissorAddress(0);
         trackScissorPatch(*patch);
     }
 }

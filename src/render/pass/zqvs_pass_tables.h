@@ -50,7 +50,7 @@ public:
     void trackScissorPatch(VRRPatchRecord& patch) { scissorPatches_.push_back(&patch); }
 
     /// Appends another pass's entries, for which room is reserved, and makes its records select them here.
-    void absorb(PassTables& other);
+    void join(PassTables& part);
 
 private:
     template <class Entry>

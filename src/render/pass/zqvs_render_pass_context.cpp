@@ -105,7 +105,7 @@ void RenderPassContext::setCleared(uint32_t attachment) {
     }
 }
 
-void RenderPassContext::joinTo(JoinedPass& pass) {
+void RenderPassContext::addDecisionsTo(JoinedPass& pass) {
     closeSequences();
     linkPatchCount_ += totals_.visibility.keepResults(pass.countedVisibility);
     for (const PassDecision& decision : std::exchange(decisions_, {})) {
@@ -130,17 +130,17 @@ bool RenderPassContext::makeRoomFor(RenderPassContext& part) {
 }
 
 void RenderPassContext::join(RenderPassContext& part) {
-    tables_.absorb(part.tables_);
-    pass_.merge(part.pass_);
-    totals_.merge(part.totals_);
+    tables_.join(part.tables_);
+    pass_.join(part.pass_);
+    totals_.join(part.totals_);
     if (dirty.renderPassBits & RenderPassBit::kPassType) {
         loader_.backgroundWordIndex = part.loader_.backgroundWordIndex;
         dirty.renderPassBits &= part.dirty.renderPassBits | ~RenderPassBit::kPassType;
     }
-    resourceGroupUsage.merge(part.resourceGroupUsage);
+    resourceGroupUsage.join(part.resourceGroupUsage);
     counterSampling_.continueWith(part.counterSampling_);
     telemetryUsage |= part.telemetryUsage;
-    barriers.merge(part.barriers);
+    barriers.join(part.barriers);
     if (part.command().skip) {
         skipCommand();
     }

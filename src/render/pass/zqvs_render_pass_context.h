@@ -63,7 +63,7 @@ public:
     void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
     bool setCounterSampleLocation(const NYQCounterSampleBuffer* buffer, const std::array<uint64_t, 4>& indices);
 
-    // What is decided about the attachments. One part of a pass only records it, for joinTo().
+    // What is decided about the attachments. One part of a pass only records it, for addDecisionsTo().
 
     void decide(const PassDecision& decision);
     void setStoreAction(uint32_t attachment, NYQStoreAction action);
@@ -71,7 +71,7 @@ public:
     void setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t attachment);
     /// Once the part's encoder has ended.
-    void joinTo(JoinedPass& pass);
+    void addDecisionsTo(JoinedPass& pass);
 
     // For tools.
 
@@ -93,7 +93,7 @@ public:
 
 protected:
     /// How a hardware pass is ended.
-    enum class PassEnd { Suspended, Last, ChainHead };
+    enum class PassEnd { Suspended, Last, Joined };
 
     RenderPassContext(const EncoderLinks& links, const RenderContextConfig& config);
 

@@ -23,7 +23,7 @@ void RenderPassContext::finishPass(bool stores, PassEnd end, const StageBindings
         finishStores();
     }
     writeLoadsAndStores(stores);
-    if (end != PassEnd::ChainHead) {
+    if (end != PassEnd::Joined) {
         emitEndCommandStream(stores, fragment.depthAttachmentSampled);
     }
     encodeFences(stores);

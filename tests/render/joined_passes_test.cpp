@@ -4,7 +4,7 @@
 #include "platform/travik/commands/sync.h"
 #include "programs/function_tables/zqva_intersection_function_table.h"
 #include "tests/indirect/command_fixture.h"
-#include "tests/render/chain_fixture.h"
+#include "tests/render/pass_parts_fixture.h"
 
 #include <gmock/gmock.h>
 #include <nyxel/argument_table.h>
@@ -23,9 +23,9 @@ using testing::UnorderedElementsAre;
 
 // Both ways to encode a pass in parts
 
-class Chains : public ChainTest, public testing::WithParamInterface<std::string> {
+class JoinedPasses : public PassPartsTest, public testing::WithParamInterface<std::string> {
 public:
-    Commands encodeMembers(uint32_t count, auto body) {
+    Commands encodeParts(uint32_t count, auto body) {
         return GetParam() == "Merged" ? encodeMerged(count, body) : encodeParallel(count, body);
     }
 
@@ -39,15 +39,16 @@ public:
         }
     }
 };
-INSTANTIATE_TEST_SUITE_P(, Chains, testing::Values("Parallel", "Merged"), [](const auto& info) { return info.param; });
+INSTANTIATE_TEST_SUITE_P(, JoinedPasses, testing::Values("Parallel", "Merged"),
+                         [](const auto& info) { return info.param; });
 
-TEST_P(Chains, ThreeMembersBecomeOneCommandWithAllTheirFences) {
+TEST_P(JoinedPasses, ThreePartsBecomeOneCommandWithAllTheirFences) {
     const std::array fences{device->newFence(), device->newFence(), device->newFence()};
-    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
+    const Commands commands = encodeParts(3, [&](auto& encoder, uint32_t part) {
         encoder.waitForFence(fences[0].get(), NYQRenderStageVertex);
-        drawNumber(encoder, 10 * member);
-        drawNumber(encoder, 10 * member + 1);
-        encoder.updateFence(fences[member].get(), NYQRenderStageFragment);
+        drawNumber(encoder, 10 * part);
+        drawNumber(encoder, 10 * part + 1);
+        encoder.updateFence(fences[part].get(), NYQRenderStageFragment);
     });
     ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0, 1, 10, 11, 20, 21)));
     EXPECT_TRUE(recordOf(commands[0]).render.loadsAndStores);
@@ -58,11 +59,11 @@ TEST_P(Chains, ThreeMembersBecomeOneCommandWithAllTheirFences) {
                 ElementsAre(ElementsAre(id(0)), IsEmpty(), IsEmpty(), UnorderedElementsAre(id(0), id(1), id(2))));
 }
 
-TEST_P(Chains, EveryDrawKeepsItsScissorAndDepthBias) {
+TEST_P(JoinedPasses, EveryDrawKeepsItsScissorAndDepthBias) {
     constexpr uint32_t kFirsts[] = {0, 3, 5003, 5006};
-    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
-        encoder.setDepthBias(float(member + 1), 0, 0);
-        drawScissored(encoder, kFirsts[member], kFirsts[member + 1] - kFirsts[member]);
+    const Commands commands = encodeParts(3, [&](auto& encoder, uint32_t part) {
+        encoder.setDepthBias(float(part + 1), 0, 0);
+        drawScissored(encoder, kFirsts[part], kFirsts[part + 1] - kFirsts[part]);
     });
     ASSERT_EQ(commands.size(), 1u);
     const GpuAddress biases = recordOf(commands[0]).render.common.depthBiasTable;
@@ -78,24 +79,24 @@ TEST_P(Chains, EveryDrawKeepsItsScissorAndDepthBias) {
     EXPECT_EQ(number, 5006u);
 }
 
-TEST_P(Chains, TheScissorTableTakes65535Entries) {
-    // Each member also has the entry of the whole target.
+TEST_P(JoinedPasses, TheScissorTableTakes65535Entries) {
+    // Each part also has the entry of the whole target.
     for (const uint32_t total : {65535u, 65536u}) {
-        const Commands commands = encodeMembers(
-            2, [&](auto& encoder, uint32_t member) { drawScissored(encoder, 0, member == 0 ? 30000 : total - 30002); });
+        const Commands commands = encodeParts(
+            2, [&](auto& encoder, uint32_t part) { drawScissored(encoder, 0, part == 0 ? 30000 : total - 30002); });
         EXPECT_EQ(commands.size(), total == 65535 ? 1u : 2u);
     }
 }
 
-TEST_P(Chains, ACutStoresEverythingAndOnlyTheLastGroupTakesTheStoreActions) {
+TEST_P(JoinedPasses, ACutStoresEverythingAndOnlyTheLastGroupTakesTheStoreActions) {
     for (const NYQStoreAction depthAction : {NYQStoreAction::DontCare, NYQStoreAction::MultisampleResolve}) {
         pass = passWith(0, {.samples = 4}, NYQLoadAction::Clear, NYQStoreAction::MultisampleResolve);
         attach(pass, kDepthAttachment, {NYQPixelFormat::D16, 4}, NYQLoadAction::Clear, depthAction);
         const auto writesDepth = device->newDepthStencilStateWithDescriptor({.depthWriteEnabled = true});
-        const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
+        const Commands commands = encodeParts(3, [&](auto& encoder, uint32_t part) {
             encoder.setDepthStencilState(writesDepth.get());
-            drawNumber(encoder, member);
-            if (member == 0) {
+            drawNumber(encoder, part);
+            if (part == 0) {
                 travikControl().fault(TravikFailure::ResidencySetMerge).failNth(2);
             }
         });
@@ -116,10 +117,10 @@ TEST_P(Chains, ACutStoresEverythingAndOnlyTheLastGroupTakesTheStoreActions) {
     }
 }
 
-TEST_P(Chains, ASplitMemberBeginsAGroup) {
-    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
-        drawNumber(encoder, member);
-        if (member == 1) {
+TEST_P(JoinedPasses, ASplitPartBeginsAGroup) {
+    const Commands commands = encodeParts(3, [&](auto& encoder, uint32_t part) {
+        drawNumber(encoder, part);
+        if (part == 1) {
             contextOf(encoder).splitIfPossible();
             drawNumber(encoder, 11);
         }
@@ -127,16 +128,16 @@ TEST_P(Chains, ASplitMemberBeginsAGroup) {
     EXPECT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0), ElementsAre(1), ElementsAre(11, 2)));
 }
 
-TEST_P(Chains, AnIndirectExecutionInTheMiddleIsFollowedAndReturns) {
+TEST_P(JoinedPasses, AnIndirectExecutionInTheMiddleIsFollowedAndReturns) {
     NYQRenderPipelineDescriptor descriptor;
     descriptor.supportIndirectCommandBuffers = true;
     plain = pipeline("", "", descriptor);
     const auto indirect = device->newIndirectCommandBufferWithDescriptor(
         {.commandTypes = NYQIndirectCommandTypeDraw, .inheritPipelineState = true, .inheritBuffers = true}, 1);
     indirect->indirectRenderCommandAtIndex(0)->drawPrimitives(NYQPrimitiveType::Triangle, 77, 3, 1, 0);
-    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
-        drawNumber(encoder, member + 1);
-        if (member == 1) {
+    const Commands commands = encodeParts(3, [&](auto& encoder, uint32_t part) {
+        drawNumber(encoder, part + 1);
+        if (part == 1) {
             encoder.executeCommandsInBuffer(*indirect, NYQRange{0, 1});
         }
     });
@@ -146,23 +147,23 @@ TEST_P(Chains, AnIndirectExecutionInTheMiddleIsFollowedAndReturns) {
     EXPECT_THAT(numbers, ElementsAre(1, 2, 77, 3));
 }
 
-TEST_P(Chains, TheSoftwareEndOfTileFollowsTheLastMemberOnly) {
+TEST_P(JoinedPasses, TheSoftwareEndOfTileFollowsTheLastPartOnly) {
     // The hardware cannot resolve integers.
     attach(pass = passWith(0, {.samples = 4}), 7, {NYQPixelFormat::RGBA8UI, 4}, NYQLoadAction::Clear,
            NYQStoreAction::Unknown);
-    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
-        drawNumber(encoder, member + 1);
-        if (member == 0) {
+    const Commands commands = encodeParts(3, [&](auto& encoder, uint32_t part) {
+        drawNumber(encoder, part + 1);
+        if (part == 0) {
             encoder.setColorStoreAction(NYQStoreAction::MultisampleResolve, 7);
         }
     });
     EXPECT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(1, 2, 3, 0)));
 }
 
-TEST_P(Chains, ASkippedMemberSkipsItsGroup) {
-    const Commands commands = encodeMembers(2, [&](auto& encoder, uint32_t member) {
-        drawNumber(encoder, member);
-        if (member == 1) {
+TEST_P(JoinedPasses, ASkippedPartSkipsItsGroup) {
+    const Commands commands = encodeParts(2, [&](auto& encoder, uint32_t part) {
+        drawNumber(encoder, part);
+        if (part == 1) {
             contextOf(encoder).skipCommand();
         }
     });
@@ -171,7 +172,7 @@ TEST_P(Chains, ASkippedMemberSkipsItsGroup) {
 }
 
 /// A scene whose every draw sets all of its state, so that it does not matter where the pass is cut.
-class Scenes : public ChainTest {
+class Scenes : public PassPartsTest {
 public:
     static constexpr uint32_t kDraws = 6;
 
@@ -345,7 +346,7 @@ TEST_F(Scenes, LookTheSameWholeAndCutAndJoined) {
     for (const bool isCut : {false, true}) {
         const Commands joined = encodeParallel(kDraws, [&](Encoder& encoder, uint32_t number) {
             drawStep(encoder, number);
-            if (isCut && number == 0) {  // The first to join is the second member.
+            if (isCut && number == 0) {  // The first to join is the second part.
                 travikControl().fault(TravikFailure::ResidencySetMerge).failNth(2);
             }
         });
@@ -356,13 +357,13 @@ TEST_F(Scenes, LookTheSameWholeAndCutAndJoined) {
 
 // The parallel encoder
 
-using ParallelEncoder = ChainTest;
+using ParallelEncoder = PassPartsTest;
 
 TEST_F(ParallelEncoder, AMemberWithSamplesOfItsOwnIsAHardwarePassOfItsOwn) {
     const auto samples = device->newCounterSampleBufferWithLength(64, "", nullptr);
-    const Commands commands = encodeParallel(3, [&](Encoder& encoder, uint32_t member) {
-        drawNumber(encoder, member);
-        if (member == 1) {
+    const Commands commands = encodeParallel(3, [&](Encoder& encoder, uint32_t part) {
+        drawNumber(encoder, part);
+        if (part == 1) {
             EXPECT_TRUE(encoder.setNYQCounterSampleLocationWithBuffer(samples.get(), 4, 5, 6, 7));
         }
     });
@@ -379,9 +380,9 @@ TEST_F(ParallelEncoder, ItsCommandReportsTheWritesAndGroupsOfAllMembers) {
                 std::array<NYQResource*, 3>{buffers[0].get(), buffers[1].get(), buffers[2].get()});
             commandBuffer->setResourceGroups(std::array{group.get()});
         }
-        const KernelCommand command = encodeParallel(3, [&](Encoder& encoder, uint32_t member) {
-            encoder.useResource(buffers[member].get(), NYQResourceUsageWrite, NYQRenderStageVertex);
-            drawNumber(encoder, member);
+        const KernelCommand command = encodeParallel(3, [&](Encoder& encoder, uint32_t part) {
+            encoder.useResource(buffers[part].get(), NYQResourceUsageWrite, NYQRenderStageVertex);
+            drawNumber(encoder, part);
         })[0];
         std::set<GpuAddress> written;
         for (const ZQVResourceGroupWriteRange& range : command.writeRanges()) {
@@ -401,10 +402,10 @@ TEST_F(ParallelEncoder, AFaultReachesAllEncodersOfItsPass) {
         queue->commandBufferWithDescriptor({.errorOptions = NYQCommandBufferErrorOptionEncoderExecutionStatus});
     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
     std::vector<uint64_t> identifiers;
-    for (uint32_t member = 0; member < 3; ++member) {
+    for (uint32_t part = 0; part < 3; ++part) {
         const auto encoder = parallel->renderCommandEncoder();
-        drawNumber(*encoder, member);
-        if (member == 2) {
+        drawNumber(*encoder, part);
+        if (part == 2) {
             contextOf(*encoder).splitIfPossible();  // So it is no part of the others' pass.
         }
         identifiers.push_back(encoder->getDriverUniqueID());
@@ -450,8 +451,8 @@ TEST_F(ParallelEncoder, ItsCommandsFollowEarlierOnesWithTheirOwnFences) {
     earlier->updateFence(fences[0].get(), NYQRenderStageVertex);
     earlier->endEncoding();
 
-    const Commands commands = encodeParallel(2, [&](Encoder& encoder, uint32_t member) {
-        drawNumber(encoder, member);
+    const Commands commands = encodeParallel(2, [&](Encoder& encoder, uint32_t part) {
+        drawNumber(encoder, part);
         encoder.updateFence(fences[1].get(), NYQRenderStageVertex);
     });
     ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(7), ElementsAre(0, 1)));
@@ -461,13 +462,13 @@ TEST_F(ParallelEncoder, ItsCommandsFollowEarlierOnesWithTheirOwnFences) {
 
 TEST_F(ParallelEncoder, AFailedSubEncoderTakesNoPlace) {
     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
-    for (uint32_t member = 0; member < 2; ++member) {
+    for (uint32_t part = 0; part < 2; ++part) {
         for (const uint64_t failingInitialiser : {1, 2}) {  // The command buffer's, then the encoder's.
             travikControl().fault(TravikFailure::BaseInit).failNth(failingInitialiser);
             EXPECT_FALSE(parallel->renderCommandEncoder());
         }
         const auto encoder = parallel->renderCommandEncoder();
-        drawNumber(*encoder, member);
+        drawNumber(*encoder, part);
         encoder->endEncoding();
     }
     parallel->endEncoding();
@@ -486,13 +487,13 @@ TEST_F(ParallelEncoder, ASubEncoderThatFindsNoMemoryCostsThePassOnlyItsOwnWork) 
     for (const uint32_t failing : {0, 1, 2}) {
         commandBuffer = queue->commandBuffer();
         const sys::Recorder reports;
-        const Commands commands = encodeParallel(3, [&](Encoder& encoder, uint32_t member) {
-            if (member == failing) {
+        const Commands commands = encodeParallel(3, [&](Encoder& encoder, uint32_t part) {
+            if (part == failing) {
                 core.blocks.contexts.shrink(1);
                 sys::systemFaults().hostAllocation.failNth(1);
             }
             encoder.setRenderPipelineState(plain.get());
-            encoder.drawPrimitives(NYQPrimitiveType::Triangle, member, 3);
+            encoder.drawPrimitives(NYQPrimitiveType::Triangle, part, 3);
         });
         Words others{0, 1, 2};
         std::erase(others, failing);
@@ -553,7 +554,7 @@ TEST_F(ParallelEncoder, EightThreadsKeepTheirDrawsTogether) {
 
 // The newer encoder and its merge
 
-using NewerEncoder = ChainTest;
+using NewerEncoder = PassPartsTest;
 
 TEST_F(NewerEncoder, DrawsTakeTheArgumentTableAsItThenIs) {
     plain = pipeline("buffers: [0]");
@@ -629,11 +630,11 @@ TEST_F(NewerEncoder, AnAliasBarrierBeforeLaterWorkAddsAComputePass) {
     EXPECT_EQ(commands[1].head().frontFacingBarrier.destination, kStageDispatch);
 
     // No pass can come between the parts of another, so its commands themselves order the later work.
-    const Commands merged = encodeMerged(2, [&](NYQ4RenderCommandEncoder& encoder, uint32_t member) {
-        drawNumber(encoder, member);
-        encoder.barrierAfterStages(member == 0 ? NYQStageVertex : NYQStageFragment, NYQStageDispatch,
+    const Commands merged = encodeMerged(2, [&](NYQ4RenderCommandEncoder& encoder, uint32_t part) {
+        drawNumber(encoder, part);
+        encoder.barrierAfterStages(part == 0 ? NYQStageVertex : NYQStageFragment, NYQStageDispatch,
                                    NYQ4VisibilityOptionResourceAlias);
-        if (member == 0) {
+        if (part == 0) {
             encoder.barrierAfterEncoderStages(NYQStageFragment, NYQStageVertex, 0);
         }
     });
@@ -646,15 +647,15 @@ TEST_F(NewerEncoder, TheMergeTakesTheLastStoreActionsAndEachTimestampOnce) {
     pass = passWith(0, {}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
     attach(pass, 1, {}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
     const auto heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 4});
-    const Commands commands = encodeMerged(3, [&](NYQ4RenderCommandEncoder& encoder, uint32_t member) {
-        drawNumber(encoder, member);
-        for (const uint32_t index : {0u, member + 1}) {
+    const Commands commands = encodeMerged(3, [&](NYQ4RenderCommandEncoder& encoder, uint32_t part) {
+        drawNumber(encoder, part);
+        for (const uint32_t index : {0u, part + 1}) {
             encoder.writeTimestampWithGranularity({}, NYQRenderStageFragment, *heap, index);
         }
-        if (member == 0) {
+        if (part == 0) {
             encoder.setColorStoreAction(NYQStoreAction::Store, 0);
         }
-        encoder.setColorStoreAction(member == 2 ? NYQStoreAction::Store : NYQStoreAction::DontCare, 1);
+        encoder.setColorStoreAction(part == 2 ? NYQStoreAction::Store : NYQStoreAction::DontCare, 1);
     });
     ASSERT_EQ(commands.size(), 1u);
     EXPECT_EQ(AttachmentActionsWord::kStored.get(recordOf(commands[0]).render.common.attachmentActions), 3u);
@@ -724,7 +725,7 @@ TEST_F(NewerEncoder, APartThatIsCommittedAloneIsAHardwarePassOfItsOwn) {
 
 // Sampled encoders
 
-class SampledEncoder : public ChainTest {
+class SampledEncoder : public PassPartsTest {
 public:
     SampledEncoder() { device->mapShaderSampleBufferWithBuffer({}); }
     ~SampledEncoder() override { device->unmapShaderSampleBuffer(); }

@@ -21,7 +21,7 @@ inline RenderContext& contextOf(NYQ4RenderCommandEncoder& encoder) {
     return *static_cast<ZQVQ7TFamilyRenderContext_nyqnext&>(encoder).getImpl();
 }
 
-class ChainTest : public RenderTest {
+class PassPartsTest : public RenderTest {
 public:
     /// A draw is known by its first vertex.
     void drawNumber(auto& encoder, uint32_t number) {
@@ -75,11 +75,11 @@ public:
     }
 
     Commands encodeMerged(uint32_t count, auto body) {
-        for (uint32_t member = 0; member < count; ++member) {
+        for (uint32_t part = 0; part < count; ++part) {
             addBuffer([&](NYQ4CommandBuffer& buffer) {
                 const auto encoder = buffer.renderCommandEncoderWithDescriptor(
-                    pass, (member != 0 ? kResuming : 0) | (member + 1 != count ? kSuspending : 0));
-                body(*encoder, member);
+                    pass, (part != 0 ? kResuming : 0) | (part + 1 != count ? kSuspending : 0));
+                body(*encoder, part);
                 encoder->endEncoding();
             });
         }
@@ -91,9 +91,9 @@ public:
         const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
         std::vector<Ref<Encoder>> encoders(count);
         std::ranges::generate(encoders, [&] { return parallel->renderCommandEncoder(); });
-        for (uint32_t member = count; member-- > 0;) {
-            body(*encoders[member], member);
-            encoders[member]->endEncoding();
+        for (uint32_t part = count; part-- > 0;) {
+            body(*encoders[part], part);
+            encoders[part]->endEncoding();
         }
         parallel->endEncoding();
         return submit();
