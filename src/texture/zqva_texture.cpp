@@ -45,6 +45,12 @@ bool ZQVTexture::layOut(Device& device, const NYQTextureDescriptor& descriptor, 
                             reportNameOf(descriptor.pixelFormat).c_str());
         return false;
     }
+    if (needsEvenSize(format, descriptor.usage) && (descriptor.width % 2 != 0 || descriptor.height % 2 != 0)) {
+        sys::printSparingly("ZQV: No texture is made, as its size of %" PRIu64 " x %" PRIu64
+                            " must be even for writing in pixel format %s\n",
+                            descriptor.width, descriptor.height, reportNameOf(descriptor.pixelFormat).c_str());
+        return false;
+    }
     return initImplWithDevice(device, descriptor, backing) || refuseMemory(descriptor, backing.bytesPerRow, 0);
 }
 

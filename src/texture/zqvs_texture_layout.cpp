@@ -159,9 +159,7 @@ bool TextureLayout::validateTextureParams() const {
     if (format->has(TextureFormat::kPVRTC) && !(std::has_single_bit(width) && std::has_single_bit(height))) {
         return false;
     }
-    const bool mayBeWritten =
-        usage == NYQTextureUsageUnknown || (usage & (NYQTextureUsageShaderWrite | NYQTextureUsageRenderTarget)) != 0;
-    if (format->isChromaSubsampled() && mayBeWritten && (width % 2 != 0 || height % 2 != 0)) {
+    if (needsEvenSize(*format, usage) && (width % 2 != 0 || height % 2 != 0)) {
         return false;
     }
     if (format->hasSecondColorPlane() && !surface && !format->has(TextureFormat::kAlphaPlane)) {

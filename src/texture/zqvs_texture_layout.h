@@ -13,6 +13,12 @@ namespace ZQV {
 
 constexpr uint32_t kMaxPlanes = 2;
 
+/// Neighbouring pixels of 4:2:0 and 4:2:2 formats share their colour, so an odd one at the edge can't be written.
+constexpr bool needsEvenSize(const TextureFormat& format, NYQTextureUsage usage) {
+    return format.isChromaSubsampled() && (usage == NYQTextureUsageUnknown ||
+                                           (usage & (NYQTextureUsageShaderWrite | NYQTextureUsageRenderTarget)) != 0);
+}
+
 /// The parameters as they were settled, and what follows from them. Levels are those of the storage, so a view's
 /// caller adds viewBaseLevel. A slice counts faces.
 class TextureLayout : public TextureParams {

@@ -141,6 +141,7 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
     const sys::Recorder log;
     make({.width = 8, .height = 8, .sampleCount = 4});
     make({.pixelFormat = F::YCBCR8_420_2PLANE, .width = 64, .height = 64});
+    make({.pixelFormat = F::YCBCR8_422_1PLANE, .width = 64, .height = 63, .usage = NYQTextureUsageRenderTarget});
     const auto texture = make({.width = 64, .height = 64});
     texture->newTextureViewWithPixelFormat(F::R32UI);
     texture->newTextureViewWithPixelFormat(F::R8);
@@ -153,6 +154,8 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
             "ZQV: No texture is made, as its sampleCount does not suit the rest: Type2D, 8 x 8 x 1 RGBA8 pixels, "
             "arrayLength 1, mipmapLevelCount 1, sampleCount 4\n",
             "ZQV: No texture is made, as pixel format YCBCR8_420_2PLANE has two planes, which need a shared surface\n",
+            "ZQV: No texture is made, as its size of 64 x 63 must be even for writing in pixel format "
+            "YCBCR8_422_1PLANE\n",
             "ZQV: No view in pixel format R32UI is made of an unlabelled texture of 64 x 64 RGBA8 pixels: for other "
             "channels, its usage needs NYQTextureUsagePixelFormatView\n",
             "ZQV: No view in pixel format R8 is made of an unlabelled texture of 64 x 64 RGBA8 pixels, which has no "
