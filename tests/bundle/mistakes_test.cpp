@@ -448,7 +448,7 @@ const Mistake kLifeMistakes[] = {
          app.commandBuffer->waitUntilCompleted();
          EXPECT_EQ(calls, 2);
      },
-     std::vector<std::string>(2, "The command buffer has already been committed")},
+     std::vector<std::string>(2, "addCompletedHandler is called after commit; the handler still runs")},
     {"WaitInAHandler",
      [](Application& app) {
          const auto later = app.queue->commandBuffer();

@@ -166,7 +166,9 @@ bool TravikNyxelCommandBuffer::takeForCommit() {
 
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
     const Ref self(this);  // A delivery under way may call the handler at once, which may let go of the rest.
-    checkIsOpen();         // A late one is called all the same: somebody may wait for that.
+    if (status_ != NYQCommandBufferStatus::NotEnqueued) {  // Somebody may wait for the handler, so it must run.
+        sys::reportFailure("addCompletedHandler is called after commit; the handler still runs");
+    }
     if (!handler) {
         return;
     }
