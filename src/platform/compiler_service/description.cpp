@@ -133,6 +133,19 @@ struct DestroyParser {
 };
 using Parser = std::unique_ptr<NYQJsonParser, DestroyParser>;
 
+/// What a source may have meant by a word that the parser doesn't know.
+std::string valuesOfEnums() {
+    std::string text;
+    for (const reflection::Enum* type : *schema().enums()) {
+        const std::string name = type->name()->str();
+        text += (text.empty() ? ". " : "; ") + name.substr(name.rfind('.') + 1) + " is";
+        for (const reflection::EnumVal* value : *type->values()) {
+            text += (value == *type->values()->begin() ? " " : ", ") + value->name()->str();
+        }
+    }
+    return text;
+}
+
 }  // namespace
 
 std::optional<Bytes> parseJson(const char* tableName, const std::string& json, std::string& message) {
@@ -148,6 +161,9 @@ std::optional<Bytes> parseJson(const char* tableName, const std::string& json, s
     const uint8_t* start = NYQJsonParserParse(parser.get(), tableName, json.c_str(), &size);
     if (!start) {
         message = NYQJsonParserError(parser.get());
+        if (message.find("unknown enum value") != std::string::npos) {
+            message += valuesOfEnums();
+        }
         return std::nullopt;
     }
     Bytes bytes(start, start + size);
