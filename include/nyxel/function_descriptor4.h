@@ -20,8 +20,8 @@ inline bool areEqual(const NYQ4FunctionDescriptorRef& left, const NYQ4FunctionDe
 }
 
 struct NYQ4LibraryFunctionDescriptor final : NYQ4FunctionDescriptor {
-    NYQ4LibraryFunctionDescriptor(Ref<NYQLibrary> library, std::string name)
-        : library(std::move(library)), name(std::move(name)) {}
+    NYQ4LibraryFunctionDescriptor(Ref<NYQLibrary> itsLibrary, std::string itsName)
+        : library(std::move(itsLibrary)), name(std::move(itsName)) {}
 
     bool isEqual(const NYQ4FunctionDescriptor& any) const override;
 

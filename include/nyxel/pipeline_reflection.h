@@ -57,8 +57,8 @@ public:
 /// What a debugger needs to follow an instrumented function.
 class NYQDebugInstrumentationData final : public NYQObject {
 public:
-    NYQDebugInstrumentationData(NYQData data, std::vector<Ref<NYQDynamicLibrary>> linkedDynamicLibraries)
-        : data(std::move(data)), linkedDynamicLibraries(std::move(linkedDynamicLibraries)) {}
+    NYQDebugInstrumentationData(NYQData itsData, std::vector<Ref<NYQDynamicLibrary>> itsLibraries)
+        : data(std::move(itsData)), linkedDynamicLibraries(std::move(itsLibraries)) {}
 
     const NYQData data;
     const std::vector<Ref<NYQDynamicLibrary>> linkedDynamicLibraries;
@@ -67,7 +67,7 @@ public:
 /// The reflection of one function of a pipeline.
 class NYQFunctionReflection final : public NYQObject {
 public:
-    NYQFunctionReflection(std::string name, NYQData data) : name(std::move(name)), data(std::move(data)) {}
+    NYQFunctionReflection(std::string itsName, NYQData itsData) : name(std::move(itsName)), data(std::move(itsData)) {}
 
     const std::string name;
     const NYQData data;
