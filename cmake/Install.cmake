@@ -1,4 +1,5 @@
-# The headers, the platform library, the driver bundle and the compiler plug-in beside it, and a CMake package:
+# The headers, the platform library, the driver bundle and the compiler plug-in beside it, the documents for an
+# application's author, and a CMake package:
 #
 #   find_package(Nyxel REQUIRED)
 #   target_link_libraries(app PRIVATE Nyxel::Nyxel)
@@ -20,3 +21,15 @@ install(FILES "${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${plugin}/zqva_compiler_hash" D
 
 write_basic_package_version_file(NyxelConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES cmake/NyxelConfig.cmake "${PROJECT_BINARY_DIR}/NyxelConfigVersion.cmake" DESTINATION lib/cmake/Nyxel)
+
+# The files lie to one another as in the repository, so that the links in the pages hold.
+foreach(file
+    docs/function-descriptions.md
+    docs/using.md
+    src/hardware/shader/zqvs_program_bindings.h
+    src/hardware/zqvs_reply_metadata.fbs
+    src/platform/compiler_service/function_description.fbs)
+    cmake_path(GET file PARENT_PATH folder)
+    install(FILES ${file} DESTINATION share/doc/nyxel/${folder})
+endforeach()
+install(DIRECTORY examples DESTINATION share/doc/nyxel PATTERN examples/CMakeLists.txt EXCLUDE)

@@ -1,5 +1,5 @@
 // Shader functions, the libraries that they come from, and the ways of linking them into a pipeline.
-// docs/function-descriptions.md gives the source form of a library.
+// docs/function-descriptions.md, which is installed in share/doc/nyxel, gives the source form of a library.
 #pragma once
 
 #include <nyxel/data.h>

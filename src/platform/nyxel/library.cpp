@@ -46,8 +46,10 @@ Ref<NYQLibrary> _NYQLibrary::initWithSource(NYQDevice* device, const std::string
     auto bytes = description::parseJson(description::Library::GetFullyQualifiedName(), source, message);
     if (!bytes) {
         // Most likely it is a program, or a field is misspelt.
-        setError(error, NYQLibraryError::CompileFailure,
-                 "A library's source describes its functions, as docs/function-descriptions.md shows: " + message);
+        setError(
+            error, NYQLibraryError::CompileFailure,
+            "A library's source describes its functions, as docs/function-descriptions.md in share/doc/nyxel shows: " +
+                message);
         return nullptr;
     }
     return initWithData(device, makeData(std::move(*bytes)), error);
