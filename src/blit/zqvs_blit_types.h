@@ -1,7 +1,7 @@
 // Types that blit operations and their back ends share: places in buffers and textures, and temporary texture views.
 #pragma once
 
-#include "blit/zqvs_range_tree.h"
+#include "blit/zqvs_overlap_tracker.h"
 #include "blit/zqvs_run_move.h"
 #include "hardware/blit/zqvs_blit_records.h"
 #include "submission/zqva_context.h"

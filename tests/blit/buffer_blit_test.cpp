@@ -1,6 +1,6 @@
 // Blits of plain memory, and the encoder around them.
 #include "blit/encoder/zqvs_blit_path.h"
-#include "blit/zqvs_range_tree.h"
+#include "blit/zqvs_overlap_tracker.h"
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
 #include "platform/travik/commands/sync.h"

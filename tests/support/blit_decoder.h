@@ -1,7 +1,7 @@
 // Decodes the blits in a submission: their programs, keys, grids, and the tables from which arguments were gathered.
 #pragma once
 
-#include "blit/zqvs_range_tree.h"
+#include "blit/zqvs_overlap_tracker.h"
 #include "hardware/blit/zqvs_blit_programs.h"
 #include "hardware/blit/zqvs_blit_records.h"
 #include "hardware/shader/zqvs_driver_key_records.h"

@@ -2,7 +2,7 @@
 // their descriptors. Throws DecodeError if a blit leaves an image, or the resource in which it begins.
 #pragma once
 
-#include "blit/zqvs_range_tree.h"
+#include "blit/zqvs_overlap_tracker.h"
 #include "tests/support/blit_decoder.h"
 #include "tests/support/stored_image.h"
 

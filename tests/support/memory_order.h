@@ -1,7 +1,7 @@
 // Finds launches that conflict: one writes what another reads or writes, without a barrier between them.
 #pragma once
 
-#include "blit/zqvs_range_tree.h"
+#include "blit/zqvs_overlap_tracker.h"
 #include "support/zqvs_bits.h"
 
 #include <string>
