@@ -76,9 +76,9 @@ StageBindingRules StageBindingRules::of(RenderStage stage, const Device& device)
         .driverOwned = isTile ? kTileDriverOwnedBuffers : kDriverOwnedBuffers,
         .mayBeEmpty = skipsNulls ? ArgumentMask::all() : kBuffersThatMayBeEmpty,
         .ofPipeline = kPipelineBuffers,
-        .extendsTableHandles = !isTile && !isMeshSide,
+        .signsIntersectionTableHandles = !isTile && !isMeshSide,
         .copiesBorderColors = !isTile,
-        .ignoresRepeatedTables = !isMeshSide,
+        .sameTableIsNoChange = !isMeshSide,
     };
 }
 
@@ -91,7 +91,7 @@ StageBindingRules StageBindingRules::ofCompute(CommandEncoding encoding) {
         .driverOwned = kKernelDriverOwnedBuffers |
                        (encoding == CommandEncoding::Classic ? kClassicDriverOwnedBuffers : kNewerDriverOwnedBuffers),
         .mayBeEmpty = ArgumentMask::all(),
-        .listsFunctionsAtOnce = true,
+        .listsIntersectionFunctionsWhenBound = true,
     };
 }
 
@@ -182,11 +182,11 @@ void StageBindings::setIntersectionFunctionTable(const NYQIntersectionFunctionTa
     }
     const auto handle = static_cast<uint32_t>(table->gpuHandle());
     const GpuAddress entry =
-        rules_.extendsTableHandles ? static_cast<GpuAddress>(signExtend(handle, 32)) : GpuAddress{handle};
+        rules_.signsIntersectionTableHandles ? static_cast<GpuAddress>(signExtend(handle, 32)) : GpuAddress{handle};
     setListedMemory(slot, entry, table);
     context_.resourceGroupUsage.setResource(table, rules_.bufferType, slot);
     context_.retainObject(table);
-    if (rules_.listsFunctionsAtOnce) {
+    if (rules_.listsIntersectionFunctionsWhenBound) {
         FunctionTableResidency::of(*table)->bindResources(context_.apiResourceList, &context_.resourceList,
                                                           rules_.readUsage);
     }
@@ -288,7 +288,7 @@ void StageBindings::setClampedSamplers(std::span<NYQSamplerState* const> sampler
 // Argument tables
 
 void StageBindings::setArgumentTable(NYQ4ArgumentTable* table) {
-    if (argumentTable_.get() == table && rules_.ignoresRepeatedTables) {
+    if (argumentTable_.get() == table && rules_.sameTableIsNoChange) {
         return;
     }
     argumentTable_ = table;

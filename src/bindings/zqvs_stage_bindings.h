@@ -26,14 +26,14 @@ struct StageBindingRules {
     ResourceGroupBindingType bufferType;
     ResourceGroupBindingType textureType;
     ResourceUsage readUsage;
-    Pool recordPool;                  ///< For the stage's small records.
-    ArgumentMask driverOwned;         ///< Tables of the device's or a pipeline's, in which no program writes.
-    ArgumentMask mayBeEmpty;          ///< Never replaced by the null resource.
-    ArgumentMask ofPipeline{};        ///< Those that a new program's pipeline binds again.
-    bool extendsTableHandles = true;  ///< Those of intersection function tables are signed.
+    Pool recordPool;                            ///< For the stage's small records.
+    ArgumentMask driverOwned;                   ///< Tables of the device's or a pipeline's, in which no program writes.
+    ArgumentMask mayBeEmpty;                    ///< Never replaced by the null resource.
+    ArgumentMask ofPipeline{};                  ///< Those that a new program's pipeline binds again.
+    bool signsIntersectionTableHandles = true;  ///< Extends their 32 bits by their sign.
     bool copiesBorderColors = true;
-    bool ignoresRepeatedTables = true;  ///< Otherwise, the same argument table again counts as a change.
-    bool listsFunctionsAtOnce = false;  ///< Those of intersection function tables, when they are bound.
+    bool sameTableIsNoChange = true;  ///< Whether binding the bound argument table again does nothing.
+    bool listsIntersectionFunctionsWhenBound = false;
 };
 
 /// What has been bound to a stage since the last draw or dispatch.
