@@ -1,7 +1,7 @@
 // Argument tables and encoders, and indirect command buffers.
+#include "bindings/zqva_argument_encoder.h"
 #include "bindings/zqva_argument_table.h"
 #include "bundle/zqva_device.h"
-#include "indirect/zqva_argument_encoder.h"
 #include "indirect/zqva_indirect_render_command.h"
 
 namespace ZQV {

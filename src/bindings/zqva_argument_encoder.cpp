@@ -1,4 +1,4 @@
-#include "indirect/zqva_argument_encoder.h"
+#include "bindings/zqva_argument_encoder.h"
 
 #include "device/zqvs_device.h"
 #include "support/zqvs_misuse.h"
