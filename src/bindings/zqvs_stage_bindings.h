@@ -3,11 +3,11 @@
 // program uses of the marked slots.
 #pragma once
 
-#include "bindings/zqvs_command_encoding.h"
 #include "bindings/zqvs_configurable_argument_table.h"
 #include "bindings/zqvs_driver_buffers.h"
 #include "bindings/zqvs_render_stage.h"
 #include "bindings/zqvs_user_slots.h"
+#include "device/zqvs_command_encoding.h"
 #include "submission/zqva_context.h"
 
 #include <nyxel/argument_table.h>
