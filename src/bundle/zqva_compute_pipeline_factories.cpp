@@ -1,6 +1,7 @@
 // Compute pipelines.
-#include "bundle/zqva_pipeline_delivery.h"
+#include "bundle/zqva_device.h"
 #include "programs/factory/zqva_common_shader_factory.h"
+#include "programs/factory/zqvs_pipeline_creation.h"
 
 namespace ZQV {
 
@@ -19,7 +20,7 @@ void ZQVQ7TFamilyDevice::newComputePipelineStateWithDescriptor(const NYQComputeP
                                                                NYQComputePipelineReflectionHandler handler) {
     core().slots.get<UserCommonShaderFactory>().createComputePipeline_impl(
         descriptor, {.options = options, .wantsReflection = true, .asynchronous = true},
-        deliverPipelineLater(this, std::move(handler)));
+        deliverPipelineLater(core(), std::move(handler)));
 }
 
 }  // namespace ZQV

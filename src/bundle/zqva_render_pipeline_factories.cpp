@@ -1,6 +1,7 @@
 // Render, mesh and tile pipelines.
-#include "bundle/zqva_pipeline_delivery.h"
+#include "bundle/zqva_device.h"
 #include "programs/factory/render/zqva_tile_shader_factory.h"
+#include "programs/factory/zqvs_pipeline_creation.h"
 
 namespace ZQV {
 namespace {
@@ -29,10 +30,9 @@ Ref<NYQRenderPipelineState> createRenderPipelineNow(Device& device, const auto& 
     return deliverPipeline(device, std::move(result), reflection, error);
 }
 
-void createRenderPipelineLater(Ref<ZQVQ7TFamilyDevice> device, const auto& descriptor, NYQPipelineOptions options,
+void createRenderPipelineLater(Device& device, const auto& descriptor, NYQPipelineOptions options,
                                NYQRenderPipelineReflectionHandler handler) {
-    createRenderPipeline(device->core(), descriptor,
-                         {.options = options, .wantsReflection = true, .asynchronous = true},
+    createRenderPipeline(device, descriptor, {.options = options, .wantsReflection = true, .asynchronous = true},
                          deliverPipelineLater(device, std::move(handler)));
 }
 
@@ -47,7 +47,7 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithDescri
 void ZQVQ7TFamilyDevice::newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
                                                               NYQPipelineOptions options,
                                                               NYQRenderPipelineReflectionHandler handler) {
-    createRenderPipelineLater(this, descriptor, options, std::move(handler));
+    createRenderPipelineLater(core(), descriptor, options, std::move(handler));
 }
 
 Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithMeshDescriptor(
@@ -59,7 +59,7 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithMeshDe
 void ZQVQ7TFamilyDevice::newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor,
                                                                   NYQPipelineOptions options,
                                                                   NYQRenderPipelineReflectionHandler handler) {
-    createRenderPipelineLater(this, descriptor, options, std::move(handler));
+    createRenderPipelineLater(core(), descriptor, options, std::move(handler));
 }
 
 Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithTileDescriptor(
@@ -71,7 +71,7 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithTileDe
 void ZQVQ7TFamilyDevice::newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor,
                                                                   NYQPipelineOptions options,
                                                                   NYQRenderPipelineReflectionHandler handler) {
-    createRenderPipelineLater(this, descriptor, options, std::move(handler));
+    createRenderPipelineLater(core(), descriptor, options, std::move(handler));
 }
 
 }  // namespace ZQV

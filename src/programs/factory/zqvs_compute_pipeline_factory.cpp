@@ -4,7 +4,7 @@
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_compile_statistics.h"
-#include "programs/factory/zqvs_single_stage_creation.h"
+#include "programs/factory/zqvs_pipeline_creation.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
 #include "support/zqva_trace_event.h"
 

@@ -1,11 +1,23 @@
-// The course of every pipeline's creation.
+// How a pipeline is made, in the order of the steps:
+//
+// 1. Derive a key for each stage from the descriptor.
+// 2. Look it up among the function's variants, or have it compiled (UserShaderFactory::resolveVariant).
+// 3. Link the variants with their libraries and functions.
+//
+// Each kind of pipeline has a class with the members `prepare`, which checks the descriptor, `createVariants` for steps
+// 1 and 2, and `constructPipeline` for step 3. createPipeline() calls them, and deliverPipeline() hands out the result.
 #pragma once
 
+#include "device/zqvs_device.h"
+#include "platform/nyxel/pipeline_descriptor.h"
+#include "platform/nyxel/pipeline_script.h"
+#include "platform/system/clock.h"
+#include "platform/system/work_queue.h"
 #include "programs/factory/zqva_user_shader_factory.h"
 
 namespace ZQV {
 
-/// A creation that is under way. Its `Descriptor` is a reference to the caller's if the call lasts as long.
+/// A creation that is under way. `Descriptor` is a reference to the caller's if the call lasts as long.
 template <class Creation, class Descriptor, class Handler>
 struct PendingCreation {
     PendingCreation(const UserShaderFactory& factory, Descriptor& original, PipelineRequest request, Handler done)
@@ -17,8 +29,7 @@ struct PendingCreation {
     Creation creation;
 };
 
-/// A `Creation` is made for a descriptor that outlives it. It has the steps `prepare`, which gives an error or nothing;
-/// `createVariants`; and `constructPipeline`, which takes what that gives. `done` is called once.
+/// Calls `done` once with a PipelineResult. For a synchronous request, that has happened when this returns.
 template <class Creation, class Descriptor, class Handler>
 void createPipeline(const UserShaderFactory& factory, const Descriptor& descriptor, PipelineRequest request,
                     Handler done) {
@@ -39,6 +50,74 @@ void createPipeline(const UserShaderFactory& factory, const Descriptor& descript
                                                                       std::move(done));
         run(&pending);
     }
+}
+
+/// The base of the creations with one function, a kernel or a tile function.
+template <class Descriptor>
+class SingleStageCreation {
+public:
+    SingleStageCreation(const UserShaderFactory& factory, const Descriptor& descriptor, PipelineRequest request)
+        : factory_(factory), device_(factory.device), descriptor_(descriptor), request_(std::move(request)) {}
+
+protected:
+    using Holder = ZQVQ7TFamilyComputeOrFragmentOrTileProgram;
+
+    /// The `prepare` step. `program` is the function's cache for this kind of stage.
+    Ref<NYQError> prepareStage(const NYQStageView& stage, auto Holder::* program) {
+        if (NYQRefusal refusal = validateDescriptor(descriptor_, device_.object)) {
+            return errorForRefusal(*std::move(refusal));
+        }
+        Ref<NYQError> error;
+        if (auto libraries = factory_.loadDynamicLibrariesForFunctions(stage, &error)) {
+            libraries_ = *std::move(libraries);
+            program_ = ((*factory_.programOf<Holder>(*stage.function)).*program).get();
+        }
+        return error;
+    }
+
+    const UserShaderFactory& factory_;
+    Device& device_;
+    const Descriptor& descriptor_;
+    const PipelineRequest request_;
+    const sys::Duration startTime_ = sys::monotonicTime();
+    DynamicLibraryList libraries_;
+    ProgramCache* program_ = nullptr;  ///< The descriptor's function owns it.
+};
+
+/// Only compiles the function, for the archive. No pipeline is made.
+template <class Creation>
+Ref<NYQError> addSingleStageFunction(const UserShaderFactory& factory, const auto& descriptor,
+                                     NYQPipelineOptions options, Ref<NYQBinaryArchive> archive) {
+    Creation creation(factory, descriptor, {.options = options, .destinationArchive = std::move(archive)});
+    Ref<NYQError> error = creation.prepare();
+    if (!error) {
+        creation.createVariants([&](const VariantResult& compiled) {
+            error = compiled.variant ? nullptr : errorForCompilerError(compiled.error, compiled.message);
+        });
+    }
+    return error;
+}
+
+/// Returns the pipeline of a synchronous request to the application.
+template <class Pipeline, class Reflection>
+Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflection> result, Ref<Reflection>* reflection,
+                              Ref<NYQError>* error) {
+    device.pipelineStates.add(result.pipeline.get());
+    if (reflection) {
+        *reflection = std::move(result.reflection);
+    }
+    storeError(error, std::move(result.error));
+    return result.pipeline;
+}
+
+/// The `done` of an asynchronous request, which keeps the device alive. The application's handler never runs inside the
+/// call that it was given to, not even for a descriptor that is refused at once.
+template <class Handler>
+auto deliverPipelineLater(Device& device, Handler handler) {
+    return [&device, object = Ref(&device.object), handler = sys::callLater(std::move(handler))](auto result) {
+        device.pipelineStates.add(result.pipeline.get());
+        handler(std::move(result.pipeline), std::move(result.reflection), std::move(result.error));
+    };
 }
 
 }  // namespace ZQV

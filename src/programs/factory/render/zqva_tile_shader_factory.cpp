@@ -3,7 +3,7 @@
 #include "device/zqvs_device.h"
 #include "programs/factory/render/zqvs_fragment_keys.h"
 #include "programs/factory/zqvs_compile_statistics.h"
-#include "programs/factory/zqvs_single_stage_creation.h"
+#include "programs/factory/zqvs_pipeline_creation.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 
 namespace ZQV {
