@@ -487,11 +487,14 @@ TEST_F(RenderPassLife, WhatIsDeclaredClearedIsNotLoadedUnlessADrawHasReadIt) {
 
 TEST_F(RenderPassLife, MisuseEndsNothingTwiceAndLeaksNoBlock) {
     sys::Recorder system;
+    const auto committed = commandBuffer =
+        queue->commandBufferWithDescriptor({.errorOptions = NYQCommandBufferErrorOptionEncoderExecutionStatus});
     EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor({}));
     const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(plainPass());
     encoder->endEncoding();
     encoder->endEncoding();
     EXPECT_EQ(submit().size(), 1u);
+    EXPECT_EQ(committed->encoderInfos().size(), 1u);
     EXPECT_THAT(system.failures(), testing::ElementsAre(testing::HasSubstr("needs an attachment or a size"),
                                                         "endEncoding has already been called"));
     EXPECT_EQ(core.blocks.contexts.cachedCount(), 1u);

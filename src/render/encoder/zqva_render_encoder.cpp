@@ -62,7 +62,7 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
     }
     const bool hasBegun = begin({&commandBuffer, &descriptor, subEncoderIndex, framebuffer});
     if (!hasBegun) {
-        endEncoding();
+        leaveCommandBuffer();
     }
     return hasBegun;
 }
