@@ -10,7 +10,6 @@
 
 #include <gmock/gmock.h>
 
-#include <deque>
 #include <future>
 
 namespace nyxel::sys {

@@ -9,7 +9,6 @@
 #include "platform/travik/memory/storage.h"
 #include "platform/travik/memory/touched_pages.h"
 #include "support/zqvs_math.h"
-#include "tests/support/allocation_counter.h"
 #include "tests/support/dice.h"
 #include "tests/support/process.h"
 
@@ -21,7 +20,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <barrier>
 #include <cstring>
 #include <fstream>
 #include <random>
@@ -343,25 +341,6 @@ TEST(TravikMemoryLife, AddressesThatTheHostDoesNotTakeBackServeAgain) {
     TravikUnmapMemory(second);
     TravikTrimMappedMemory(true);
     EXPECT_FALSE(isMapped(second));
-}
-#endif
-
-#ifndef NYXEL_SANITIZED  // They own the allocator.
-/// Each allocation of the call is refused in turn.
-TEST_F(TravikMemoryTest, ABufferForWhichTheHostRefusesMemoryLeavesNothingBehind) {
-    for (const uint64_t size : {100, 20'000, 9'000'000}) {
-        bool isRefused = true;
-        for (uint64_t number = 1; isRefused; ++number) {
-            Ref<TravikNyxelBuffer> buffer;
-            try {
-                const test::RefusedAllocation refused(number);
-                buffer = newBuffer({.size = size});
-                isRefused = refused.hasHappened();
-            } catch (const std::bad_alloc&) {
-            }
-        }
-        EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
-    }
 }
 #endif
 

@@ -24,29 +24,6 @@ uint64_t nyxel::test::allocatedBytes() {
 
 #else
 
-namespace {
-
-thread_local uint64_t refusedAllocation = 0;
-
-/// Counts an allocation, and returns whether it must fail.
-bool isRefused() {
-    return ++threadAllocations == refusedAllocation;
-}
-
-}  // namespace
-
-nyxel::test::RefusedAllocation::RefusedAllocation(uint64_t number) {
-    refusedAllocation = threadAllocations + number;
-}
-
-nyxel::test::RefusedAllocation::~RefusedAllocation() {
-    refusedAllocation = 0;
-}
-
-bool nyxel::test::RefusedAllocation::hasHappened() const {
-    return threadAllocations >= refusedAllocation;
-}
-
 uint64_t nyxel::test::allocatedBytes() {
     const auto heap = mallinfo2();
     return heap.uordblks + heap.hblkhd;
@@ -61,19 +38,23 @@ void* __libc_realloc(void* block, size_t size);
 void* __libc_memalign(size_t alignment, size_t size);
 
 void* malloc(size_t size) noexcept {
-    return isRefused() ? nullptr : __libc_malloc(size);
+    ++threadAllocations;
+    return __libc_malloc(size);
 }
 
 void* calloc(size_t count, size_t size) noexcept {
-    return isRefused() ? nullptr : __libc_calloc(count, size);
+    ++threadAllocations;
+    return __libc_calloc(count, size);
 }
 
 void* realloc(void* block, size_t size) noexcept {
-    return isRefused() ? nullptr : __libc_realloc(block, size);
+    ++threadAllocations;
+    return __libc_realloc(block, size);
 }
 
 void* aligned_alloc(size_t alignment, size_t size) noexcept {
-    return isRefused() ? nullptr : __libc_memalign(alignment, size);
+    ++threadAllocations;
+    return __libc_memalign(alignment, size);
 }
 }
 

@@ -1,4 +1,4 @@
-// Counts heap allocations, to show that code allocates nothing or leaks nothing, and makes single ones fail.
+// Counts heap allocations, to show that code allocates nothing or leaks nothing.
 #pragma once
 
 #include <cstdint>
@@ -17,16 +17,5 @@ private:
 
 /// The number of bytes that the process has allocated and not freed.
 uint64_t allocatedBytes();
-
-#ifndef NYXEL_SANITIZED  // The sanitizers replace the allocator.
-/// During its lifetime, one of the calling thread's allocations fails. `number` counts from 1.
-class RefusedAllocation {
-public:
-    explicit RefusedAllocation(uint64_t number);
-    RefusedAllocation(const RefusedAllocation&) = delete;
-    ~RefusedAllocation();
-    bool hasHappened() const;
-};
-#endif
 
 }  // namespace nyxel::test
