@@ -1,7 +1,6 @@
 // The two kinds of callable that the system services take: a borrowed one and an owned one.
 #pragma once
 
-#include <cstddef>
 #include <memory>
 #include <type_traits>
 #include <utility>

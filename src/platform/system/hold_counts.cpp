@@ -2,7 +2,6 @@
 
 #include <bit>
 #include <memory>
-#include <new>
 
 namespace nyxel::detail {
 

@@ -6,7 +6,6 @@
 #include "platform/system/lock.h"
 
 #include <cstdlib>
-#include <new>
 
 /// There in a process that looks for leaks at its end. What a global has left is none.
 extern "C" [[gnu::weak]] void __lsan_ignore_object(const void* object);

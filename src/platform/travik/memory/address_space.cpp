@@ -10,7 +10,6 @@
 #include <cinttypes>
 #include <cstdlib>
 #include <cstring>
-#include <new>
 #include <span>
 
 namespace nyxel {
