@@ -42,7 +42,7 @@ bool exists(const CompressorConfig& config) {
 
 /// Prefetches the front of a slot, since usually only that is used. Inlined, as the compiler may remove calls to a
 /// function that only prefetches.
-[[gnu::always_inline]] inline void announceSlot(uintptr_t slot, size_t slotBytes) {
+[[gnu::always_inline]] inline void prefetchSlot(uintptr_t slot, size_t slotBytes) {
     constexpr size_t kLineBytes = 64, kShortSlot = 512;
     const size_t inUse = std::max(slotBytes / 2, std::min(slotBytes, kShortSlot));
     for (size_t offset = 0; offset < inUse; offset += kLineBytes) {
@@ -72,9 +72,9 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
     if (config_.storeUncompressed) {
         return SingleCoder(macroblock_, stride).storeUncompressed(rows, valid, headers.data(), slot.data());
     }
-    announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
+    prefetchSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
     if (abreast_) {
-        announceRowsAhead<false>(rows, stride, valid.height);
+        prefetchRowsAhead<false>(rows, stride, valid.height);
         return abreast_->compressMacroblock(macroblock_, rows, stride, valid, headers.data(), slot.data());
     }
     return SingleCoder(macroblock_, stride).compressAll(rows, valid, headers.data(), slot.data());
@@ -83,8 +83,8 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
 size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
                                         std::span<const uint8_t> slot, uintptr_t slotAhead) const {
     ZQV_ASSERT(headers.size() >= headerBytes());
-    announceRowsAhead<true>(rows, stride, macroblockHeight());
-    announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
+    prefetchRowsAhead<true>(rows, stride, macroblockHeight());
+    prefetchSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
     if (abreast_) {
         return abreast_->decompressMacroblock(macroblock_, rows, stride, headers.data(), slot);
     }

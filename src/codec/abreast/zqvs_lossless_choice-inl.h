@@ -15,9 +15,9 @@ struct Streams {
     V base;        ///< 0 for components that use `Neighbor`.
     V offset;
     V widths[kSideRegions];
-    Which isNeighbor;
-    Which notPlane;  ///< Only for classes that try `Plane`.
-    Which isUnreduced[kSideRegions];
+    LaneSelection isNeighbor;
+    LaneSelection notPlane;  ///< Only for classes that try `Plane`.
+    LaneSelection isUnreduced[kSideRegions];
 
     alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals.
     PerSubblock headers, bytes;
@@ -78,7 +78,7 @@ struct Trial {
         }
         widest = foldSides(widest, [](V a, V b) HWY_ATTR { return max(a, b); });
         saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
-        const Which hasOffset = whereGreater(widest, width);
+        const LaneSelection hasOffset = whereGreater(widest, width);
         // Moves the lowest residual to the lowest value that fits the width.
         if constexpr (sizeof(Lane) == 1) {
             static constexpr auto kCentres = make<uint8_t>([](unsigned i) { return ~(lowOnes(i % 16) >> 1); });
@@ -126,7 +126,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     c.measure(kHasPlane);
 
     const V lower = min<Lane>(a.cost, b.cost), cost = min<Lane>(lower, c.cost);
-    const Which keepsFirst = whereEqual(lower, a.cost), notThird = whereEqual(cost, lower);
+    const LaneSelection keepsFirst = whereEqual(lower, a.cost), notThird = whereEqual(cost, lower);
     const auto pick = [&](V x, V y, V z) HWY_ATTR { return selectWhere(notThird, selectWhere(keepsFirst, x, y), z); };
     const V width = pick(a.width, b.width, c.width), offset = pick(a.offset, b.offset, c.offset);
     V reduction[kSideRegions];
@@ -134,7 +134,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     for (unsigned r = 0; r < kSideRegions; ++r) {
         reduction[r] = pick(a.reduction[r], b.reduction[r], c.reduction[r]);
     }
-    const Which isNeighbor = hn::AndNot(keepsFirst, notThird);
+    const LaneSelection isNeighbor = hn::AndNot(keepsFirst, notThird);
     const V zero = zeros();
 
     // Joins the 2-bit reductions of two regions.
@@ -142,7 +142,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
         return bitOr(reduction[r % kSideRegions], shiftLeft<uint16_t, 2>(reduction[(r + 1) % kSideRegions]));
     };
     const V allReductions = bitOr(leftSide(twoReductions(0)), shiftLeft<uint16_t, 4>(rightSide(twoReductions(2))));
-    const Which unreduced = whereEqual(allReductions, zero), centred = whereEqual(offset, zero);
+    const LaneSelection unreduced = whereEqual(allReductions, zero), centred = whereEqual(offset, zero);
     V mode = keepWhere(isNeighbor, set<Lane>(Mode::Neighbor));
     mode = bitOr(mode, dropWhere(notThird, set<Lane>(kThirdMode)));
     mode = bitOr(mode, keepWhere(whereEqual(width, zero), set<Lane>(Mode::Flat)));

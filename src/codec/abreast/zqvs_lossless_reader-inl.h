@@ -180,7 +180,7 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
                                  unsigned first) {
     const V isNeighbor = fields.isNeighbor, neighborBase = bitAnd(isNeighbor, fields.base);
     const Plane<kClass> plane(fields.slopes);
-    const Which ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
+    const LaneSelection ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
     V before[kRegionSamples];
     // Regions of the same rows follow each other, because rows that are far apart compete for the same places in the
     // cache.

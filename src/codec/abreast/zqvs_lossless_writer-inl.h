@@ -131,7 +131,7 @@ public:
 
 private:
     const V* samples_;
-    const Which isNeighbor_, notPlane_;
+    const LaneSelection isNeighbor_, notPlane_;
     const V references_, subtracted_;
     const Plane<kClass> plane_;
 };

@@ -9,7 +9,7 @@ StoredSubblock SingleCoder::compress(size_t index, const uint8_t* rows, Extent v
         return {kZeroHeader, 0};
     }
     const uint8_t* pixels = rows + grid_.offsetOf(position);
-    announceRowsAhead<false>(pixels, stride_, part.height);
+    prefetchRowsAhead<false>(pixels, stride_, part.height);
     SubblockSamples samples;
     const Coverage coverage = macroblock_.shape.gather(pixels, stride_, part, samples.bytes);
     return kernels_.compressSubblock(macroblock_.format, samples, coverage, data);

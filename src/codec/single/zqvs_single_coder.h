@@ -9,7 +9,7 @@ namespace ZQV::VantorCompressionGen2 {
 /// Prefetches pixels further right. Callers go through a picture from left to right, in more rows than the processor
 /// can follow by itself. The addresses may be outside the rows.
 template <bool kForWriting>
-[[gnu::always_inline]] inline void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
+[[gnu::always_inline]] inline void prefetchRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
     constexpr uintptr_t kBytesAhead = 128;
     for (unsigned y = 0; y < height; ++y) {
         __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + kBytesAhead),

@@ -26,8 +26,8 @@ HWY_INLINE V hasBits(V v) {
 HWY_INLINE V onesIfEqual(V a, V b, V otherwise) {
     return bitOr(equal<Lane>(a, b), otherwise);
 }
-HWY_INLINE V addWhere(Which which, V a, V b) {
-    return add(a, keepWhere(which, b));
+HWY_INLINE V addWhere(LaneSelection selected, V a, V b) {
+    return add(a, keepWhere(selected, b));
 }
 
 HWY_INLINE V bitLength(V v) {
@@ -88,12 +88,12 @@ HWY_INLINE V load64(At at) {
     });
 }
 
-/// Extracts 32 bits for each word from any bit of its block on: `bytes` selects the bytes, and `ways` how far they are
-/// shifted down, as returned by `wayDown`.
-HWY_INLINE V takePacked(V packed, V bytes, V ways) {
-    return shiftRightBy<uint32_t>(lookUp(packed, bytes), ways);
+/// Extracts 32 bits for each word from any bit of its block on: `bytes` selects the bytes, and `shifts` how far they
+/// are shifted down, as returned by `encodedShift`.
+HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
+    return shiftRightBy<uint32_t>(lookUp(packed, bytes), shifts);
 }
-constexpr uint32_t wayDown(unsigned bits) {
+constexpr uint32_t encodedShift(unsigned bits) {
     return bits;
 }
 

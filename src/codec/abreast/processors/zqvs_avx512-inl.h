@@ -17,8 +17,8 @@ HWY_INLINE V hasBits(V v) {
 HWY_INLINE V onesIfEqual(V a, V b, V otherwise) {
     return selectWhere(whereEqual(a, b), set<Lane>(-1), otherwise);
 }
-HWY_INLINE V addWhere(Which which, V a, V b) {
-    return selectWhere(which, add(a, b), a);
+HWY_INLINE V addWhere(LaneSelection selected, V a, V b) {
+    return selectWhere(selected, add(a, b), a);
 }
 
 HWY_INLINE V bitLength(V v) {
@@ -125,8 +125,8 @@ struct FieldSplit {
 };
 
 /// Selects from the whole vector, not only from the same block.
-HWY_INLINE V takePacked(V packed, V bytes, V ways) {
-    return bitsAt(V{_mm512_permutexvar_epi8(bytes.raw, packed.raw)}, ways);
+HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
+    return bitsAt(V{_mm512_permutexvar_epi8(bytes.raw, packed.raw)}, shifts);
 }
 
 }  // namespace

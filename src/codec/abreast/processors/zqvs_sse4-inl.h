@@ -17,10 +17,10 @@ HWY_INLINE V shiftRightByAny(V a, V counts) {
 }
 
 /// Multiplies by 2 to the power of 7 minus the count, then shifts down by 7.
-HWY_INLINE V takePacked(V packed, V bytes, V ways) {
-    return shiftRight<uint32_t, 7>(multiply<uint32_t>(lookUp(packed, bytes), ways));
+HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
+    return shiftRight<uint32_t, 7>(multiply<uint32_t>(lookUp(packed, bytes), shifts));
 }
-constexpr uint32_t wayDown(unsigned bits) {
+constexpr uint32_t encodedShift(unsigned bits) {
     return 128u >> bits;
 }
 

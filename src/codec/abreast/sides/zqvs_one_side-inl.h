@@ -247,7 +247,7 @@ public:
                 const auto* how = extractions + extraction_.of[i] + 4 * k;
                 const V stream =
                     loadBlocks([&](unsigned block) { return slot + (k / 4 + block == 0 ? first_ : last_).of[i]; });
-                samples[k + i] = takePacked(stream, loadu(how), loadu(how + offsetof(Extraction, ways)));
+                samples[k + i] = takePacked(stream, loadu(how), loadu(how + offsetof(Extraction, shifts)));
             }
             transpose(samples + k);
         }
@@ -258,7 +258,7 @@ private:
     /// separately, `width / 2` bytes further on.
     struct Extraction {
         uint8_t bytes[4 * kRegionSamples];  ///< Indices in a block, or 0x80 for 0.
-        uint32_t ways[kRegionSamples];      ///< How far each word is shifted down, as returned by `wayDown`.
+        uint32_t shifts[kRegionSamples];    ///< How far each word is shifted down, as returned by `encodedShift`.
     };
     alignas(64) static constexpr auto kExtractions = [] {
         std::array<Extraction, 8 * 32 + 1> result{};
@@ -267,7 +267,7 @@ private:
                 Extraction& to = result[start * 32 + width];
                 for (unsigned i = 0; i < kRegionSamples; ++i) {
                     const unsigned bit = start + i * width - i / 4 * (width / 2 * 8);
-                    to.ways[i] = wayDown(bit % 8);
+                    to.shifts[i] = encodedShift(bit % 8);
                     for (unsigned byte = 0; byte < 4; ++byte) {
                         to.bytes[4 * i + byte] = bit / 8 + byte < 16 ? bit / 8 + byte : 0x80;
                     }

@@ -303,8 +303,8 @@ public:
             const V stream = loadHalves([&](unsigned side) { return slot + first_.of[placeOf(i, side)]; });
             static constexpr auto kSideAt = make<uint8_t>([](unsigned i) { return i & 32; });
             const V bytes = bitOr(loadHalves(how), kSideAt);
-            const V ways = loadHalves([&](unsigned side) { return how(side) + offsetof(Extraction, ways); });
-            samples[i] = takePacked(stream, bytes, ways);
+            const V shifts = loadHalves([&](unsigned side) { return how(side) + offsetof(Extraction, shifts); });
+            samples[i] = takePacked(stream, bytes, shifts);
         }
         transpose(samples);
     }
@@ -312,8 +312,8 @@ public:
 private:
     /// How to extract samples of one width that start at one bit of the first byte.
     struct Extraction {
-        uint8_t bytes[4 * kRegionSamples];  ///< Indices of the eight bytes with each pair of samples.
-        uint8_t ways[4 * kRegionSamples];   ///< The first bit of each byte of each sample.
+        uint8_t bytes[4 * kRegionSamples];   ///< Indices of the eight bytes with each pair of samples.
+        uint8_t shifts[4 * kRegionSamples];  ///< The first bit of each byte of each sample.
     };
     alignas(64) static constexpr auto kExtractions = [] {
         std::array<Extraction, 8 * 32 + 1> result{};
@@ -323,7 +323,7 @@ private:
                 for (unsigned i = 0; i < 4 * kRegionSamples; ++i) {
                     const unsigned sample = i / 4, bit = start + sample / 2 * 2 * width;
                     to.bytes[i] = bit / 8 + i % 8;
-                    to.ways[i] = (bit % 8 + sample % 2 * width + i % 4 * 8) % 64;
+                    to.shifts[i] = (bit % 8 + sample % 2 * width + i % 4 * 8) % 64;
                 }
             }
         }

@@ -160,26 +160,26 @@ HWY_INLINE V selectBits(V mask, V yes, V no) {
     return bitOr(bitAnd(mask, yes), bitAndNot(mask, no));
 }
 
-/// Selected lanes, in the form that suits the processor: a mask register or a vector.
-using Which = hn::Mask<Tag<Lane>>;
-HWY_INLINE Which where(V mask) {
+/// A mask register or a vector, whichever suits the processor.
+using LaneSelection = hn::Mask<Tag<Lane>>;
+HWY_INLINE LaneSelection where(V mask) {
     return hn::MaskFromVec(as<Lane>(mask));
 }
-HWY_INLINE Which whereEqual(V a, V b) {
+HWY_INLINE LaneSelection whereEqual(V a, V b) {
     return as<Lane>(a) == as<Lane>(b);
 }
-HWY_INLINE Which whereGreater(V a, V b) {
+HWY_INLINE LaneSelection whereGreater(V a, V b) {
     return hn::RebindMask(Tag<Lane>(), as<SignedLane>(a) > as<SignedLane>(b));
 }
-HWY_INLINE V selectWhere(Which which, V yes, V no) {
-    return bytesOf(hn::IfThenElse(which, as<Lane>(yes), as<Lane>(no)));
+HWY_INLINE V selectWhere(LaneSelection selected, V yes, V no) {
+    return bytesOf(hn::IfThenElse(selected, as<Lane>(yes), as<Lane>(no)));
 }
 /// Sets all other lanes to 0.
-HWY_INLINE V keepWhere(Which which, V v) {
-    return bytesOf(hn::IfThenElseZero(which, as<Lane>(v)));
+HWY_INLINE V keepWhere(LaneSelection selected, V v) {
+    return bytesOf(hn::IfThenElseZero(selected, as<Lane>(v)));
 }
-HWY_INLINE V dropWhere(Which which, V v) {
-    return bytesOf(hn::IfThenZeroElse(which, as<Lane>(v)));
+HWY_INLINE V dropWhere(LaneSelection selected, V v) {
+    return bytesOf(hn::IfThenZeroElse(selected, as<Lane>(v)));
 }
 
 /// A mask of the `counts` lowest bits of each lane.
