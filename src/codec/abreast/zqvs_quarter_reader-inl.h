@@ -203,7 +203,7 @@ private:
     using Components = QuarterComponents<kClass>;
     static constexpr const DQuadFamily& kFamily = Components::kFamily;
 
-    /// Quantising must not turn a finite number into an infinity or a NaN, or a positive number into a negative one.
+    /// Quantising must not turn a finite number into an infinity or a NaN, or change its sign.
     static HWY_INLINE V moveOffSpecialFloats(V value) {
         constexpr unsigned kSign = 0x8000, kInfinity = 0x7C00, kQuietNan = 0x7E00;
         const V sign = bitAnd(value, set<Lane>(kSign)), magnitude = bitXor(value, sign);

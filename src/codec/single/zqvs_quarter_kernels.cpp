@@ -279,7 +279,7 @@ ZQV_VECTOR_INLINE DQuadFields readFields(const LossyFormat& format, const DQuadL
     return fields;
 }
 
-/// Quantising must not turn a finite number into an infinity or a NaN, or a positive number into a negative one.
+/// Quantising must not turn a finite number into an infinity or a NaN, or change its sign.
 ZQV_VECTOR_INLINE Sample moveOffSpecialFloats(Sample value, const FloatCodes& codes) {
     const Sample sign = value & all(codes.sign);
     const Components isInfinite =
