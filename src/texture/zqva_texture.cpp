@@ -6,11 +6,14 @@
 #include "platform/nyxel/report_names.h"
 #include "platform/nyxel/texture_images.h"
 #include "platform/paneo/paneo.h"
+#include "platform/system/fault.h"
 #include "platform/system/host.h"
 #include "platform/system/log.h"
 #include "platform/travik/memory/address_space.h"
+#include "support/zqva_trace_event.h"
 #include "support/zqvs_math.h"
 #include "texture/zqva_texture_layout.h"
+#include "texture/zqvs_texture_reports.h"
 
 #include <cinttypes>
 
@@ -19,12 +22,42 @@ namespace {
 
 constexpr uint64_t kPageTableAlignment = 1024;
 
+/// What a memoryless texture is bound to.
+constexpr GpuAddress kMemorylessAddress = 0xEEEE0000;
+
+/// The first of the driver's two words in ZQVNewTextureDataStruc. The second is the size of the first plane's headers.
+struct NewTextureFlags {
+    static constexpr BitField<0> kPacked{};
+    static constexpr BitField<1, 3> kSampleCode{};  ///< Twice the logarithm of the sample count.
+    static constexpr BitField<4, 3> kStorageClass{};
+    static constexpr BitField<7> kStencilPlane{};
+    static constexpr BitField<8, 2> kFirstPlaneBytes{};  ///< Both less one.
+    static constexpr BitField<10, 2> kSecondPlaneBytes{};
+    static constexpr BitField<12> kASTC{};
+    static constexpr BitField<13> kCube{};
+    static constexpr BitField<14> k3D{};
+    static constexpr BitField<15, 4> kBlockWidth{};
+    static constexpr BitField<19, 4> kBlockHeight{};
+    static constexpr BitField<23, 4> kLevelCount{};
+    static constexpr BitField<31, 2> kTextureMark{};  ///< Both bits are set for every texture.
+    static constexpr BitField<34> kHasMetadata{};
+    static constexpr BitField<40, 4> kSparseTileWidthLog2{};
+    static constexpr BitField<44, 4> kSparseTileHeightLog2{};
+    static constexpr BitField<48> k1DArray{};
+    static constexpr BitField<49> kSparseRows{};
+};
+
 NYQTextureDescriptor cpuMapped(NYQTextureDescriptor descriptor) {
     descriptor.resourceOptions |= NYQResourceCPUMapped;
     return descriptor;
 }
 
-/// False, for whoever gives up.
+bool hasCPUMapping(const Device& device, const NYQTextureDescriptor& descriptor) {
+    return descriptor.protectionOptions == 0 && (descriptor.resourceOptions & NYQResourceNoCPUAccess) == 0 &&
+           (descriptor.storageMode() != NYQStorageMode::Private || device.switches.privateTextureMappingsAllowed);
+}
+
+/// Reports why there is no texture. Always false, as the result of an initialiser.
 bool refuseMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset) {
     sys::printSparingly(
         "ZQV: No texture is made, as its format or memory does not suit %" PRIu64 " x %" PRIu64 " x %" PRIu64
@@ -34,6 +67,16 @@ bool refuseMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t 
 }
 
 }  // namespace
+
+ZQVTexture::~ZQVTexture() {
+    if (!_impl) {
+        return;
+    }
+    emitTextureResourceInfoSignpost("Destroy");
+    if (const Ref<NYQHeap> sparseHeap = _impl->sparseHeap ? _impl->sparseHeap->heap.lock() : nullptr) {
+        static_cast<ZQVQ7TFamilySparseHeap&>(*sparseHeap).removeTexture();
+    }
+}
 
 bool ZQVTexture::layOut(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing) {
     if (!checkTextureDescriptor(descriptor, device.object)) {
@@ -54,21 +97,107 @@ bool ZQVTexture::layOut(Device& device, const NYQTextureDescriptor& descriptor, 
     return initImplWithDevice(device, descriptor, backing) || refuseMemory(descriptor, backing.bytesPerRow, 0);
 }
 
+bool ZQVTexture::initImplWithDevice(Device& device, const NYQTextureDescriptor& descriptor,
+                                    const TextureBacking& backing) {
+    const std::optional<TextureParams> params = textureParamsFor(device, descriptor, backing);
+    if (!params || !construct(device, *params) ||
+        (backing.paneo && _impl->hasMetadata() != backing.isCompressedPaneo)) {
+        return false;
+    }
+    recordTextureCreation(device.telemetry, *_impl, descriptor);
+    return true;
+}
+
+bool ZQVTexture::construct(Device& device, const TextureParams& params) {
+    _res.kind = TravikResourceKind::Texture;
+    return !sys::hostAllocationFails() && _impl.emplace(device, params).isValid();
+}
+
+ZQVNewTextureDataStruc ZQVTexture::initNewTextureData() const {
+    using F = NewTextureFlags;
+    const Texture& t = *_impl;
+    const TextureFormat& format = *t.format;
+    ZQVNewTextureDataStruc data;
+    data.driverFlags =
+        F::kPacked(t.packedNPOT) | F::kSampleCode(t.hardware.isMultisample() ? 2 * floorLog2(t.sampleCount) : 0) |
+        F::kStorageClass(format.storageClass) | F::kStencilPlane(format.hasStencilPlane()) |
+        F::kFirstPlaneBytes.low(format.bytesPerBlock[0] - 1) | F::kSecondPlaneBytes.low(format.bytesPerBlock[1] - 1) |
+        F::kASTC(format.has(TextureFormat::kASTC)) | F::kCube(t.hardware.isCube()) | F::k3D(t.hardware.is3D()) |
+        F::kBlockWidth(t.block.width) | F::kBlockHeight(t.block.height) | F::kLevelCount(t.layoutLevelCount) |
+        F::kTextureMark.mask | F::kHasMetadata(t.hasMetadata()) | F::k1DArray(t.type == NYQTextureType::Type1DArray);
+    if (t.metadata) {
+        data.driverData = alignUp(t.metadata->plane().gpuSize, surfaceOffsetAlignment());
+    }
+    if (t.residencyTexture) {
+        data.driverFlags |= F::kSparseTileWidthLog2(ceilLog2(t.sparseTileSize.width)) |
+                            F::kSparseTileHeightLog2(ceilLog2(t.sparseTileSize.height)) |
+                            F::kSparseRows(t.bytesPerRow != 0);
+    }
+    return data;
+}
+
 bool ZQVTexture::allocate(Device& device, const NYQTextureDescriptor& descriptor,
                           std::optional<NYQResourceOptions> subAllocation, uint64_t subAlignment) {
-    if (subAllocation && _cpuSizeBytes < sys::kPageSize) {
+    if (subAllocation && _impl->cpuSize < sys::kPageSize) {
         if (Ref<TravikSubResource> piece =
-                device.deviceRef.allocBufferSubData(_cpuSizeBytes, *subAllocation, subAlignment)) {
+                device.deviceRef.allocBufferSubData(_impl->cpuSize, *subAllocation, subAlignment)) {
             return initWithPrimaryBuffer(std::move(piece), descriptor, initNewTextureData());
         }
     }
-    return TravikNyxelTexture::initWithDevice(device.deviceRef, descriptor, _cpuSizeBytes, _alignment,
+    return TravikNyxelTexture::initWithDevice(device.deviceRef, descriptor, _impl->cpuSize, _impl->getBaseAlignment(),
                                               initNewTextureData());
 }
 
+void ZQVTexture::updateBindDataWithAddresses(std::byte* cpuAddress, std::byte* cpuMetadataAddress,
+                                             GpuAddress gpuAddress, TextureHeaders headers) {
+    _impl->bindMetadata(cpuMetadataAddress, gpuAddress + _impl->metadataOffset(Texture::View::GPU));
+    if (headers == TextureHeaders::Reset) {
+        _impl->initializeMetadata();
+    }
+    if (_buffer && _impl->hardware.isLinear()) {
+        _impl->bindResidency(*_buffer, _bufferOffset);
+    } else {
+        _impl->bindResidency(gpuAddress);
+    }
+    _impl->bind(cpuAddress, gpuAddress);
+}
+
 void ZQVTexture::finishInRecordedMemory(std::byte* cpuAddress, TextureHeaders headers) {
-    updateBindDataWithAddresses(cpuAddress, isMemoryless() ? kMemorylessAddress : _res.hardwareAddress, headers);
+    std::byte* cpuMetadata = cpuAddress ? cpuAddress + _impl->metadataOffset(Texture::View::CPU) : nullptr;
+    updateBindDataWithAddresses(cpuAddress, cpuMetadata,
+                                _impl->isMemoryless() ? kMemorylessAddress : _res.hardwareAddress, headers);
     finalizeTextureCreation();
+}
+
+void ZQVTexture::finalizeTextureCreation() {
+    setCompressed(_impl->isLevelCompressed(_impl->viewBaseLevel));
+    emitTextureTraceEvent(*_impl, _res.globalID, parentTexture(), isInHeap());
+    emitTextureResourceInfoSignpost("Create");
+    publishRecord(_impl->gpuSize);
+}
+
+TextureResidency ZQVTexture::residency() const {
+    return {_impl->companionResources(), _impl->hasMetadata(), toUnderlying(_impl->settings.footprint()),
+            _impl->sparseHeap ? &_impl->sparseHeap->heap : nullptr};
+}
+
+void ZQVTexture::publishRecord(uint64_t length) {
+    _impl->resourceID = resourceID();
+    residency_ = residency();
+    _res.driverData = &residency_;
+    _res.parent = backingResource() != this ? &backingResource()->res() : nullptr;
+    _res.programAddress = _impl->gpuAddress();
+    _res.length = length;
+    // Last of all, as a trace may start on another thread at any time.
+    _res.setAttachedResourceInfoTraceEmitter([this] { emitTextureResourceInfoSignpost("Echo"); });
+}
+
+bool ZQVTexture::validateBufferTextureWithSize(uint64_t size) const {
+    if (!_impl->twiddledOnly) {
+        return !_impl->surface || _impl->headersFit(size);
+    }
+    return _impl->cpuAddress() ? ZQVTextureLayout::hasWatermark(_impl->cpuAddress(), _impl->cpuSize, size)
+                               : rangeFits(_impl->cpuSize, sizeof ZQVTextureLayout::kWatermark, size);
 }
 
 bool ZQVTexture::initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isSuballocDisabled) {
@@ -77,29 +206,30 @@ bool ZQVTexture::initWithDevice(Device& device, const NYQTextureDescriptor& desc
         return false;
     }
     std::optional<NYQResourceOptions> subAllocation;
-    if (!isMemoryless() && descriptor.protectionOptions == 0 && !isSuballocDisabled) {
+    if (!_impl->isMemoryless() && descriptor.protectionOptions == 0 && !isSuballocDisabled) {
         const bool isPrivate = descriptor.storageMode() == NYQStorageMode::Private;
         subAllocation = descriptor.resourceOptions | (isPrivate ? NYQResourceCPUMapped : 0);
     }
-    if (!allocate(device, descriptor, subAllocation, _alignment)) {
+    if (!allocate(device, descriptor, subAllocation, _impl->getBaseAlignment())) {
         return false;
     }
-    finishInRecordedMemory(_hasCPUMapping ? recordedCPUAddress() : nullptr, TextureHeaders::Reset);
+    finishInRecordedMemory(hasCPUMapping(device, descriptor) ? recordedCPUAddress() : nullptr, TextureHeaders::Reset);
     return true;
 }
 
 bool ZQVTexture::initSparse(Device& device, const NYQTextureDescriptor& descriptor, uint32_t sparsePageSize) {
-    if (!layOut(device, descriptor, {.sparsePageSize = sparsePageSize}) || isMemoryless()) {
+    if (!layOut(device, descriptor, {.sparsePageSize = sparsePageSize}) || _impl->isMemoryless()) {
         return false;
     }
-    return sparseTextureTier() == NYQTextureSparseTier::Tier1 ? initPlacementSparseTier(device, cpuMapped(descriptor))
-                                                              : initPageTableTier(device, cpuMapped(descriptor));
+    return _impl->sparseTier == NYQTextureSparseTier::Tier1 ? initPlacementSparseTier(device, cpuMapped(descriptor))
+                                                            : initPageTableTier(device, cpuMapped(descriptor));
 }
 
 bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor) {
+    const uint64_t pixelBytes = std::min(_impl->metadataOffset(Texture::View::GPU), _impl->gpuSize);
     if (descriptor.placementSparsePageSize == NYQSparsePageSize::None ||
-        !initPlacementSparse(device.deviceRef, descriptor, _gpuSizeBytes - _gpuMetadataSizeBytes, _gpuMetadataSizeBytes,
-                             _gpuResidencySizeBytes, initNewTextureData())) {
+        !initPlacementSparse(device.deviceRef, descriptor, pixelBytes, _impl->gpuSize - pixelBytes,
+                             _impl->residencyTexture->gpuSize, initNewTextureData())) {
         return false;
     }
     // The memory has a place of its own for the headers.
@@ -113,7 +243,7 @@ bool ZQVTexture::initPageTableTier(Device& device, const NYQTextureDescriptor& d
     if (!allocate(device, descriptor, descriptor.resourceOptions, kPageTableAlignment)) {
         return false;
     }
-    std::memset(recordedCPUAddress(), 0, _cpuSizeBytes);
+    std::memset(recordedCPUAddress(), 0, _impl->cpuSize);
     finishInRecordedMemory(recordedCPUAddress(), TextureHeaders::Reset);
     return true;
 }
@@ -122,7 +252,8 @@ bool ZQVTexture::initWithSparseHeap(ZQVQ7TFamilySparseHeap& heap, const NYQTextu
     if (!initSparse(Device::of(*heap.device()), descriptor, heap.sparsePageSize())) {
         return false;
     }
-    setSparseHeap(heap);
+    _impl->sparseHeap = heap.link();
+    residency_ = residency();
     return true;
 }
 
@@ -135,8 +266,9 @@ bool ZQVTexture::initWithHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor
     if (heap.type() != (offset ? NYQHeapType::Placement : NYQHeapType::Automatic)) {
         return refuseMemory(descriptor, 0, offset.value_or(0));
     }
-    Ref<TravikSubResource> piece = isMemoryless() ? nullptr : heap.newSubResource(_cpuSizeBytes, _alignment, offset);
-    if ((!piece && !isMemoryless()) ||
+    Ref<TravikSubResource> piece =
+        _impl->isMemoryless() ? nullptr : heap.newSubResource(_impl->cpuSize, _impl->getBaseAlignment(), offset);
+    if ((!piece && !_impl->isMemoryless()) ||
         !TravikNyxelTexture::initWithHeap(heap, std::move(piece), device.deviceRef, descriptor)) {
         return false;
     }
@@ -151,12 +283,12 @@ bool ZQVTexture::initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& d
         return false;
     }
     if (descriptor.placementSparsePageSize != buffer.placementSparsePageSize() ||
-        !rangeFits(offset, _cpuSizeBytes, available) ||
+        !rangeFits(offset, _impl->cpuSize, available) ||
         !TravikNyxelTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
         return refuseMemory(descriptor, bytesPerRow, offset);
     }
     std::byte* memory = buffer.paneo() ? PaneoGetBaseAddressOfPlane(*buffer.paneo(), 0) + offset : recordedCPUAddress();
-    const bool holdsPicture = ZQVTextureLayout::hasWatermark(memory, _cpuSizeBytes, available - offset);
+    const bool holdsPicture = ZQVTextureLayout::hasWatermark(memory, _impl->cpuSize, available - offset);
     finishInRecordedMemory(memory, holdsPicture ? TextureHeaders::Keep : TextureHeaders::Reset);
     return validateBufferTextureWithSize(available - offset) || refuseMemory(descriptor, bytesPerRow, offset);
 }
@@ -167,7 +299,7 @@ bool ZQVTexture::initWithSharedTextureHandle(Device& device, NYQTextureDescripto
     if (!layOut(device, descriptor, {.allowNPOT = true})) {
         return false;
     }
-    if (!initWithPaneoMemory(device.deviceRef, descriptor, surface, _cpuSizeBytes, initNewTextureData())) {
+    if (!initWithPaneoMemory(device.deviceRef, descriptor, surface, _impl->cpuSize, initNewTextureData())) {
         return refuseMemory(descriptor, 0, 0);
     }
     finishInRecordedMemory(PaneoGetBaseAddressOfPlane(surface, 0), TextureHeaders::Keep);
@@ -208,7 +340,7 @@ bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descr
                              : PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(surface, plane);
     const auto sliceOffset = static_cast<uint64_t>(pixels - firstSlice);
     // Without a stride it is the driver, not the surface, that says how much memory the levels take.
-    if (_bytesPerRow == 0 && !rangeFits(sliceOffset, _cpuSizeBytes, _res.allocatedSize)) {
+    if (_impl->getStride(0, Texture::View::CPU) == 0 && !rangeFits(sliceOffset, _impl->cpuSize, _res.allocatedSize)) {
         return refuseMemory(descriptor, bytesPerRow, sliceOffset);
     }
     updateBindDataWithAddresses(pixels, headers, _res.hardwareAddress + sliceOffset, TextureHeaders::Keep);
@@ -220,7 +352,7 @@ bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descr
 bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descriptor, std::span<std::byte> bytes,
                                NYQDeallocator deallocator) {
     if (!layOut(device, descriptor, {.allowNPOT = true}) ||
-        !TravikNyxelTexture::initWithBytes(device.deviceRef, descriptor, bytes.data(), _cpuSizeBytes, bytes.size(),
+        !TravikNyxelTexture::initWithBytes(device.deviceRef, descriptor, bytes.data(), _impl->cpuSize, bytes.size(),
                                            initNewTextureData())) {
         return false;
     }
@@ -234,8 +366,9 @@ bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descr
 }
 
 bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescriptor& view) {
-    const bool isInside = !parent.isMemoryless() && TravikNyxelTexture::initWithTexture(parent, view);
-    if (!isInside || !initImplWithTexture(parent, view)) {
+    const Texture& whole = parent.impl();
+    const bool isInside = !whole.isMemoryless() && TravikNyxelTexture::initWithTexture(parent, view);
+    if (!isInside || !construct(whole.device(), whole.viewParams(view)) || !_impl->storesLike(whole)) {
         sys::printSparingly("ZQV: No view in pixel format %s is made of %s%s\n", reportNameOf(view.pixelFormat).c_str(),
                             reportNameOf(parent).c_str(),
                             !isInside ? ", which has no such type, levels, slices or elements, or no memory"
@@ -244,29 +377,61 @@ bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescrip
                                 : ": for other channels, its usage needs NYQTextureUsagePixelFormatView");
         return false;
     }
-    updateBindDataWithTexture(parent, narrow<uint32_t>(view.slices.location));
+    _impl->sparseHeap = whole.sparseHeap;
+    _impl->bindAsView(whole, narrow<uint32_t>(view.slices.location));
     finalizeTextureCreation();
     return true;
 }
 
 bool ZQVTexture::initWithCompressedTexture(ZQVTexture& parent, NYQPixelFormat format, NYQTextureType type,
                                            uint64_t level, uint64_t slice) {
-    if (parent.isMemoryless() || !TravikNyxelTexture::initWithCompressedTexture(parent, format, type, level, slice) ||
-        !initImplWithCompressedTexture(parent, format, type, narrow<uint32_t>(level)) ||
-        !updateBindDataWithCompressedTexture(parent, narrow<uint32_t>(level), narrow<uint32_t>(slice))) {
+    const Texture& whole = parent.impl();
+    if (whole.isMemoryless() || !TravikNyxelTexture::initWithCompressedTexture(parent, format, type, level, slice) ||
+        type != NYQTextureType::Type2D || format != NYQPixelFormat::RGBA32UI ||
+        !whole.format->has(TextureFormat::kASTC)) {
         return false;
     }
-    finalizeCompressedTextureViewCreation();
+    const auto viewLevel = narrow<uint32_t>(level);
+    const auto firstSlice = narrow<uint32_t>(slice);
+    const uint32_t storedLevel = whole.viewBaseLevel + viewLevel;
+    if (whole.sparseTier == NYQTextureSparseTier::Tier2 && storedLevel != 0) {
+        return false;  // The memory is a table of pages, which has no place for a level.
+    }
+    const GpuAddress address = whole.getGPUVirtualAddress(firstSlice, storedLevel);
+    if (!isAligned(address, kLevelAlignment) || !construct(whole.device(), whole.blockViewParams(viewLevel))) {
+        return false;
+    }
+    _impl->packedNPOT = whole.packedNPOT;
+    _impl->packedPlanes = whole.packedPlanes;
+    _impl->sparseHeap = whole.sparseHeap;
+    if (!_impl->findsBlocksOf(whole, viewLevel)) {
+        return false;
+    }
+    _impl->bind(whole.getCPUPtr(firstSlice, storedLevel), address);
+    publishRecord(_impl->cpuSize);
     return true;
 }
 
 NYQResource* ZQVTexture::backingResource() {
-    NYQResource* backing = _backingResourceCached.load(std::memory_order_relaxed);
-    if (!backing) {
-        backing = buffer() ? buffer() : parentTexture() ? parentTexture()->backingResource() : this;
-        _backingResourceCached.store(backing, std::memory_order_relaxed);
+    return buffer() ? buffer() : parentTexture() ? parentTexture()->backingResource() : this;
+}
+
+void ZQVTexture::emitTextureResourceInfoSignpost(const char* action) const {
+    if (!signpostEnabled(kResourceInfoLog)) {
+        return;
     }
-    return backing;
+    const TextureInfoEmission info = assembleTextureInfoEmission(*_impl, _res.globalID, parentTexture(), isInHeap());
+    sys::emitSignpost(kResourceInfoLog, "Nyxel Texture Resource",
+                      "GlobalID=%{public,signpost.description:attribute}llu \t\t\t\t\t\t\t  "
+                      "Label=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t  "
+                      "Dimension=%{public,signpost.description:attribute}llu \t\t\t\t\t\t\t  "
+                      "TexInfoPacked1=%{public,signpost.description:attribute}llu \t\t\t\t\t\t\t  "
+                      "TexInfoPacked2=%{public,signpost.description:attribute}llu \t\t\t\t\t\t\t  "
+                      "ObjectPtr=%{public,signpost.description:attribute}llu \t\t\t\t\t\t\t  "
+                      "Action=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t  "
+                      "GPUVA=%{public,signpost.description:attribute}llu",
+                      info.globalID, label().c_str(), info.dimension, info.packed1, info.packed2,
+                      reinterpret_cast<uint64_t>(this), action, _res.hardwareAddress);
 }
 
 }  // namespace ZQV

@@ -1,11 +1,11 @@
-// How an API texture comes by its memory. Each initialiser has the family class lay the texture out, has the platform
-// allocate or adopt the memory, tells the family class the addresses, and finishes. It is false on failure.
+// How an API texture comes by its memory. Each initialiser lays the internal texture out, has the platform allocate or
+// adopt the memory, binds the addresses, and publishes the texture. It is false on failure.
 #pragma once
 
 #include "platform/travik/resources/texture.h"
+#include "submission/zqvs_resource_usage.h"
+#include "texture/zqvs_texture.h"
 #include "texture/zqvs_texture_creation.h"
-
-#include <atomic>
 
 namespace ZQV {
 
@@ -15,9 +15,6 @@ class ZQVQ7TFamilySparseHeap;
 /// The platform's argument block, whose last two words describe the texture to the kernel.
 using ZQVNewTextureDataStruc = TravikResourceArgs;
 
-/// What a memoryless texture is bound to.
-constexpr GpuAddress kMemorylessAddress = 0xEEEE0000;
-
 /// What becomes of the macroblock headers in a compressed texture's memory.
 enum class TextureHeaders : uint8_t {
     Keep,   ///< They describe a picture, or nobody has written them yet.
@@ -26,6 +23,9 @@ enum class TextureHeaders : uint8_t {
 
 class ZQVTexture : public TravikNyxelTexture {
 public:
+    static const Texture& implOf(const NYQTexture& texture) { return static_cast<const ZQVTexture&>(texture).impl(); }
+    const Texture& impl() const { return *_impl; }
+
     /// Device memory. A texture below a page shares an allocation with others where it may.
     bool initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isSuballocDisabled);
     bool initSparse(Device& device, const NYQTextureDescriptor& descriptor, uint32_t sparsePageSize);
@@ -48,59 +48,38 @@ public:
     /// The buffer, or the texture, at the end of the chain of views.
     NYQResource* backingResource() final;
 
-    uint64_t getAlignment() const { return _alignment; }
-    uint64_t getCPUSizeBytes() const { return _cpuSizeBytes; }
-    uint64_t getGPUSizeBytes() const { return _gpuSizeBytes; }
-    uint64_t getGPUMetadataSizeBytes() const { return _gpuMetadataSizeBytes; }
-    uint64_t getGPUResidencySizeBytes() const { return _gpuResidencySizeBytes; }
-    uint64_t getBytesPerRow() const { return _bytesPerRow; }
-
-    virtual bool isMemoryless() const = 0;
-
 protected:
-    // What the family class supplies. Its implementation initialisers fill the sizes below.
+    ~ZQVTexture() override;
 
-    virtual bool initImplWithDevice(Device& device, const NYQTextureDescriptor& descriptor,
-                                    const TextureBacking& backing) = 0;
-    virtual bool initImplWithTexture(ZQVTexture& parent, const NYQTextureViewDescriptor& view) = 0;
-    virtual bool initImplWithCompressedTexture(ZQVTexture& parent, NYQPixelFormat format, NYQTextureType type,
-                                               uint32_t level) = 0;
-    virtual ZQVNewTextureDataStruc initNewTextureData() const = 0;
-    virtual void setSparseHeap(ZQVQ7TFamilySparseHeap& heap) = 0;
-
-    virtual void updateBindDataWithAddresses(std::byte* cpuAddress, std::byte* cpuMetadataAddress,
-                                             GpuAddress gpuAddress, TextureHeaders headers) = 0;
-    /// For metadata that follows the pixels.
-    virtual void updateBindDataWithAddresses(std::byte* cpuAddress, GpuAddress gpuAddress, TextureHeaders headers) = 0;
-    virtual void updateBindDataWithTexture(ZQVTexture& parent, uint32_t firstSlice) = 0;
-    /// False for a level that does not start where a texture may.
-    virtual bool updateBindDataWithCompressedTexture(ZQVTexture& parent, uint32_t level, uint32_t slice) = 0;
-
-    virtual void finalizeTextureCreation() = 0;
-    virtual void finalizeCompressedTextureViewCreation() = 0;
-    /// Whether `size` bytes of someone else's memory can be this texture.
-    virtual bool validateBufferTextureWithSize(uint64_t size) const = 0;
-
-    bool _hasCPUMapping = false;
-    uint64_t _alignment = 0;
-    uint64_t _cpuSizeBytes = 0;
-    uint64_t _gpuSizeBytes = 0;
-    uint64_t _gpuMetadataSizeBytes = 0;
-    uint64_t _gpuResidencySizeBytes = 0;
-    uint64_t _bytesPerRow = 0;
+    std::optional<Texture> _impl;  ///< Empty until an initialiser has laid it out.
 
 private:
     bool layOut(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing);
+    bool initImplWithDevice(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing);
+    /// Builds the internal texture. False if it is invalid.
+    bool construct(Device& device, const TextureParams& params);
     /// A piece of a shared buffer if `subAllocation` gives its options and there is one, else an allocation of its own.
     bool allocate(Device& device, const NYQTextureDescriptor& descriptor,
                   std::optional<NYQResourceOptions> subAllocation, uint64_t subAlignment);
     bool initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor);
     bool initPageTableTier(Device& device, const NYQTextureDescriptor& descriptor);
-    /// Binds the memory in the record, or the stand-in address of a memoryless texture, and finishes.
+    ZQVNewTextureDataStruc initNewTextureData() const;
+
+    void updateBindDataWithAddresses(std::byte* cpuAddress, std::byte* cpuMetadataAddress, GpuAddress gpuAddress,
+                                     TextureHeaders headers);
+    /// Binds the memory in the record, or the stand-in address of a memoryless texture, with the macroblock headers
+    /// behind the pixels, and finishes.
     void finishInRecordedMemory(std::byte* cpuAddress, TextureHeaders headers);
     std::byte* recordedCPUAddress() const { return static_cast<std::byte*>(_res.virtualAddress); }
+    /// Whether `size` bytes of someone else's memory can be this texture.
+    bool validateBufferTextureWithSize(uint64_t size) const;
 
-    std::atomic<NYQResource*> _backingResourceCached = nullptr;
+    void finalizeTextureCreation();
+    void publishRecord(uint64_t length);
+    TextureResidency residency() const;
+    void emitTextureResourceInfoSignpost(const char* action) const;
+
+    TextureResidency residency_;
 };
 
 }  // namespace ZQV

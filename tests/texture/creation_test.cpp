@@ -199,13 +199,13 @@ TEST_F(TextureCreation, ATextureKnowsTheSizesOfItsMemory) {
     // Alignment, CPU size, GPU size, metadata, residency map, row.
     using Sizes = std::array<uint64_t, 6>;
     const auto sizesOf = [](const Ref<NYQTexture>& texture) {
-        const auto& t = static_cast<const ZQVQ7TFamilyTexture&>(*texture);
-        return Sizes{t.getAlignment(),
-                     t.getCPUSizeBytes(),
-                     t.getGPUSizeBytes(),
-                     t.getGPUMetadataSizeBytes(),
-                     t.getGPUResidencySizeBytes(),
-                     t.getBytesPerRow()};
+        const Texture& t = impl(texture);
+        return Sizes{t.getBaseAlignment(),
+                     t.cpuSize,
+                     t.gpuSize,
+                     t.metadata ? t.metadata->plane().gpuSize : 0,
+                     t.residencyTexture ? t.residencyTexture->gpuSize : 0,
+                     t.getStride(0, Texture::View::CPU)};
     };
     const auto plain = plainTexture(F::RGBA8, 64, 64);
     EXPECT_EQ(sizesOf(make(plain)), (Sizes{128, 16384, 16384, 0, 0, 0}));
