@@ -42,15 +42,6 @@ struct TextureRegion {
     static TextureRegion from(const NYQRegion& region, uint64_t slice, uint64_t level);
 };
 
-/// The client's side of a region. A write only reads through `first`.
-struct ClientImages {
-    std::byte* first = nullptr;
-    uint64_t bytesPerRow = 0;
-    uint64_t bytesPerImage = 0;
-
-    LinearRows image(uint32_t index) const { return {first + index * bytesPerImage, bytesPerRow}; }
-};
-
 /// How a blit wants to see one level of one slice. Texture::blitViewParams() starts it from the texture's own values.
 struct BlitViewParams {
     /// Of these count the type, format, usage, settings, conversion, samples, row pitch, cache mode and surfaces.
@@ -183,12 +174,6 @@ private:
     uint32_t atomicAddressingWord() const;
     /// From the first slice's headers to those of another image.
     uint64_t headerOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const;
-
-    bool accessRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const;
-    bool validateRegion(const TextureRegion& region, ClientImages client) const;
-    bool copyLinearRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const;
-    bool copyCompressedRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const;
-    bool copyTwiddledRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const;
 
     Device* device_;
     std::byte* cpuAddress_ = nullptr;

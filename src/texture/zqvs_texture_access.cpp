@@ -10,6 +10,15 @@
 namespace ZQV {
 namespace {
 
+/// The client's side of a region. A write only reads through `first`.
+struct ClientImages {
+    std::byte* first = nullptr;
+    uint64_t bytesPerRow = 0;
+    uint64_t bytesPerImage = 0;
+
+    LinearRows image(uint32_t index) const { return {first + index * bytesPerImage, bytesPerRow}; }
+};
+
 /// A refusal is followed by the numbers: some formats of three channels have pixels as large as those of four.
 bool checkRowPitch(ClientImages client, uint64_t usedBytesPerRow) {
     const bool suffices = checkAccess(client.bytesPerRow == 0 || client.bytesPerRow >= usedBytesPerRow,
@@ -90,6 +99,100 @@ constexpr char kNoCodec[] =
     "NYQTextureCompressionFootprint lists those that it can\"";
 constexpr char kNoKernel[] = "kernel && \"The CPU cannot copy elements of this size\"";
 
+bool validateRegion(const Texture& texture, const TextureRegion& r, ClientImages client) {
+    if (!checkRegionInside(texture, r)) {
+        return false;
+    }
+    const Rect blocks = inBlocks(r, texture.block);
+    // Blocks of PVRTC lie one behind the other, whatever the pitch.
+    return checkAccess(texture.planeCount() != 0, "plane < getNumPlanes() && \"Specified plane OOB\"") &&
+           checkAccess(client.bytesPerRow != 0 || blocks.height == 1 || texture.format->has(TextureFormat::kPVRTC),
+                       "bytes_per_row != 0 && \"Only a single row can do without\"") &&
+           checkAccess(client.bytesPerImage != 0 || r.depth == 1,
+                       "bytes_per_image != 0 && \"Only a single image can do without\"") &&
+           zqvaAssertBufferIsValid(client, uint64_t{blocks.width} * texture.elementBytes(), blocks.height, r.depth);
+}
+
+bool copyLinearRegion(const Texture& texture, CopyDirection direction, const TextureRegion& region,
+                      ClientImages client) {
+    if (!checkAccess(texture.elementBytes() != 0, kNoKernel)) {
+        return false;
+    }
+    const uint64_t stride = texture.getStride(0, Texture::View::CPU);
+    const uint64_t rowBytes = uint64_t{region.width} * texture.elementBytes();
+    std::byte* first =
+        texture.getCPUPtr(region.slice) + region.y * stride + uint64_t{region.x} * texture.elementBytes();
+    const SurfaceLock lock(texture, direction);
+    for (uint32_t row = 0; row < region.height; ++row) {
+        std::byte* stored = first + row * stride;
+        std::byte* linear = client.first + row * client.bytesPerRow;
+        direction == CopyDirection::Write ? std::memcpy(stored, linear, rowBytes)
+                                          : std::memcpy(linear, stored, rowBytes);
+    }
+    return true;
+}
+
+bool copyCompressedRegion(const Texture& texture, CopyDirection direction, const TextureRegion& region,
+                          ClientImages client) {
+    const uint32_t level = texture.viewBaseLevel + region.level;
+    const std::optional<CompressedLevel> stored =
+        describeCompressedLevel(texture, level, *texture.device().serialMacroblockQueue);
+    std::byte* headers = texture.getMetadataCPUPtr(region.slice, level);
+    if (!checkAccess(stored.has_value(), kNoCodec) ||
+        !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
+        return false;
+    }
+    // A packed format has no element size, but the codec takes each of its pixels in a whole word.
+    if (!checkRowPitch(client, uint64_t{region.width} * stored->codec.bytesPerPixel())) {
+        return false;
+    }
+    std::byte* data = texture.getCPUPtr(region.slice, level);
+    const Rect rect{region.x, region.y, region.width, region.height};
+    const SurfaceLock lock(texture, direction);
+    for (uint32_t image = 0; image < region.depth; ++image) {
+        const uint32_t z = region.z + image;
+        const CompressedImage planes{
+            reinterpret_cast<uint8_t*>(data + z * texture.getMipmapSize(0, Texture::View::CPU)),
+            reinterpret_cast<uint8_t*>(headers + z * texture.metadata->plane().getMipmapSize())};
+        auto* pixels = reinterpret_cast<uint8_t*>(client.image(image).first);
+        direction == CopyDirection::Write ? writeCompressedRegion2D(*stored, planes, rect, pixels, client.bytesPerRow)
+                                          : readCompressedRegion2D(*stored, planes, rect, pixels, client.bytesPerRow);
+    }
+    return true;
+}
+
+bool copyTwiddledRegion(const Texture& texture, CopyDirection direction, const TextureRegion& region,
+                        ClientImages client) {
+    const uint32_t level = texture.viewBaseLevel + region.level;
+    const TwiddleFunc kernel = chooseKernel(texture, direction);
+    const std::optional<TwiddledAddressing> addressing = kernel ? texture.levelAddressing(level) : std::nullopt;
+    const bool coversLevel = region.x == 0 && region.y == 0 && region.width >= texture.levelWidth(level) &&
+                             region.height >= texture.levelHeight(level);
+    if (!checkAccess(addressing.has_value(), kNoKernel) ||
+        !checkAccess(coversLevel || !texture.format->has(TextureFormat::kPVRTC),
+                     "coversLevel && \"A PVRTC level is copied whole\"")) {
+        return false;
+    }
+    std::byte* first = texture.getCPUPtr(region.slice, level);
+    const SurfaceLock lock(texture, direction);
+    for (uint32_t image = 0; image < region.depth; ++image) {
+        kernel(first + (region.z + image) * texture.getMipmapSize(0, Texture::View::CPU), *addressing,
+               client.image(image), inBlocks(region, texture.block));
+    }
+    return true;
+}
+
+bool accessRegion(const Texture& texture, CopyDirection direction, const TextureRegion& region, ClientImages client) {
+    if (!validateRegion(texture, region, client) || !checkCPUAccessible(texture)) {
+        return false;
+    }
+    if (texture.isLevelCompressed(texture.viewBaseLevel + region.level)) {
+        return copyCompressedRegion(texture, direction, region, client);
+    }
+    return texture.hardware.isLinear() ? copyLinearRegion(texture, direction, region, client)
+                                       : copyTwiddledRegion(texture, direction, region, client);
+}
+
 }  // namespace
 
 void reportAccessAssertion(const char* text) {
@@ -128,81 +231,13 @@ TextureRegion TextureRegion::from(const NYQRegion& region, uint64_t slice, uint6
 
 bool Texture::writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow,
                           uint64_t bytesPerImage) const {
-    return accessRegion(CopyDirection::Write, region,
+    return accessRegion(*this, CopyDirection::Write, region,
                         {static_cast<std::byte*>(const_cast<void*>(bytes)), bytesPerRow, bytesPerImage});
 }
 
 bool Texture::readRegion(const TextureRegion& region, void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage) const {
-    return accessRegion(CopyDirection::Read, region, {static_cast<std::byte*>(bytes), bytesPerRow, bytesPerImage});
-}
-
-bool Texture::validateRegion(const TextureRegion& r, ClientImages client) const {
-    if (!checkRegionInside(*this, r)) {
-        return false;
-    }
-    const Rect blocks = inBlocks(r, block);
-    // Blocks of PVRTC lie one behind the other, whatever the pitch.
-    return checkAccess(planeCount() != 0, "plane < getNumPlanes() && \"Specified plane OOB\"") &&
-           checkAccess(client.bytesPerRow != 0 || blocks.height == 1 || format->has(TextureFormat::kPVRTC),
-                       "bytes_per_row != 0 && \"Only a single row can do without\"") &&
-           checkAccess(client.bytesPerImage != 0 || r.depth == 1,
-                       "bytes_per_image != 0 && \"Only a single image can do without\"") &&
-           zqvaAssertBufferIsValid(client, uint64_t{blocks.width} * elementBytes(), blocks.height, r.depth);
-}
-
-bool Texture::accessRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
-    if (!validateRegion(region, client) || !checkCPUAccessible(*this)) {
-        return false;
-    }
-    if (isLevelCompressed(viewBaseLevel + region.level)) {
-        return copyCompressedRegion(direction, region, client);
-    }
-    return hardware.isLinear() ? copyLinearRegion(direction, region, client)
-                               : copyTwiddledRegion(direction, region, client);
-}
-
-bool Texture::copyLinearRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
-    if (!checkAccess(elementBytes() != 0, kNoKernel)) {
-        return false;
-    }
-    const uint64_t stride = getStride(0, View::CPU);
-    const uint64_t rowBytes = uint64_t{region.width} * elementBytes();
-    std::byte* first = getCPUPtr(region.slice) + region.y * stride + uint64_t{region.x} * elementBytes();
-    const SurfaceLock lock(*this, direction);
-    for (uint32_t row = 0; row < region.height; ++row) {
-        std::byte* stored = first + row * stride;
-        std::byte* linear = client.first + row * client.bytesPerRow;
-        direction == CopyDirection::Write ? std::memcpy(stored, linear, rowBytes)
-                                          : std::memcpy(linear, stored, rowBytes);
-    }
-    return true;
-}
-
-bool Texture::copyCompressedRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
-    const uint32_t level = viewBaseLevel + region.level;
-    const std::optional<CompressedLevel> stored =
-        describeCompressedLevel(*this, level, *device().serialMacroblockQueue);
-    std::byte* headers = getMetadataCPUPtr(region.slice, level);
-    if (!checkAccess(stored.has_value(), kNoCodec) ||
-        !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
-        return false;
-    }
-    // A packed format has no element size, but the codec takes each of its pixels in a whole word.
-    if (!checkRowPitch(client, uint64_t{region.width} * stored->codec.bytesPerPixel())) {
-        return false;
-    }
-    std::byte* data = getCPUPtr(region.slice, level);
-    const Rect rect{region.x, region.y, region.width, region.height};
-    const SurfaceLock lock(*this, direction);
-    for (uint32_t image = 0; image < region.depth; ++image) {
-        const uint32_t z = region.z + image;
-        const CompressedImage planes{reinterpret_cast<uint8_t*>(data + z * getMipmapSize(0, View::CPU)),
-                                     reinterpret_cast<uint8_t*>(headers + z * metadata->plane().getMipmapSize())};
-        auto* pixels = reinterpret_cast<uint8_t*>(client.image(image).first);
-        direction == CopyDirection::Write ? writeCompressedRegion2D(*stored, planes, rect, pixels, client.bytesPerRow)
-                                          : readCompressedRegion2D(*stored, planes, rect, pixels, client.bytesPerRow);
-    }
-    return true;
+    return accessRegion(*this, CopyDirection::Read, region,
+                        {static_cast<std::byte*>(bytes), bytesPerRow, bytesPerImage});
 }
 
 std::optional<TwiddledAddressing> Texture::levelAddressing(uint32_t level) const {
@@ -217,26 +252,6 @@ std::optional<TwiddledAddressing> Texture::levelAddressing(uint32_t level) const
         return TwiddledAddressing::plain(addressingShape(level));
     }
     return TwiddledAddressing::tiled(*grid, packedNPOT ? addressingShape(level) : grid->tile, elementBytes());
-}
-
-bool Texture::copyTwiddledRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
-    const uint32_t level = viewBaseLevel + region.level;
-    const TwiddleFunc kernel = chooseKernel(*this, direction);
-    const std::optional<TwiddledAddressing> addressing = kernel ? levelAddressing(level) : std::nullopt;
-    const bool coversLevel =
-        region.x == 0 && region.y == 0 && region.width >= levelWidth(level) && region.height >= levelHeight(level);
-    if (!checkAccess(addressing.has_value(), kNoKernel) ||
-        !checkAccess(coversLevel || !format->has(TextureFormat::kPVRTC),
-                     "coversLevel && \"A PVRTC level is copied whole\"")) {
-        return false;
-    }
-    std::byte* first = getCPUPtr(region.slice, level);
-    const SurfaceLock lock(*this, direction);
-    for (uint32_t image = 0; image < region.depth; ++image) {
-        kernel(first + (region.z + image) * getMipmapSize(0, View::CPU), *addressing, client.image(image),
-               inBlocks(region, block));
-    }
-    return true;
 }
 
 }  // namespace ZQV
