@@ -40,7 +40,7 @@ public:
     bool isSparse() const override { return _impl->isSparse(); }
     NYQTextureSparseTier sparseTextureTier() const override { return _impl->sparseTier; }
     uint64_t firstMipmapInTail() const override { return _impl->firstMipInTail(true); }
-    uint64_t tailSizeInBytes() const override { return _impl->tailSize(true, false); }
+    uint64_t tailSizeInBytes() const override { return _impl->tailSize(true); }
     uint32_t sparseSurfaceDefaultValue() const override { return _impl->sparseSurfaceDefaultValue; }
 
     NYQTextureCompressionFeedback compressionFeedback() const override { return _impl->getCompressionFeedback(); }

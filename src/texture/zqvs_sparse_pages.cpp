@@ -84,7 +84,7 @@ private:
             // The application sets aside tailSize() bytes of its heap, and the next slice begins behind the chain.
             const uint64_t rest = texture.hardware.isLinear() ? texture.getPlaneSize(0, false)
                                                               : texture.getMipmapSize() - texture.getLevelOffset(level);
-            const uint64_t bytes = std::min(rest, texture.tailSize(true, false));
+            const uint64_t bytes = std::min(rest, texture.tailSize(true));
             pageColumns_ = narrow<uint32_t>(divideRoundingUp(bytes, kTileBytes));
         } else if (const std::optional<TileGrid> grid = texture.levelGrid(level)) {
             pageColumns_ = grid->tilesPerRow;

@@ -112,7 +112,7 @@ public:
     bool isSparse() const { return sparsePageSize != 0; }
     /// With `requested`, by the interface's rule and the creator's page size; else by the hardware's.
     uint32_t firstMipInTail(bool requested) const;
-    uint64_t tailSize(bool requested, bool hardwareRounding) const;
+    uint64_t tailSize(bool requested) const;
     SparseGeometry sparseGeometry() const;
     TextureParams residencyParams() const;
     /// The used share of the residency texture's width and height.

@@ -48,11 +48,11 @@ uint32_t TextureLayout::firstMipInTail(bool requested) const {
                           [&](uint32_t level) { return !paddedShape().atLevel(level).contains(tile); });
 }
 
-uint64_t TextureLayout::tailSize(bool requested, bool hardwareRounding) const {
+uint64_t TextureLayout::tailSize(bool requested) const {
     if (!isSparse()) {
         return 0;
     }
-    const uint32_t pageSize = requested && !hardwareRounding ? requestedSparsePageSize : sparsePageSize;
+    const uint32_t pageSize = requested ? requestedSparsePageSize : sparsePageSize;
     const uint32_t firstPacked = firstLevelBelowPage(*this, layoutLevelCount);
     uint64_t packed = 0;
     for (uint32_t level = firstPacked; level < layoutLevelCount; ++level) {

@@ -146,26 +146,25 @@ TEST(TextureLayout, FeedbackNamesEveryReason) {
 TEST(TextureLayout, SparseTails) {
     TextureParams sparse = params(F::RGBA8, 1024, 1024, 11, Order::Twiddled);
     const auto tails = [](const TextureLayout& t) {
-        return Offsets{t.firstMipInTail(true), t.tailSize(true, false), t.tailSize(true, true), t.firstMipInTail(false),
-                       t.tailSize(false, false)};
+        return Offsets{t.firstMipInTail(true), t.tailSize(true), t.firstMipInTail(false), t.tailSize(false)};
     };
-    EXPECT_EQ(tails(TextureLayout(sparse)), (Offsets{0, 0, 0, 1, 0}));
+    EXPECT_EQ(tails(TextureLayout(sparse)), (Offsets{0, 0, 1, 0}));
     sparse.requestedSparsePageSize = 65536;
-    EXPECT_EQ(tails(TextureLayout(sparse)), (Offsets{4, 65536, 65536, 4, 65536}));
+    EXPECT_EQ(tails(TextureLayout(sparse)), (Offsets{4, 65536, 4, 65536}));
     EXPECT_EQ(tails(with(sparse, [](auto& p) { p.usage = NYQTextureUsageShaderWrite; })),
-              (Offsets{4, 131072, 32768, 5, 16384}));
+              (Offsets{4, 131072, 5, 16384}));
     EXPECT_EQ(tails(with(sparse, [](auto& p) { p.width = 100, p.height = 60, p.mipmapLevelCount = 1; })),
-              (Offsets{0, 65536, 65536, 1, 0}));
+              (Offsets{0, 65536, 1, 0}));
     EXPECT_EQ(tails(with(sparse, [](auto& p) { p.pixelFormat = F::RGBA10UI_PACKED; }))[0], 0u);
 
     const TextureLayout volume =
         with(sparse, [](auto& p) { p.type = Type::Type3D, p.width = p.height = 256, p.depth = 64; });
-    EXPECT_EQ(std::pair(volume.firstMipInTail(true), volume.tailSize(true, false)), std::pair(2u, 1048576ul));
+    EXPECT_EQ(std::pair(volume.firstMipInTail(true), volume.tailSize(true)), std::pair(2u, 1048576ul));
     const TextureLayout flat = with(sparse, [](auto& p) {
         p.type = Type::Type3D, p.pixelFormat = F::RGBA32F, p.requestedSparsePageSize = 262144;
         p.width = p.depth = 2048, p.height = 64, p.mipmapLevelCount = 1;
     });
-    EXPECT_EQ(flat.tailSize(true, false), 4 * GiB);
+    EXPECT_EQ(flat.tailSize(true), 4 * GiB);
     EXPECT_EQ(std::pair(volume.cpuSize, volume.getOffset(View::GPU, 0, 0, 3, 0)), std::pair(64 * 2048ul, 6144ul));
 }
 

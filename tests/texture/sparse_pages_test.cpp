@@ -82,7 +82,7 @@ TEST(SparsePagesTest, MappingEveryLevelCoversEachPixelsPageOnce) {
                         }
                     }
                     if (level == texture.firstMipInTail(true)) {
-                        EXPECT_LE(heapPages * kTileBytes, texture.tailSize(true, false));
+                        EXPECT_LE(heapPages * kTileBytes, texture.tailSize(true));
                     }
                 }
             }

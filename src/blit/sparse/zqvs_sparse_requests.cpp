@@ -494,7 +494,7 @@ void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPositio
                                          .levelCount = geometry.levelCount,
                                          .firstTailLevel = geometry.firstTailLevel,
                                          .firstTileTailLevel = geometry.firstTailLevelAlt,
-                                         .tailBytes = saturate<uint32_t>(texture.tailSize(false, false)),
+                                         .tailBytes = saturate<uint32_t>(texture.tailSize(false)),
                                          .mappingMode = toUnderlying(mode),
                                          .paddedAddressing = geometry.paddedAddressing,
                                          .is3D = texture.hardware.is3D(),
