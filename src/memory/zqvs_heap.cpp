@@ -1,7 +1,7 @@
 #include "memory/zqvs_heap.h"
 
 #include "memory/zqvs_resource_signpost.h"
-#include "platform/system/fault.h"
+#include "platform/system/log.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV {
@@ -233,28 +233,17 @@ Heap::Part& Heap::takePart() {
 
 Heap::Allocation Heap::allocateImpl(uint64_t size) {
     const uint64_t blockSize = blockSizeFor(config_.headerSize + std::min(size, kImpossibleSize));
-    Part& own = takePart();
-    std::unique_lock guard(own.lock, std::adopt_lock);
-    Place place = takeBlock(own, blockSize);
+    Part& part = takePart();
+    const std::lock_guard guard(part.lock, std::adopt_lock);
+    Place place = takeBlock(part, blockSize);
     if (!place.block) {
-        addChunk(own, blockSize, place);
-    }
-    // Without memory for that, the parts of other threads may have room, or there is enough for a smaller chunk.
-    for (auto part = parts_.begin(); !place.block && part != parts_.end(); ++part) {
-        guard.unlock();
-        guard = std::unique_lock(part->lock);
-        place = takeBlock(*part, blockSize);
-    }
-    if (!place.block) {
-        if (const char* refusal = addChunk(parts_.back(), blockSize, place, /*justFits=*/true)) {
-            sys::crash("Failed to allocate heap of size %zu, reason: %s", blockSize, refusal);
-        }
+        place = addChunk(part, blockSize);
     }
     const auto [chunk, block] = place;
     if (block->size > blockSize) {
         split(*chunk, block, blockSize);
     }
-    ++chunk->part->liveBlocks;
+    ++part.liveBlocks;
 
     std::byte* bytes = startOf(block) + config_.headerSize;
     Allocation allocation;
@@ -287,13 +276,10 @@ Heap::Place Heap::searchChunks(Part& part, decltype(Part::chunks)::iterator next
     return {};
 }
 
-const char* Heap::addChunk(Part& part, uint64_t blockSize, Place& place, bool justFits) {
-    if (sys::hostAllocationFails()) {
-        return "malloc failed";
-    }
+Heap::Place Heap::addChunk(Part& part, uint64_t blockSize) {
     TravikResourceArgs args = config_.args;
     args.size = std::max(args.size, part.chunkSize);
-    const bool isLarge = justFits || config_.guardSize + blockSize > args.size;
+    const bool isLarge = config_.guardSize + blockSize > args.size;
     if (isLarge) {
         args.size = alignUp(config_.guardSize + blockSize, kLargeChunkGranule);
     } else if (!part.chunks.empty()) {
@@ -302,7 +288,7 @@ const char* Heap::addChunk(Part& part, uint64_t blockSize, Place& place, bool ju
 
     auto buffer = makeRef<TravikNyxelBuffer>();
     if (!buffer->initWithDevice(device_, NYQResourceStorageModeShared, args)) {
-        return "failed to create TravikResourceRef";
+        sys::crash("Failed to allocate heap of size %zu, reason: failed to create TravikResourceRef", blockSize);
     }
     part.chunkSize = isLarge ? part.chunkSize : args.size;
     buffer->setLabel(chunkLabel(config_.guardSize != 0, isLarge));
@@ -318,9 +304,9 @@ const char* Heap::addChunk(Part& part, uint64_t blockSize, Place& place, bool ju
     if (config_.version) {
         config_.version->bump();
     }
-    place = {chunk.get(), makeBlock(chunk->start(), chunk->usableBytes)};
-    place.chunk->place = part.chunks.emplace(0, std::move(chunk));
-    return nullptr;
+    const Place whole{chunk.get(), makeBlock(chunk->start(), chunk->usableBytes)};
+    whole.chunk->place = part.chunks.emplace(0, std::move(chunk));
+    return whole;
 }
 
 void Heap::deallocateImpl(Chunk& chunk, Block* block) {

@@ -38,7 +38,7 @@ public:
     Heap(TravikDevice& device, const HeapConfig& config);
     ~Heap();
 
-    /// Never fails: without memory the process ends.
+    /// Without memory for another chunk, the process ends.
     Allocation allocateImpl(uint64_t size);
     /// Releases the chunks that hold no allocation.
     void shrink();
@@ -64,9 +64,8 @@ private:
     Part& takePart();
     /// Nothing when no chunk of the part has room.
     Place takeBlock(Part& part, uint64_t blockSize);
-    /// The place is the whole chunk, which is one to grow into unless it has to fit. Without memory, returns the
-    /// reason.
-    const char* addChunk(Part& part, uint64_t blockSize, Place& place, bool justFits = false);
+    /// The place is the whole chunk.
+    Place addChunk(Part& part, uint64_t blockSize);
     static void addFree(Chunk& chunk, Block* block);
     static void noteLargest(Chunk& chunk, unsigned sizeClass);
     /// The chunk that goes now that this one is all free, if any does. Only for chunks that were made to fit.

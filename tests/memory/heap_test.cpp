@@ -141,33 +141,12 @@ TEST_F(HeapTest, TheFunctionTableHeapNeverWritesToItsChunks) {
     EXPECT_THAT(std::span(table.cpuAddress() - 128, 16 * KiB), testing::Each(std::byte{0}));
 }
 
-TEST_F(HeapTest, ExhaustionEndsTheProcessOnceNoThreadHasRoom) {
-    Heap& heap = heaps.generic;
-    const HeapAllocation first = heap.allocateImpl(1);
-    // Each of two threads is held up while it adds a chunk, so both do.
-    std::vector<std::thread> threads;
-    heap.forEachChunk([&](const TravikNyxelResource&) {
-        const size_t before = device.addressSpace().allocationCount();
-        for (int i = 0; i < 2; ++i) {
-            threads.emplace_back([&] { heap.allocateImpl(64 * KiB); });
-        }
-        while (device.addressSpace().allocationCount() != before + 2) {
-            std::this_thread::yield();
-        }
-    });
-    std::ranges::for_each(threads, &std::thread::join);
-
-    sys::FaultTrigger& refusal = travikControl().fault(TravikFailure::Resource);
-    refusal.failAlways();
-    std::vector<HeapAllocation> blocks;
-    for (const uint64_t size : chunkSizes(heap)) {
-        blocks.push_back(heap.allocateImpl(size / 16 * 15));
-    }
-    EXPECT_DEATH(heap.allocateImpl(64 * KiB), "heap of size 69632, reason: failed to create TravikResourceRef");
-
-    refusal.failNth(1);
-    const HeapAllocation last = heap.allocateImpl(64 * KiB);
-    EXPECT_EQ(chunkSizes(heap).back(), 80 * KiB) << "when there is no memory for more than it needs";
+TEST_F(HeapTest, ExhaustionEndsTheProcess) {
+    const HeapAllocation first = heaps.generic.allocateImpl(1);
+    travikControl().fault(TravikFailure::Resource).failAlways();
+    const HeapAllocation second = heaps.generic.allocateImpl(60'000);
+    EXPECT_DEATH(heaps.generic.allocateImpl(64 * KiB),
+                 "heap of size 69632, reason: failed to create TravikResourceRef");
 }
 
 TEST_F(HeapTest, ServesSeveralThreads) {
