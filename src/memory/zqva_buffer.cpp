@@ -11,7 +11,6 @@ namespace ZQV {
 namespace {
 
 // What the kernel driver is told about each kind of buffer.
-constexpr uint64_t kTrackedInternalFlags = 0x800000000;
 constexpr uint64_t kUntrackedInternalFlags = 0x1800000000;
 constexpr uint64_t kCounterSampleFlags = 0x2000000000;
 constexpr uint64_t kPlacementSparseFlags = 0x2000000000000;
@@ -35,22 +34,12 @@ Ref<TravikSubResource> subAllocate(TravikDevice& device, const BufferRequest& re
 
 }  // namespace
 
-Ref<ZQVBuffer> ZQVBuffer::newMarkedInternalBuffer(TravikDevice& device, const BufferRequest& request,
-                                                  uint64_t driverFlags, InternalBufferType type) {
-    auto buffer = makeRef<ZQVBuffer>();
-    buffer->bufferResourceInfo_ = BufferResourceInfo::kInternal(true) | BufferResourceInfo::kInternalType(type);
-    return buffer->initWithDevice(device, request, {.driverFlags = driverFlags}) ? buffer : nullptr;
-}
-
-Ref<ZQVBuffer> ZQVBuffer::newInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
-                                            InternalBufferType type) {
-    return newMarkedInternalBuffer(device, {.length = length, .options = options, .isSuballocDisabled = true},
-                                   kTrackedInternalFlags, type);
-}
-
 Ref<ZQVBuffer> ZQVBuffer::newUntrackedInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
                                                      InternalBufferType type) {
-    return newMarkedInternalBuffer(device, {.length = length, .options = options}, kUntrackedInternalFlags, type);
+    auto buffer = makeRef<ZQVBuffer>();
+    buffer->bufferResourceInfo_ = BufferResourceInfo::kInternal(true) | BufferResourceInfo::kInternalType(type);
+    const BufferRequest request{.length = length, .options = options};
+    return buffer->initWithDevice(device, request, {.driverFlags = kUntrackedInternalFlags}) ? buffer : nullptr;
 }
 
 Ref<ZQVBuffer> ZQVBuffer::newCounterSampleBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options) {

@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-enum class InternalBufferType : uint8_t { Unspecified, NullTexture, FastIntegerDivide, IndexPool };
+enum class InternalBufferType : uint8_t { NullTexture = 1, FastIntegerDivide, IndexPool };
 
 struct PinnedGPULocation {
     GpuAddress address = 0;        ///< 0 for a buffer that is not pinned.
@@ -40,10 +40,8 @@ public:
     static constexpr uint64_t kMinimumAlignment = 256;
 
     // The driver's own buffers. Each is empty on failure, and none holds the device.
-    static Ref<ZQVBuffer> newInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
-                                            InternalBufferType type = InternalBufferType::Unspecified);
     static Ref<ZQVBuffer> newUntrackedInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
-                                                     InternalBufferType type = InternalBufferType::Unspecified);
+                                                     InternalBufferType type);
     static Ref<ZQVBuffer> newCounterSampleBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options);
     /// Shared memory from initWithArguments().
     static Ref<ZQVBuffer> newTableBuffer(TravikDevice& device, const TravikResourceArgs& args);
@@ -71,8 +69,6 @@ protected:
     bool finishCreation(bool succeeded);
 
 private:
-    static Ref<ZQVBuffer> newMarkedInternalBuffer(TravikDevice& device, const BufferRequest& request,
-                                                  uint64_t driverFlags, InternalBufferType type);
     void publishRecord();
     /// Last of all: from now on, a trace that starts on another thread tells of the buffer.
     void answerTraces();

@@ -247,7 +247,7 @@ bool Mempool::backIndex(uint32_t index) {
         return true;
     }
     const std::lock_guard guard(storageLock_);
-    return sparse_->mapPagesForTiles(tile, 1);
+    return sparse_->mapPagesForTiles(tile + 1);
 }
 
 bool Mempool::growToInitialCapacity() {
@@ -285,7 +285,7 @@ void Mempool::reserve(std::span<const uint64_t> indices) {
     highestIndex_ = largest;
 }
 
-bool Mempool::addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& list, bool* isSparse) {
+bool Mempool::addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& list) {
     const std::shared_lock guard(storageLock_);
     bool changed = false;
     for (size_t array = 0; array < chunks.size(); ++array) {
@@ -296,9 +296,6 @@ bool Mempool::addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& li
             NYQResourceListAddResource(&list, buffer);
             changed = true;
         }
-    }
-    if (isSparse) {
-        *isSparse = sparse_ != nullptr;
     }
     return changed;
 }

@@ -82,7 +82,7 @@ public:
     void reserve(std::span<const uint64_t> indices);
 
     /// Brings `chunks`, one for each array, up to date and lists the buffers that changed. True when any did.
-    bool addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& list, bool* isSparse = nullptr);
+    bool addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& list);
     bool addToResourceList(ChunkInfo& chunk, NYQResourceList& list) { return addToResourceList({&chunk, 1}, list); }
 
     /// Moves the pool to addresses that never change again. On failure it stays as it was.

@@ -72,14 +72,12 @@ void DeviceMemory::purgeDevice(float fraction) {
         return;
     }
     heaps.shrink();
-    for (DeviceInternalBuffer* buffer :
-         {&blitSpillBuffer, &renderSpillBuffer, &computeSpillBuffer, &renderTargetSpillBuffer, &depthBounceBuffer}) {
-        buffer->purge();
-    }
+    renderTargetSpillBuffer.purge();
+    depthBounceBuffer.purge();
 }
 
 bool DeviceMemory::useSparseTextureHeap(sys::FunctionRef<std::unique_ptr<InternalSparseQueue>()> makeQueue) {
-    if (textureHeapIsSparse_.load(std::memory_order_acquire)) {
+    if (textureHeap.isSparse()) {
         return true;
     }
     const std::lock_guard guard(sparseQueueLock_);
@@ -87,7 +85,7 @@ bool DeviceMemory::useSparseTextureHeap(sys::FunctionRef<std::unique_ptr<Interna
         return false;
     }
     mappingQueue_.store(sparseQueue_.get(), std::memory_order_release);
-    return textureHeapIsSparse_ = textureHeap.switchToSparse(*sparseQueue_);
+    return textureHeap.switchToSparse(*sparseQueue_);
 }
 
 }  // namespace ZQV

@@ -100,7 +100,6 @@ private:
     sys::UnfairLock sparseQueueLock_;
     std::unique_ptr<InternalSparseQueue> sparseQueue_;          ///< Outlives the texture heap.
     std::atomic<InternalSparseQueue*> mappingQueue_ = nullptr;  ///< The same, for readers without the lock.
-    std::atomic<bool> textureHeapIsSparse_ = false;
 
 public:
     Mempool textureHeap;
@@ -116,11 +115,6 @@ public:
 
     StateBlocks blocks;
     FenceGroupPool fenceGroups;
-
-    // These three stay empty on this GPU, whose commands ask the kernel for the memory that programs spill to.
-    DeviceInternalBuffer blitSpillBuffer{deviceRef};
-    DeviceInternalBuffer renderSpillBuffer{deviceRef};
-    DeviceInternalBuffer computeSpillBuffer{deviceRef};
 
     DeviceInternalBuffer renderTargetSpillBuffer{deviceRef};
     DeviceInternalBuffer depthBounceBuffer{deviceRef};

@@ -28,9 +28,7 @@ void InternalSparseQueue::updateMappings(ZQVBuffer& buffer, NYQAllocation& heap,
                                          std::span<const MapRegionInfo> regions) {
     std::vector<NYQ4UpdateSparseBufferMappingOperation> operations;
     for (const MapRegionInfo& region : regions) {
-        operations.push_back({region.unmap ? NYQSparseMappingMode::Unmap : NYQSparseMappingMode::Map,
-                              {region.bufferPage, region.pageCount},
-                              region.heapPage});
+        operations.push_back({NYQSparseMappingMode::Map, {region.bufferPage, region.pageCount}, region.heapPage});
     }
     queue_->updateBufferMappings(buffer, heap.backingResource(), operations);
     ++updates_;
@@ -83,7 +81,7 @@ bool SparseHeap::setupDeferred() {
 }
 
 bool SparseHeap::adopt(std::span<const Ref<ZQVBuffer>> buffers, uint32_t count) {
-    if (count != 0 && !mapPagesForTiles(0, divideRoundingUp(count, kIndicesPerTile))) {
+    if (count != 0 && !mapPagesForTiles(divideRoundingUp(count, kIndicesPerTile))) {
         return false;
     }
     for (uint32_t first = 0; first < count; first += kIndicesPerTile) {
@@ -97,12 +95,12 @@ bool SparseHeap::adopt(std::span<const Ref<ZQVBuffer>> buffers, uint32_t count) 
     return true;
 }
 
-bool SparseHeap::mapPagesForTiles(uint32_t first, uint32_t count) {
+bool SparseHeap::mapPagesForTiles(uint32_t count) {
     if (!buffer_ && !setupDeferred()) {
         return false;
     }
-    while (tiles_.size() < first + count) {
-        const Backing backing = takeBacking(first + count - narrow<uint32_t>(tiles_.size()));
+    while (tiles_.size() < count) {
+        const Backing backing = takeBacking(count - narrow<uint32_t>(tiles_.size()));
         if (!backing.heap) {
             return false;
         }

@@ -17,7 +17,6 @@ struct MapRegionInfo {
     uint64_t heapPage;
     uint64_t bufferPage;
     uint64_t pageCount;
-    bool unmap = false;
 };
 
 /// Thread-safe.
@@ -71,8 +70,8 @@ public:
     bool adopt(std::span<const Ref<ZQVBuffer>> buffers, uint32_t count);
     /// Whether mapPagesForTiles() has nothing to do for that tile and those before it.
     bool isReadyUpTo(uint32_t tile) const { return tile < tiles_.size() && residencyCommitted_; }
-    /// Tiles are backed in ascending order, so this also backs every tile before `first`.
-    bool mapPagesForTiles(uint32_t first, uint32_t count);
+    /// Backs the first `count` tiles.
+    bool mapPagesForTiles(uint32_t count);
 
     bool isMapped(uint32_t index) const { return index / kIndicesPerTile < tiles_.size(); }
     std::byte* elementAddress(uint32_t index, size_t array) const {

@@ -154,7 +154,7 @@ TEST_F(BufferTest, TelemetryCountsByStorageMode) {
 TEST_F(BufferTest, AnInternalBufferGetsItsOwnEventNameOnlyAfterItsCreation) {
     SignpostRecorder recorder;
     recorder.clear();
-    ZQVBuffer::newInternalBuffer(core.deviceRef, 64, 0, InternalBufferType::IndexPool);
+    ZQVBuffer::newUntrackedInternalBuffer(core.deviceRef, 64, 0, InternalBufferType::IndexPool);
     const auto events = recorder.signposts();
     ASSERT_EQ(events.size(), 2u);
     EXPECT_EQ(events[0].name, "Nyxel Buffer Resource");

@@ -33,7 +33,7 @@ private:
 
 class ResidencySetTest : public testing::Test {
 protected:
-    Ref<ZQVBuffer> newBuffer() { return ZQVBuffer::newInternalBuffer(device, 16, 0); }
+    Ref<ZQVBuffer> newBuffer() { return ZQVBuffer::newTableBuffer(device, TravikResourceArgs::linear(16, 0)); }
     std::vector<uint32_t> resident() const { return set->_groupRef.resourceIDs(); }
 
     TravikDevice device;

@@ -26,7 +26,8 @@ protected:
             queue->initWithDevice(core, {}, /*isDriverInternal=*/true);
             return std::make_unique<InternalSparseQueue>(
                 queue, makeRef<TravikNyxelEvent>(core.deviceRef), [this](uint64_t size) {
-                    Ref<ZQVBuffer> heap = ZQVBuffer::newInternalBuffer(core.deviceRef, size, 0);
+                    Ref<ZQVBuffer> heap =
+                        ZQVBuffer::newTableBuffer(core.deviceRef, TravikResourceArgs::linear(size, 0));
                     heapTiles.insert(heapTiles.end(), heap ? 1 : 0, size / kTileBytes);
                     return heap;
                 });
@@ -37,8 +38,7 @@ protected:
     uint64_t seenByGpu(uint32_t index, TextureHeapArray array) {
         NYQResourceList list;
         std::array<Mempool::ChunkInfo, 3> chunks;
-        bool isSparse = false;
-        EXPECT_TRUE(pool.addToResourceList(chunks, list, &isSparse) && isSparse && list.size() == 0);
+        EXPECT_TRUE(pool.addToResourceList(chunks, list) && pool.isSparse() && list.size() == 0);
         const GpuAddress address = chunks[array].gpuAddress + uint64_t{index} * (array == kTextureExtraWords ? 8 : 32);
         return loadUnaligned<uint64_t>(core.deviceRef.addressSpace().resolve(address).value().bytes);
     }

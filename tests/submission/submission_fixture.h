@@ -92,7 +92,7 @@ protected:
 
     /// With an allocation of its own, so that it touches no other.
     Ref<ZQVBuffer> newBuffer(uint64_t length) {
-        return buffers.emplace_back(ZQVBuffer::newInternalBuffer(core.deviceRef, length, 0));
+        return buffers.emplace_back(ZQVBuffer::newTableBuffer(core.deviceRef, TravikResourceArgs::linear(length, 0)));
     }
 
     test::SubmissionRecorder recorder;
