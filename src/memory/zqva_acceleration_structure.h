@@ -1,5 +1,5 @@
-// Acceleration-structure objects. Each owns an entry of a device table, where shaders find it by its resource index.
-// A resource index of 0 lets the table choose. Every factory is empty on failure.
+// Acceleration-structure objects. Each owns an entry of a device-wide table, where shaders find it by its resource
+// index. create() lets the table choose the index if it is given 0, and returns null on failure.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// An entry of the table of structures in the hardware's layout.
+/// The table entry of a structure in the hardware's layout.
 struct BVHStateHeapElem {
     static constexpr uint64_t kAddressMask = 0xFFFF'FFFF'C000;
 
@@ -20,7 +20,7 @@ struct RayTracingAccelerationStructure {
     static constexpr uint64_t kAlignment = 16384;
 
     GpuAddress gpuAddress = 0;
-    std::span<std::byte> contents;  ///< Empty when the CPU cannot reach the memory.
+    std::span<std::byte> contents;  ///< Empty if the memory has no CPU mapping.
     uint64_t length = 0;
     Mempool::RangeAllocation entry;
 };
@@ -54,7 +54,7 @@ public:
     static Ref<NYQAccelerationStructure> create(NYQDevice& device, uint64_t length, uint32_t resourceIndex,
                                                 NYQStorageMode storageMode);
     static Ref<NYQAccelerationStructure> create(NYQBuffer& buffer, uint64_t offset, uint32_t resourceIndex = 0);
-    /// Over the memory of another structure.
+    /// A second object over the memory of `source`.
     static Ref<NYQAccelerationStructure> create(const NYQAccelerationStructure& source);
 
     uint64_t size() const override { return _impl.length; }

@@ -92,7 +92,7 @@ bool ZQVBuffer::initWithBytes(TravikDevice& device, void* bytes, const BufferReq
     if (!finishCreation(bytes && TravikNyxelBuffer::initWithDevice(device, request.length, memory, {}))) {
         return false;
     }
-    // Last, as the memory stays the caller's if one of the steps before fails.
+    // Last, since the memory stays the caller's if creation fails.
     _res.allocation()->memory()->setApplicationsDeallocator(std::move(deallocator));
     return true;
 }

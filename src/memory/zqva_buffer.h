@@ -1,5 +1,5 @@
-// Buffers, the driver's own and the application's. The platform owns their memory; the driver decides where it comes
-// from, fills in its part of the resource record, and announces the buffer to traces.
+// Buffers, the driver's own and the application's. The platform owns their memory. The driver decides where it comes
+// from, fills in its part of the resource record, and reports the buffer to traces.
 #pragma once
 
 #include "platform/travik/resources/buffer.h"
@@ -11,7 +11,7 @@ enum class InternalBufferType : uint8_t { NullTexture = 1, FastIntegerDivide, In
 
 struct PinnedGPULocation {
     GpuAddress address = 0;        ///< 0 for a buffer that is not pinned.
-    GpuAddress parentAddress = 0;  ///< Of the range to share with other small buffers; 0 for none.
+    GpuAddress parentAddress = 0;  ///< The allocation to share with other small buffers; 0 for one of its own.
     uint64_t parentLength = 0;
 };
 
@@ -36,17 +36,17 @@ struct BufferResourceInfo {
 /// Constructed empty and then given one init...() call, which is false on failure.
 class ZQVBuffer : public TravikNyxelBuffer {
 public:
-    /// Of a buffer's GPU address in a primary buffer or a heap.
+    /// The least alignment of a buffer that lies in a heap or shares an allocation.
     static constexpr uint64_t kMinimumAlignment = 256;
 
-    // The driver's own buffers. Each is empty on failure, and none holds the device.
+    // The driver's own buffers, which keep no reference to the device. Null on failure.
     static Ref<ZQVBuffer> newUntrackedInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
                                                      InternalBufferType type);
     static Ref<ZQVBuffer> newCounterSampleBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options);
-    /// Shared memory from initWithArguments().
+    /// CPU-visible memory, exactly as `args` describes it.
     static Ref<ZQVBuffer> newTableBuffer(TravikDevice& device, const TravikResourceArgs& args);
 
-    /// A buffer below a page shares an allocation with others where it may.
+    /// A buffer smaller than a page shares an allocation with others, unless the request forbids it.
     bool initWithDevice(TravikDevice& device, const BufferRequest& request, const TravikResourceArgs& args = {});
     /// Memory exactly as `args` describes it, and without a signpost.
     bool initWithArguments(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
@@ -65,12 +65,12 @@ public:
 protected:
     ~ZQVBuffer() override;
 
-    /// Ends every initialiser, with the result of the platform's.
+    /// The end of every initialiser. `succeeded` is the result of the platform's.
     bool finishCreation(bool succeeded);
 
 private:
     void publishRecord();
-    /// Last of all: from now on, a trace that starts on another thread tells of the buffer.
+    /// Lets traces that start later report the buffer. That may happen at once, on another thread, so this comes last.
     void answerTraces();
     void emitBufferResourceInfoSignpost(const char* action) const;
 

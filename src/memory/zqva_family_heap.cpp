@@ -12,7 +12,7 @@
 namespace ZQV {
 namespace {
 
-/// The one option of a heap's descriptor that reaches the platform unread.
+/// An option of unknown meaning, which is passed on to the platform.
 constexpr NYQResourceOptions kPassedOnOption = 0x1000000;
 
 BufferRequest requestFor(const NYQBufferDescriptor& descriptor) {

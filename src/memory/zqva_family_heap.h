@@ -8,20 +8,20 @@
 
 namespace ZQV {
 
-/// The bytes of a sparse page. A value that names no size stands for the smallest.
+/// The size of a sparse page in bytes: 16 KiB if the value names none.
 inline uint32_t sparsePageBytes(NYQSparsePageSize pageSize) {
     return narrow<uint32_t>(
         std::max(NYQSparsePageSizeInBytes(pageSize), NYQSparsePageSizeInBytes(NYQSparsePageSize::Size16K)));
 }
 
-/// The cache mode, the hazard tracking mode and the given storage, as both kinds of heap pass them on.
+/// The options of a heap's resources: the cache and hazard tracking modes of `asked`, and the given storage mode.
 NYQResourceOptions heapOptions(NYQResourceOptions asked, bool isPrivate, bool forceTracking = false);
 
 class ZQVQ7TFamilyHeap final : public TravikNyxelHeap {
 public:
     bool initWithDevice(TravikDevice& device, const NYQHeapDescriptor& descriptor, bool forceTracking);
 
-    /// No resource lies closer than a buffer may.
+    /// An alignment below that of buffers gets the answer for a buffer.
     uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const override {
         return TravikNyxelHeap::maxAvailableSizeWithAlignment(std::max(alignment, ZQVBuffer::kMinimumAlignment));
     }
@@ -37,7 +37,7 @@ public:
     Ref<NYQAccelerationStructure> newAccelerationStructureWithDescriptor(
         const NYQAccelerationStructureDescriptor& descriptor, std::optional<uint64_t> offset) override;
 
-    /// At the offset, or where the heap chooses. Every resource of the heap has the heap's options.
+    /// A piece of the heap's memory, at `offset` or where the heap chooses.
     Ref<TravikSubResource> newSubResource(uint64_t length, uint64_t alignment, std::optional<uint64_t> offset);
     Ref<ZQVQ7TFamilyBuffer> newBuffer(const BufferRequest& request, std::optional<uint64_t> offset);
 

@@ -81,8 +81,7 @@ void ZQVQ7TFamilySparseHeap::removeTexture() {
 }
 
 void ZQVQ7TFamilySparseHeap::forEachResource(const std::function<void(NYQResource&)>& visit) const {
-    // Another thread may let go of a texture meanwhile. Its last reference is then one of these, and its end takes
-    // the lock.
+    // If another thread releases a texture meanwhile, `alive` destroys it. That takes the lock.
     std::vector<Ref<NYQResource>> alive;
     {
         const std::lock_guard guard(resourcesLock_);

@@ -38,7 +38,8 @@ public:
         return _sparse_pages_buffer->setPurgeableState(state);
     }
 
-    /// It holds nothing but sparse textures, and those have no offset.
+    // Only sparse textures can be made here. The GPU gives them their pages, so none has an offset.
+
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) override;
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t) override { return nullptr; }
     Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(uint64_t, std::optional<uint64_t>,
@@ -54,10 +55,10 @@ public:
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor&) override { return nullptr; }
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor&, uint64_t) override { return nullptr; }
 
-    /// The two buffers, then the textures that are alive.
+    /// Visits the heap's two buffers, then its live textures.
     void forEachResource(const std::function<void(NYQResource&)>& visit) const override;
     NYQResource* backingResource() override { return _sparse_pages_buffer.get(); }
-    /// For a texture that is going.
+    /// Every texture that was made from the heap, and every view of one, calls this from its destructor.
     void removeTexture();
 
     ZQVBuffer& sparsePagesResource() const { return *_sparse_pages_buffer; }
@@ -69,7 +70,7 @@ public:
 private:
     ~ZQVQ7TFamilySparseHeap() override;
 
-    /// Lets the first page start at a multiple of its size.
+    /// The extra bytes with which the first page can be aligned to its size.
     uint64_t alignmentPadding() const;
     void fillPageQueue(uint32_t pages, uint32_t capacity);
 
@@ -81,7 +82,7 @@ private:
 
     mutable sys::UnfairLock resourcesLock_;
     std::vector<WeakRef<NYQResource>> _resources;
-    size_t goneCount_ = 0;  ///< Of those. They are dropped together, so that none is searched for.
+    size_t goneCount_ = 0;  ///< Destroyed textures in `_resources`. They are removed once they are half of it.
 };
 
 }  // namespace ZQV

@@ -9,9 +9,9 @@ namespace ZQV {
 namespace {
 
 constexpr uint64_t kMaxCapacity = uint64_t{1} << 31;
-/// A thread that goes on making objects takes ever more indices in advance, up to a run of that length.
+/// The most indices that a thread takes in advance. It begins with one, and doubles the number each time.
 constexpr uint32_t kLongestOwnRun = 32;
-/// More than that goes back to the pool, half of it at a time.
+/// A thread that has this many free indices gives half of them back to the pool.
 constexpr size_t kMostOwnIndices = 2 * kLongestOwnRun;
 
 }  // namespace
@@ -26,8 +26,7 @@ bool Mempool::Entries::contains(uint64_t index) const {
 }
 
 void Mempool::Entries::copyRun(uint32_t from, uint32_t to, uint32_t count) const {
-    // Storage is contiguous within a tile of the sparse form. What comes last in a run is moved first where the run
-    // moves up.
+    // Sparse storage is contiguous only within a tile. A run that moves up is copied from its end, in case of overlap.
     constexpr uint32_t kTile = SparseHeap::kIndicesPerTile;
     const bool moveUp = to > from;
     while (count != 0) {
@@ -99,10 +98,10 @@ uint32_t Mempool::takeOwnIndex() {
     });
 }
 
-/// Returns one index, and leaves the others of a run to the thread.
+/// Takes a run of indices for the thread, and returns the first of them.
 uint32_t Mempool::takeInAdvance(OwnIndices& own) {
     const std::lock_guard guard(lock_);
-    // Only what is free anyway: the pool does not grow for the sake of later requests.
+    // The pool does not grow for indices that are taken in advance.
     const uint32_t run =
         ownIndices_.mayKeep() ? std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun)) : 1;
     uint32_t first = run > 1 ? free_.pop(run) : 0;
@@ -172,7 +171,7 @@ void Mempool::deallocate(uint32_t first, uint32_t count) {
     });
 }
 
-/// Takes back what the threads have in advance or have not given back yet.
+/// Puts the free indices of all threads back into the pool.
 void Mempool::collectIndices() {
     ownIndices_.forEach([&](OwnIndices& own) {
         const std::lock_guard guard(lock_);

@@ -35,13 +35,13 @@ inline constexpr size_t kMaxPoolArrays = 3;
 struct MempoolLayout {
     uint32_t initialCapacity;
     std::array<uint32_t, kMaxPoolArrays> elementSizes;  ///< 0 after the last array.
-    bool hasShadow = false;                             ///< A pointer for the CPU alone beside each element.
+    bool hasShadow = false;                             ///< Whether each element has a pointer that only the CPU sees.
     uint32_t maxSparseElementCount = 0;                 ///< 0 for a pool that never becomes sparse.
 
     size_t arrayCount() const { return kMaxPoolArrays - std::ranges::count(elementSizes, 0u); }
 };
 
-/// Of the pools that name pipelines, indirect command buffers and function tables.
+/// The layout of the pools for pipelines, indirect command buffers and function tables.
 inline constexpr MempoolLayout kResourceIdentifierLayout{.initialCapacity = 32, .elementSizes = {8}};
 
 class Mempool {
@@ -49,10 +49,10 @@ public:
     class RangeAllocation;
     class Entries;
 
-    /// What an encoder remembers of one array.
+    /// Where one of the pool's arrays lies.
     struct ChunkInfo {
         GpuAddress gpuAddress = 0;
-        NYQResource* resource = nullptr;  ///< Null for sparse storage, which a residency set covers.
+        NYQResource* resource = nullptr;  ///< Null for sparse storage, which a residency set keeps resident.
 
         bool operator==(const ChunkInfo&) const = default;
     };
@@ -60,14 +60,13 @@ public:
     Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout);
     ~Mempool();
 
-    /// The storage stays where it is for as long as the result lives. Others may use it meanwhile, so each owner writes
-    /// only its own entries.
+    /// The storage, which cannot move while the result lives. Others may use it, too: write only your own entries.
     Entries entries();
     template <class T>
     void write(uint32_t index, const T& value, size_t array = 0);
     template <class T>
     T read(uint32_t index, size_t array = 0);
-    /// For an index from outside: zero for the null index and for one beyond the pool.
+    /// For an index that the application gives: zero if it is 0 or beyond the pool.
     template <class T>
     T readOrZero(uint64_t index);
 
@@ -78,7 +77,7 @@ public:
     void setNullEntry(const T& value, size_t array = 0) {
         setNullEntryBytes(std::as_bytes(std::span(&value, 1)), array);
     }
-    /// Keeps `indices` for owners that will ask for them by number. Only before the first allocation.
+    /// Keeps `indices` for callers that will ask for them by number. Call this before the first allocation.
     void reserve(std::span<const uint64_t> indices);
 
     /// Brings `chunks`, one for each array, up to date and lists the buffers that changed. True when any did.
@@ -90,12 +89,12 @@ public:
 
     bool isSparse();
     uint32_t capacity();
-    /// The highest index that was ever handed out or reserved. It takes no lock.
+    /// The highest index that was ever handed out or reserved. Takes no lock.
     uint32_t highestIndex() const { return highestIndex_.load(std::memory_order_acquire); }
     std::vector<FreeIntervalList::Interval> freeIntervals();
 
 private:
-    /// Indices that a thread has given back, or taken in advance. The next to take is at the end.
+    /// Free indices that a thread keeps for itself. It takes the last one first.
     struct OwnIndices {
         std::vector<uint32_t> free;
         uint32_t nextRun = 1;
@@ -125,9 +124,9 @@ private:
     AtomicVersion& version_;
     const MempoolLayout layout_;
 
-    /// Taken after the lock of the free runs, to change what follows it.
+    /// Guards the members up to `capacity_`. Lock order: `lock_`, then this one.
     sys::ReadMostlyLock storageLock_;
-    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Earlier ones live while commands hold their snapshot.
+    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Commands in flight keep the ones that these replaced.
     std::vector<void*> shadow_;
     std::array<std::vector<std::byte>, kMaxPoolArrays> nullEntries_;
     std::unique_ptr<SparseHeap> sparse_;
@@ -139,7 +138,7 @@ private:
     std::atomic<uint32_t> highestIndex_ = 0;
 };
 
-/// The pool's current storage.
+/// Access to a pool's storage, which is locked for as long as this lives.
 class Mempool::Entries {
 public:
     Entries(const Entries&) = delete;
@@ -158,7 +157,7 @@ public:
         assert(sizeof value <= element(index, array).size());
         storeUnaligned(element(index, array).data(), value);
     }
-    /// Copies a run of elements over another, which it may overlap. Shadows stay.
+    /// Copies a run of elements over another, which it may overlap. Shadow pointers are not copied.
     void copyRun(uint32_t from, uint32_t to, uint32_t count) const;
 
 private:
@@ -167,7 +166,7 @@ private:
         isAlone() ? pool_.storageLock_.lock() : pool_.storageLock_.lock_shared();
     }
 
-    /// What a shadow points to may go at any time, but not while somebody follows it.
+    /// Shadow pointers need an exclusive lock, so that nobody destroys an object while another thread gets it.
     bool isAlone() const { return pool_.layout_.hasShadow; }
 
     Mempool& pool_;
@@ -177,7 +176,7 @@ private:
 class Mempool::RangeAllocation {
 public:
     RangeAllocation() = default;
-    /// With `index` 0 the pool chooses. Any other run is external: the caller's to keep apart, and never given back.
+    /// With `index` 0 the pool chooses. Any other run is the caller's to keep apart, and never given back.
     explicit RangeAllocation(Mempool& pool, uint32_t count = 1, uint32_t index = 0)
         : state_{&pool, pool.allocate(count, index), count, index != 0} {}
     RangeAllocation(RangeAllocation&& other) noexcept : state_(std::exchange(other.state_, {})) {}

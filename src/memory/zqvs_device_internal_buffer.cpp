@@ -15,7 +15,7 @@ Ref<ZQVBuffer> DeviceInternalBuffer::getBufferInfo(uint64_t size) {
 }
 
 void DeviceInternalBuffer::purge() {
-    Ref<ZQVBuffer> purged;  // It goes after the lock.
+    Ref<ZQVBuffer> purged;  // Released after the lock.
     const std::lock_guard guard(lock_);
     purged.swap(buffer_);
 }

@@ -1,5 +1,5 @@
 // The memory that a device keeps for all of its objects: heaps, index pools, recycled state blocks and internal
-// buffers. It is the lower half of the device core, and all of it that this folder needs.
+// buffers. It is the base of the device core.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -21,7 +21,7 @@ enum TextureHeapArray : size_t { kTextureReadDescriptors, kTextureWriteDescripto
 
 /// The caches of state blocks, each named for its first user.
 struct StateBlocks {
-    /// The sparse blits' cache is left alone.
+    /// Frees that fraction of the cached blocks, except those of `sparseBlits`.
     void shrink(float fraction);
 
     PooledAllocator commandBuffers;
@@ -42,10 +42,10 @@ public:
     static ZQVDeviceBase& of(NYQDevice& device) { return static_cast<ZQVDeviceBase&>(device); }
 
     DeviceMemory& memory() const { return *memory_; }
-    /// Does the work that creation left for the first object that encodes or is encoded. Later calls return at once.
+    /// Does the rest of the device's creation. The factories call it first; after the first call it does nothing.
     virtual void setupDeferred() = 0;
 
-    // The textures that buffers and heaps make, whose class this folder cannot name.
+    // How buffers and heaps make textures, whose class belongs to a higher folder.
     virtual Ref<NYQTexture> newTextureOverBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor,
                                                  uint64_t offset, uint64_t bytesPerRow) = 0;
     virtual Ref<NYQTexture> newTextureInHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor& descriptor,
@@ -63,7 +63,7 @@ public:
 
     explicit DeviceMemory(TravikDevice& device);
 
-    /// Null for a kind of object that has no index.
+    /// The pool that gives objects of this kind their index; null if they have none.
     Mempool* poolFor(NYQResourceType type);
 
     /// Where the index pools and indirect heaps lie. `holder` keeps the result and their buffers alive.
@@ -76,9 +76,9 @@ public:
     /// Frees that fraction of the cached state blocks; from 0.99 on, also free heap chunks and the internal buffers.
     void purgeDevice(float fraction);
 
-    /// Moves the texture heap to sparse pages, for good. `makeQueue` is asked when there is no mapping queue yet.
+    /// Moves the texture heap to sparse pages, for good. `makeQueue` is called if there is no mapping queue yet.
     bool useSparseTextureHeap(sys::FunctionRef<std::unique_ptr<InternalSparseQueue>()> makeQueue);
-    /// Every commit begins with this.
+    /// Waits until the pages that the texture heap has got are mapped. Every commit begins with this.
     void flushSparseMappings() {
         if (InternalSparseQueue* queue = mappingQueue_.load(std::memory_order_acquire)) {
             queue->flushAndSubmitAllMappings();
@@ -98,8 +98,8 @@ public:
 
 private:
     sys::UnfairLock sparseQueueLock_;
-    std::unique_ptr<InternalSparseQueue> sparseQueue_;          ///< Outlives the texture heap.
-    std::atomic<InternalSparseQueue*> mappingQueue_ = nullptr;  ///< The same, for readers without the lock.
+    std::unique_ptr<InternalSparseQueue> sparseQueue_;          ///< Must outlive the texture heap.
+    std::atomic<InternalSparseQueue*> mappingQueue_ = nullptr;  ///< `sparseQueue_`, for readers without the lock.
 
 public:
     Mempool textureHeap;

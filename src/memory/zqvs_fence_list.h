@@ -19,7 +19,7 @@ public:
         std::array<uint64_t, kWordsPerGroup> words;
     };
 
-    /// The group comes back with no bit set.
+    /// Returns a group with no bit set.
     Group* take();
     void giveBack(Group* group);
 
@@ -31,7 +31,7 @@ private:
     std::forward_list<Slab> slabs_;
 };
 
-/// Belongs to one encoder, and so to one thread at a time.
+/// Not thread-safe. An encoder has its own.
 class FenceList {
 public:
     explicit FenceList(FenceGroupPool& pool) : pool_(pool) {}

@@ -8,18 +8,18 @@ namespace ZQV {
 namespace {
 
 constexpr uint64_t kBlockGranule = 64;
-/// Up to 2 KiB each size has a class of its own. Above, there are 16 for each doubling, and sizes are rounded up to
-/// them, so that no list is searched. The last class takes all that is left.
+/// Up to 2 KiB each block size has a class of its own. Above, there are 16 classes for each doubling, and sizes are
+/// rounded up to them, so that any block of a class will do. Only the last class holds blocks of different sizes.
 constexpr unsigned kClassesPerDoubling = 16;
 constexpr unsigned kClassCount = 256;
 constexpr uint64_t kDefaultHeaderSize = 32;
 constexpr uint64_t kLargeChunkGranule = 16 * KiB;
-/// Of a chunk that is kept though nothing is in it.
+/// The largest empty chunk that is kept for later requests.
 constexpr uint64_t kMostKeptBytes = 64 * KiB;
 /// No chunk can be this large, and sums of sizes up to it cannot wrap.
 constexpr uint64_t kImpossibleSize = uint64_t{1} << 62;
 
-/// The logarithm of the distance, in granules, between the classes about that size.
+/// Near this size, the classes are 2^result granules apart.
 constexpr unsigned classStep(uint64_t granules) {
     return floorLog2(granules / kClassesPerDoubling);
 }
@@ -30,7 +30,7 @@ constexpr unsigned sizeClass(uint64_t blockSize) {
     return static_cast<unsigned>(std::min<uint64_t>(kClassesPerDoubling * step + (granules >> step), kClassCount - 1));
 }
 
-/// The least size of a class, which every block of that class has.
+/// Rounds the size up to that of a class.
 constexpr uint64_t blockSizeFor(uint64_t size) {
     return alignUp(size, kBlockGranule << classStep(divideRoundingUp(size, kBlockGranule)));
 }
@@ -86,7 +86,7 @@ struct Heap::OutOfLineBlock : Block {
 struct Heap::Chunk {
     std::byte* start() const { return static_cast<std::byte*>(buffer->contents()); }
 
-    /// The block's class.
+    /// Adds a free block, and returns its size class.
     unsigned push(Block* block) {
         const unsigned number = sizeClass(block->size);
         Block*& list = classes[number];
@@ -113,7 +113,7 @@ struct Heap::Chunk {
         freeBytes -= block->size;
     }
 
-    /// From the smallest class that will do.
+    /// Takes a free block of at least `size` bytes from the smallest class that has one; null if there is none.
     Block* pop(uint64_t size) {
         const unsigned smallest = sizeClass(size);
         unsigned word = smallest / 64;
@@ -134,7 +134,7 @@ struct Heap::Chunk {
 
     bool isUnused() const { return freeBytes == usableBytes; }
 
-    /// 0 when nothing is free.
+    /// The class of the largest free block, or 0.
     unsigned largestClass() const {
         for (auto word = narrow<unsigned>(classMask.size()); word-- > 0;) {
             if (classMask[word] != 0) {
@@ -148,7 +148,7 @@ struct Heap::Chunk {
     decltype(buffers_)::iterator listed;
     Part* part = nullptr;
     decltype(Part::chunks)::iterator place;
-    unsigned largestNoted = 0;  ///< Its key there.
+    unsigned largestNoted = 0;  ///< The chunk's key in `part->chunks`.
     uint64_t usableBytes = 0;
     uint64_t freeBytes = 0;
     std::array<uint64_t, kClassCount / 64> classMask{};  ///< The classes that are not empty.
@@ -267,8 +267,8 @@ Heap::Place Heap::searchChunks(Part& part, decltype(Part::chunks)::iterator next
         if (Block* block = chunk.pop(blockSize)) {
             return {&chunk, block};
         }
-        ++next;  // Before the chunk finds another place.
-        // Only in the last class may it be as large as noted.
+        ++next;  // First, since noteLargest() moves the chunk's node.
+        // In the last class, the noted class can be right though no block is large enough.
         if (const unsigned largest = chunk.largestClass(); largest != chunk.largestNoted) {
             noteLargest(chunk, largest);
         }
@@ -310,7 +310,7 @@ Heap::Place Heap::addChunk(Part& part, uint64_t blockSize) {
 }
 
 void Heap::deallocateImpl(Chunk& chunk, Block* block) {
-    decltype(Part::chunks)::node_type unused;  // It goes after the lock.
+    decltype(Part::chunks)::node_type unused;  // Destroyed after the lock is released.
     {
         Part& part = *chunk.part;
         const std::lock_guard guard(part.lock);
@@ -346,7 +346,7 @@ Heap::Chunk* Heap::unneeded(Chunk& chunk) {
 }
 
 void Heap::shrink() {
-    decltype(Part::chunks) unused;  // They go after the locks.
+    decltype(Part::chunks) unused;  // Destroyed after the locks are released.
     for (Part& part : parts_) {
         const std::lock_guard guard(part.lock);
         part.kept = nullptr;

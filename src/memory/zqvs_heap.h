@@ -1,8 +1,6 @@
 // The driver's own heaps, which hold machine code, state-load programs and small records. A heap carves blocks out of
-// large GPU buffers, its chunks. Freed blocks are kept by size, and joined with those that they touch, so that a
-// program which goes on replacing its blocks needs no more chunks; a chunk goes back when it is all free. A block is
-// found in the same time however many chunks there are. Threads that allocate at the same time do so from chunks of
-// their own.
+// large GPU buffers, its chunks. A freed block is merged with free neighbours and listed by size, so finding one takes
+// the same time however many chunks there are. Threads that allocate at the same time use different chunks.
 #pragma once
 
 #include "memory/zqvs_atomic_version.h"
@@ -17,13 +15,13 @@
 namespace ZQV {
 
 struct HeapConfig {
-    /// Its size is that of the first chunk. With 0, a request for which no chunk has room gets one to fit. Such a chunk
-    /// goes back with the last block in it, but for a small one that is kept for the next request.
+    /// How chunks are allocated. `args.size` is the size of the first. If it is 0, a chunk is made to fit one request,
+    /// and is freed with its last block. Only one small chunk is then kept for later requests.
     TravikResourceArgs args;
     uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: code is fetched ahead.
     uint64_t headerSize = 0;    ///< Bytes in front of every address handed out; 0 stands for 32.
-    bool inlineHeaders = true;  ///< Whether the heap keeps its bookkeeping there, or never writes to its chunks.
-    AtomicVersion* version = nullptr;  ///< Of the snapshots that show the chunks, if any do.
+    bool inlineHeaders = true;  ///< Whether the headers hold the bookkeeping. If not, the heap never writes to chunks.
+    AtomicVersion* version = nullptr;  ///< Rises with each new chunk. Null if no PoolSnapshot lists the chunks.
 };
 
 class Heap {
@@ -56,34 +54,34 @@ private:
     void deallocateImpl(Chunk& chunk, Block* block);
     Block* makeBlock(std::byte* start, uint64_t size);
     std::byte* startOf(Block* block) const;
-    /// Leaves the block `size` bytes, and the rest free.
+    /// Shortens the block to `size` bytes, and frees the rest.
     void split(Chunk& chunk, Block* block, uint64_t size);
-    /// Gives the block the next one's bytes.
+    /// Merges `next`, which follows the block, into it.
     void join(Block* block, Block* next);
-    /// Locked for the caller.
+    /// Returns a part whose lock the calling thread now holds.
     Part& takePart();
     /// Nothing when no chunk of the part has room.
     Place takeBlock(Part& part, uint64_t blockSize);
-    /// The place is the whole chunk.
+    /// Returns the new chunk, which is one free block.
     Place addChunk(Part& part, uint64_t blockSize);
     static void addFree(Chunk& chunk, Block* block);
     static void noteLargest(Chunk& chunk, unsigned sizeClass);
-    /// The chunk that goes now that this one is all free, if any does. Only for chunks that were made to fit.
+    /// `chunk`, which was made to fit, is all free. Returns the chunk to free: this one, the one kept, or none.
     static Chunk* unneeded(Chunk& chunk);
-    /// For a chunk that no part has any more.
+    /// Frees what belongs to a chunk that has been taken out of its part.
     void release(Chunk& unused);
     void disposeOfRecords(Chunk& chunk);
 
-    /// A thread stays with its part until it finds another thread there, and then moves to one that is free.
+    /// Some of the chunks, with a lock. A thread changes to another part when it finds its own locked.
     struct alignas(64) Part {
         sys::UnfairLock lock;
-        /// By the class of their largest free block, or of one that they had: a search puts right what it finds.
+        /// By the size class of the largest free block, or a higher one until a search corrects it.
         std::multimap<unsigned, std::unique_ptr<Chunk>> chunks;
-        Chunk* kept = nullptr;   ///< The one that was all free last, though it need not be so still.
-        uint64_t chunkSize = 0;  ///< Of the last ordinary one; 0 before that.
+        Chunk* kept = nullptr;   ///< The last small chunk that became all free. It may be in use again.
+        uint64_t chunkSize = 0;  ///< The size of the last chunk that was not made for a large request.
         size_t liveBlocks = 0;
     };
-    /// For when the first chunk that may have room has none. It is apart as that is rare, and takes more registers.
+    /// The slow path of takeBlock(), for when the first chunk that it tries has no room.
     static Place searchChunks(Part& part, decltype(Part::chunks)::iterator next, uint64_t blockSize);
 
     TravikDevice& device_;
@@ -91,9 +89,8 @@ private:
     std::array<Part, 8> parts_;
     std::array<std::atomic<uint8_t>, 32> partOfThread_{};
 
-    /// Of all parts, in the order that they were added. Taken after a part's lock.
-    sys::ReadMostlyLock buffersLock_;
-    std::list<Ref<TravikNyxelBuffer>> buffers_;
+    sys::ReadMostlyLock buffersLock_;            ///< Taken after a part's lock.
+    std::list<Ref<TravikNyxelBuffer>> buffers_;  ///< The chunks of all parts, oldest first.
 };
 
 /// Owns a block of a heap and gives it back on destruction. Default-constructed, it holds none.
@@ -113,14 +110,14 @@ public:
     T* cpuAddress() const {
         return reinterpret_cast<T*>(state_.cpuAddress);
     }
-    /// As requested.
+    /// The size that was requested.
     uint64_t size() const { return state_.size; }
     std::span<std::byte> bytes() const { return {state_.cpuAddress, state_.size}; }
     /// The chunk's buffer, which a command that uses the block must list.
     TravikNyxelResource* resource() const { return state_.resource; }
     Heap* heap() const { return state_.heap; }
 
-    /// The same block, which stays this allocation's. This one must outlive the borrower.
+    /// Refers to the same block without owning it. This allocation must outlive the result.
     Allocation borrow() const {
         Allocation borrower;
         borrower.state_ = state_;
@@ -144,21 +141,19 @@ private:
 
 using HeapAllocation = Heap::Allocation;
 
-/// How the memory of intersection function tables is asked for.
 constexpr TravikResourceArgs intersectionTableArgs(uint64_t size) {
     return TravikResourceArgs::linear(size, 0x58000000);
 }
 
-/// The heaps of a device.
 struct HeapSet {
-    /// The chunks of the indirect code heap are seen a second time at this distance.
+    /// The GPU sees the chunks of `indirectCode` a second time, this far above their addresses.
     static constexpr GpuAddress kApertureOffset = uint64_t{1} << 36;
 
     HeapSet(TravikDevice& device, AtomicVersion& version);
 
     Heap& dataFor(bool indirectCommands) { return indirectCommands ? indirectGeneric : generic; }
     Heap& codeFor(bool indirectCommands) { return indirectCommands ? indirectCode : code; }
-    /// Of all but the intersection function tables' heap, which gives back its chunks by itself.
+    /// Frees the unused chunks, except those of `intersectionFunctionTables`, which frees its own.
     void shrink();
     size_t liveBlockCount();
 

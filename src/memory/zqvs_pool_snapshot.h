@@ -30,7 +30,7 @@ class PoolSnapshot final : public NYQObject {
 public:
     explicit PoolSnapshot(DeviceMemory& memory);
 
-    /// As it was before the rest was read: a pool that grew meanwhile then shows as a change the next time.
+    /// Read before the rest, so that a pool which grows meanwhile counts as changed the next time.
     const uint32_t version;
     std::array<Mempool::ChunkInfo, toUnderlying(DevicePool::Count)> pools;
     std::vector<TravikResourceInfo> indirectChunks;

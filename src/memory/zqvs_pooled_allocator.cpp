@@ -12,7 +12,7 @@ namespace {
 struct alignas(PooledAllocator::kBlockAlignment) BlockHeader {
     PooledAllocator& allocator;
     size_t size;
-    size_t place;  ///< In the stock, of the thread that uses the block.
+    size_t place;  ///< The thread to whose cache the block returns.
 };
 constexpr std::align_val_t kAlignment{alignof(BlockHeader)};
 

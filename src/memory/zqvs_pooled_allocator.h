@@ -30,11 +30,11 @@ public:
     static constexpr uint32_t kLargeDepth = 16;
     static constexpr size_t kBlockAlignment = 64;
 
-    /// With `leftToOthers` 0, for threads that only take turns, one finds whatever another has given back.
+    /// A thread without cached blocks takes another's, but leaves that one `leftToOthers` blocks.
     explicit PooledAllocator(size_t depth = kDefaultDepth, size_t leftToOthers = sys::Stock<void*>::kLeftToOthers)
         : leftToOthers_(leftToOthers), cached_(depth) {}
 
-    /// Null when the host has no memory. Without arguments, members that have no initialiser are left as they are.
+    /// Null if there is no memory. Without arguments, members that have no initialiser are not cleared.
     template <class T, class... Arguments>
     Pooled<T> make(Arguments&&... arguments) {
         static_assert(alignof(T) <= kBlockAlignment);
@@ -56,11 +56,10 @@ public:
     void* take(size_t size);
     void giveBack(void* block);
 
-    /// Frees that fraction of a thread's cached blocks, rounded down, oldest first; all of them when it is negative or
-    /// NaN.
+    /// Frees that fraction of each thread's cached blocks, oldest first. Below 0 or NaN, it frees all.
     void shrink(float fraction);
     uint32_t cachedCount() { return static_cast<uint32_t>(cached_.count()); }
-    /// Of the blocks in use, too.
+    /// The size of all blocks, in use or cached.
     uint64_t allocatedBytes() const { return allocatedBytes_.load(std::memory_order_relaxed); }
 
 private:

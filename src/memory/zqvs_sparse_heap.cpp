@@ -34,7 +34,8 @@ void InternalSparseQueue::updateMappings(ZQVBuffer& buffer, NYQAllocation& heap,
     ++updates_;
 }
 
-/// Another thread's signal of a higher value comes after these updates too, so either may end the wait.
+/// Signals the event behind the updates and waits for it. Another thread's signal may end the wait as well: its value
+/// is higher, and it also comes after these updates.
 void InternalSparseQueue::flush(uint64_t updates) {
     const uint64_t value = ++lastEventValue_;
     queue_->signalEvent(event_.get(), value);
@@ -109,7 +110,7 @@ bool SparseHeap::mapPagesForTiles(uint32_t count) {
     }
     if (!residencyCommitted_ && residencySet_->commit()) {
         residencyCommitted_ = true;
-        // From now on every command buffer uses the set. A heap that never gets here is discarded with it.
+        // From now on every command buffer uses the set.
         queue_.setResidencySet(*residencySet_);
     }
     return residencyCommitted_;

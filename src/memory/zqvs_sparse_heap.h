@@ -12,7 +12,7 @@ class TravikNyxel4CommandQueue;
 
 namespace ZQV {
 
-/// In sparse pages.
+/// A range of pages to map. All figures count sparse pages.
 struct MapRegionInfo {
     uint64_t heapPage;
     uint64_t bufferPage;
@@ -25,7 +25,7 @@ public:
     /// Makes a shared placement heap of that many bytes, for pages of SparseHeap::kPageSize.
     using HeapFactory = std::function<Ref<NYQAllocation>(uint64_t size)>;
 
-    /// None of these objects, nor the factory's heaps, may hold the device.
+    /// The device owns these objects and the factory's heaps, so none may hold a reference to it.
     InternalSparseQueue(Ref<TravikNyxel4CommandQueue> queue, Ref<NYQSharedEvent> event, HeapFactory newBackingHeap)
         : queue_(std::move(queue)), event_(std::move(event)), newBackingHeap_(std::move(newBackingHeap)) {}
 
@@ -37,7 +37,7 @@ public:
     NYQResidencySet* residencySet() const { return residencySet_.load(std::memory_order_acquire); }
 
     void updateMappings(ZQVBuffer& buffer, NYQAllocation& heap, std::span<const MapRegionInfo> regions);
-    /// Waits for the mappings so far; every commit begins with it. After a time-out the next call waits again.
+    /// Waits for the mappings so far. If that times out, the next call waits again.
     void flushAndSubmitAllMappings() {
         const uint64_t updates = updates_.load(std::memory_order_acquire);
         if (finishedUpdates_.load(std::memory_order_acquire) < updates) {
@@ -48,8 +48,8 @@ public:
 private:
     void flush(uint64_t updates);
 
-    std::atomic<uint64_t> updates_ = 0;          ///< That the queue has been given.
-    std::atomic<uint64_t> finishedUpdates_ = 0;  ///< The first of these, which somebody has waited for.
+    std::atomic<uint64_t> updates_ = 0;          ///< How many updates the queue has been given.
+    std::atomic<uint64_t> finishedUpdates_ = 0;  ///< How many of them are known to be finished.
     std::atomic<uint64_t> lastEventValue_ = 0;
     std::atomic<NYQResidencySet*> residencySet_ = nullptr;
     const Ref<TravikNyxel4CommandQueue> queue_;
@@ -57,7 +57,7 @@ private:
     const HeapFactory newBackingHeap_;
 };
 
-/// Used only under its pool's lock. After a failure it is consistent, and the next request goes on from there.
+/// Guarded by its pool's lock. After a failure it is consistent, and the next request tries again.
 class SparseHeap {
 public:
     static constexpr NYQSparsePageSize kPageSize = NYQSparsePageSize::Size256K;
@@ -80,7 +80,7 @@ public:
     GpuAddress gpuAddress(size_t array) const;
 
 private:
-    /// Room for `tileCount` tiles in a heap.
+    /// A part of a heap, with room for `tileCount` tiles.
     struct Backing {
         Ref<NYQAllocation> heap;
         uint64_t firstPage = 0;
@@ -100,7 +100,7 @@ private:
     const MempoolLayout layout_;
 
     Ref<ZQVBuffer> buffer_;
-    Ref<NYQResidencySet> residencySet_;  ///< Also what keeps the backing heaps alive.
+    Ref<NYQResidencySet> residencySet_;  ///< Keeps the backing heaps alive.
     bool residencyCommitted_ = false;
     Ref<NYQAllocation> currentHeap_;
     uint32_t currentHeapTiles_ = 0;
