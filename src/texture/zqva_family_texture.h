@@ -7,7 +7,7 @@ namespace ZQV {
 
 class ZQVQ7TFamilyTexture final : public ZQVTexture {
 public:
-    /// A texture that `initialize` has made, holding its device; empty if that failed.
+    /// A new texture, which `initialize` sets up; null if that fails.
     template <class... Parameters, class... Arguments>
     static Ref<NYQTexture> create(bool (ZQVTexture::*initialize)(Parameters...), Arguments&&... arguments) {
         auto texture = makeRef<ZQVQ7TFamilyTexture>();

@@ -188,7 +188,7 @@ void ZQVTexture::publishRecord(uint64_t length) {
     _res.parent = backingResource() != this ? &backingResource()->res() : nullptr;
     _res.programAddress = _impl->gpuAddress();
     _res.length = length;
-    // Last of all, as a trace may start on another thread at any time.
+    // Last, since another thread may start a trace at any time.
     _res.setAttachedResourceInfoTraceEmitter([this] { emitTextureResourceInfoSignpost("Echo"); });
 }
 
@@ -201,7 +201,7 @@ bool ZQVTexture::validateBufferTextureWithSize(uint64_t size) const {
 }
 
 bool ZQVTexture::initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isSuballocDisabled) {
-    // In the device's own memory the order is never twiddled, so no texture here has the packed layout.
+    // The packed layout, which allowNPOT permits, only exists in twiddled order, and device memory never has that.
     if (!layOut(device, descriptor, {.allowNPOT = true})) {
         return false;
     }
@@ -232,7 +232,7 @@ bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescrip
                              _impl->residencyTexture->gpuSize, initNewTextureData())) {
         return false;
     }
-    // The memory has a place of its own for the headers.
+    // The platform has allocated the headers separately.
     updateBindDataWithAddresses(recordedCPUAddress(), static_cast<std::byte*>(_res.metadataAddress),
                                 _res.hardwareAddress, TextureHeaders::Reset);
     finalizeTextureCreation();
@@ -339,7 +339,7 @@ bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descr
                              ? PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(surface, slice, plane)
                              : PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(surface, plane);
     const auto sliceOffset = static_cast<uint64_t>(pixels - firstSlice);
-    // Without a stride it is the driver, not the surface, that says how much memory the levels take.
+    // Without a row stride, the driver's layout says how much memory the levels take, and the surface may have less.
     if (_impl->getStride(0, Texture::View::CPU) == 0 && !rangeFits(sliceOffset, _impl->cpuSize, _res.allocatedSize)) {
         return refuseMemory(descriptor, bytesPerRow, sliceOffset);
     }
@@ -360,7 +360,7 @@ bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descr
     if (!validateBufferTextureWithSize(bytes.size())) {
         return false;
     }
-    // Last, as the memory stays the caller's if anything fails before.
+    // Last, since the memory stays the caller's if creation fails.
     _res.allocation()->memory()->setApplicationsDeallocator(std::move(deallocator));
     return true;
 }

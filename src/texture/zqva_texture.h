@@ -17,8 +17,8 @@ using ZQVNewTextureDataStruc = TravikResourceArgs;
 
 /// What becomes of the macroblock headers in a compressed texture's memory.
 enum class TextureHeaders : uint8_t {
-    Keep,   ///< They describe a picture, or nobody has written them yet.
-    Reset,  ///< The pixels are taken as stored raw.
+    Keep,   ///< The memory may hold a compressed picture.
+    Reset,  ///< Every macroblock is marked as stored raw.
 };
 
 class ZQVTexture : public TravikNyxelTexture {
@@ -26,15 +26,15 @@ public:
     static const Texture& implOf(const NYQTexture& texture) { return static_cast<const ZQVTexture&>(texture).impl(); }
     const Texture& impl() const { return *_impl; }
 
-    /// Device memory. A texture below a page shares an allocation with others where it may.
+    /// In device memory. A texture smaller than a page shares an allocation with others, unless that is disabled.
     bool initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isSuballocDisabled);
     bool initSparse(Device& device, const NYQTextureDescriptor& descriptor, uint32_t sparsePageSize);
     bool initWithSparseHeap(ZQVQ7TFamilySparseHeap& heap, const NYQTextureDescriptor& descriptor);
-    /// At the offset, or where the heap chooses.
+    /// Without an offset, the heap chooses the place.
     bool initWithHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor& descriptor, std::optional<uint64_t> offset);
     bool initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
                         uint64_t bytesPerRow);
-    /// A surface that is only memory, in which the texture is laid out as in the device's own.
+    /// The surface only provides memory: the texture is laid out in it as in device memory.
     bool initWithSharedTextureHandle(Device& device, NYQTextureDescriptor descriptor, PaneoSurface& surface,
                                      NYQTextureCompressionType compressionMode);
     bool initWithPaneo(Device& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface, uint32_t plane,
@@ -45,7 +45,7 @@ public:
     bool initWithCompressedTexture(ZQVTexture& parent, NYQPixelFormat format, NYQTextureType type, uint64_t level,
                                    uint64_t slice);
 
-    /// The buffer, or the texture, at the end of the chain of views.
+    /// The resource that owns the memory, at the end of a chain of views: a buffer or a texture.
     NYQResource* backingResource() final;
 
 protected:
@@ -67,11 +67,10 @@ private:
 
     void updateBindDataWithAddresses(std::byte* cpuAddress, std::byte* cpuMetadataAddress, GpuAddress gpuAddress,
                                      TextureHeaders headers);
-    /// Binds the memory in the record, or the stand-in address of a memoryless texture, with the macroblock headers
-    /// behind the pixels, and finishes.
+    /// Binds the record's memory, with the macroblock headers behind the pixels, and publishes the texture.
     void finishInRecordedMemory(std::byte* cpuAddress, TextureHeaders headers);
     std::byte* recordedCPUAddress() const { return static_cast<std::byte*>(_res.virtualAddress); }
-    /// Whether `size` bytes of someone else's memory can be this texture.
+    /// Whether the texture can use memory of this size that the driver has not allocated for it.
     bool validateBufferTextureWithSize(uint64_t size) const;
 
     void finalizeTextureCreation();

@@ -1,4 +1,5 @@
-// The API's texture layout: an internal texture without memory, which is pointed at the caller's for each call.
+// The API's texture layout, with which an application reads and writes texture memory of its own. It is an internal
+// texture without memory, and is bound to the caller's for each call.
 #pragma once
 
 #include "platform/travik/resources/texture_layout.h"
@@ -8,11 +9,10 @@ namespace ZQV {
 
 class ZQVTextureLayout final : public TravikNyxelTextureLayout {
 public:
-    /// Follows the bytes of a texture that this driver has laid out. It must change whenever a layout rule does.
+    /// Marks the end of a texture that a layout has finished. Change it with every rule of the layout.
     static constexpr Watermark kWatermark{0x7C3A'91E5'0B64'D2F8, 0x51A7'7E00'0000'0001};
 
-    /// Whether `available` bytes of memory, null where the CPU cannot reach them, hold a texture of `size` bytes that a
-    /// layout has finished.
+    /// Whether the memory holds a texture of `size` bytes that a layout has finished. It is null without a CPU mapping.
     static bool hasWatermark(const std::byte* memory, uint64_t size, uint64_t available) {
         return memory && rangeFits(size, sizeof kWatermark, available) &&
                loadUnaligned<Watermark>(memory + size) == kWatermark;
@@ -33,7 +33,7 @@ public:
     void finalizeTextureMemory(void* memory) override;
 
 private:
-    /// GPU addresses count from 0.
+    /// Binds the texture to `memory`, with GPU addresses that count from 0.
     const Texture& rebase(const void* memory);
 
     std::optional<Texture> _impl;

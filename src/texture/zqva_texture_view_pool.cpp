@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint64_t kNullTextureID = 0;
 
-// A pool's views live only until their words are in its slot, and so does the storage that the caller lends them.
+// These views live only until their words are in the pool's slot. `storage` holds their compression headers meanwhile.
 
 std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDescriptor& descriptor,
                                      Texture::MetadataStorage& storage) {
@@ -42,7 +42,7 @@ std::optional<Texture> transientOverBuffer(NYQBuffer& buffer, const NYQTextureDe
     if (!view.isValid() || !rangeFits(offset, view.gpuSize, buffer.length())) {
         return std::nullopt;
     }
-    // Only the GPU ever reaches the memory through this view.
+    // Only the GPU uses this view, so it needs no CPU address.
     view.bindMetadataBehind(nullptr, buffer.gpuAddress() + offset);
     view.bindResidency(buffer, offset);
     view.bind(nullptr, buffer.gpuAddress() + offset);
@@ -84,7 +84,7 @@ void TextureViewPool::copy(const TextureViewPool& source, uint32_t sourceIndex, 
         return;
     }
     hasResidencySlots_.store(true, std::memory_order_relaxed);
-    // Releasing one takes the heap's lock.
+    // Not under the heap's lock, since releasing a slot takes it.
     const auto first = source.residencySlots_.begin() + sourceIndex;
     const auto destination = residencySlots_.begin() + index;
     if (&source == this && index > sourceIndex) {

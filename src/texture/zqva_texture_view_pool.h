@@ -8,10 +8,10 @@
 
 namespace ZQV {
 
-/// Different slots may be set from different threads. Indices are not checked here.
+/// Threads may set different slots at the same time. Indices are not checked here.
 class TextureViewPool {
 public:
-    /// The range is empty when the heap has none to give. A `firstSlot` of 0 lets the heap choose.
+    /// A `firstSlot` of 0 lets the heap choose. range() is empty if the heap has no room.
     TextureViewPool(Device& device, uint32_t count, uint32_t firstSlot);
 
     const Mempool::RangeAllocation& range() const { return range_; }
@@ -28,13 +28,13 @@ private:
 
     Device& device_;
     Mempool::RangeAllocation range_;
-    std::vector<ResidencySlot> residencySlots_;    ///< Shared with the texture or the pool that the view came from.
-    std::atomic<bool> hasResidencySlots_ = false;  ///< False until the pool has held one.
+    std::vector<ResidencySlot> residencySlots_;    ///< Keeps the residency maps of the textures that the slots show.
+    std::atomic<bool> hasResidencySlots_ = false;  ///< Whether `residencySlots_` has ever held one.
 };
 
 class ZQVQ7TFamilyTextureViewPool final : public _NYQTextureViewPool {
 public:
-    /// The descriptor heap must have its sparse form, in which slots never move.
+    /// Call useSparseTextureHeap() before: slots must never move.
     ZQVQ7TFamilyTextureViewPool(Device& device, const NYQResourceViewPoolDescriptor& descriptor);
 
     bool hasSlots() const { return bool(_impl.range()); }
@@ -49,7 +49,7 @@ public:
                                        uint64_t destinationIndex) override;
 
 private:
-    /// Reports what belongs to another device.
+    /// Reports an object of another device.
     bool checkDevice(const NYQDeviceObject& object) const;
     /// Reports a range that is not inside the pool.
     bool checkRange(NYQRange range) const;

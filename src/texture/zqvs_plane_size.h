@@ -6,13 +6,13 @@
 
 namespace ZQV {
 
-/// The elements of the plane's level 0.
+/// The plane's level 0, in elements.
 inline BlockSize planeSizeOf(const TextureLayout& texture, uint32_t plane) {
     const PlaneScale scale(*texture.format, plane);
     return {narrow<uint32_t>(scale.width(texture.width)), narrow<uint32_t>(scale.height(texture.height))};
 }
 
-/// Of one sample of an element of the plane. 0 where that is no whole number of bytes.
+/// The size of one sample of the plane's elements, or 0 if that is no whole number of bytes.
 inline uint32_t planeSampleBytes(const TextureLayout& texture, uint32_t plane) {
     const TextureFormat& format = *texture.format;
     // Chroma has two components of the luma's size.

@@ -11,7 +11,7 @@
 namespace ZQV {
 namespace {
 
-/// A tile of one level, and one of the pages in it. The pages of a tile are in Morton order.
+/// A page in one tile of a level. The pages of a tile are numbered in Morton order.
 struct TilePage {
     NYQOrigin tile;
     uint32_t page;
@@ -23,10 +23,10 @@ bool hasImage(const TextureLayout& texture, uint64_t level, uint64_t slice) {
     return level < texture.mipmapLevelCount && (texture.hardware.is3D() || slice < texture.sliceCount());
 }
 
-/// One level of one slice.
+/// The pages of one level of one slice.
 class LevelPages {
 public:
-    /// Nothing for a level or slice that the texture does not have, and for the levels inside the mip tail.
+    /// Nothing if the texture has no such level or slice, or the level has no pages of its own in the mip tail.
     static std::optional<LevelPages> of(const TextureLayout& texture, uint64_t level, uint64_t slice) {
         const uint32_t tailLevel = texture.hardware.isLinear() ? 0 : texture.firstMipInTail(true);
         if (texture.requestedSparsePageSize < kTileBytes || level > tailLevel || !hasImage(texture, level, slice)) {
@@ -37,7 +37,7 @@ public:
 
     uint32_t pagesPerTile() const { return texture_.requestedSparsePageSize / kTileBytes; }
 
-    /// Only a three-dimensional texture heeds the depth.
+    /// The size in tiles, cut to the level. Only 3D textures have more than one layer.
     NYQSize clip(NYQOrigin origin, NYQSize size) const {
         const auto clipAxis = [](uint64_t start, uint64_t length, uint64_t extent) {
             return std::min(length, extent - std::min(start, extent));
@@ -61,7 +61,7 @@ public:
         return end == texture_.layoutLevelCount || tile.x * texture_.requestedSparsePageSize < bytes;
     }
 
-    /// Nothing where a tile reaches over the edge of its level.
+    /// Nothing if the tile reaches over the edge of its level and the page lies outside.
     std::optional<uint32_t> pageIndex(TilePage at) const {
         const auto x = narrow<uint32_t>(at.tile.x);
         const auto y = narrow<uint32_t>(at.tile.y);
@@ -136,8 +136,8 @@ void appendPage(SparsePageRuns& runs, bool map, uint32_t source, uint32_t destin
     }
 }
 
-/// What a region holds of the level's tiles. Reports it if the texture has nothing there; but the levels inside the mip
-/// tail, which have no tiles of their own, may be named in vain.
+/// The region's size in tiles, cut to the level. Reports a region that lies outside the texture. Levels inside the mip
+/// tail have no tiles of their own, and are ignored without a report.
 NYQSize tilesIn(const TextureLayout& texture, const std::optional<LevelPages>& pages, NYQOrigin origin, NYQSize size,
                 uint64_t level, uint64_t slice) {
     const NYQSize tiles = pages ? pages->clip(origin, size) : NYQSize{};

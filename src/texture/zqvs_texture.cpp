@@ -11,7 +11,7 @@ namespace ZQV {
 namespace {
 
 TextureBindState describeForShaders(const TextureLayout& t) {
-    // Not the layout's own record, whose hardware format differs in the interchange order.
+    // Not `t.format`, which in interchange order only says how the GPU reads the pixels.
     const TextureFormat& format = formatForPixelFormat(t.pixelFormat);
     return {.lastSlice = t.arrayLength - 1,
             .width = t.levelWidth(t.viewBaseLevel),
@@ -76,7 +76,7 @@ Texture::~Texture() = default;
 
 void Texture::createTier1SparseResidencyTexture(SlotUse slotUse) {
     if (slotUse != SlotUse::None) {
-        // Never beside a slot that the caller has reserved: the next one may be another texture's.
+        // A slot of its own, wherever there is one: behind a slot that the caller chose, another texture's may lie.
         residencySlot = std::make_shared<const Mempool::RangeAllocation>(device().textureHeap);
         if (!*residencySlot) {
             invalidate();

@@ -1,5 +1,5 @@
 // The internal texture: a layout bound to addresses, with its descriptor words, its slot in the device's descriptor
-// heap and its companions. API textures, views and the temporaries of blits are all one of these.
+// heap and the textures that go with it. API textures, views and the temporary views of blits all have one.
 #pragma once
 
 #include "hardware/texture/zqvs_texture_words.h"
@@ -16,7 +16,6 @@ class CompressionMetadataGen2;
 class Device;
 class ResourceGroupUsage;
 
-/// What one slot of the descriptor heap holds.
 struct TextureSlotContents {
     TextureWords read{};
     TextureWords write{};
@@ -27,7 +26,7 @@ struct TextureSlotContents {
     bool operator==(const TextureSlotContents&) const = default;
 };
 
-/// A box of pixels in one level, counted from the view's first, of one slice.
+/// A box of pixels in one level of one slice. Levels count from the view's first.
 struct TextureRegion {
     uint32_t x = 0;
     uint32_t y = 0;
@@ -38,34 +37,33 @@ struct TextureRegion {
     uint32_t slice = 0;
     uint32_t level = 0;
 
-    /// What takes more than 32 bits becomes the highest number, which no texture holds.
+    /// A number above 32 bits becomes the highest one, which lies outside every texture.
     static TextureRegion from(const NYQRegion& region, uint64_t slice, uint64_t level);
 };
 
-/// How a blit wants to see one level of one slice. Texture::blitViewParams() starts it from the texture's own values.
+/// How a blit wants to see one level of one slice. Begin with what Texture::blitViewParams() returns.
 struct BlitViewParams {
-    /// Of these count the type, format, usage, settings, conversion, samples, row pitch, cache mode and surfaces.
+    /// Only the type, format, usage, settings, conversion, samples, row pitch, cache mode and surfaces are read.
     TextureParams texture;
     uint32_t slice = 0;
     uint32_t level = 0;
     uint32_t plane = 0;
-    bool wholeArray = false;       ///< All slices and the remaining levels.
-    bool samplesAsPixels = false;  ///< Four samples become 2 x 2 pixels of a single-sample view.
+    bool wholeArray = false;       ///< Shows all slices, and all levels from `level` on.
+    bool samplesAsPixels = false;  ///< Shows the samples as pixels: four of them as 2 x 2.
 };
 
 class Texture : public TextureLayout {
 public:
-    /// A view pool has a slot for the texture's own words, but none for its residency map. Companion textures never
-    /// take a slot.
+    /// Slots in the descriptor heap: one of its own, the one that a view pool has, or none at all.
     enum class SlotUse : uint8_t { Own, Pooled, None };
-    /// Keeps a short-lived texture's metadata off the heap. It outlives the texture.
+    /// Room for the metadata of a short-lived texture, which then needs no allocation. It must outlive the texture.
     using MetadataStorage = std::optional<CompressionMetadataGen2>;
     struct MetadataDeleter {
         void operator()(CompressionMetadataGen2* headers) const;
         bool isOnHeap;
     };
 
-    /// The result is invalid for parameters that cannot be laid out, and when the descriptor heap has no memory.
+    /// The texture is invalid if the parameters cannot be laid out or the descriptor heap is full.
     Texture(Device& device, const TextureParams& params, SlotUse slotUse = SlotUse::Own,
             MetadataStorage* metadataStorage = nullptr);
     Texture(Texture&&) noexcept;
@@ -83,28 +81,28 @@ public:
                                     uint32_t plane = 0) const {
         return gpuAddress() + getOffset(View::GPU, slice, level, depthSlice, plane);
     }
-    /// Of depth slice 0. Null for a texture without a CPU mapping.
+    /// Null for a texture without a CPU mapping.
     std::byte* getCPUPtr(uint32_t slice = 0, uint32_t level = 0, uint32_t plane = 0) const {
         return cpuAddress_ ? cpuAddress_ + getOffset(View::CPU, slice, level, 0, plane) : nullptr;
     }
-    /// The same for the macroblock headers of a compressed texture.
+    /// The address of the macroblock headers of a compressed texture.
     GpuAddress getMetadataGPUAddress(uint32_t slice = 0, uint32_t level = 0, uint32_t depthSlice = 0,
                                      uint32_t plane = 0) const;
     std::byte* getMetadataCPUPtr(uint32_t slice = 0, uint32_t level = 0, uint32_t plane = 0) const;
-    /// Whether the headers, which a surface places itself, lie clear of the pixels and within `size` of cpuAddress().
+    /// Whether the headers, which a surface may place, lie in the first `size` bytes and overlap no pixels.
     bool headersFit(uint64_t size) const;
 
-    // Binding. The companions come first, as the texture's words name them.
+    // Binding. The headers and the residency map come first: the descriptor words have their addresses.
 
-    /// Sets the base addresses and rebuilds the words.
+    /// Sets the base addresses and rebuilds the descriptor words.
     void bind(std::byte* cpuAddress, GpuAddress gpuAddress);
-    /// Places the headers of every plane, the first plane's at these addresses. Nothing without metadata.
+    /// Binds the headers of all planes, the first plane's to these addresses.
     void bindMetadata(std::byte* cpuAddress, GpuAddress gpuAddress);
-    /// Places the headers where they follow the pixels that start at these addresses.
+    /// Binds the headers behind the pixels, which start at these addresses.
     void bindMetadataBehind(std::byte* pixels, GpuAddress gpuPixels);
-    /// Marks every macroblock as stored raw, or as zero where a raw one would not fit.
+    /// Marks every macroblock as stored raw. In a lossy texture, where that does not fit, it marks them as zero.
     void initializeMetadata() const;
-    /// Places the residency map of tier 1: after the texture, or in that of the buffer that it lies in.
+    /// Binds the residency map of a tier-1 sparse texture. It lies behind the texture, or is part of the buffer's map.
     void bindResidency(GpuAddress textureAddress);
     void bindResidency(const NYQBuffer& buffer, uint64_t offset);
     /// Binds a view, with its companions, to the parent's memory from a slice on.
@@ -114,41 +112,40 @@ public:
 
     // Descriptors.
 
-    /// The index of the texture's slot, by which shaders name it; 0 without one.
+    /// The texture's slot in the descriptor heap, by which shaders name it; 0 if it has none.
     uint32_t uniqueIdentifier() const { return slot_.first(); }
-    /// The inputs of both descriptors, with the addresses of level 0. The level field, which the GPU applies to them,
-    /// is the view's first.
+    /// What both descriptors are made of. The addresses are those of level 0, whatever the view's first is.
     SurfaceFields surfaceFields(uint32_t slice = 0, uint32_t depthSlice = 0) const;
     uint64_t getExtraTextureMetadata() const;
 
     // Views.
 
-    /// The parameters of a view. Whether it may be made is for storesLike() to say.
+    /// The parameters of a view. Check with storesLike() whether it can show this texture.
     TextureParams viewParams(const NYQTextureViewDescriptor& view) const;
-    /// Those of one level of a format of 16-byte blocks as a texture with a pixel for each block.
+    /// The parameters of a view that shows one level of a format of 16-byte blocks with a pixel for each block.
     TextureParams blockViewParams(uint32_t level) const;
-    /// Whether such a view finds each block where the parent does, whose levels are padded by another rule.
+    /// Whether such a view of `parent` finds each block in its place. The two pad levels by different rules.
     bool findsBlocksOf(const Texture& parent, uint32_t level) const;
     BlitViewParams blitViewParams(uint32_t slice, uint32_t level, uint32_t plane = 0) const {
         return {*this, slice, level, plane};
     }
-    /// A bound view whose level `viewBaseLevel` coincides with the chosen one. It has a pixel for each block, and no
-    /// slot. Invalid where it could not show just these elements.
+    /// A bound view with a pixel for each block, and without a slot. Its level `viewBaseLevel` is the chosen one.
+    /// Invalid if no such view shows exactly these elements.
     Texture createTextureViewForBlit(const BlitViewParams& params, MetadataStorage* metadataStorage = nullptr) const;
     bool blitTextureViewAllowed(uint32_t level) const;
 
-    // CPU access. Each is false, having reported why and changed nothing, when it refuses.
+    // CPU access. A call that is refused is reported, changes nothing, and returns false.
 
     bool writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow,
                      uint64_t bytesPerImage) const;
     bool readRegion(const TextureRegion& region, void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage) const;
     bool generateMipmapLevel(uint32_t level, uint32_t slice) const;
-    /// Of plane 0 of an uncompressed level in any order but the linear one.
+    /// Where the elements of an uncompressed level lie in plane 0. Not for the linear order.
     std::optional<TwiddledAddressing> levelAddressing(uint32_t level) const;
 
     // For encoders.
 
-    /// What must be resident with the texture: nothing, or its sparse heap's two buffers, which may be null.
+    /// The buffers that a texture of a sparse heap needs resident. They are null once the heap is destroyed.
     std::span<NYQResource* const> companionResources() const {
         return sparseHeap ? sparseHeap->resources : std::span<NYQResource* const>();
     }
@@ -157,14 +154,14 @@ public:
                            uint32_t depthSlice) const;
 
     TextureBindState bindState;
-    uint32_t resourceID = 0;  ///< The kernel's, of the memory behind an API texture.
+    uint32_t resourceID = 0;  ///< The kernel's number of an API texture's memory.
     TextureWords readDescriptor{};
     TextureWords writeDescriptor{};  ///< Zero for a multisample texture.
     uint64_t extraWord = 0;
 
     std::unique_ptr<CompressionMetadataGen2, MetadataDeleter> metadata;  ///< Null unless the texture is compressed.
     std::unique_ptr<Texture> residencyTexture;  ///< Null unless the texture is sparse in tier 1.
-    /// Where shaders find the residency map. A view pool that shows the texture keeps the slot too.
+    /// The slot of the residency map in the descriptor heap. View pools that show the texture share it.
     std::shared_ptr<const Mempool::RangeAllocation> residencySlot;
     std::shared_ptr<const SparseHeapLink> sparseHeap;  ///< Null unless it was made in a sparse heap.
 
@@ -172,7 +169,7 @@ private:
     void createTier1SparseResidencyTexture(SlotUse slotUse);
     void encodeImageReadState(const SurfaceFields& surface);
     uint32_t atomicAddressingWord() const;
-    /// From the first slice's headers to those of another image.
+    /// The distance from the plane's first headers to those of the given image.
     uint64_t headerOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const;
 
     Device* device_;
@@ -180,7 +177,7 @@ private:
     Mempool::RangeAllocation slot_;
 };
 
-/// The macroblock headers of a compressed texture: for each plane, a twiddled texture with an element for each.
+/// The headers of a compressed texture. For each plane, they are a texture with an element for a macroblock.
 class CompressionMetadataGen2 {
 public:
     explicit CompressionMetadataGen2(const Texture& texture);
@@ -188,9 +185,9 @@ public:
     Texture& plane(uint32_t index = 0) { return *planes_[index]; }
     const Texture& plane(uint32_t index = 0) const { return *planes_[index]; }
 
-    /// The header of a raw subblock, in both bytes.
+    /// The header of a macroblock that is stored raw.
     uint16_t getMetadataUncompressedValue(uint32_t plane = 0) const;
-    /// One level of one plane's headers as a texture of its own, which the caller binds.
+    /// An unbound texture for one level of a plane's headers.
     Texture getTextureViewForBlit(const Texture& texture, uint32_t level, uint32_t plane) const;
 
 private:

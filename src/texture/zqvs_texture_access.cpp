@@ -10,7 +10,7 @@
 namespace ZQV {
 namespace {
 
-/// The client's side of a region. A write only reads through `first`.
+/// The caller's copy of a region. A write to the texture only reads it.
 struct ClientImages {
     std::byte* first = nullptr;
     uint64_t bytesPerRow = 0;
@@ -19,7 +19,7 @@ struct ClientImages {
     LinearRows image(uint32_t index) const { return {first + index * bytesPerImage, bytesPerRow}; }
 };
 
-/// A refusal is followed by the numbers: some formats of three channels have pixels as large as those of four.
+/// Reports both numbers if the pitch is too small: pixels of three channels can be as large as those of four.
 bool checkRowPitch(ClientImages client, uint64_t usedBytesPerRow) {
     const bool suffices = checkAccess(client.bytesPerRow == 0 || client.bytesPerRow >= usedBytesPerRow,
                                       "bytes_per_row >= used_bytes_per_row");
@@ -30,12 +30,12 @@ bool checkRowPitch(ClientImages client, uint64_t usedBytesPerRow) {
     return suffices;
 }
 
-/// Checks the row pitch, then touches each page of the client's rows, so that none faults while a surface is locked.
+/// Checks the row pitch, then touches each page of the caller's rows, so that none faults while a surface is locked.
 bool zqvaAssertBufferIsValid(ClientImages client, uint64_t usedBytesPerRow, uint32_t rows, uint32_t images) {
     if (!checkRowPitch(client, usedBytesPerRow) || !checkAccess(client.first, "bytes != nullptr")) {
         return false;
     }
-    // With a pitch of 0 only the first is known to be there.
+    // With a pitch of 0, there may be only one row.
     rows = client.bytesPerRow != 0 ? rows : 1;
     for (uint32_t image = 0; image < images; ++image) {
         for (uint32_t row = 0; row < rows; ++row) {
@@ -48,7 +48,7 @@ bool zqvaAssertBufferIsValid(ClientImages client, uint64_t usedBytesPerRow, uint
     return true;
 }
 
-/// A refusal is followed by the sizes.
+/// Reports the sizes, too, if the region is not inside.
 bool checkRegionInside(const Texture& texture, const TextureRegion& r) {
     const uint32_t level = texture.viewBaseLevel + r.level;
     const NYQSize size{texture.levelWidth(level), texture.levelHeight(level), texture.levelDepth(level)};
@@ -77,7 +77,7 @@ bool checkRegionInside(const Texture& texture, const TextureRegion& r) {
     return inside;
 }
 
-/// The origin moves to the start of its block, and a partly covered block counts.
+/// The region in blocks. One that is partly covered counts.
 Rect inBlocks(const TextureRegion& region, BlockSize block) {
     return {region.x / block.width, region.y / block.height, divideRoundingUp(region.width, block.width),
             divideRoundingUp(region.height, block.height)};
@@ -104,7 +104,7 @@ bool validateRegion(const Texture& texture, const TextureRegion& r, ClientImages
         return false;
     }
     const Rect blocks = inBlocks(r, texture.block);
-    // Blocks of PVRTC lie one behind the other, whatever the pitch.
+    // In PVRTC, the caller's blocks lie one behind the other, whatever the pitch.
     return checkAccess(texture.planeCount() != 0, "plane < getNumPlanes() && \"Specified plane OOB\"") &&
            checkAccess(client.bytesPerRow != 0 || blocks.height == 1 || texture.format->has(TextureFormat::kPVRTC),
                        "bytes_per_row != 0 && \"Only a single row can do without\"") &&
@@ -142,7 +142,7 @@ bool copyCompressedRegion(const Texture& texture, CopyDirection direction, const
         !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
         return false;
     }
-    // A packed format has no element size, but the codec takes each of its pixels in a whole word.
+    // This format may have no element size, but the codec takes each pixel in whole bytes.
     if (!checkRowPitch(client, uint64_t{region.width} * stored->codec.bytesPerPixel())) {
         return false;
     }

@@ -1,4 +1,4 @@
-// What every CPU access to a texture's memory has in common: how it refuses, and how it locks shared surfaces.
+// What all CPU accesses to a texture's memory share: the reports of refusals, and the locking of shared surfaces.
 #pragma once
 
 #include "platform/paneo/paneo.h"
@@ -9,7 +9,7 @@ namespace ZQV {
 /// Reports the text of a failed condition on standard error and in the log.
 [[gnu::cold]] void reportAccessAssertion(const char* text);
 
-/// The condition, reported when it fails.
+/// Returns the condition, and reports it if it is false.
 inline bool checkAccess(bool condition, const char* text) {
     if (!condition) {
         reportAccessAssertion(text);
@@ -23,7 +23,7 @@ inline bool checkCPUAccessible(const Texture& texture) {
            checkAccess(texture.cpuAddress(), "getCPUPtr() && \"The texture has no CPU mapping\"");
 }
 
-/// Holds the surfaces behind a texture locked for one copy.
+/// Keeps the shared surfaces behind a texture locked during a copy.
 class SurfaceLock {
 public:
     SurfaceLock(const Texture& texture, CopyDirection direction);

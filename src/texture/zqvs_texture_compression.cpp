@@ -7,7 +7,7 @@ namespace {
 
 constexpr BlockSize kOneSampleMacroblock{16, 16};
 
-/// A macroblock holds the same number of samples, whatever their number in a pixel.
+/// The size of a macroblock in pixels. It holds the same number of samples, however many a pixel has.
 BlockSize forSamples(BlockSize size, uint32_t sampleCount) {
     switch (sampleCount) {
         case 2: return {size.width, size.height / 2};

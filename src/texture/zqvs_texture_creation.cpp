@@ -45,15 +45,15 @@ Settings askedSettings(const NYQTextureDescriptor& descriptor) {
         Settings::kWriteAccessPattern(descriptor.writeAccessPattern)};
 }
 
-/// Whether passes store pixels that compressed memory would not give back: integers of 10 bits leave a tile as two
-/// of 16, which are coded otherwise.
+/// Whether render passes store pixels that would come back different from compressed memory. 10-bit integers leave a
+/// tile as pairs of 16-bit ones, which the codec stores in another way.
 bool storesOtherChannels(const NYQTextureDescriptor& descriptor) {
     const bool isTarget =
         descriptor.usage == NYQTextureUsageUnknown || (descriptor.usage & NYQTextureUsageRenderTarget) != 0;
     return isTarget && formatForPixelFormat(descriptor.pixelFormat).drawBufferFormat == DrawBufferFormat::Uint1010102;
 }
 
-/// Null when the texture may lie over the compressed surface.
+/// Why the texture cannot lie over the compressed surface; null if it can.
 const char* surfaceRefusal(const Device& device, const NYQTextureDescriptor& descriptor, Footprint asked,
                            Footprint stored) {
     if (asked == Footprint::Percent50 && stored == Footprint::Lossless) {

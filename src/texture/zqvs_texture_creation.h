@@ -11,7 +11,7 @@ namespace ZQV {
 
 class Device;
 
-/// What the way in which a texture gets its memory adds to its descriptor.
+/// Where a texture gets its memory, as far as its layout depends on it.
 struct TextureBacking {
     const PaneoSurface* paneo = nullptr;
     uint32_t plane = 0;
@@ -26,8 +26,7 @@ struct TextureBacking {
     static TextureBacking overBuffer(const NYQBuffer& buffer, uint64_t bytesPerRow);
 };
 
-/// The descriptor has been validated. Nothing, with a line in the log for most reasons, when it asks for a
-/// compression that the surface does not have.
+/// The descriptor must be valid. Returns nothing if it asks for a compression that the surface does not have.
 std::optional<TextureParams> textureParamsFor(const Device& device, const NYQTextureDescriptor& descriptor,
                                               const TextureBacking& backing);
 

@@ -1,4 +1,4 @@
-// The words through which the GPU uses a texture, and their place in the descriptor heap.
+// The descriptors through which the GPU uses a texture, and their slot in the descriptor heap.
 #include "texture/zqvs_texture.h"
 
 #include "device/zqvs_device.h"
@@ -6,7 +6,7 @@
 namespace ZQV {
 namespace {
 
-/// The third part of a slot, which serves atomics and texture buffers.
+/// The third part of a slot, which shaders need for atomics, texture buffers and residency maps.
 struct ExtraWord {
     static constexpr BitField<0, 32> kAddressing{};
     static constexpr BitField<32, 32> kResidencySlot{};
@@ -14,7 +14,7 @@ struct ExtraWord {
     // The addressing of a texture with several slices.
     static constexpr BitField<0, 16> kLevelOffset{};
     static constexpr BitField<16, 16> kSlicePitch{};
-    /// What shaders expect to be added to a level offset that is counted back from the end of the slice.
+    /// Shaders expect this on top of a level offset that is counted back from the end of the slice.
     static constexpr uint32_t kSmallOffsetBias = 0xAE99;
 };
 
@@ -65,14 +65,14 @@ uint32_t Texture::atomicAddressingWord() const {
     if (!hardware.hasSlices()) {
         return narrow<uint32_t>(levelOffset / kLevelAlignment);
     }
-    // Slices that start on 16 KiB are counted in that unit, and without their first level.
+    // If slices are aligned to 16 KiB, their pitch is counted in that unit, and without the first level.
     const bool large = getBaseAlignment() > kLevelAlignment;
     const uint64_t firstLevel = alignUp(uint64_t{width} * height * (format->bytesPerPixel == 8 ? 8 : 4), kTileBytes);
     const uint64_t pitch = large ? (getMipmapSize() - firstLevel) / kTileBytes : getMipmapSize() / kLevelAlignment;
     const uint64_t offset = large && isAligned(levelOffset, kTileBytes)
                                 ? (levelOffset != 0 ? levelOffset - firstLevel : 0) / kTileBytes
                                 : (getMipmapSize() - levelOffset) / kLevelAlignment + ExtraWord::kSmallOffsetBias;
-    // Both fit the formats that have atomics. For any other the word means nothing.
+    // Only formats that have atomics need the word, and for those both numbers fit.
     return ExtraWord::kLevelOffset.low(offset) | ExtraWord::kSlicePitch.low(pitch);
 }
 

@@ -38,8 +38,8 @@ Order orderOf(PaneoAddressFormat format) {
     }
 }
 
-/// Whether compressed pixels of one format make sense in the other. The codec predicts them channel by channel, and
-/// where it loses something it counts signed values from the lowest.
+/// Whether compressed pixels of one format can be read in the other. The codec predicts channel by channel, and its
+/// lossy form counts signed values from the lowest.
 bool isCodedLike(const TextureFormat& a, const TextureFormat& b, bool isLossy) {
     const auto isSigned = [](const TextureFormat& format) {
         return format.compressionComponentType == eZQVTextureFormatComponentType::Snorm ||
@@ -83,7 +83,7 @@ TextureLayout::TextureLayout(const TextureParams& params)
 
     initColorSpace();
     if (hardware.isLinear()) {
-        // The hardware counts a row in units, so one that the driver chooses is a whole number of them.
+        // The hardware counts rows in units of 16 bytes.
         const bool alignsRow = isTextureBuffer() || bytesPerRow == 0;
         bytesPerRow = bytesPerRow != 0 ? bytesPerRow : uint64_t{width} * format->bytesPerPixel;
         bytesPerRow = alignsRow ? alignUp(bytesPerRow, kLinearStrideUnit) : bytesPerRow;
@@ -177,7 +177,7 @@ bool TextureLayout::validateTextureParams() const {
     if (hardware.isInterchange()) {
         return interchangePlane(0).macroblockBytes[toUnderlying(settings.footprint())] != 0;
     }
-    // Only interchange tiles and surfaces have a size of their own; all else is counted in whole bytes for an element.
+    // Elements must be whole bytes, except in interchange tiles and surfaces, whose sizes are given.
     return elementBytes() != 0 && !(hardware.isLinear() && settings.isLossy());
 }
 
@@ -197,7 +197,7 @@ bool TextureLayout::initSparseNPOT() {
         if (uint64_t{size.width} * size.height * bytes < sys::kPageSize || sys::kPageSize < pageSize) {
             return false;
         }
-        // Unlike every other tile, a packed one is never wider than tall.
+        // Unlike standard tiles, packed ones are never wider than tall.
         const TileShape wide = sparseTile(pageSize, bytes);
         const uint32_t least = isASTC ? kSmallestASTCTileLog2 : 0;
         const TileShape tile{std::max(wide.heightLog2, least), std::max(wide.widthLog2, least)};
@@ -248,7 +248,7 @@ void TextureLayout::initSizes() {
 }
 
 bool TextureLayout::storesLike(const TextureLayout& parent) const {
-    // The faces of a linear cube would all start at one address.
+    // A linear cube cannot be a view: its faces would all start at the same address.
     const uint32_t plane = isStencilView(pixelFormat) && parent.format->hasStencilPlane() ? 1 : 0;
     return hasMetadata() == parent.hasMetadata() && !(hardware.isLinear() && hardware.isCube()) &&
            storesPlaneLike(parent, plane, hasMetadata());

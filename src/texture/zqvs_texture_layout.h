@@ -1,5 +1,5 @@
-// Where every byte of a texture lies, relative to its start. A layout is a value that needs no device; the CPU and
-// the GPU share it, so each rounding here is part of the format.
+// Where every byte of a texture lies, relative to its start. A layout is a value that needs no device. The GPU follows
+// the same rules, so every rounding here is part of the format.
 #pragma once
 
 #include "hardware/texture/zqvs_fast_clear.h"
@@ -19,25 +19,25 @@ constexpr bool needsEvenSize(const TextureFormat& format, NYQTextureUsage usage)
                                            (usage & (NYQTextureUsageShaderWrite | NYQTextureUsageRenderTarget)) != 0);
 }
 
-/// The parameters as they were settled, and what follows from them. Levels are those of the storage, so a view's
-/// caller adds viewBaseLevel. A slice counts faces.
+/// The final parameters, and what follows from them. Levels count from the first one that is stored: for a level of a
+/// view, add viewBaseLevel. Each face of a cube is a slice.
 class TextureLayout : public TextureParams {
 public:
-    /// The two differ only in the packed layout, whose GPU range is padded while its memory is not.
+    /// The two differ only in the packed layout, whose GPU address range is padded and whose memory is not.
     enum class View : uint8_t { GPU, CPU };
     /// The hardware counts a linear stride in 16 bytes and an interchange stride in tiles.
     enum class Units : uint8_t { Bytes, Hardware };
 
     explicit TextureLayout(const TextureParams& params);
 
-    /// Nothing else may be asked of an invalid layout.
+    /// Call nothing else on an invalid layout.
     bool isValid() const { return isValid_; }
 
     // Shape.
 
     uint32_t planeCount() const { return format->planeCount; }
     uint32_t sliceCount() const { return arrayLength * facesPerSlice(type); }
-    /// Of a block, or of a pixel with all its samples.
+    /// The size of a block, or of a pixel with all its samples.
     uint32_t elementBytes(uint32_t plane = 0) const { return format->bytesPerBlock[plane] * sampleCount; }
     uint32_t levelWidth(uint32_t level) const { return levelExtent(width, level); }
     uint32_t levelHeight(uint32_t level) const { return levelExtent(height, level); }
@@ -49,27 +49,26 @@ public:
     TileShape paddedShape() const;
     bool isTextureBuffer() const { return type == NYQTextureType::TextureBuffer; }
     bool isMemoryless() const { return storageMode == NYQStorageMode::Memoryless; }
-    /// Whether a view with this layout finds the parent's pixels where the parent does.
+    /// Whether a view with this layout finds the pixels of `parent` in their places.
     bool storesLike(const TextureLayout& parent) const;
-    /// The same for a view of one plane, whose pixels may be compressed.
+    /// The same for a view of one plane. Compressed pixels must also have the same code.
     bool storesPlaneLike(const TextureLayout& parent, uint32_t plane, bool isCompressed) const;
-    /// Whether a descriptor's fields hold the extents, levels and stride. They would keep the low bits of anything
-    /// else.
+    /// Whether the extents, levels and stride fit into the fields of a descriptor.
     bool fitsDescriptor() const;
 
     // Levels.
 
     uint64_t getLevelOffset(uint32_t level, uint32_t plane = 0, View view = View::GPU) const;
-    /// The mip chain of one slice, which is the pitch of slices; 0 in the linear and interchange orders.
+    /// The size of all levels of one slice; 0 in the linear and interchange orders.
     uint64_t getMipmapSize(uint32_t plane = 0, View view = View::GPU) const {
         return mipChainSizes_[toUnderlying(view)][plane];
     }
     bool isLevelTiled(uint32_t level) const { return hardware.isTiled() && levelTile(level, 0); }
-    /// The extent in blocks whose powers of two set the level's Morton order.
+    /// The width in blocks that decides the level's Morton order, once rounded up to a power of two.
     uint32_t getAddressingBaseLevelWidthInBlocks(uint32_t level) const { return addressingSize(level).width; }
     uint32_t getAddressingBaseLevelHeightInBlocks(uint32_t level) const { return addressingSize(level).height; }
     TileShape addressingShape(uint32_t level) const;
-    /// The tiles of plane 0 of a twiddled or tiled level in the CPU view. Nothing where Morton order covers it whole.
+    /// The tiles of a level in plane 0, as the CPU sees it. Nothing if the whole level is in Morton order.
     std::optional<TileGrid> levelGrid(uint32_t level) const;
 
     // Planes and addresses.
@@ -79,10 +78,10 @@ public:
     uint64_t getPlaneSize(uint32_t plane, bool includeMetadata, View view = View::GPU) const;
     uint64_t getBaseAlignment() const;
     uint64_t getGPULayerSize(uint32_t plane = 0) const { return layerSize(plane, View::GPU); }
-    /// From the texture's base address.
+    /// The distance from the texture's base address.
     uint64_t getOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const;
     InterchangeTiledMemory::MacroblockInfo interchangeTile(uint32_t plane = 0) const;
-    /// Whether each slice has its own place in the surface, for pixels and for headers.
+    /// Whether the surface has slices, and says where the pixels and headers of each lie.
     bool hasSurfaceSlices() const;
 
     // Compression.
@@ -91,17 +90,17 @@ public:
     NYQTextureCompressionFeedback getCompressionFeedback() const;
     bool hasMetadata() const { return compressedLevelCount != 0; }
     bool isLevelCompressed(uint32_t level) const { return level < compressedLevelCount; }
-    /// In pixels; 0 x 0 without metadata.
+    /// The macroblock size in pixels; 0 x 0 if the texture is not compressed.
     BlockSize getMacroblockDimensions(uint32_t plane = 0) const {
         return hasMetadata() ? macroblockSize(plane) : BlockSize{};
     }
-    /// What a macroblock would be, whether or not the texture is compressed.
+    /// The size that macroblocks have or would have, in pixels.
     BlockSize macroblockSize(uint32_t plane = 0) const;
     bool hasLargeTiles(uint32_t plane = 0) const {
         return hasMetadata() && hardware.isInterchange() &&
                interchangeTile(plane).width == InterchangeTiledMemory::kLargeTileExtent;
     }
-    /// How a fill or an empty pass clears whole macroblocks. Nothing where it must write the level like any other.
+    /// How a fill or an empty pass clears the level through its headers. Nothing if it must write the pixels.
     std::optional<FastClearPlan> planFastClear(uint32_t level, uint32_t plane) const;
     TextureParams metadataParams(uint32_t plane) const;
     /// From the base address to the first plane's headers.
@@ -110,36 +109,36 @@ public:
     // Sparse textures.
 
     bool isSparse() const { return sparsePageSize != 0; }
-    /// With `requested`, by the interface's rule and the creator's page size; else by the hardware's.
+    /// `requested` asks for the interface's rule and the application's page size, instead of the hardware's.
     uint32_t firstMipInTail(bool requested) const;
     uint64_t tailSize(bool requested) const;
     SparseGeometry sparseGeometry() const;
     TextureParams residencyParams() const;
-    /// The used share of the residency texture's width and height.
+    /// How much of the residency texture's width and height is used, from 0 to 1.
     std::array<float, 2> residencyScale() const;
 
     const TextureFormat* format;
     BlockSize block{1, 1};
     ZQVHardwareTextureLayout hardware;
     eZQVTextureChromaLocation chromaLocation = eZQVTextureChromaLocation::Unspecified;
-    /// A mipmapped texture has room for a full chain, however many levels it uses.
+    /// How many levels have room in a slice. That is a full chain for every mipmapped texture.
     uint32_t layoutLevelCount = 1;
     uint32_t compressedLevelCount = 0;
 
     NYQTextureSparseTier sparseTier = NYQTextureSparseTier::None;
-    uint32_t sparsePageSize = 0;  ///< The hardware's: 16 KiB in tier 1, whatever was requested.
+    uint32_t sparsePageSize = 0;  ///< The page size of the hardware. In tier 1 it is always 16 KiB.
     BlockSize sparseTileSize{};
 
     bool packedNPOT = false;
     std::array<zqvsTwiddledBlockInfo, kMaxPlanes> packedPlanes;
 
-    // A view of some of a texture's slices takes these from its parent.
+    // A view takes these from its parent, which may have more slices between them.
     std::array<uint64_t, 2> secondPlaneOffsets{};  ///< By View.
-    uint64_t headerDistance = 0;                   ///< From the first plane's headers to the second's.
-    uint64_t cpuHeaderDistance = 0;                ///< The same in the CPU view.
+    uint64_t headerDistance = 0;                   ///< From the first plane's headers to the second's, for the GPU.
+    uint64_t cpuHeaderDistance = 0;                ///< From the first plane's headers to the second's, for the CPU.
     uint64_t extraDepthSlicePitch = 0;
 
-    /// All planes with their metadata.
+    /// The size of all planes with their metadata.
     uint64_t cpuSize = 0;
     uint64_t gpuSize = 0;
 
@@ -158,7 +157,7 @@ private:
     void initCompression();
     void initSizes();
 
-    /// A lossy level is laid out as if its elements were half their size.
+    /// 1 for a lossy level, which is laid out as if its elements had half their size.
     uint32_t lossyShift(uint32_t level) const { return isLevelCompressed(level) && settings.isLossy(); }
     BlockSize tiledLevelSize(uint32_t level) const;
     std::optional<TileShape> levelTile(uint32_t level, uint32_t plane) const;

@@ -4,7 +4,7 @@
 namespace ZQV {
 namespace {
 
-/// The tiles that a level is given, from the tile grid of level 0. It is never less than the level needs.
+/// How many tiles a level has room for, given the tile grid of level 0. It may need fewer.
 uint32_t tilesOfLevel(uint32_t columns, uint32_t rows, uint32_t level) {
     const bool partialColumn = (columns & lowBits(level)) != 0;
     const bool partialRow = (rows & lowBits(level)) != 0;
@@ -19,7 +19,7 @@ TileShape TextureLayout::paddedShape() const {
     return TileShape::covering(size.width, size.height);
 }
 
-/// The tiled order halves the count of blocks, rounding up, where the other orders halve the count of pixels.
+/// In tiled order, each level halves the number of blocks and rounds up. Other orders halve the pixels.
 BlockSize TextureLayout::tiledLevelSize(uint32_t level) const {
     if (!format->isBlockCompressed()) {
         return levelSizeInBlocks(level);
@@ -98,7 +98,7 @@ uint64_t TextureLayout::sumLevelSizesPacked(uint32_t plane, uint32_t endLevel) c
             info.grid(columns, rows, info.paddedAddressing ? padded : TileShape::covering(columns, rows));
         const uint64_t tiledSize = grid.tileBytes * grid.tilesPerRow * grid.tileRows;
         const uint64_t paddedSize = alignUp(padded.elements() * info.bytesPerPixel, kLevelAlignment);
-        // Once tiles would waste a third, the rest of the chain is padded.
+        // Once tiles would waste a third of the memory, the rest of the levels is padded instead.
         inTiles = inTiles && 4 * paddedSize / 3 > tiledSize;
         total += inTiles ? tiledSize : paddedSize;
     }

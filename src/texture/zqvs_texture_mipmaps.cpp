@@ -20,14 +20,14 @@ void averageRuns(uint8_t* __restrict destination, const uint8_t* __restrict sour
     }
 }
 
-/// In Morton order the four elements of a quad follow each other, and so do the two of a pair in a level of one line.
+/// In Morton order, the four elements of a quad are neighbours. In a level of one row or column, pairs are.
 template <uint32_t channels>
 void zqvsDownsample(std::byte* destination, const std::byte* source, uint64_t count, bool pairMode) {
     (pairMode ? averageRuns<channels, 2> : averageRuns<channels, 4>)(reinterpret_cast<uint8_t*>(destination),
                                                                      reinterpret_cast<const uint8_t*>(source), count);
 }
 
-/// The piece of the source level that is one run in Morton order; nothing unless the level is made of whole runs.
+/// The largest piece of the source level that is one run. Nothing unless the level consists of such pieces.
 std::optional<TileShape> mortonRun(const Texture& texture, uint32_t source) {
     if (texture.isLevelCompressed(source) || texture.packedNPOT || texture.levelDepth(source) > 1) {
         return std::nullopt;
@@ -35,7 +35,7 @@ std::optional<TileShape> mortonRun(const Texture& texture, uint32_t source) {
     const std::optional<TileGrid> grid = texture.levelGrid(source);
     const TileShape run = grid ? grid->tile : texture.addressingShape(source);
     const bool whole = texture.levelWidth(source) % run.width() == 0 && texture.levelHeight(source) % run.height() == 0;
-    // A volume's levels go on below a single pixel, which has no neighbour.
+    // In a 3D texture, more levels can follow one with a single pixel, which has no neighbour to average with.
     return whole && run.elements() > 1 ? std::optional(run) : std::nullopt;
 }
 
@@ -70,7 +70,7 @@ bool downsampleRows(const Texture& texture, uint32_t slice, uint32_t level) {
     const size_t imageBytes = channels * from.width * from.height;
     std::vector<uint8_t> large(imageBytes * from.depth);
     std::vector<uint8_t> small(channels * to.width * to.height);
-    // Along an extent of 1 a pixel is its own neighbour.
+    // Along an axis with one pixel, the pixel is its own neighbour.
     const size_t right = from.width > 1 ? channels : 0;
     const size_t below = from.height > 1 ? channels * from.width : 0;
     const size_t behind = from.depth > 1 ? imageBytes : 0;

@@ -1,4 +1,4 @@
-// Everything from which a texture's layout follows. Creation, views, pools, blits and size queries all fill one.
+// Everything that decides a texture's layout. Creation, views, pools, blits and size queries all fill one.
 #pragma once
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
@@ -16,10 +16,10 @@ enum class eZQVTextureMetadataType : uint8_t {
     Residency,    ///< An element for each tile of a tier-1 sparse texture.
 };
 
-/// The defaults describe an uncompressed texture of the driver's own. Surfaces are not owned.
+/// The defaults describe an uncompressed texture for the driver's own use. Surfaces are not owned.
 struct TextureParams {
     eZQVTextureMetadataType metadataType = eZQVTextureMetadataType::None;
-    /// A surface, a row pitch, the format or the footprint can overrule it.
+    /// The memory order, unless a surface, the row pitch, the format or the footprint requires another.
     ZQVHardwareTextureMemoryOrder requestedOrder = ZQVHardwareTextureMemoryOrder::Tiled;
     NYQTextureType type = NYQTextureType::Type2D;
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
@@ -31,7 +31,7 @@ struct TextureParams {
     eZQVTextureRotation rotation = eZQVTextureRotation::None;
     NYQTextureSwizzleChannels swizzle{};
 
-    // These describe the storage, so a view has its parent's extents and level count.
+    // These describe the memory: a view has the extents and the level count of its parent.
     uint32_t width = 1;
     uint32_t height = 1;
     uint32_t depth = 1;
@@ -49,15 +49,15 @@ struct TextureParams {
     const PaneoSurface* surface = nullptr;
     uint32_t surfacePlane = 0;
     uint32_t surfaceSlice = 0;
-    const PaneoSurface* bufferSurface = nullptr;  ///< Behind the buffer that the texture lies over.
+    const PaneoSurface* bufferSurface = nullptr;  ///< The surface that owns the memory of the texture's buffer.
 
     /// A blit view keeps the interchange tiles of its parent's format.
     std::optional<NYQPixelFormat> interchangeTileFormat{};
-    bool interchangeAllowed = true;  ///< Not for a view of a texture in another order.
+    bool interchangeAllowed = true;  ///< False for a view of a texture in another order.
     bool allowNPOT = false;          ///< A twiddled texture may take the packed layout.
     bool twiddledOnly = false;       ///< Keeps the requested order: a blit view, or blocks over a surface or a buffer.
     bool heapOrBufferBacked = false;
-    uint32_t resourceIndex = 0;  ///< A slot that the caller has reserved.
+    uint32_t resourceIndex = 0;  ///< The slot in the descriptor heap, if the application has reserved one.
 };
 
 }  // namespace ZQV

@@ -52,7 +52,7 @@ uint64_t TextureLayout::getStride(uint32_t plane, View view, Units units) const 
     return hardware.isInterchange() ? interchangeStride(plane, units) : 0;
 }
 
-/// From one face, or one element of an array of plain slices, to the next.
+/// The distance from one face of a cube, or one element of an array, to the next.
 uint64_t TextureLayout::slicePitch(uint32_t plane, View view) const {
     const uint64_t mipChain = getMipmapSize(plane, view);
     if (sparseTier == NYQTextureSparseTier::Tier2) {

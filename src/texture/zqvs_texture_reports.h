@@ -10,7 +10,7 @@ namespace ZQV {
 class TextureLayout;
 class ZQVATelemetry;
 
-/// The words of the texture trace event, which the signpost carries too.
+/// The words of the texture's trace event and signpost.
 struct TextureInfoEmission {
     uint64_t globalID;
     uint64_t dimension;
@@ -21,7 +21,7 @@ struct TextureInfoEmission {
 TextureInfoEmission assembleTextureInfoEmission(const TextureLayout& texture, uint64_t globalID, bool isView,
                                                 bool isInHeap);
 
-/// Only while a GPU trace is being recorded.
+/// Does nothing unless a GPU trace is being recorded.
 void emitTextureTraceEvent(const TextureLayout& texture, uint64_t globalID, bool isView, bool isInHeap);
 
 void recordTextureCreation(ZQVATelemetry& telemetry, const TextureLayout& texture,

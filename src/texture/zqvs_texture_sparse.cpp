@@ -4,7 +4,7 @@
 namespace ZQV {
 namespace {
 
-/// The first of `count` levels that is small; `otherwise` if none is.
+/// The first of `count` levels for which `isSmall` is true, or `otherwise`.
 uint32_t firstLevelThat(uint32_t count, uint32_t otherwise, auto isSmall) {
     for (uint32_t level = 0; level < count; ++level) {
         if (isSmall(level)) {
@@ -59,7 +59,7 @@ uint64_t TextureLayout::tailSize(bool requested) const {
         packed += alignUp(paddedLevelBytes(*this, level), kLevelAlignment);
     }
     uint64_t total = alignUp(packed, pageSize) * levelDepth(firstPacked);
-    // These levels are in the tail by the interface's rule, yet fill hardware pages of their own.
+    // By the interface's rule, the tail can begin with levels that fill hardware pages of their own.
     for (uint32_t level = firstMipInTail(requested); level < firstPacked; ++level) {
         total += alignUp(paddedLevelBytes(*this, level), pageSize) * levelDepth(level);
     }

@@ -8,7 +8,7 @@ namespace {
 
 using ComponentType = eZQVTextureFormatComponentType;
 
-/// Null for the formats whose class follows from their channels or their block.
+/// Null if the name follows from the format's channels or block size.
 const char* namedFormatClass(const TextureFormat& format) {
     if (format.isDepthOrStencil()) {
         const bool isFloat = format.depthFormat == DepthFormat::Float32;

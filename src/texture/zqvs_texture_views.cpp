@@ -1,4 +1,4 @@
-// Views of an internal texture: the application's, and those that blits make for themselves.
+// Views of an internal texture, for applications and for blits.
 #include "texture/zqvs_plane_size.h"
 #include "texture/zqvs_texture.h"
 
@@ -7,7 +7,6 @@
 namespace ZQV {
 namespace {
 
-/// What every view takes from its parent.
 TextureParams inheritedParams(const Texture& parent) {
     TextureParams params = parent;
     params.metadataType = eZQVTextureMetadataType::None;
@@ -22,9 +21,9 @@ uint32_t viewedPlane(NYQPixelFormat view, NYQPixelFormat parent) {
     return isStencilView(view) && !isStencilView(parent) ? 1 : 0;
 }
 
-/// The level-0 extent, in blocks, of a texture of plain pixels that has the given level addressed as `parent` has.
+/// The size of a texture with a pixel for each block that addresses the given level as `parent` does.
 BlockSize blitViewExtent(const TextureLayout& parent, uint32_t level) {
-    // The tiles of a block-compressed level cover the halved blocks, which can be one more than the level's own.
+    // In tiled order, a block-compressed level can have one block more than its pixels need.
     const bool halvesBlocks = parent.format->isBlockCompressed() && parent.isLevelTiled(level);
     const auto extent = [=](uint32_t blocks, uint32_t addressed) {
         addressed = halvesBlocks ? divideRoundingUp(blocks, 1u << level) : addressed;
@@ -50,7 +49,7 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     view.rotation = eZQVTextureRotation::None;
     view.swizzle = {};
     view.sampleCount = wanted.samplesAsPixels ? 1 : asked.sampleCount;
-    // Each plane of several has a pitch of its own.
+    // Each plane has a row pitch of its own.
     view.bytesPerRow = parent.planeCount() > 1 ? parent.getStride(wanted.plane) : asked.bytesPerRow;
     view.cpuCacheMode = asked.cpuCacheMode;
     view.surface = asked.surface;
@@ -69,7 +68,7 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     if (wanted.samplesAsPixels && view.type == NYQTextureType::Type2DMultisample) {
         view.type = NYQTextureType::Type2D;
     }
-    // Only this usage keeps a 2D view of a single row in the first sparse tier.
+    // Without this usage, a 2D view of a single row would not be in the first sparse tier.
     const bool isOneRow = parent.hardware.dimension == TextureDimension::One || parent.isTextureBuffer();
     if (view.type == NYQTextureType::Type2D && parent.residencyTexture && isOneRow) {
         view.usage |= NYQTextureUsageShaderWrite;
@@ -77,14 +76,14 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     return view;
 }
 
-/// Whether a descriptor with the view's format stands for the tiles of the parent's plane.
+/// Whether the view's format has interchange tiles of the same width as the parent's plane.
 bool hasTilesOf(const Texture& view, const Texture& parent, uint32_t plane) {
     return !parent.hardware.isInterchange() || TextureFormatTable::existsInBothInterchangeTiles(view.pixelFormat) ||
            InterchangeTiledMemory::getPlaneInfo(0, view.pixelFormat, 0).macroblock.width ==
                parent.interchangeTile(plane).width;
 }
 
-/// Whether the view has an element for each of the plane's, finds it in the same place, and reads it as it was written.
+/// Whether the view shows each element of the plane in its place, and decodes it as it was written.
 bool showsWhatIsWanted(const Texture& view, const Texture& parent, const BlitViewParams& wanted) {
     const uint32_t level = view.viewBaseLevel;
     const uint32_t samples = wanted.samplesAsPixels ? wanted.texture.sampleCount : view.sampleCount;
@@ -96,7 +95,6 @@ bool showsWhatIsWanted(const Texture& view, const Texture& parent, const BlitVie
            hasTilesOf(view, parent, wanted.plane);
 }
 
-/// The type of one slice.
 NYQTextureType sliceType(NYQTextureType type) {
     if (type == NYQTextureType::Type1DArray) {
         return NYQTextureType::Type1D;
@@ -136,7 +134,7 @@ TextureParams Texture::blockViewParams(uint32_t level) const {
 bool Texture::findsBlocksOf(const Texture& parent, uint32_t level) const {
     const TwiddledAddressing own = *levelAddressing(0);
     const TwiddledAddressing theirs = *parent.levelAddressing(parent.viewBaseLevel + level);
-    // An index is a sum over the bits of both coordinates.
+    // An element's index is a sum over the bits of its coordinates, so it is enough to compare each bit.
     for (uint32_t step = 1; step < std::max(width, height); step *= 2) {
         if ((step < width && own.columnIndex(step) != theirs.columnIndex(step)) ||
             (step < height && own.rowIndex(step) != theirs.rowIndex(step))) {

@@ -27,9 +27,9 @@ CompressorConfig getCompressionCodecConfig(const TextureLayout& layout) {
     return config;
 }
 
-/// A codec of the format's class is not enough: it serves only some of the formats of that class.
+/// Whether the codec serves this format. It serves only some formats of a class.
 bool servesFormat(const CompressorConfig& config, const TextureLayout& layout) {
-    // Not the layout's own record, which in the interchange order only says how the GPU sees the pixels.
+    // Not `layout.format`, which in interchange order only says how the GPU reads the pixels.
     const TextureFormat& format = formatForPixelFormat(layout.pixelFormat);
     if (config.order != SubblockOrder::ZOrder) {
         return format.has(config.order == SubblockOrder::Tile ? TextureFormat::kCodecLargeTile
@@ -47,7 +47,7 @@ std::optional<MacroblockAddressing> makeMacroblockAddressing(const TextureLayout
     const uint32_t width = layout.levelWidth(level);
     const uint32_t height = layout.levelHeight(level);
     if (layout.hardware.isInterchange()) {
-        // The planes have a header and a row for each tile, so larger tiles would leave too few.
+        // A surface has room for one header per tile. With larger tiles, there would be too few for all macroblocks.
         const auto tile = layout.interchangeTile();
         if (tile.width > codec.macroblockWidth() || tile.height > codec.macroblockHeight()) {
             return std::nullopt;
@@ -60,7 +60,7 @@ std::optional<MacroblockAddressing> makeMacroblockAddressing(const TextureLayout
                : MacroblockAddressing::twiddled(codec, width, height);
 }
 
-/// Uncached memory, and every mode that the platform adds beyond write-combining and its variant.
+/// True for uncached memory, and for the cache modes that the platform added later.
 bool shouldStageDataSlots(const PaneoSurface* surface) {
     constexpr uint32_t kModeMask = 0xF00;
     constexpr uint32_t kFirstStagedExtension = 0x600;

@@ -6,8 +6,8 @@
 
 namespace ZQV {
 
-/// Of a level of the storage. Empty if the CPU has no way to access it: no codec serves the format, sample count, order
-/// and footprint, or a surface's tiles do not hold the codec's macroblocks.
+/// `level` counts from the first that is stored. Returns nothing if the CPU cannot access the level: no codec serves
+/// the format, sample count, order and footprint, or a surface's tiles are larger than the codec's macroblocks.
 std::optional<CompressedLevel> describeCompressedLevel(const TextureLayout& layout, uint32_t level,
                                                        sys::WorkQueue& partialMacroblockAccessQueue);
 

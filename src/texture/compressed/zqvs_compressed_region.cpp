@@ -8,7 +8,7 @@ namespace {
 using VantorCompressionGen2::Compressor;
 using VantorCompressionGen2::kMaxMacroblockBytes;
 
-/// One axis of a macroblock, in pixels.
+/// The part of a macroblock that a region covers along one axis, in pixels.
 struct MacroblockCut {
     MacroblockCut(uint32_t index, uint32_t size, uint32_t regionStart, uint32_t regionLength, uint32_t levelLength) {
         const uint32_t start = index * size;
@@ -19,10 +19,10 @@ struct MacroblockCut {
         valid = std::min(size, levelLength - start);
     }
 
-    uint32_t inMacroblock;  ///< Of the first covered pixel.
-    uint32_t inRegion;
-    uint32_t covered;  ///< By the region.
-    uint32_t valid;    ///< Inside the level.
+    uint32_t inMacroblock;  ///< Where the covered part begins in the macroblock.
+    uint32_t inRegion;      ///< Where the covered part begins in the region.
+    uint32_t covered;       ///< The length of the covered part.
+    uint32_t valid;         ///< How much of the macroblock lies inside the level.
 };
 
 /// Where a macroblock is stored.
@@ -35,7 +35,7 @@ struct StoredMacroblock {
     std::span<uint8_t> slot;
 };
 
-/// The client's rows, from the first pixel on that matters. `Byte` is constant for a write.
+/// The caller's rows. `Byte` is constant for a write to the texture.
 template <class Byte>
 struct ClientRows {
     Byte* pixels;
@@ -45,7 +45,7 @@ struct ClientRows {
 using SourceRows = ClientRows<const uint8_t>;
 using TargetRows = ClientRows<uint8_t>;
 
-/// What the region and the level leave of a macroblock.
+/// The part of a macroblock that a region covers.
 struct MacroblockPart {
     bool isCutByRegion() const { return columns.covered != columns.valid || rows.covered != rows.valid; }
 
@@ -73,14 +73,14 @@ public:
 
     uint8_t pixels[kMaxMacroblockBytes];
     const size_t pitch;
-    const size_t coveredBytes;  ///< Of a row.
+    const size_t coveredBytes;  ///< In each row.
     uint8_t* const firstCovered;
 };
 
-/// Gives the codec either a slot itself or a copy of it.
+/// Gives the codec a macroblock's data slot, or a copy of it if the memory is slow to access in small pieces.
 class SlotStaging {
 public:
-    /// The whole copy goes out to memory that others may see, so it never holds what the stack did.
+    /// Clears the copy, since all of it is written back, and the stack's old contents must not leak into the texture.
     explicit SlotStaging(const CompressedLevel& level) : isOn_(level.stagesDataSlots) {
         if (isOn_) {
             std::memset(copy_, 0, level.codec.slotBytes());
@@ -144,7 +144,7 @@ void processWhole(const Compressor& codec, const StoredMacroblock& stored, uintp
                                slotAhead);
 }
 
-/// The client's rows are those of the region.
+/// `client` begins at the region's first pixel.
 template <class Byte>
 [[gnu::noinline]] void processCutMacroblock(const CompressedLevel& level, CompressedImage image, Rect region,
                                             uint32_t column, uint32_t row, ClientRows<Byte> client,
@@ -154,7 +154,7 @@ template <class Byte>
     const MacroblockPart part{{column, codec.macroblockWidth(), region.x, region.width, level.width},
                               {row, codec.macroblockHeight(), region.y, region.height, level.height}};
     client.pixels += part.rows.inRegion * client.bytesPerRow + part.columns.inRegion * codec.bytesPerPixel();
-    // The staging copies belong to the turn too: headers and slot must change, and be read, together.
+    // Staging is part of the queued work, since headers and data must be read and changed together.
     if (part.isCutByRegion()) {
         level.partialMacroblockAccessQueue->sync([&] { processPart(codec, stored, part, client, staging); });
     } else {
@@ -178,7 +178,7 @@ void processCompressedRegion2D(const CompressedLevel& level, CompressedImage ima
         ahead.moveRight();
         ahead.moveRight();
         for (uint32_t x = alignDown(region.x, width); x < endX; x += width, place.moveRight(), ahead.moveRight()) {
-            // Nearly all are whole, and the walk takes a tenth of their time if it treats them like the others.
+            // Nearly all macroblocks are whole, so these have a short path. The general one costs a tenth more.
             if (x >= region.x && x + width <= endX && y >= region.y && y + height <= endY) [[likely]] {
                 Byte* pixels =
                     client.pixels + (y - region.y) * client.bytesPerRow + (x - region.x) * codec.bytesPerPixel();

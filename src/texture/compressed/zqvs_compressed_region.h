@@ -1,5 +1,5 @@
-// CPU reads and writes of a rectangle of one compressed level, macroblock by macroblock. The walk knows a level only
-// by its description, allocates nothing, and takes a lock only for macroblocks that the rectangle cuts.
+// CPU reads and writes of a rectangle in one compressed level, macroblock by macroblock. They allocate nothing, and
+// only wait for other threads at macroblocks that the rectangle cuts.
 #pragma once
 
 #include "texture/compressed/zqvs_macroblock_addressing.h"
@@ -10,7 +10,7 @@ class WorkQueue;
 
 namespace ZQV {
 
-/// One level, whichever its slice.
+/// What reads and writes must know of a level. It is the same for every slice.
 struct CompressedLevel {
     VantorCompressionGen2::Compressor codec;
     uint32_t width;
@@ -18,7 +18,7 @@ struct CompressedLevel {
     MacroblockAddressing addressing;
     bool stagesDataSlots =
         false;  ///< The codec works on a copy of each slot, because small accesses to the memory are slow.
-    /// Serial. Two callers with disjoint rectangles can share a macroblock, so those that are cut take turns here.
+    /// Macroblocks that a rectangle cuts are accessed on this serial queue, as another thread may write to the rest.
     sys::WorkQueue* partialMacroblockAccessQueue = nullptr;
 };
 
@@ -28,7 +28,7 @@ struct CompressedImage {
     uint8_t* metadata;
 };
 
-/// The region lies inside the level. `pixels` is its top left pixel in the client's rows.
+/// The region must lie inside the level. `pixels` is the caller's copy of its top left pixel.
 void writeCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, const uint8_t* pixels,
                              size_t bytesPerRow);
 void readCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, uint8_t* pixels,

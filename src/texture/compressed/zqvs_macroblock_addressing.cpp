@@ -12,7 +12,7 @@ TileShape inMacroblocks(const VantorCompressionGen2::Compressor& codec, uint32_t
 
 }  // namespace
 
-// The macroblocks of two samples are wider than tall. Their slots, but not their headers, pair up vertically first.
+// With two samples a pixel, the Morton order of the slots begins with a row bit. That of the headers does not.
 MacroblockAddressing::MacroblockAddressing(const Compressor& codec, TileShape level, TileShape group,
                                            uint64_t groupBytes, uint64_t groupRowBytes)
     : headerOrder_(level),
@@ -30,7 +30,7 @@ MacroblockAddressing MacroblockAddressing::twiddled(const Compressor& codec, uin
 
 MacroblockAddressing MacroblockAddressing::tiled(const Compressor& codec, uint32_t width, uint32_t height,
                                                  const TileGrid& tiles) {
-    // A tile is only ever as thin as its level, and no level smaller than a macroblock is compressed.
+    // A tile is smaller than a macroblock only if its level is, and such levels are not compressed.
     ZQV_ASSERT(tiles.tile.width() >= codec.macroblockWidth() && tiles.tile.height() >= codec.macroblockHeight());
     return {codec, inMacroblocks(codec, width, height), inMacroblocks(codec, tiles.tile.width(), tiles.tile.height()),
             tiles.tileBytes, tiles.tilesPerRow * tiles.tileBytes};

@@ -7,21 +7,21 @@
 
 namespace ZQV {
 
-/// Headers lie in Morton order over the whole level. Slots lie in groups, stored row by row with Morton order inside:
-/// a group is a tile, a single macroblock, or the whole level.
+/// Headers are in Morton order over the whole level. Data slots are in groups: a tile, a single macroblock, or the
+/// whole level. The groups are stored row by row, and have Morton order inside.
 class MacroblockAddressing {
 public:
     using Compressor = VantorCompressionGen2::Compressor;
 
-    /// A level of `width` by `height` pixels that is not cut into tiles.
+    /// For a level without tiles. Sizes are in pixels.
     static MacroblockAddressing twiddled(const Compressor& codec, uint32_t width, uint32_t height);
-    /// 16 KiB tiles or packed tiles, whose shape is in pixels.
+    /// For 16 KiB tiles or packed tiles, whose shape is in pixels.
     static MacroblockAddressing tiled(const Compressor& codec, uint32_t width, uint32_t height, const TileGrid& tiles);
-    /// Rows of slots. Empty if such a row is longer than the stride, which a surface may supply.
+    /// For interchange order, which has rows of slots. Nothing if a row does not fit into the stride.
     static std::optional<MacroblockAddressing> interchange(const Compressor& codec, uint32_t width, uint32_t height,
                                                            uint64_t stride);
 
-    /// Of one macroblock. The one to the right of it takes far fewer steps to find than any other.
+    /// The place of one macroblock. Going on to the next with moveRight() is much faster than at().
     class Place {
     public:
         Place(const MacroblockAddressing& addressing, uint32_t column, uint32_t row)
@@ -46,7 +46,7 @@ public:
         const MacroblockAddressing& addressing_;
         uint64_t headerX_, headerY_;  ///< The column's and the row's share of the Morton order.
         uint64_t slotX_, slotY_;
-        uint64_t group_;  ///< Where it starts.
+        uint64_t group_;  ///< The offset of the group.
     };
 
     Place at(uint32_t column, uint32_t row) const { return {*this, column, row}; }
@@ -57,7 +57,7 @@ private:
 
     MortonOrder headerOrder_;
     MortonOrder slotOrder_;
-    TileShape group_;  ///< In macroblocks.
+    TileShape group_;  ///< The shape of a group, in macroblocks.
     uint64_t groupBytes_;
     uint64_t groupRowBytes_;
     uint64_t headerBytes_;

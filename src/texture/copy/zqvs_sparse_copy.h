@@ -1,4 +1,4 @@
-// Copies a region of a sparse level through its page table, for a caller that has the table and the pages mapped.
+// Copies a region of a sparse level through its page table. The caller must have mapped the table and the pages.
 #pragma once
 
 #include "texture/copy/zqvs_twiddle.h"
@@ -11,7 +11,7 @@ struct zqvsSparseInfo {
     uint32_t firstTailLevel = 0;
     uint32_t firstTailLevelAlt = 0;
     uint32_t sliceStride = 0;    ///< Bytes of page table for each depth slice.
-    GpuAddress baseAddress = 0;  ///< Of the sparse memory, which starts with the page table.
+    GpuAddress baseAddress = 0;  ///< The address of the sparse memory, which starts with the page table.
 };
 
 /// Runs `kernel` on each resident page of one depth slice, and skips the others.

@@ -13,16 +13,16 @@ namespace {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-/// The unit of the fast path: 8 x 4 elements, which lie together in every order that is at least that large.
+/// The unit of the fast path: 8 x 4 elements. They lie together in every order, unless a tile is smaller.
 constexpr TileShape kBlock = InterchangeTiledMemory::kSubblock;
 constexpr MortonOrder kBlockOrder(kBlock);
 constexpr uint64_t kInBlock = kBlock.elements() - 1;
 
-/// Streamed stores pass the caches by, which spares fetching lines only to overwrite them. They take aligned vectors.
+/// Streamed stores bypass the caches, which need not fetch lines only to overwrite them. They take aligned vectors.
 enum class Stores { Cached, Streamed };
 constexpr size_t kVectorBytes = 16;
 constexpr size_t kCacheLine = 64;
-/// A copy this large would push its own start out of the caches anyway.
+/// The least size at which stores are streamed. Such a copy does not fit into the caches anyway.
 constexpr uint64_t kLeastStreamedBytes = 8 * MiB;
 
 template <CopyDirection direction, size_t size, Stores stores = Stores::Cached>
@@ -39,7 +39,7 @@ HWY_INLINE void move(std::byte* twiddled, std::byte* linear) {
     }
 }
 
-/// Two neighbours in a row stay neighbours, so large elements need no shuffle.
+/// For large elements. Two neighbours in a row are neighbours in Morton order, too, so they are copied as a pair.
 template <CopyDirection direction, size_t size, Stores stores>
 struct Block {
     template <uint32_t x = 0, uint32_t y = 0>
@@ -90,7 +90,7 @@ HWY_INLINE void storeHalf(hn::Vec128<uint8_t, 8> half, std::byte* bytes) {
     hn::StoreU(half, kHalfVector, reinterpret_cast<uint8_t*>(bytes));
 }
 
-/// Takes units from the two vectors in turn.
+/// Takes units from the two vectors alternately.
 template <class Unit>
 HWY_INLINE Pair interleave(Pair pair) {
     const hn::Full128<Unit> units;
@@ -108,7 +108,7 @@ HWY_INLINE Pair deinterleave(Pair pair) {
     return {hn::BitCast(kVector, hn::ConcatEven(units, b, a)), hn::BitCast(kVector, hn::ConcatOdd(units, b, a))};
 }
 
-/// Two rows of a vector's length interleave in units of two elements.
+/// Morton order alternates between two rows every two elements, so the rows are interleaved in units of that size.
 template <CopyDirection direction, size_t size, Stores stores>
     requires(size == 2 || size == 4)
 struct Block<direction, size, stores> {
@@ -136,7 +136,7 @@ struct Block<direction, size, stores> {
     }
 };
 
-/// A block of bytes is two vectors, and a row is half of one.
+/// For elements of one byte, where a block is two vectors and each of its rows half of one.
 template <CopyDirection direction>
 struct Block<direction, 1, Stores::Cached> {
     static HWY_INLINE void copy(std::byte* twiddled, std::byte* linear, uint64_t pitch) {
@@ -154,7 +154,7 @@ struct Block<direction, 1, Stores::Cached> {
         }
     }
 
-    /// Two neighbours, whose rows together are whole vectors.
+    /// Copies two neighbouring blocks, whose rows together are whole vectors.
     static HWY_INLINE void copyTwo(std::byte* left, std::byte* right, std::byte* linear, uint64_t pitch) {
         if constexpr (direction == CopyDirection::Write) {
             const Pair upper = interleave<uint16_t>(load(linear, pitch));
@@ -197,8 +197,8 @@ HWY_INLINE void announce(const std::byte* first) {
     }
 }
 
-/// Goes along the client's rows, and announces the scattered side ahead. A streamed write does not fetch that side, and
-/// announces the rows instead, because it outruns what the processor fetches by itself.
+/// Goes along the caller's rows, and prefetches the texture's blocks. A streamed write does not read those, and
+/// prefetches the caller's rows instead, as it is faster than the processor's own prefetching.
 template <CopyDirection direction, size_t size, Stores stores>
 void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
     using Copy = Block<direction, size, stores>;
@@ -246,7 +246,7 @@ void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, Linea
     }
 }
 
-/// Streaming pays only where it fills whole cache lines, which a block of single bytes does not.
+/// Streams large copies if each block fills whole cache lines, which blocks of single bytes do not.
 template <CopyDirection direction, size_t size>
 void copyWholeBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
     if constexpr (HWY_TARGET != HWY_SCALAR && kBlock.elements() * size >= kCacheLine) {

@@ -1,6 +1,5 @@
-// The kernels that copy between a client's rows and an uncompressed level in any order but the linear one. They
-// check nothing, keep no state and need no alignment. Coordinates count elements: a block of a block-compressed
-// format, or a pixel with all its samples.
+// Copies between a caller's rows and an uncompressed level in any order but the linear one. Nothing is checked or needs
+// alignment. Coordinates count elements: blocks, or pixels with all their samples.
 #pragma once
 
 #include "hardware/texture/zqvs_interchange.h"
@@ -10,18 +9,18 @@ namespace ZQV {
 
 enum class CopyDirection : uint8_t { Read, Write };
 
-/// The client's side of a copy. A write only reads through `first`.
+/// The caller's rows. A write to the texture only reads them.
 struct LinearRows {
     std::byte* first = nullptr;  ///< The region's first element.
     uint64_t pitch = 0;
 };
 
-/// Where the elements of a level lie. Every order is rows of power-of-two tiles, so each index bit within a row of
-/// tiles belongs to one axis, and the tile's column is simply the high bits of x.
+/// Where the elements of a level lie. Every order consists of rows of tiles whose sides are powers of two. So each bit
+/// of an index within a row of tiles comes from one coordinate.
 struct TwiddledAddressing {
     uint64_t xMask = 0;
     uint64_t yMask = 0;
-    uint64_t tileRowElements = 0;  ///< From one row of tiles to the next; 0 makes y wrap.
+    uint64_t tileRowElements = 0;  ///< How many elements a row of tiles has; 0 if the level has a single tile.
 
     /// Morton order over the whole level.
     static TwiddledAddressing plain(TileShape level);
@@ -48,16 +47,16 @@ private:
     }
 };
 
-/// Does nothing when either pointer is null.
+/// Copies a region. Does nothing if either pointer is null.
 using TwiddleFunc = void (*)(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region);
 
 constexpr uint32_t kMaxElementBytes = 128;
 
-/// The kernel that writes, or reads, elements of this size; null unless it is a power of two up to 128 bytes.
+/// The functions that write and read elements of this size. Null unless it is a power of two up to 128 bytes.
 TwiddleFunc getTwiddleFunc(uint32_t elementBytes);
 TwiddleFunc getDetwiddleFunc(uint32_t elementBytes);
 
-/// The same for a whole PVRTC level, which the client holds without a pitch, in Morton order with the row bit first.
+/// Copies a whole PVRTC level. The caller's blocks have no row pitch: they are in Morton order with the row bit first.
 TwiddleFunc getPVRTCFunc(CopyDirection direction);
 
 }  // namespace ZQV

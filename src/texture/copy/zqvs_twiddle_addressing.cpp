@@ -20,7 +20,7 @@ std::optional<TwiddledAddressing> TwiddledAddressing::interchange(InterchangeTil
     if (shape.width() != tile.width || shape.height() != tile.height || !shape.contains(kSubblock)) {
         return std::nullopt;
     }
-    // Above the subblock's own bits come its column in the tile, then its row, then the tile's column.
+    // From the low bits up: the place in the subblock, the subblock's column and row, the tile's column.
     const uint64_t subblockRows = (shape.elements() - 1) & ~lowBits(shape.widthLog2 + kSubblock.heightLog2);
     const uint64_t yMask = MortonOrder(kSubblock).yMask() | subblockRows;
     return TwiddledAddressing{~yMask, yMask, divideRoundingUp(levelWidth, shape.width()) * shape.elements()};
