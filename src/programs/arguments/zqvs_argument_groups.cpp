@@ -49,7 +49,7 @@ public:
     ArgumentGroups groups;
 
 private:
-    /// Of something inside an argument buffer, only that buffer can change.
+    /// A binding inside an argument buffer counts as a use of that buffer, which is all that an encoder can change.
     void add(ArgumentSet& group, MaskOfSet kind, uint32_t word, uint64_t impliedBuffers = 0) {
         if (BindingWord::isInArgumentBuffer(word)) {
             groups.used.buffers.set(BindingWord::kClass.get(word));

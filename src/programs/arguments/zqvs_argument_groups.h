@@ -1,4 +1,4 @@
-// Which arguments a program uses, and how.
+// Which of its stage's arguments a program uses, and whether it reads them in memory or loads them into registers.
 #pragma once
 
 #include "hardware/shader/zqvs_argument_mask.h"

@@ -14,7 +14,7 @@ using Entry = DriverArgumentOffset;
 using Entries = std::vector<uint32_t>;
 
 constexpr uint32_t kZeroEntry = SegmentedArgumentGatherer<uint64_t>::kZeroEntry;
-/// The entries of a texture, and those set aside for a sampler that is indexed at run time.
+/// The entries of a texture. A sampler that is indexed at run time has as many.
 constexpr uint32_t kDescriptorEntries = metadata::kTextureEntries;
 
 bool contains(ProgramBindingRemap::Range range, uint32_t entry) {
@@ -42,7 +42,7 @@ void putDescriptor(Entries& entries, size_t position, uint32_t first) {
     }
 }
 
-/// The two blocks of textures that the program indexes at run time.
+/// Fills the two arrays of textures, to read and to write, that the program indexes at run time.
 template <class TextureEntry>
 void putIndexedTextures(Entries& entries, const BindingEntries& places, ArgumentMask slots, TextureEntry textureEntry) {
     uint32_t distance = 0;
@@ -118,7 +118,7 @@ private:
         }
     }
 
-    /// The compiler may ask for bits in the upper half of a buffer's address. Its last word on a slot counts.
+    /// The compiler may ask for bits in the upper half of a buffer's address. The last record for a slot counts.
     void addSlotBits(uint32_t position, uint32_t slot) {
         std::optional<uint32_t> bits;
         for (const metadata::SlotBits* entry : metadata::items(reply_.linkerInfo().buffer_slot_bits())) {
@@ -258,8 +258,8 @@ private:
     const BindingEntries places_;
 };
 
-/// Every buffer up to the highest, then a handle for each texture and sampler, then each threadgroup buffer's offset.
-/// The linker's findBinding() counts on this order.
+/// Appends every buffer up to the highest, then a handle for each texture and sampler, then each threadgroup buffer's
+/// offset. The linker's findBinding() counts on this order.
 void appendGlobalBindings(Entries& entries, const ProgramRow& row, const GlobalBindingTableLayout& global) {
     const uint32_t firstBuffer = row.bufferEntry(0);
     for (uint32_t word = 0; word < 2 * std::bit_width(global.global_binding_buffers); ++word) {

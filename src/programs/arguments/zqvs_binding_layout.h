@@ -20,7 +20,7 @@ struct BindingEntries {
     uint32_t constantSamplers;
     uint32_t remapWords;
 
-    // The place of an entry of the program's own three tables.
+    // Where the block holds an entry of the program's texture, sampler and buffer tables.
     uint32_t ofTexture(uint32_t entry) const { return entry - textures.first; }
     uint32_t ofSampler(uint32_t entry) const { return textures.size() + entry - samplers.first; }
     uint32_t ofBuffer(uint32_t entry) const { return textures.size() + samplers.size() + entry - buffers.first; }
@@ -49,7 +49,7 @@ struct BindingLayout {
 
     ArgumentMask writtenBuffers;
     ArgumentMask writtenTextures;
-    /// What the program itself asks of the global binding table.
+    /// The program's own part of the global binding table, without that of linked code.
     GlobalBindingTableLayout ownGlobalBindings;
 };
 

@@ -5,7 +5,7 @@
 namespace ZQV {
 namespace {
 
-/// More than an indirect command has. Only a damaged program names a slot beyond, whose words have no number.
+/// More slots than an indirect command has. Only a damaged program names a higher one.
 constexpr uint32_t kMostSlots = 4096;
 
 }  // namespace

@@ -40,18 +40,18 @@ struct DriverConstant {
     static constexpr uint32_t kPerSample = ~0u;
 
     ConstantKind kind;
-    /// Whoever sets the words between two draws marks this value, so that the next draw loads them again. None if they
-    /// change with a binding, a pass, a program or a dispatch only, which is marked itself.
+    /// The value that a setter marks when it changes the words, so that the next draw loads them again. None for words
+    /// that only change with a binding, a pass, a program or a dispatch.
     std::optional<RenderStateValue> changedBy;
-    uint32_t first;  ///< A gather entry.
+    uint32_t first;  ///< The gather entry of the first word.
     uint32_t count = 1;
     uint32_t slotFactor = 0;
     uint32_t step = 1;
     /// The slot is a binding word, of which only the index counts.
     bool slotIsBindingWord = false;
-    /// For indirect execution, where that is not the offset of `first`.
+    /// The first word for indirect execution, if it is not the offset in `first`.
     std::optional<uint32_t> indirectFirst{};
-    /// Replaces the first word for some slots.
+    /// Gives another first word for some slots.
     std::optional<uint32_t> (*special)(uint32_t slot, ConstantMapping mapping) = nullptr;
 };
 
@@ -85,7 +85,7 @@ struct ProgramRow {
     uint32_t (*textureEntry)(uint32_t slot, bool writable);
     /// A sampler's entry, and the two of its border colour.
     std::array<uint32_t, 3> (*samplerEntries)(uint32_t slot);
-    /// Also the word by which a state-load program names the buffer.
+    /// A buffer's entry, which also names the buffer in state-load programs.
     uint32_t (*bufferEntry)(uint32_t slot);
 
     /// The first row of a kind wins, and `constants` is searched first.
@@ -96,12 +96,12 @@ struct ProgramRow {
     /// An end-of-tile program has a layout of its own, places only its code and constants, and has no samplers.
     bool isEndOfTile = false;
 
-    /// Set for the programs whose variants say which bits they can cause.
+    /// The stage's dirty bits, if its variants say which of them a change of their arguments sets.
     std::optional<StageDirtyBits> dirtyBits{};
     /// Finalisation adds the stage's state-load bits, whatever the program uses.
     bool alwaysReloads = false;
 
-    /// An encoder never marks these buffers as changed.
+    /// Whether the driver binds the buffer itself, so that no encoder marks it as changed.
     constexpr bool isUntracked(uint32_t bindPoint) const {
         return bindPoint == blockBindPoints.textures || bindPoint == blockBindPoints.writableTextures ||
                bindPoint == blockBindPoints.samplers;

@@ -28,7 +28,7 @@ constexpr uint32_t entry(SectionType section, uint32_t offset) {
     return DriverArgumentOffset::make(section, offset);
 }
 
-/// A row whose words indirect execution finds somewhere else.
+/// The constant, with another first word for indirect execution.
 constexpr DriverConstant moved(DriverConstant constant, uint32_t indirectFirst) {
     constant.indirectFirst = indirectFirst;
     return constant;
@@ -79,7 +79,7 @@ constexpr DriverConstant kBindingConstants[] = {
     {Kind::Constant120, Value::Reserved13, 0, 0},
 };
 
-/// The slot selects one of a draw's values. Two of them belong to each indirect command.
+/// The slot selects one of a draw's values, two of which each indirect command has for itself.
 std::optional<uint32_t> vertexDrawValue(uint32_t slot, ConstantMapping mapping) {
     using Table = VertexDriverArgumentTable;
     constexpr uint32_t kPatchIndexSlot = 3, kControlPointSlot = 5;
@@ -182,7 +182,7 @@ constexpr DriverConstant ofCommand(Kind kind, std::optional<Value> changedBy, ui
     return moved({kind, changedBy, word, count, slotFactor}, kPerCommandRecord | commandWord);
 }
 
-/// A word of the encoder's table, and of an indirect command's own arguments.
+/// The word of a member that the encoder's driver table and an indirect command's arguments both have.
 #define BOTH_WORDS(member, element) \
     WORD(ComputeDriverArgumentTable, member) + element, WORD(IndirectKernelArguments, member) + element
 

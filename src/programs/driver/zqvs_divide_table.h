@@ -8,7 +8,7 @@ class ZQVBuffer;
 
 /// Null when there is no memory; a later call tries again.
 ZQVBuffer* createFastIntegerDivideBufferIfNeeded(Device& device);
-/// Null until somebody has needed it.
+/// Null before the first call of createFastIntegerDivideBufferIfNeeded().
 ZQVBuffer* fastIntegerDivideBuffer(Device& device);
 
 }  // namespace ZQV

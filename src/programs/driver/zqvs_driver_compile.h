@@ -8,18 +8,18 @@ namespace ZQV {
 
 class Device;
 
-/// What the process says as it ends.
+/// What a failed compile reports as it ends the process.
 enum class FailureReport { MessageAndKey, MessageOnly };
 
 /// The compiler's message, the error's name and the key's bytes.
 std::string describeCompileFailure(const ProgramKey& key, NYQCompilerError error, const std::string& message);
 
-/// `use` has been called with the reply when this returns.
+/// Calls `use` with the reply before it returns.
 void compileDriverProgram(Device& device, const ProgramKey& key,
                           sys::FunctionRef<void(const ZQKDeserializedReply&)> use,
                           FailureReport report = FailureReport::MessageAndKey, BinaryArchives archives = {});
 
-/// The variant of a driver program. Some classes also read the key.
+/// Some classes of variants also read the key.
 template <class Variant, class Key>
 std::unique_ptr<Variant> makeDriverVariant(Device& device, const ZQKDeserializedReply& reply, const Key& key) {
     if constexpr (std::is_constructible_v<Variant, Device&, const ZQKDeserializedReply&, const Key&>) {

@@ -95,7 +95,7 @@ bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& pay
         return false;
     }
     if (!listDriverIntersectionTable(context)) {
-        // Work that traces rays has listed the table before, or is not encoded. So nothing in this command needs it.
+        // Work that traces rays is only encoded once the table is listed, so this command has none.
         record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
         return false;
     }

@@ -28,10 +28,10 @@ public:
     const IntersectionDispatchEntry& defaultEntry() const { return defaultEntry_; }
 
     ZQVBuffer& buffer() const { return buffer_; }
-    /// What a command must list besides the buffer, each once.
+    /// The resources that a command must list besides the buffer.
     std::span<TravikNyxelResource* const> resources() const { return resources_; }
     const SpillConfig& spillConfig() const { return spillConfig_; }
-    /// In the order of getCommonDriverIntersectionShaderInfos().
+    /// The programs, in the order of getCommonDriverIntersectionShaderInfos().
     std::span<const IntersectionPipeline> pipelines() const { return pipelineSet_->pipelines(); }
 
     /// Lists the programs for tools, each under "driver-intersection-<row>-<entry>".
@@ -50,18 +50,18 @@ private:
     SpillConfig spillConfig_;
 };
 
-/// Builds the table on the first call, for which later callers wait. A failed compile ends the process.
+/// Builds the table on the first call. A failed compile ends the process.
 const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(Device& device);
 
-/// Lists the table for a command that traces rays. By the command's end its list may be full, so whoever binds a
-/// program that does so calls this, too. False when the list has no room.
+/// Makes the table resident for a command that traces rays. Call it when a program that traces rays is bound: at the
+/// command's end, the resource list may be full. False when it is.
 bool listDriverIntersectionTable(ContextCommon& context);
-/// Tells a command's record, at its end, of the rays that one side of it traces. If they are too large, the command is
-/// dropped. True if the spill memory has to be written again.
+/// Fills in what a command's record says of ray tracing, for a kernel or one side of a render pass. Drops the command
+/// if its ray payloads are too large. True if `spill` has changed, and has to be written again.
 bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& payload, ZQVRayTracingStackRec& record,
                       SpillInfoGen3& spill);
 
-/// One of the driver's own intersection programs, those that emulate function buffers included.
+/// Also for programs that emulate intersection function buffers.
 std::shared_ptr<IntersectionProgramVariant> compileDriverIntersectionProgram(Device& device, const ProgramKey& key);
 
 }  // namespace ZQV

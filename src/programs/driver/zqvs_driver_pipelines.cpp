@@ -26,7 +26,7 @@ std::unique_ptr<ComputePipeline> compileKernel(Device& device, const ProgramKey&
     return std::make_unique<ComputePipeline>(std::move(variant));
 }
 
-/// The kernels of one kind. Nobody waits for the compile of another than the one asked for.
+/// The kernels of one kind. A caller waits for no other compile than that of its own kernel.
 template <size_t SlotCount>
 class KernelCache {
 public:

@@ -1,5 +1,5 @@
-// The driver's own kernels, as compute pipelines. Each is compiled on first use and lives as long as the device; from
-// then on, finding it takes no lock. A failed compile ends the process.
+// The driver's own kernels, as compute pipelines. Each is compiled on first use and lives as long as the device. A
+// failed compile ends the process.
 #pragma once
 
 #include "compiler/keys/zqvs_driver_keys.h"

@@ -15,7 +15,7 @@ namespace ZQV {
 class DriverProgramCacheBase {
 public:
     struct Options {
-        /// The trace code of a compile's start, if compiles are traced. That of its end is the next.
+        /// The code of the trace event at a compile's start, if any. The event at its end has the next code.
         std::optional<uint32_t> traceCode{};
         FailureReport report = FailureReport::MessageAndKey;
     };
@@ -23,12 +23,12 @@ public:
 protected:
     using Builder = std::function<std::unique_ptr<ProgramVariant>(const ZQKDeserializedReply&)>;
 
-    /// It keeps its address. One whose compile has failed stays without a variant.
+    /// The program of one key. Entries never move. One whose compile has failed stays without a variant.
     struct Entry {
         /// Waits for the compile.
         ~Entry();
 
-        /// Null until the key is asked for. It is left when the compile is over.
+        /// Null until the key is asked for. Empty when the compile is over.
         Ref<sys::WorkGroup> group;
         std::unique_ptr<ProgramVariant> owner;
         std::atomic<const ProgramVariant*> variant = nullptr;
@@ -42,13 +42,13 @@ protected:
 
     DriverProgramCacheBase(Device& device, Options options) : device_(device), options_(options) {}
 
-    /// Under the lock.
+    /// Call it with `lock_` held.
     static Claim getOrCreateVariantEntry(Entry& entry);
     void compileNow(const Claim& claim, const ProgramKey& key, BinaryArchives archives, const Builder& build) const;
     static bool compilesInBackground(const ProgramKey& key) {
         return !key.isPrecompiledToPipelineCache() && !key.isPrecompiledToBinaryArchive();
     }
-    /// Goes on in the background unless the program is precompiled. A failure is logged.
+    /// Compiles in the background, unless the program is precompiled. A failure is logged.
     void startCompile(const Claim& claim, std::shared_ptr<const ProgramKey> key, BinaryArchives archives,
                       Builder build) const;
     static const ProgramVariant& await(const Claim& claim);
@@ -63,7 +63,6 @@ private:
     const Options options_;
 };
 
-/// Its destructor waits for the compiles that are still running.
 template <CacheableKey Key, class Variant>
 class DriverProgramCache : public DriverProgramCacheBase {
 public:
@@ -98,7 +97,7 @@ public:
     /// Destroys the variants of these keys, unless `areInUse` says otherwise. The next request compiles them again.
     /// `areInUse` is asked while no variant can be looked up, so a use must be announced before its look-up.
     void prune(std::span<const Key> keys, sys::FunctionRef<bool()> areInUse) {
-        std::vector<typename Entries::node_type> pruned;  // They go after the lock, as one may still be compiled.
+        std::vector<typename Entries::node_type> pruned;  // Destroyed without the lock, as that may wait.
         const std::lock_guard guard(lock_);
         if (!areInUse()) {
             std::ranges::transform(keys, std::back_inserter(pruned),
@@ -109,7 +108,7 @@ public:
 private:
     using Entries = std::unordered_map<Key, Entry, ProgramKeyHash>;
 
-    /// Null unless it has been compiled.
+    /// Null unless the key's program has been compiled.
     const Variant* find(const Key& key) {
         const std::shared_lock guard(lock_);
         const auto found = entries_.find(key);

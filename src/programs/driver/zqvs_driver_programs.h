@@ -19,7 +19,7 @@ class EndOfTileProgramVariant;
 class SWEndOfTileProgramVariant;
 class TileDispatchVertexProgramVariant;
 
-/// The trace codes at which these things start. Each ends at the next code.
+/// The codes of the trace events at the start of each operation. The event at its end has the next code.
 enum class DriverProgramTrace : uint32_t {
     BackgroundObjectCompile = 544,
     EndOfTileCompile = 546,
@@ -45,7 +45,6 @@ private:
     uint64_t tag_;
 };
 
-/// A step of device creation.
 void setupDriverProgramCaches(Device& device);
 
 // Before asking for an uber key, add a use to its family (PoolDecay).

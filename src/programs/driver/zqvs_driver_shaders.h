@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-/// The stages that a render pass supplies when a draw of its own has none.
+/// The programs of the draw that makes the GPU wait for its depth stores, which works around an erratum.
 struct DeviceUSCStateLoader {
     static constexpr auto kSlot = DeviceSlot::StateLoader;
 
@@ -32,14 +32,15 @@ struct DriverRenderObjects {
         std::once_flag made;
         std::unique_ptr<const RenderPipeline> pipeline;
     };
-    // The classic generation's, then the newer one's.
+    // One for the classic interface, and one for the newer.
     std::array<PipelineOnDemand, 2> execute_indirect_pipeline;
     std::array<PipelineOnDemand, 2> range_execution_pipeline;
 };
 
-/// Prepares one command of an indirect command buffer for each vertex. Its spill counts among IndirectPipelineNeeds.
+/// The pipeline's vertex function prepares an indirect command buffer's command. IndirectPipelineNeeds covers its
+/// spills.
 const RenderPipeline& getVDMPatchUpVariant(Device& device, bool newerInterface);
-/// Resolves one range of commands that lies in a buffer for each vertex.
+/// The pipeline's vertex function reads from a buffer which commands to execute.
 const RenderPipeline& getRangeExecutionVariant(Device& device, bool newerInterface);
 
 /// Fills DriverRenderObjects, and makes the kernel that optimises threadgroup sizes.

@@ -7,8 +7,8 @@
 namespace ZQV {
 namespace {
 
-/// The first size is exact. After that a table is replaced only for a good part more, so that there are few. A pipeline
-/// that needs more than the limit is refused, and must not change what the others launch with.
+/// Raises a stack size, from the second time on by a quarter at least, so that few tables are made. A need beyond the
+/// limit changes nothing: the pipeline that has it is refused.
 bool growTo(uint32_t& size, uint32_t needed, uint32_t limit) {
     return needed <= limit && needed > size && raiseTo(size, std::clamp(size + size / 4, needed, limit));
 }

@@ -12,13 +12,13 @@
 
 namespace ZQV {
 
-/// A table as commands use it. It never changes, since a command may run long after it was encoded: when functions need
-/// more, there is a new one.
+/// A table that commands bind. It never changes, since a command may run long after it was encoded. When functions need
+/// more stack, a new table is made.
 struct EmulationTable {
     IntersectionEslData programs;
     /// Programs name the table by intersectionTableHandle() of its address.
     Ref<ZQVBuffer> buffer;
-    /// What a command that binds the table must allow for.
+    /// The spill memory that a command needs when it binds the table.
     SpillConfig spill{};
 };
 
@@ -30,10 +30,10 @@ public:
     /// Compiles every set. A failed compile ends the process.
     explicit IntersectionFunctionBuffersEmulationTableGen1(Device& device);
 
-    /// For code that calls functions of these groups, which is what `ray_ifb_payload_variants` tells. The table allows
-    /// for all functions that there are now, and lives as long as the device. Null when there is no memory for it.
+    /// The table for programs that call functions of these groups, a mask like `ray_ifb_payload_variants`. It allows
+    /// for the stack of all functions that exist now, and lives as long as the device. Null without memory for it.
     const EmulationTable* tableFor(uint32_t groups);
-    /// The programs of `group` call the application's functions with the sizes of these pipelines.
+    /// Makes the group's programs allow for the stack of these functions of the application, which they call.
     void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers);
 
     const std::shared_ptr<const LinkedProgramVariant>& variant(uint32_t set, size_t index) const {
@@ -42,7 +42,7 @@ public:
 
 private:
     struct ProgramSet {
-        /// With the largest sizes that any function has asked for.
+        /// The emulation programs, with the largest stack sizes that any function has needed.
         std::vector<IntersectionPipeline> programs;
         /// Null until a command needs one that allows for those sizes.
         const EmulationTable* table = nullptr;
@@ -56,7 +56,7 @@ private:
     std::list<EmulationTable> tables_;
 };
 
-/// The first call compiles the programs, for which later callers wait.
+/// The first call compiles the programs.
 IntersectionFunctionBuffersEmulationTableGen1& getOrCreateIFBEmulationIFTable(Device& device);
 
 }  // namespace ZQV

@@ -39,7 +39,7 @@ StatelessPSODynamicLibrary getStatelessPSODynamicLibrary(Device& device, const S
             return entry->second;
         }
     }
-    // Two threads may both get here. The first library serves both, and the other goes after the lock.
+    // If two threads have compiled the same library, both use the first. The other is destroyed without the lock.
     StatelessPSODynamicLibrary result;
     compileDriverProgram(
         device, key, [&](const ZQKDeserializedReply& reply) { result = libraryFrom(device, reply); },

@@ -1,4 +1,4 @@
-// An archive is filled by the compiles of pipeline creation, which it runs without making the pipeline.
+// A binary archive. To fill it, the driver compiles a pipeline's functions as for the pipeline, which it doesn't make.
 #pragma once
 
 #include "platform/nyxel/binary_archive.h"

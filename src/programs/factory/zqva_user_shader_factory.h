@@ -21,21 +21,20 @@ using IntersectionVariantSets = std::vector<const IntersectionProgramVariantSet*
 inline constexpr char kInternalLinkedCompilationError[] = "Internal error during function compilation.";
 inline constexpr char kPipelineFunctionObjectsQueue[] = "zqv.pipeline-function-objects";
 
-/// How the caller wants a pipeline made.
 struct PipelineRequest {
     NYQPipelineOptions options = 0;
     bool wantsReflection = false;
-    /// Completions then run on the global queue; otherwise they have run when the call returns.
+    /// Completions run on the global queue. For a synchronous request, they have run when the call returns.
     bool asynchronous = false;
     Ref<NYQBinaryArchive> destinationArchive{};
-    /// Answers in place of the compiler. Only for synchronous requests.
+    /// Where to look the functions up, instead of compiling them. Only for synchronous requests.
     const NYQArchiveSource* archiveLookup = nullptr;
     Ref<NYQ4CompilerTask> task{};
 
     bool has(NYQPipelineOptions option) const { return (options & option) != 0; }
 };
 
-/// With the option that the framework's record of compiles needs, while a tool has that switched on.
+/// Adds the option for compile statistics, if a tool has them recorded for every compile.
 PipelineRequest withEffectiveOptions(PipelineRequest request);
 
 template <class Pipeline, class Reflection>
@@ -56,11 +55,10 @@ struct BuiltVariant {
 
     std::unique_ptr<LinkedProgramVariant> variant{};
     const char* failure = nullptr;
-    /// The next request for the same key is to try again.
+    /// Whether the next request for the same key should try again.
     bool mayPass = false;
 };
 
-/// The outcome of a stage's request.
 struct VariantResult {
     std::shared_ptr<const LinkedProgramVariant> variant{};
     ReflectionKey reflectionKey{};
@@ -69,37 +67,36 @@ struct VariantResult {
     std::string message{};
     NYQData archiverId{};
 
-    /// To keep.
     template <class Variant>
     std::shared_ptr<const Variant> as() const {
         return std::static_pointer_cast<const Variant>(variant);
     }
-    /// To look at. Null without a variant.
+    /// The variant, or null if there is none.
     template <class Variant>
     const Variant* get() const {
         return static_cast<const Variant*>(variant.get());
     }
 };
 
-/// One stage's request. The descriptor and the libraries must stay as they are until the completion is destroyed: let
-/// that own them.
+/// One stage's request for a variant. Its references must be valid until the completion is destroyed, so let that own
+/// the descriptor and the libraries.
 struct StageRequest {
     enum class Purpose {
         Pipeline,
-        // For the varyings alone: no reflection, no archive to add to or look up in, and no task.
+        // Only the varyings are wanted: no reflection, no archive to add to or look up in, and no task.
         MeshAnalysis,
         VertexAnalysis,  ///< Also without the descriptor's archives, script and linked functions.
     };
 
     const StageTraits& traits;
-    /// The function, which the descriptor holds, keeps it.
+    /// Owned by the descriptor's function.
     ProgramCache& program;
     std::shared_ptr<StageProgramKey> key;
     const NYQPipelineDescriptor& descriptor;
     NYQStageView stage;
-    /// Asked only when there is a compile.
+    /// Only called for a compile.
     std::function<NYQData()> pipelineScript;
-    /// Gets complete options, with the function's label. It ends with `acceptVariant`.
+    /// Makes the variant of a good reply, and ends with `acceptVariant`.
     std::function<BuiltVariant(const ZQKDeserializedReply&, VariantOptions)> buildVariant;
     DynamicLibraries libraries{};
     NYQData frameworkData{};
@@ -111,15 +108,13 @@ struct StageRequest {
 /// Codes 2, 3, 4 and 5 for a fatal error (or none), a compilation error, a time-out and anything else.
 Ref<NYQError> errorForCompilerError(NYQCompilerError error, std::string message);
 
-/// For a descriptor that its validation refuses.
 inline Ref<NYQError> errorForRefusal(std::string message) {
     return errorForCompilerError(NYQCompilerError::NoError, std::move(message));
 }
 
-/// The factory must outlive its asynchronous requests.
+/// A factory must outlive its asynchronous requests.
 class UserShaderFactory {
 public:
-    /// May take what it needs of the result.
     using VariantHandler = std::function<void(VariantResult&&)>;
     using DynamicLibraryHandler = std::function<void(Ref<NYQDynamicLibrary>, Ref<NYQError>)>;
     /// Gets an empty error on success.
@@ -127,12 +122,11 @@ public:
 
     UserShaderFactory(Device& device, const Compiler& compiler, bool useVIRNTInterfaces)
         : device(device), compiler(compiler), useVIRNTInterfaces(useVIRNTInterfaces) {}
-    /// For the same device as another factory.
     UserShaderFactory(const UserShaderFactory& other, bool useVIRNTInterfaces)
         : UserShaderFactory(other.device, other.compiler, useVIRNTInterfaces) {}
 
-    /// What the function's vendor-private slot holds. The first caller's stays, and may be prepared by then.
-    /// It lives as long as the function.
+    /// The driver's part of a function, which lives as long as the function. The first call makes it, and `prepare`
+    /// sees it before any other thread does.
     template <class Holder>
     Ref<Holder> programOf(NYQFunction& function, std::function<void(Holder&)> prepare = {}) const {
         if (auto* holder = dynamic_cast<Holder*>(_NYQFunction::of(function).keptVendorPrivate())) {
@@ -171,8 +165,8 @@ public:
         key.non_reflection_pipeline_options = options & kNonReflectionOptions;
     }
 
-    /// Finds the variant in the stage's program, or has it compiled or looked up. `done` is called once; for a
-    /// synchronous request, before this returns.
+    /// Finds the variant in the stage's cache, or has it compiled. `done` is called once; for a synchronous request,
+    /// before this returns.
     void resolveVariant(StageRequest stage, const PipelineRequest& request, VariantHandler done) const;
 
     /// For the driver's own object programs: synchronous, without reflection, and a failure is never tried again.
@@ -213,20 +207,18 @@ private:
                                                   const PipelineRequest& request) const;
     void compileVisibleFunction(const Ref<NYQFunction>& function, const NYQFunctionDescriptor& descriptor,
                                 const PipelineRequest& request, bool keepLibrary, ErrorHandler done) const;
-    /// False, with the function left as it was, for a binary that cannot be read.
+    /// False, with the function unchanged, if the binary cannot be read.
     bool createDynamicLibraryForFunction(NYQFunction& function, const NYQData& binary) const;
     void createBinaryLinkedIntersectionProgramVariants(const Ref<NYQFunction>& function,
                                                        NYQFunctionDescriptor descriptor, const PipelineRequest& request,
                                                        ErrorHandler done) const;
 
-    /// Held by whoever fills the function's vendor-private slot. All factories use the same.
+    /// The lock for filling the function's vendor-private slot. All devices' factories share it.
     static sys::UnfairLock& slotLockOf(const NYQFunction& function);
 };
 
-/// Adds the options' compile switches to those of a descriptor.
 _ZQKCommonContextStateZQP withOptionSwitches(_ZQKCommonContextStateZQP switches, NYQPipelineOptions options);
 
-/// The bit of each feature that is used, and the unreported bit for any that is not.
 UsageWords usageOf(std::initializer_list<std::pair<Usage, bool>> features);
 
 }  // namespace ZQV

@@ -19,7 +19,7 @@ public:
     ArgumentBufferLayouts() = default;
     explicit ArgumentBufferLayouts(const NYQData& reflectionData);
 
-    /// Null for a buffer that is no argument buffer.
+    /// The layout of each bind point's buffer. Null if that is no argument buffer.
     std::span<const IndirectArgumentLayout* const> byBindPoint() const { return byBindPoint_; }
 
 private:

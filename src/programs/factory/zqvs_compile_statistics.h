@@ -9,13 +9,13 @@
 
 namespace ZQV {
 
-/// Every compile asks for these, so that a later request for them finds them cached.
+/// The reflection that every compile asks for, so that a later request finds it cached.
 inline constexpr NYQPipelineOptions kBasicReflection =
     NYQPipelineOption::kBindingInfo | NYQPipelineOption::kBufferTypeInfo;
 
-/// Nothing for a reply that came from a cache or an archive.
+/// None for a reply that came from a cache or an archive.
 std::optional<NYQCompileTimes> compileTimesOf(const NYQData& compileTimeStatistics);
-/// False, with nothing added, where compileTimesOf() gives nothing.
+/// False if there are no times to add.
 bool addCompileTimes(NYQStatistics& dictionary, const NYQData& compileTimeStatistics);
 
 void fillCompilePerformanceStatisticsDictionary(NYQStatistics& dictionary, const CompileFunctionReplyMetadata& metadata,

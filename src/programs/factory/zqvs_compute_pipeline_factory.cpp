@@ -33,7 +33,6 @@ public:
 
     Ref<NYQError> prepare() { return prepareStage(descriptor_.computeStage(), &Holder::_compute); }
 
-    /// `done` must keep this alive.
     void createVariants(UserShaderFactory::VariantHandler done) {
         StageRequest stage{
             .traits = kComputeStage,
@@ -110,7 +109,7 @@ private:
         return factory_.acceptVariant(kComputeStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
     }
 
-    /// Why the pipeline cannot be made, which may be an empty text; nothing when it can.
+    /// Links the pipeline. Returns a message on failure, which may be empty.
     std::optional<std::string> link(ComputePipeline& pipeline) const {
         std::string message;
         if (!pipeline.link(device_, descriptor_.computeStage(), libraries_,

@@ -170,7 +170,7 @@ std::variant<IntersectionVariantSets, CompileFailure> UserShaderFactory::createV
             }
             ZQKReplyArray members;
             if (const auto image = replies.memberWithName(function->name()); !image || !members.deserialize(*image)) {
-                // This reply's fault is not the function's, so its entry does not learn of it.
+                // Don't store the failure in the function's entry: the fault is this reply's.
                 return internalFailure;
             }
             const auto holder = programOf<ZQVQ7TFamilyIntersectionProgram>(*function);

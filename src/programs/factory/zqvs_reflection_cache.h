@@ -10,11 +10,11 @@ namespace ZQV {
 
 class ReflectionCache {
 public:
-    /// The options with their reflection bits replaced: by none when the stored reflection answers them, and otherwise
-    /// by all that anybody has asked for, so that the new reflection can take the place of the old.
+    /// Replaces the reflection bits of a compile's options: by none if the stored reflection has all that they ask for,
+    /// and otherwise by all that was ever asked for, since the new reflection replaces the stored one.
     NYQPipelineOptions getOrCreateCompileOptions(NYQPipelineOptions options, const ReflectionKey& key);
 
-    /// Records the answer to such options. After a failure, which is null data, the next request asks again.
+    /// Stores the reflection from a compile with such options. Null after a failure: the next compile then asks again.
     void signalPending(NYQPipelineOptions options, NYQData data, const ReflectionKey& key);
 
     NYQData getReflectionData(const ReflectionKey& key);
@@ -28,7 +28,7 @@ private:
 
     sys::UnfairLock lock_;
     std::map<ReflectionKey, ReflectionEntry> reflections_;
-    /// What the calling thread has seen answered. It is forgotten when a later answer lacks some of it.
+    /// The options that the stored reflection covers, as each thread remembers them. Erased when it covers less.
     sys::PerThread<std::map<ReflectionKey, NYQPipelineOptions>> ownCompleted_;
 };
 

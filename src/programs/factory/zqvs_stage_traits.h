@@ -1,4 +1,4 @@
-// What tells the stages' compile requests apart, as one table row each.
+// How the compile requests of the stages differ, as a table.
 #pragma once
 
 #include "device/profiling/zqvs_telemetry_keys.h"
@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// The trace event at the start of a compile; the one at its end has the next code.
+/// The codes of the trace events at the start of a compile. The event at its end has the next code.
 enum class CompileTraceCode : uint32_t {
     Vertex = 0x80,
     Fragment = 0xC0,
@@ -22,20 +22,20 @@ enum class CompileTraceCode : uint32_t {
 
 struct StageTraits {
     CompileTraceCode traceCode;
-    /// What an archive must answer with. A fragment function that serves as a tile function is compiled as a kernel.
+    /// The type of function in an archive. A fragment function that serves as a tile function is compiled as a kernel.
     NYQFunctionType functionType;
     Usage compileUsage;
     const char* stackMessage;
-    /// For a function that indirect command buffers cannot run. Null for a stage that they never run.
+    /// The error for a function that indirect command buffers cannot run. Null for a stage that they never run.
     const char* indirectMessage;
-    /// A reply that describes its own load-shader step is not an application's function.
+    /// Whether to refuse a reply with a load-shader step of its own, which no application's function has.
     bool refusesLoadShaderMetadata = true;
     /// Whether the descriptor's pipeline library and time-out apply.
     bool usesPipelineLibrary = true;
     /// A trace shows all its compiles as asynchronous.
     bool tracedAsAsynchronous = false;
-    /// Its special buffers have a kernel's bind points, and a function that indirect command buffers cannot run for two
-    /// reasons is refused for its state, not for its stack.
+    /// The stage's special buffers have a kernel's bind points. A function that indirect command buffers can run
+    /// neither for its state nor for its stack is refused for its state.
     bool isCompute = false;
 };
 

@@ -58,7 +58,7 @@ ProgramCache::Entry ProgramCache::consolidate(Entry entry, const ProgramKey& key
         return entry;
     }
     Entry& slot = *place;
-    // A failure gives way to the new variant, unless a retry has taken its place during the wait.
+    // Replace a failed entry, but look again if a retry has replaced it during the wait.
     for (Entry failed; slot != failed;) {
         const Entry cached = slot;
         guard.unlock();

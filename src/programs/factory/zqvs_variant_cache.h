@@ -12,19 +12,19 @@
 
 namespace ZQV {
 
-/// One compile and its outcome. The outcome is written once, before the group is left; a retry is a new entry, so
-/// every request gets the result of the compile that it waited for.
+/// One compile and its outcome, which is written once, before the group is left. A retry gets a new entry, so every
+/// request sees the result of the compile that it has waited for.
 struct ProgramVariantEntry {
     const Ref<sys::WorkGroup> ve_group = makeRef<sys::WorkGroup>();
     std::shared_ptr<const LinkedProgramVariant> variant;
     NYQCompilerError error = NYQCompilerError::NoError;
     std::string message;
     NYQData pipeline_archiver_id;
-    /// The failure does not stand for later requests.
+    /// The compile has failed, but a later request should try again.
     std::atomic<bool> needsReattempt = false;
-    /// Made for one request, and not in the cache.
+    /// The entry serves one request, and is not in the cache.
     bool candidate_entry = false;
-    /// A thread's own way to the variant of another entry.
+    /// The entry is one thread's alias of a shared entry. See remember().
     bool isThreadsOwn = false;
 };
 
@@ -41,28 +41,28 @@ public:
 
     Claim getOrCreateVariantEntry(const ProgramKey& key, NYQPipelineOptions options, bool forceUncached);
 
-    /// Lets the calling thread find the entry's variant by itself from now on, without the lock and without a reference
-    /// count in common with others. For a finished entry that others have, too.
+    /// Stores an alias of a finished entry for the calling thread, which then finds the variant without the lock, and
+    /// without a reference count that other threads write to.
     void remember(const ProgramKey& key, const Entry& entry);
 
-    /// The entry whose outcome a request hands on, given its own finished one. An uncached variant goes into the cache
-    /// unless that has one already, for which this may wait.
+    /// Puts the variant of a finished entry that is not in the cache there. Returns the entry to use: the cached one,
+    /// if the key has a variant already. This may wait for its compile.
     Entry consolidate(Entry entry, const ProgramKey& key);
 
     ReflectionCache reflections;
 
 private:
-    /// Empty for a new key. Its address never changes. Null for a key that no other equals: only those who asked keep
-    /// its entry.
+    /// The cache's place for the key, which is empty for a new key and never moves. Null for a key that equals no
+    /// other, and so is not cached.
     virtual Entry* slotFor(const ProgramKey& key) = 0;
-    // What the calling thread remembers.
+    // The calling thread's aliases.
     virtual Entry findOwn(const ProgramKey& key) = 0;
     virtual void keepOwn(const ProgramKey& key, Entry entry) = 0;
 
     sys::UnfairLock lock_;
 };
 
-/// Every key that is passed to it must be a `Key`.
+/// The cache of a stage whose keys are all of type `Key`.
 template <CacheableKey Key>
 class Program final : public ProgramCache {
     Entry* slotFor(const ProgramKey& anyKey) override {

@@ -74,7 +74,7 @@ private:
     ReflectionCache& reflections() const { return stage_.program.reflections; }
     const ReflectionKey& reflectionKey() const { return stage_.key->compilerOptionsHash; }
 
-    /// For what runs later. Null for a synchronous request, which outlives all that it starts.
+    /// A reference for callbacks to hold. Null for a synchronous request, which outlives its callbacks.
     std::shared_ptr<VariantRequest> keeper() { return weak_from_this().lock(); }
 
     void reflectAndAwaitEntry() {
@@ -93,7 +93,7 @@ private:
 
     void awaitEntry() {
         if (request_.asynchronous) {
-            // handOn() may let go of the entry before notify() has ended.
+            // handOn() may release the entry before notify() returns.
             const Ref<sys::WorkGroup> group = entry_->ve_group;
             group->notify(sys::WorkQueue::global(), [this, keeper = keeper()] { handOn(); });
         } else {
@@ -115,7 +115,7 @@ private:
         done_(std::move(result));
     }
 
-    /// The reflection that is recorded as answered must all be asked for, and not only this caller's part of it.
+    /// Asks for all the reflection that recordReflection() will mark as stored, and not only for this caller's part.
     NYQPipelineOptions serviceOptions() const {
         const bool callerReflects = (request_.options & Option::kReflectionMask) != 0;
         return request_.options | kBasicReflection | neededReflection() |
@@ -147,7 +147,7 @@ private:
         return request;
     }
 
-    /// A request that may not compile says nothing about one that may.
+    /// Whether the request fails if no archive or cache has the function. A later one may be allowed to compile it.
     bool failsOnMiss() const {
         const NYQPipelineLibrary& library = stage_.descriptor.pipelineLibrary;
         return (stage_.traits.usesPipelineLibrary && library.pipelineCache && library.disableRunTimeCompilation) ||
@@ -190,7 +190,7 @@ private:
         receive(reply, metadata);
     }
 
-    /// The reply for a stage that has intersection functions compiled with it.
+    /// Takes the reply for a stage that is compiled together with intersection functions.
     void receive(const ZQKReplyArray& replies, Metadata metadata) {
         ZQKDeserializedReply reply;
         if (metadata.error != NYQCompilerError::NoError) {
@@ -255,7 +255,7 @@ private:
                                  reply.section(ReplySection::Text).size);
     }
 
-    /// What is wrong with a reply whatever the request, so that another attempt would not help.
+    /// An error in the reply that another attempt would not mend, or null.
     const char* refusalOf(const ZQKDeserializedReply& reply) const {
         if (stage_.traits.refusesLoadShaderMetadata && stage_.purpose != StageRequest::Purpose::VertexAnalysis &&
             hasLoadShaderMetadata(reply)) {
@@ -284,8 +284,8 @@ private:
                                            .debugInstrumentationData = metadata.debugInstrumentationData});
     }
 
-    /// First, and so destroyed last: it owns the descriptor of an asynchronous request, and with its function the
-    /// device.
+    /// Must be the first member, to be destroyed last: it owns the descriptor of an asynchronous request, whose
+    /// function may be the last to hold the device.
     const UserShaderFactory::VariantHandler done_;
     const UserShaderFactory& factory_;
     const StageRequest stage_;

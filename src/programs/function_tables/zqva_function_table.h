@@ -11,7 +11,7 @@
 
 namespace ZQV {
 
-/// In a buffer slot of a function table: nothing is bound.
+/// The value of a buffer slot to which nothing is bound.
 inline constexpr GpuAddress kUnboundTableBuffer = 0x1166BB00;
 
 using TableBufferSlots = std::array<GpuAddress, NYQFunctionTable::kBufferSlots>;
@@ -44,7 +44,7 @@ protected:
         }
     }
 
-    /// Takes an index of `pool`, any for 0, and makes its entry name this table. False when the pool has no memory.
+    /// Takes an index in `pool`, whose entry then names this table. 0 lets the pool choose. False without memory.
     bool publishIn(Mempool& pool, uint32_t index) {
         index_ = Mempool::RangeAllocation(pool, 1, index);
         if (index_) {

@@ -15,7 +15,7 @@ using RaytracingConstantsCommon::DriverIntersectionFunction;
 constexpr DriverIntersectionFunction kOpaqueTriangleFunction{2};
 constexpr DriverIntersectionFunction kOpaqueCurveFunction{3};
 
-/// The record of the driver's table, within a function's row, that serves a signature.
+/// The column of the driver's table that holds its functions for a signature.
 uint32_t driverColumnOf(NYQIntersectionFunctionSignature signature) {
     const bool multiLevel = signature & NYQIntersectionFunctionSignatureMaxLevels;
     if (signature & NYQIntersectionFunctionSignatureInstanceMotion) {

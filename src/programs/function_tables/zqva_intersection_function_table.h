@@ -13,7 +13,7 @@
 
 namespace ZQV {
 
-/// The slots follow it.
+/// The start of a table's memory. The slots follow it.
 struct IntersectionFunctionTableHeader {
     uint8_t reserved0[112];
     GpuAddress bufferSlots;
@@ -30,13 +30,13 @@ public:
     using Table = ZQVQ7TFamilyUserIntersectionFunctionTable;
     using Slot = std::array<IntersectionDispatchEntry, RaytracingConstantsCommon::kDriverTableEntriesPerRecord>;
 
-    /// Programs name a slot by the low half of its address, which is as far as a table can reach.
+    /// The GPU addresses a table's slots with 32 bits.
     static constexpr uint64_t kMostSlots = UINT32_MAX / sizeof(Slot);
 
     static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint64_t slotCount,
                              std::span<const std::shared_ptr<IntersectionPipelineSet>> pipelineSets,
                              uint32_t resourceIndex, FunctionTableStage stage);
-    /// The copy has this table's index in `pool` and shares its buffer slots, but runs state-load programs of its own.
+    /// A copy with the same index in `pool` and the same buffer slots, but with state-load programs of its own.
     Ref<Table> clone(Mempool& pool, StateLoaderProgramsTracker* tracker) const;
 
     ZQVQ7TFamilyUserIntersectionFunctionTable();
@@ -70,13 +70,13 @@ private:
     void recordPrograms(StateLoaderProgramsTracker& tracker) const;
 
     HeapAllocation memory_;
-    /// Held by whoever changes functions, and by clone(), which may run on another thread.
+    /// Guards the functions, since an encoder may clone the table on another thread.
     mutable sys::UnfairLock functionsLock_;
     std::span<Slot> slots_;
     Ref<ZQVBuffer> bufferBlock_;
-    /// By the value of a function's handle. Null for a function that is only called through buffers.
+    /// The intersection functions, by the value of their handles. Null for one that is only called through buffers.
     std::vector<std::unique_ptr<IntersectionPipelineSet>> pipelineSets_;
-    /// For each slot, the set of the application's function in it.
+    /// For each slot with a function of the application, its index in `pipelineSets_`.
     std::vector<std::optional<uint32_t>> userFunctions_;
 };
 

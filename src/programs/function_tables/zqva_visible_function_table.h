@@ -1,11 +1,11 @@
-// A table of the addresses of visible functions, behind a header with the buffers that they have bound.
+// A table of visible functions' addresses, after a header with the buffers that are bound to the table.
 #pragma once
 
 #include "programs/function_tables/zqva_function_table.h"
 
 namespace ZQV {
 
-/// The function slots follow it, 64 bits each.
+/// The start of a table's memory. The function slots follow it, 64 bits each.
 struct VisibleFunctionTableHeader {
     uint32_t functionCount;
     uint32_t reserved4;
@@ -20,7 +20,8 @@ public:
 
     static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint64_t functionCount,
                              uint32_t resourceIndex, FunctionTableStage stage);
-    /// The copy has this table's index in `pool`, and belongs to no pipeline. A function that `handles` lacks stays.
+    /// A copy with the same index in `pool`, which belongs to no pipeline. `handles` replace the functions that they
+    /// list.
     Ref<Table> clone(Mempool& pool, const CloneHandleMap& handles) const;
 
     void setFunction(const NYQFunctionHandle* function, uint32_t index) override;

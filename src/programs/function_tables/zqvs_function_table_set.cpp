@@ -27,7 +27,7 @@ ClonedFunctionTables::ClonedFunctionTables(Device& device, std::span<const uint6
 }
 
 ClonedFunctionTables::~ClonedFunctionTables() {
-    // The tables may be all that still holds the device, which the pool's buffer needs.
+    // The pool's buffer needs the device, which the tables may be the last to hold. So the pool goes first.
     heap_.reset();
 }
 

@@ -1,4 +1,4 @@
-// The function tables that a pipeline has made and that still live, and how a pipeline makes and copies them.
+// How pipelines make, find and copy their function tables.
 #pragma once
 
 #include "bindings/zqvs_render_stage.h"
@@ -33,7 +33,7 @@ constexpr FunctionTableStage functionTableStageOf(RenderStage stage) {
     return static_cast<FunctionTableStage>(functionTableCode(stage));
 }
 
-/// By resource index. It does not keep its tables alive.
+/// The live tables of a pipeline, by resource index. The set doesn't own them.
 template <class Table>
 class FunctionTableSet {
 public:
@@ -41,7 +41,7 @@ public:
         const std::lock_guard guard(lock_);
         tables_.insert_or_assign(index, WeakRef<Table>(&table));
     }
-    /// For a table that is going. A later one with the same forced index keeps its entry.
+    /// Called by a table's destructor. A newer table may have the same index, and stays.
     void remove(uint32_t index) {
         const std::lock_guard guard(lock_);
         if (const auto entry = tables_.find(index); entry != tables_.end() && entry->second.expired()) {
@@ -64,15 +64,15 @@ private:
     std::map<uint32_t, WeakRef<Table>> tables_;
 };
 
-/// Copies of a pipeline's tables, and the pool that names them under their originals' indices. An encoder binds that
-/// pool in place of the device's.
+/// Copies of a pipeline's tables, with the originals' indices in a pool of their own. An encoder binds that pool
+/// instead of the device's.
 class ClonedFunctionTables final : public NYQObject {
 public:
     ClonedFunctionTables(Device& device, std::span<const uint64_t> indices);
     ~ClonedFunctionTables() override;
 
     Mempool& heap() const { return *heap_; }
-    /// Lists all that the intersection tables among them use. `objects` may be null.
+    /// Makes resident what the intersection tables use. `objects` may be null.
     void bindResources(NYQResourceList* objects, TravikResourceList* kernelList) const;
 
     std::vector<Ref<NYQResource>> tables;
@@ -81,10 +81,10 @@ private:
     std::unique_ptr<Mempool> heap_;
 };
 
-/// From a function's value in a table to the handle that takes its place.
+/// The new handle for each function, by its value in the old tables.
 using CloneHandleMap = std::unordered_map<uint64_t, Ref<NYQFunctionHandle>>;
 
-/// A derived pipeline shares them with its source.
+/// The function tables of a pipeline, and of those that are derived from it.
 class PipelineFunctionTables {
 public:
     // A table holds `pipeline`, which must keep this object alive.
@@ -96,13 +96,13 @@ public:
                                                            std::span<const std::shared_ptr<IntersectionPipelineSet>>,
                                                            FunctionTableStage stage);
 
-    /// Gives the copy of a render pipeline copies of the visible tables of `source`, which the result owns.
-    /// `handleMaps` are those of the vertex, fragment and tile stages; the tables of other stages are not copied.
+    /// Copies the visible tables of `source` for a copy of its render pipeline. The result owns them. `handleMaps` are
+    /// for the vertex, fragment and tile stages; other stages' tables are not copied.
     Ref<ClonedFunctionTables> cloneVisibleTablesOf(Device& device, const PipelineFunctionTables& source,
                                                    std::span<const CloneHandleMap, 3> handleMaps);
 
-    /// Gives one command intersection tables with state-load programs of their own, and lists all that they use. The
-    /// result must live as long as the command, which `objects` sees to. It and `tracker` may be null.
+    /// Copies the intersection tables for one command, with state-load programs of their own, and makes resident what
+    /// they use. `objects` keeps the result alive for the command. It and `tracker` may be null.
     Ref<ClonedFunctionTables> cloneIFTs(Device& device, StateLoaderProgramsTracker* tracker, NYQResourceList* objects,
                                         TravikResourceList* kernelList) const;
 

@@ -13,13 +13,13 @@ struct ZQVQ7TFamilyIntersectionProgram;
 
 class ZQVQ7TFamilyBinaryFunction final : public NYQ4BinaryFunction {
 public:
-    /// Null for a null one, and for one that wraps only a library or a program.
+    /// The function that `binary` wraps. Null if that is null, or wraps only a library or a program.
     static NYQFunction* functionOf(const NYQ4BinaryFunction* binary) {
         return binary ? static_cast<const ZQVQ7TFamilyBinaryFunction*>(binary)->_function.get() : nullptr;
     }
 
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithFunction(NYQFunction& function);
-    // For a host's framework that has kept only what a function was compiled to. Empty for an empty argument.
+    // For a host's framework that has only kept a function's compiled code. Empty for an empty argument.
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithDynamicLibrary(Ref<NYQDynamicLibrary> library);
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithIntersectionProgram(Ref<ZQVQ7TFamilyIntersectionProgram> program);
 
@@ -36,7 +36,7 @@ private:
     Ref<NYQDebugInstrumentationData> _debugInstrumentationData;
 };
 
-/// The wrapped functions, which get their wrappers' relocations. An entry is empty where there is no function.
+/// Gives the wrapped functions their wrappers' relocations, and returns them. Without a function, an entry is empty.
 std::vector<Ref<NYQFunction>> getBinaryFunctions(std::span<const Ref<NYQ4BinaryFunction>> binaries);
 
 }  // namespace ZQV

@@ -14,7 +14,7 @@ enum class FunctionHandleType : uint32_t {
     Intersection,
     /// An intersection function, by its set's slot in the device's table. It serves any pipeline.
     GlobalIntersection,
-    /// By address.
+    /// A visible function, by address.
     Visible,
     /// Any other function, by address. No table takes it.
     Other,
@@ -26,7 +26,7 @@ public:
         return static_cast<const ZQVQ7TFamilyFunctionHandle&>(handle);
     }
 
-    /// `slotOwner` is the set of a global function. Without it, the slot would come to name another.
+    /// `slotOwner` is the set of a global function. The handle keeps it alive, as its slot could else be reused.
     static Ref<ZQVQ7TFamilyFunctionHandle> initWithHandleType(FunctionHandleType type, std::string name,
                                                               NYQDevice& device, uint64_t value,
                                                               std::shared_ptr<const void> slotOwner = nullptr) {

@@ -1,4 +1,4 @@
-// A kernel as an encoder binds it: an application's, with what has been linked to it, or one of the driver's own.
+// A kernel as encoders bind it: an application's with everything that is linked to it, or one of the driver's own.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -12,10 +12,10 @@ class TravikResourceList;
 
 namespace ZQV {
 
-/// What a command of an indirect command buffer takes from its pipeline. The GPU reads it.
+/// What the GPU reads of a pipeline when a command of an indirect command buffer uses it.
 struct ComputeExecuteIndirectRecord {
     uint8_t branchToStateLoad[12];
-    uint32_t launch[10];  ///< Without a program and without sizes.
+    uint32_t launch[10];  ///< A launch without its program and sizes.
     uint8_t reserved52[16];
     uint32_t staticThreadgroupBytes;
     uint32_t imageblockWords;
@@ -31,28 +31,27 @@ static_assert(offsetof(ComputeExecuteIndirectRecord, got) == 0x58 && sizeof(Comp
 
 class ComputePipeline : public LinkedStage {
 public:
-    /// One of the driver's kernels, ready to be bound.
+    /// For a kernel of the driver's, which is then ready to be bound.
     explicit ComputePipeline(std::unique_ptr<ComputeProgramVariant> variant);
-    /// An application's kernel, which is then linked and finalised.
+    /// For an application's kernel, which must still be linked and finalised.
     ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant, uint32_t callStackDepth,
                     bool supportsIndirectCommandBuffers);
     ComputePipeline(const ComputePipeline&) = delete;
 
     const ComputeProgramVariant& variant() const { return static_cast<const ComputeProgramVariant&>(*stageVariant()); }
 
-    /// Lowers the threads of a threadgroup to what the linked code allows. A kernel that asks for more is refused, with
-    /// the result as the reason.
+    /// Lowers the largest threadgroup size to what the linked code allows. Returns an error if the kernel itself asks
+    /// for more.
     std::optional<std::string> limitThreads();
     /// Takes the pipeline's slot in the device's table if indirect command buffers need one; 0 lets the table choose.
     bool reserveResourceIndex(Device& device, uint32_t index);
-    /// After a link: completes the program, sizes ray tracing, and raises the device's indirect needs to this
-    /// pipeline's.
+    /// Call it after the link. It sizes the launch and ray tracing, and raises the IndirectPipelineNeeds.
     void finalize(Device& device);
     void createExecuteIndirectState(Device& device);
-    /// Makes this new pipeline the same as `source`, but for what indirect command buffers use.
+    /// Copies the state of `source`, except for what indirect command buffers use.
     void shareStateOf(const ComputePipeline& source);
 
-    /// The threadgroup memory that spills take, for a threadgroup of that many threads.
+    /// The threadgroup memory that the spills of that many threads take.
     uint32_t localSpillBytes(uint32_t threads) const {
         return localSpillBytesPerThread() * threads + localSpillBytesOfSimdGroups();
     }
@@ -60,7 +59,7 @@ public:
     uint32_t localSpillBytesOfSimdGroups() const {
         return loader_runtime_state.max_sgpr_lm_size * (ComputeProgramVariant::group_memory_reservation / kSimdWidth);
     }
-    /// The most that a dispatch whose sizes only the GPU knows can need.
+    /// The most memory that a dispatch can need whose sizes only the GPU knows.
     SpillThreadgroup indirectThreadgroupBound() const;
     uint64_t imageblockBytes(uint32_t width, uint32_t height) const;
 
@@ -76,9 +75,9 @@ public:
 
     uint32_t max_wg_size;
     const bool supports_indirect_command_buffers;
-    /// The kernel reads the global offset table or the constructor table.
+    /// Whether the kernel reads the global offset table or the constructor table.
     const bool requires_binary_linking_bindings;
-    /// Of the ComputeExecuteIndirectRecord; 0 without one.
+    /// The address of the ComputeExecuteIndirectRecord, or 0 without one.
     GpuAddress pipeline_state_gpu_address = 0;
     std::shared_ptr<PipelineFunctionTables> function_tables = std::make_shared<PipelineFunctionTables>();
 

@@ -13,10 +13,9 @@ class IndirectPipelineNeeds {
 public:
     static constexpr auto kSlot = DeviceSlot::IndirectState;
 
-    /// They only grow.
     struct Figures {
         SpillInfoGen3 compute, vertex, objectAndMesh, fragment;
-        SpillParamsFragment fragmentPrograms{};  ///< What the pass's tile memory is added to.
+        SpillParamsFragment fragmentPrograms{};  ///< Without the pass's tile memory.
         RayPayloadSizeAlignImpl computePayload{}, geometryPayload{}, fragmentPayload{};
         ArgumentMask buffersWrittenByKernels{};
         PerRenderStage<ArgumentMask> buffersWritten{};
@@ -35,12 +34,12 @@ public:
         return access(figures_);
     }
 
-    // Each is set once some such pipeline has the property.
-    std::atomic<bool> ifbEmulationInUse = false;  ///< It calls functions through an intersection function buffer.
+    // Set once such a pipeline has the property.
+    std::atomic<bool> ifbEmulationInUse = false;  ///< For intersection function buffers.
     std::atomic<bool> hasObjectPayload = false;
     std::atomic<bool> hasVisibilityGroup = false;
     std::atomic<bool> firstGeometryFlag = false;  ///< The `firstCommandFlag` of a program before the rasteriser.
-    // These are the fragment variant's.
+    // Properties of fragment variants.
     std::atomic<bool> hasDepthFeedback = false;
     std::atomic<bool> firstCommandFlag = false;
     std::atomic<bool> secondCommandFlag = false;

@@ -93,7 +93,7 @@ void LinkedStage::constructSpillParamsForIntersection(Device& device) {
     intersectionSpill = spill.config;
 }
 
-// Function handles. The first that a function gets stays.
+// Function handles. A function keeps the first that it gets.
 
 void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
                             std::shared_ptr<const void> slotOwner) {
@@ -104,7 +104,7 @@ void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, Fu
 }
 
 void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex) {
-    // A variant that the driver supplies has no sets, whatever the descriptor lists.
+    // The driver's own variants have no sets, whatever the descriptor lists.
     if (setIndex >= intersection_pipeline_sets.size()) {
         return;
     }

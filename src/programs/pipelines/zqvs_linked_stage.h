@@ -18,19 +18,19 @@ namespace ZQV {
 class IntersectionPipelineSet;
 
 using PipelineDylibResources = std::vector<DynamicLibrary::Use>;
-/// One for each intersection function: the public ones, the private ones, the binary ones, and those added later.
+/// The sets of a stage's intersection functions, in the order public, private, binary, added later.
 using IntersectionPipelineSets = std::vector<std::shared_ptr<IntersectionPipelineSet>>;
 
 struct StageLinkOptions {
     /// For a pipeline that supports indirect command buffers.
     bool useIndirectHeaps = false;
-    /// Gets the loader's message. Other failures have none.
+    /// Receives the loader's message. Other failures leave it as it is.
     std::string* error = nullptr;
     DynamicLoader::DynamicLibraryFilter* filter = nullptr;
 
     // For fragment stages.
     std::optional<DylibBuiltinState::MainBuiltinPsoState> mainBuiltinPsoState{};
-    /// The framebuffer functions. The caller keeps them placed.
+    /// The framebuffer functions, which the caller keeps in memory.
     std::vector<DynamicLoader::ModuleInfo> extraModules{};
     /// Links even a stage that names nothing to link against.
     bool always = false;
@@ -38,65 +38,64 @@ struct StageLinkOptions {
 
 class LinkedStage {
 public:
-    /// Starts the run-time state from the variant's own figures.
+    /// Sets the stage's program, and resets the run-time state to the sizes that the program has by itself.
     void setVariant(std::shared_ptr<const LinkedProgramVariant> variant, uint32_t callStackDepth);
     /// The program as it is linked, with the sizes that a launch needs. Null for a stage that the pipeline lacks.
     const LinkedProgramVariant* stageVariant() const { return program_.get(); }
     const std::shared_ptr<const LinkedProgramVariant>& sharedVariant() const { return program_.shared(); }
 
-    /// The first link: makes the stage's intersection sets and, if it has anything to link, links it with them, with
-    /// `libraries` and with its binary functions. The functions get handles.
+    /// The first link of a stage: with its intersection functions, `libraries` and its binary functions. All of the
+    /// functions get handles.
     bool link(Device& device, const NYQStageView& stage, std::span<const Ref<NYQDynamicLibrary>> libraries,
               const StageLinkOptions& options);
 
-    /// After the link, and before anything binds the stage: gives its program the sizes that the link has found.
+    /// Gives the program its sizes as it is linked. Call it after the link, and before anything binds the stage.
     void completeProgram();
 
-    /// Makes this new stage the same as `source`, except that no function can be found by name any more.
+    /// Copies a linked stage, except that handleOf() finds no function by name here.
     void inheritFrom(const LinkedStage& source);
-    /// Links a stage that has inherited from `source` again, so that it can call these compiled functions too. They get
-    /// handles. `resourceIndices` may be empty.
+    /// Links a stage again, which has inherited from `source`, so that it can also call these compiled functions. They
+    /// get handles. `resourceIndices` may be empty.
     bool addFunctions(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
                       std::span<const uint64_t> resourceIndices, const StageLinkOptions& options);
-    /// After that, why the stage cannot run the functions that `source` lacks, if it cannot.
+    /// Call it after addFunctions(). Returns an error if the program cannot call the functions that `source` lacks.
     std::optional<std::string> refusalOfAdded(const LinkedStage& source) const;
-    /// The first link of a stage that has been given the program of `source`: with copies of its libraries.
+    /// The first link of a stage that has the same program as `source`. It gets copies of the libraries.
     bool linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options);
 
-    /// What a thread needs of its stack, with everything that it may call.
+    /// The stack bytes of a thread, with all functions that it may call.
     uint32_t stackBytes() const { return loader_runtime_state.stackBytes(); }
     SpillBytes spillBytes() const { return program_->spillBytesAfter(loader_runtime_state); }
-    /// Of the stage's program, or of an intersection function.
+    /// Whether the program or one of its intersection functions needs too large a stack.
     bool exceedsStackLimit() const;
 
-    // The steps for ray tracing, in this order, after the link.
+    // The steps for ray tracing. Call them after the link, in this order.
     void computeMaximumRayPayloadSizes();
-    /// Writes the stage's layout word where its program reads it. False if the program doesn't.
+    /// Writes the layout of ray payloads to where the program reads it. False if the program doesn't.
     bool createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth = UINT32_MAX);
     /// Sets `intersectionSpill` if the stage has intersection functions.
     void constructSpillParamsForIntersection(Device& device);
 
     Ref<NYQFunctionHandle> handleOf(const NYQFunction* function) const;
     Ref<NYQFunctionHandle> handleOf(std::string_view name) const;
-    /// After `linkCopyOf`: gives the copies of the visible functions handles, and lists them by the originals'
-    /// addresses.
+    /// Call it after linkCopyOf(). Makes handles for the copies of the visible functions, and returns them by the
+    /// originals' addresses.
     CloneHandleMap copyHandlesOf(Device& device, const LinkedStage& source);
 
     /// Adds the entries `name`, `name`-dynamic-libraries and `name`-intersection-functions.
     void addPipelineBinaries(NYQPipelineBinaries& binaries, const std::string& name) const;
-    /// The libraries' type is `libraryType`, and that of the intersection functions "user-intersection".
+    /// Lists the program as `type`, the libraries as `libraryType` and intersection functions as "user-intersection".
     void appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type,
                                     std::string_view libraryType) const;
     void forEachIntersectionVariant(sys::FunctionRef<void(const LinkedProgramVariant&)> visit) const;
-    /// The memory that the stage owns besides its program, as a command lists it: its tables, any of which an
-    /// intersection function may read, and the intersection functions. Libraries lie in heaps that every command lists.
+    /// Visits the memory that a command must list besides the program's: the tables and the intersection functions.
+    /// Libraries lie in heaps that every command lists.
     void forEachLinkedResource(ResourceVisitor visit) const;
-    /// Otherwise there is nothing to list, but for the layout table that its binding lists.
+    /// Whether forEachLinkedResource() has anything to visit.
     bool isLinked() const { return isLinked_; }
     void forEachTable(ResourceVisitor visit) const;
     void enumIntersectionResources(ResourceVisitor visit) const;
-    /// The memory of the program, the libraries, the intersection functions and the tables, as a residency set holds
-    /// it.
+    /// Visits all of the stage's memory, for a residency set.
     void enumResources(ResourceVisitor visit) const;
 
     DynamicLoader::RuntimeState loader_runtime_state;
@@ -107,8 +106,8 @@ public:
 
 private:
     class LinkPlan;
-    /// The code of functions that have been compiled on their own, beside them; empty for an intersection function. It
-    /// is read once for a link: another thread may compile a function again.
+    /// The libraries of functions that have been compiled on their own, in the same order. Empty for an intersection
+    /// function. A link reads them only once, since another thread may compile a function again.
     using FunctionLibraries = std::vector<Ref<NYQDynamicLibrary>>;
 
     struct FunctionHandleEntry {
@@ -120,10 +119,10 @@ private:
     bool mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, std::span<const Ref<NYQFunction>> functions,
                                                        std::span<const uint64_t> resourceIndices);
     void finishParts();
-    /// The stage's own form of a library that has been linked to it.
+    /// The stage's own copy of a library, or the library itself, if the stage is linked to it.
     const DynamicLibrary* linkedFormOf(const NYQDynamicLibrary& library) const;
     bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
-    /// Nothing when there is a function without code.
+    /// None if a function has not been compiled.
     static std::optional<FunctionLibraries> librariesOf(std::span<const Ref<NYQFunction>> functions);
     void constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked,
                                   const FunctionLibraries& binaryFunctionLibraries);
@@ -136,27 +135,27 @@ private:
 
     bool isLinked_ = false;
     LinkedProgram program_;
-    /// The call depth of the descriptor. An object or a mesh stage's own is always 1.
+    /// The call stack depth that the descriptor gives for intersection functions.
     uint32_t intersectionDepth_ = 1;
-    /// Of the first `indexedLibraries_` members of `dylib_resources`, which only grows.
+    /// The positions in `dylib_resources` of its first `indexedLibraries_` members. It only grows.
     mutable std::unordered_map<const DynamicLoader::LinkInfo*, size_t> libraryPositions_;
     mutable size_t indexedLibraries_ = 0;
     std::unordered_map<const NYQFunction*, FunctionHandleEntry> function_handle_map;
     std::map<std::string, Ref<NYQFunction>, std::less<>> name_to_function_map;
 };
 
-/// What tools are told of a variant.
+/// Describes a program to tools.
 _NYQPipelineStateBinary binaryOf(const ProgramVariant& variant);
-/// For the driver's own programs, which keep no image.
+/// Describes a program of the driver's own, which keeps no image.
 _NYQPipelineStateBinary binaryWithCodeOf(const ProgramVariant& variant);
 _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type);
 
-/// The code of a visible function that has been compiled on its own; empty for any other.
+/// The library of a visible function that has been compiled on its own. Empty for any other function.
 inline Ref<NYQDynamicLibrary> libraryOf(const NYQFunction& function) {
     return dynamicRefCast<NYQDynamicLibrary>(function.vendorPrivate());
 }
 
-/// Applies a descriptor's `maxAccelerationStructureTraversalDepth`, of which 0 is no limit, to later merges.
+/// Limits later merges to a descriptor's `maxAccelerationStructureTraversalDepth`, where 0 means no limit.
 void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth);
 
 }  // namespace ZQV

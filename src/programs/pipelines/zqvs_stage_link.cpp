@@ -1,4 +1,3 @@
-// Linking a stage, for the first time and again with added functions.
 
 #include "device/zqvs_device.h"
 #include "programs/pipelines/zqvs_linked_stage.h"
@@ -26,10 +25,10 @@ bool hasAnythingToLink(const NYQStageView& stage, const LinkedProgramVariant& va
 
 }  // namespace
 
-/// The images and entry points of one link, and who copies an image that the link changes.
+/// Collects the images and entry points of one link, with a way to copy each image that the link changes.
 class LinkedStage::LinkPlan {
 public:
-    /// `linkedBefore` is the stage that this one adds to.
+    /// `linkedBefore` is the stage from which this one is derived, if any.
     explicit LinkPlan(LinkedStage& stage, const LinkedStage* linkedBefore = nullptr) : stage_(stage) {
         entryPoints_.push_back(
             {&stage.loader_runtime_state, linkedBefore ? &linkedBefore->loader_runtime_state : nullptr});
@@ -37,7 +36,7 @@ public:
                   [&stage] { return stage.program_.copyImage(); });
     }
 
-    /// `linkedBefore` is the set that this one is a copy of, if it has been linked.
+    /// `linkedBefore` is the linked set of which this one is a copy, if any.
     void addSet(IntersectionPipelineSet& set, const IntersectionPipelineSet* linkedBefore) {
         for (size_t i = 0; i < set.pipelines().size(); ++i) {
             RuntimeState& state = set.runtimeState(i);
@@ -47,7 +46,7 @@ public:
         }
     }
 
-    /// A library that the stage has linked before stays as it is.
+    /// Does nothing for a library that the stage has linked before.
     void addLibrary(const NYQDynamicLibrary& object, const std::vector<NYQRelocation>& relocations) {
         if (stage_.linkedFormOf(object)) {
             return;
@@ -70,7 +69,7 @@ public:
     void addLibraryLinkedBefore(const DynamicLibrary::Use& library) {
         addModule(library->moduleInfo(), kLinkedBefore, {});
     }
-    /// The link may write to it.
+    /// Adds a library to which the link may write, since no other stage has it.
     void addOwnLibrary(const DynamicLibrary::Use& library) {
         addModule(library->moduleInfo(), kToLink, [sections = library->moduleInfo().sections] { return sections; });
     }
@@ -157,8 +156,8 @@ bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQStageV
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
     intersectionDepth_ = saturate<uint32_t>(stage.maxCallStackDepth);
 
-    // The sets of the functions that were compiled with the variant, in the same order. A variant that the driver
-    // supplies has none, whatever the descriptor lists.
+    // The sets of the functions that were compiled with the variant, in the descriptor's order. The driver's own
+    // variants have none, whatever the descriptor lists.
     auto compiled = program_->intersectionVariantSets.begin();
     const auto appendCompiled = [&](const NYQLinkedFunctions::Functions& functions, std::span<const uint64_t> indices) {
         for (size_t i = 0; i < functions.size(); ++i) {
@@ -189,7 +188,7 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
     }
     if (!options.always && !hasAnythingToLink(stage, *program_)) {
         loader_runtime_state.uses_indirect_heaps = options.useIndirectHeaps;
-        // The caller has its own words for a stack that is too large.
+        // The caller reports a stack that is too large.
         return exceedsStackLimit() || DynamicLoader::fitsLaunch(loader_runtime_state, options.error);
     }
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
@@ -298,7 +297,7 @@ std::optional<std::string> LinkedStage::refusalOfAdded(const LinkedStage& source
     if (program_->readsGlobalOffsets()) {
         return std::nullopt;
     }
-    // Library code has the table from the stage's program, where an intersection function loads it itself.
+    // Library code gets the table from the stage's program. Intersection functions load it themselves.
     const auto added = std::span(dylib_resources).subspan(source.dylib_resources.size());
     const bool readsTable = std::ranges::any_of(
         added, [](const DynamicLibrary::Use& library) { return library->linkInfo().gotLayout.size() != 0; });

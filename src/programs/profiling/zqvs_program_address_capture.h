@@ -17,29 +17,28 @@ class ProgramAddressCapture {
 public:
     explicit ProgramAddressCapture(Device& device) : tracker(device), device_(device) {}
 
-    /// After each dispatch. It lists the state-load programs, too.
+    /// Call it after each dispatch. It also lists the state-load programs.
     void appendProgramAddressTables(const ComputePipeline& pipeline);
-    /// After each draw. Tools ask the pipeline for the code.
+    /// Call it after each draw. The code isn't copied, as tools ask the pipeline for it.
     void appendProgramAddressTables(const RenderPipeline& pipeline);
-    /// For a program of the driver's that has no pipeline.
+    /// Lists a program of the driver's own that has no pipeline.
     void appendProgram(const ProgramVariant& variant, std::string_view type);
-    /// Those written since the last call, or since the last dispatch.
+    /// Lists the state-load programs that have been written since the last call.
     void appendStateLoads();
-    /// The device's program that every state-load program calls.
+    /// Lists the device's profile-control program, which every state-load program calls.
     void appendProfileControl();
-    /// Once, however often it is called.
+    /// Lists the driver's intersection functions. Later calls do nothing.
     void appendDriverIntersectionTable();
 
-    /// It goes on growing.
+    /// The encoder's own table, which goes on growing.
     const Ref<_NYQProgramAddressTable>& programAddressTable() const { return table_; }
-    /// As it is now.
     Ref<_NYQProgramAddressTable> copyProgramAddressTable() const;
 
     void openScope(std::string_view scopeLabel);
     void closeScope();
 
     StateLoaderProgramsTracker tracker;
-    /// Names the driver's own work; empty for the application's. It points to a literal.
+    /// The name of the driver's own work, as a string literal. Empty for the application's work.
     std::string_view label;
 
 private:
@@ -54,10 +53,10 @@ private:
     bool hasDriverIntersectionTable_ = false;
 };
 
-/// Makes one record of all that runs while it lives. Inner scopes fold into the outermost.
+/// Groups what runs during its lifetime into one record. Nested scopes add to the outermost one's.
 class UserCommandScope {
 public:
-    /// `capture` is null, and the scope idle, unless the encoder captures.
+    /// `capture` is null unless the encoder captures programs. The scope then does nothing.
     explicit UserCommandScope(ProgramAddressCapture* capture, std::string_view label = {}) : capture_(capture) {
         if (capture_) [[unlikely]] {
             capture_->openScope(label);

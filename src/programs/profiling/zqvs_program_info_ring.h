@@ -8,7 +8,7 @@
 namespace ZQV {
 
 struct ProgramInfoRing {
-    /// Overwrites the oldest record. A ring without room takes none.
+    /// Adds a record, in place of the oldest if the ring is full.
     void write(const Device& device, ProgramInfoRecord::Tag tag, const ProgramVariant& program,
                uint32_t encoderIdentifier, uint32_t invocation) {
         if (!records || capacity == 0) {

@@ -11,7 +11,7 @@ class Device;
 
 class StateLoaderProgramsTracker {
 public:
-    // The types that no variant has.
+    // Types that ProgramVariantType has no names for, as no variant has them.
     static constexpr ProgramVariantType kTile{3};
     static constexpr ProgramVariantType kSoftwareObject{5};
     static constexpr ProgramVariantType kSoftwareMesh{7};
@@ -20,7 +20,7 @@ public:
     struct Entry {
         ProgramVariantType type;
         GpuAddress address;
-        std::span<const uint8_t> bytes;  ///< They must stay until they are listed.
+        std::span<const uint8_t> bytes;  ///< Must be valid until the program is listed.
         uint32_t debugIdentifier;
     };
 
@@ -29,7 +29,7 @@ public:
     [[gnu::noinline]] void record(const Entry& entry) { entries_.push_back(entry); }
     std::span<const Entry> entries() const { return entries_; }
 
-    /// Lists each recorded program, under `name` or else that of its type, and forgets it.
+    /// Lists the recorded programs and forgets them. Without a `name`, each is listed under the name of its type.
     void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries,
                                     std::string_view name = {});
 

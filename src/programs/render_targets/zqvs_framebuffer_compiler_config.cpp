@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// One render target's share of a pixel.
+/// The storage that one render target takes in a pixel.
 struct TargetStorage {
     ZQKDrawBuffer word{};
     uint32_t bytes = 0;
@@ -20,7 +20,7 @@ struct TargetStorage {
     }
 };
 
-/// 0 for a type that takes no storage. A packed type is one unit for the whole pixel.
+/// The size of a component, or of the whole pixel for a packed format. 0 for a format without storage.
 uint32_t storageUnitBytes(DrawBufferFormat format) {
     constexpr uint8_t kBytes[] = {0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 4, 4, 2, 2, 2, 2, 2, 4, 4, 4, 4, 4, 2};
     return toUnderlying(format) < std::size(kBytes) ? kBytes[toUnderlying(format)] : 0;

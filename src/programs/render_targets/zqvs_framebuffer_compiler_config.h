@@ -1,5 +1,5 @@
-// Where each render target lies in a pixel's tile storage. A pipeline and a pass with the same formats arrive at the
-// same layout, which is what lets a program compiled for the one run in the other.
+// Where each render target lies in a pixel's tile storage. A pipeline and a pass with the same formats get the same
+// layout, so that programs compiled for the one run in the other.
 #pragma once
 
 #include "hardware/shader/zqvs_key_records.h"
@@ -20,11 +20,10 @@ enum class _LateBoundRenderTargetOverride : uint32_t { None, LateBound };
 using RenderTargetIndexMap = std::array<uint8_t, kMaxDrawBuffers>;
 inline constexpr RenderTargetIndexMap kIdentityRenderTargetMap{0, 1, 2, 3, 4, 5, 6, 7};
 
-/// What a render pipeline says about its targets.
 struct PipelineRenderTargets {
     std::array<NYQPixelFormat, kMaxDrawBuffers> formats{};
     RenderTargetMode mode = RenderTargetMode::Identity;
-    /// Counts in the indexed mode only.
+    /// Only used in the indexed mode.
     RenderTargetIndexMap indexMap = kIdentityRenderTargetMap;
     uint8_t rasterSampleCount = 1;
     uint8_t storageSampleCount = 1;
@@ -42,7 +41,7 @@ struct FramebufferCompilerConfig {
         colorFormats[index] = &format;
     }
 
-    /// Lays the targets out. A pixel gets no less than `imageblockSampleLength` bytes.
+    /// Lays the targets out. A pixel gets at least `imageblockSampleLength` bytes.
     void buildDrawBufferState(uint32_t imageblockSampleLength = 0);
 
     uint16_t renderTargetMask = 0;

@@ -7,7 +7,7 @@ using BlendRecord = SpecializableRenderPipelineState::Blend;
 
 constexpr NYQPixelFormat kNoAttachment{};
 
-/// The interface has red in the top bit of a write mask, and the compiler in the bottom one.
+/// Converts a write mask: the interface has red in the top bit, and the compiler in the bottom one.
 constexpr uint32_t reverseWriteMask(uint32_t mask) {
     return (mask & 1) << 3 | (mask & 2) << 1 | (mask & 4) >> 1 | (mask & 8) >> 3;
 }
@@ -22,7 +22,7 @@ void fillOpenBlendFields(BlendRecord& blend, const NYQRenderPipelineColorAttachm
     fill(blend.alphaOperation, blendOperationCode(from.alphaBlendOperation));
 }
 
-/// The defaults are those of a new descriptor: One, Zero and Add.
+/// Fills open fields with the defaults of a new descriptor: One, Zero and Add.
 BlendRecord withBlendDefaults(BlendRecord blend) {
     fillOpenBlendFields(blend, {});
     return blend;
@@ -32,7 +32,7 @@ NYQBlendFactor blendFactorOf(uint32_t code) {
     return code == 0 ? NYQBlendFactor::Unspecialized : static_cast<NYQBlendFactor>(code - 1);
 }
 
-/// The value after the last that has a code is the open one.
+/// The operation with this code. For 0, it is `Unspecialized`, which follows the last operation with a code.
 NYQBlendOperation blendOperationOf(uint32_t code) {
     return static_cast<NYQBlendOperation>(std::ranges::find(kBlendOperationCodes, code) - kBlendOperationCodes);
 }

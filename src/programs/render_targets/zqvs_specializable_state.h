@@ -20,16 +20,16 @@ struct SpecializableRenderPipelineState : PipelineRenderTargets {
         uint32_t rgbOperation = 0;
         uint32_t alphaOperation = 0;
 
-        /// For the compiler: empty unless blending is on, and with defaults for what is open.
+        /// The compiler's blend word. It is empty unless blending is enabled, and has defaults for what is open.
         _ZQKBlendState word() const;
         bool isOpen() const;
         bool operator==(const Blend&) const = default;
     };
 
-    /// Everything is open.
+    /// Starts with everything open.
     SpecializableRenderPipelineState();
 
-    /// Fills what is open, and takes the descriptor's sample counts in any case.
+    /// Takes what is open from the descriptor, and always its sample counts.
     void specialize(const NYQDrawPipelineDescriptor& descriptor);
     void specialize(const NYQ4DrawPipelineDescriptor& descriptor);
 
@@ -37,7 +37,7 @@ struct SpecializableRenderPipelineState : PipelineRenderTargets {
     void unspecializedToDefault();
     void reconstructColorAttachments(NYQPipelineColorAttachments& attachments) const;
 
-    /// Red in bit 0, alpha in bit 3.
+    /// The mask has red in bit 0 and alpha in bit 3.
     uint32_t writeMask(unsigned attachment) const { return writeMasks >> 4 * attachment & 0xF; }
     bool isWriteMaskOpen(unsigned attachment) const { return testBit(unspecializedWriteMasks, attachment); }
 

@@ -1,5 +1,4 @@
-// A block of a driver heap that belongs to a program. A copy is a new block of the same heap with the same bytes; a
-// program that only reads another's block borrows it.
+// A block of a driver heap that a program owns. Copying it makes a new block with the same bytes in the same heap.
 #pragma once
 
 #include "memory/zqvs_heap.h"
@@ -13,7 +12,7 @@ class ProgramBlock {
 public:
     ProgramBlock() = default;
 
-    /// A size of 0 gives no block. The bytes are whatever the block's last owner left.
+    /// The bytes are not initialised. A size of 0 makes no block.
     ProgramBlock(HeapSet& heaps, Heap& heap, size_t size)
         : apertureOffset_(size != 0 && &heap == &heaps.indirectCode ? HeapSet::kApertureOffset : 0) {
         if (size != 0) {
@@ -33,7 +32,7 @@ public:
     }
     ProgramBlock(ProgramBlock&&) = default;
 
-    /// The same block. This one must outlive the borrower.
+    /// A reference to the same block, which this object must outlive.
     ProgramBlock borrow() const {
         ProgramBlock borrower;
         borrower.allocation_ = allocation_.borrow();
@@ -44,9 +43,9 @@ public:
     ProgramBlock& operator=(ProgramBlock&&) = default;
 
     explicit operator bool() const { return static_cast<bool>(allocation_); }
-    /// As programs see it: in the indirect code heap, through the aperture. 0 without a block.
+    /// The address for programs, which see the indirect code heap through an aperture. 0 without a block.
     GpuAddress address() const { return allocation_.gpuAddress() + apertureOffset_; }
-    /// As the control stream sees it.
+    /// The address for the control stream.
     GpuAddress heapAddress() const { return allocation_.gpuAddress(); }
     uint8_t* data() const { return allocation_.cpuAddress<uint8_t>(); }
     uint32_t size() const { return narrow<uint32_t>(allocation_.size()); }

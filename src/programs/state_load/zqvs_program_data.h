@@ -22,13 +22,13 @@ public:
     ProgramData(ProgramData&&) = default;
     ProgramData& operator=(ProgramData&&) = default;
 
-    /// The same allocation. This one must outlive the borrower.
+    /// A reference to the same allocation, which this object must outlive.
     ProgramData borrow() const;
 
     bool lacksSamplers() const { return lackPlaces(bindlessConstantSamplers_); }
 
     const ProgramBlock& block() const { return block_; }
-    /// Empty, with address 0, for a program without constants.
+    /// 0 for a program without constants.
     GpuAddress constantsAddress() const { return constantsSize_ ? block_.address() : 0; }
     std::span<uint8_t> constantsData() const { return block_.bytes().first(constantsSize_); }
     /// 0 when there is no such table.
@@ -52,7 +52,7 @@ private:
 
     std::vector<std::shared_ptr<SamplerGen3>> bindlessConstantSamplers_;
     std::vector<uint32_t> samplerWordOffsets_;
-    /// The device rewrites the listed words until this goes, so it goes before the block.
+    /// The device updates the listed sampler words while this exists, so it must be destroyed before the block.
     ConstantSamplerList constantSamplerList_;
 };
 

@@ -1,5 +1,5 @@
-// A fragment program's varying tables in GPU memory. The buffer has a block for each version of the tables; in a block,
-// the table of the second list lies in front of the first list's.
+// A fragment program's varying tables in GPU memory. The buffer has a block for each version of the tables, which holds
+// the table of the second list and then that of the first.
 #pragma once
 
 #include "hardware/raster/zqvs_varying_entries.h"
@@ -15,12 +15,11 @@ class ProgramVaryingTable {
 public:
     /// A user program's tables, in all versions.
     ProgramVaryingTable(HeapSet& heaps, const ZQKDeserializedReply& reply, bool supportIndirectCommandBuffers);
-    /// A blit program's, in one.
+    /// A blit program's tables, in one version.
     static std::unique_ptr<ProgramVaryingTable> forBlit(HeapSet& heaps, const ZQKDeserializedReply& reply);
 
-    /// A table with the same entries in a buffer of its own.
     std::unique_ptr<ProgramVaryingTable> clone() const;
-    /// Points the named inputs at the outputs of another vertex program. Only for a table that no command uses yet.
+    /// Points the named inputs at the outputs of another vertex program. No command may use the table yet.
     void patch(const VaryingLocations& locations);
 
     uint32_t firstCount() const { return first_.count(); }

@@ -10,7 +10,7 @@ using namespace ESLInstructionEncoderGen3;
 
 constexpr Register kScratch = Register::general(0);
 constexpr Register kGatherBase = Register::general(2, kSize64);
-/// Shares its register with the base of an ABI buffer.
+/// The same register as the base of ABI buffer 4.
 constexpr Register kConstantSpaceBase = Register::general(4);
 /// The end of the first section of the shader constant space, from which the loads count.
 constexpr uint32_t kConstantSpaceOrigin = 24576;
@@ -18,7 +18,7 @@ constexpr uint32_t kConstantProgramOrigin = 16;
 
 constexpr uint32_t kLoadWaitClass = 1;
 constexpr uint32_t kNopsAfterWait = 3;
-/// A base reaches this far each way, so a buffer's shared pointer is set this far into the buffer.
+/// Loads reach this far below and above their base, so the pointer that a buffer's loads share points this far into it.
 constexpr uint32_t kBaseReach = 0x8000;
 
 constexpr uint32_t stagingSlots(uint32_t count) {
@@ -179,7 +179,7 @@ void EslBuilder::finishRound(bool continueAfter) {
         return;
     }
 
-    // A copy can wait for its own word, but a load cannot wait for its pointer.
+    // A copy can wait for its word by itself. A load can't wait for its pointer, so the round must.
     const bool loadsPointer = std::ranges::any_of(loads_, [](auto& load) { return load.indirectOffset.has_value(); });
     const uint32_t waitedFor = suppressWaits_ && !loadsPointer ? 0 : appendWait();
     usedSlots_ = kFirstStagingSlot;
@@ -206,7 +206,7 @@ void EslBuilder::drain() {
 }
 
 void EslBuilder::issueLoads() {
-    // A shared base lies in the staging registers of the first load that asked for it, which must therefore go last.
+    // A shared base lies in the staging registers of the first load that needed it, so that load must be issued last.
     std::ranges::sort(loads_, [](const InflightLoad& a, const InflightLoad& b) {
         return std::tie(a.source.base, b.staging) < std::tie(b.source.base, a.staging);
     });
@@ -227,7 +227,7 @@ void EslBuilder::issueLoads() {
                                   .waitClass = load->staging.waitClass,
                                   .lastUseOfBase = !readAgain && base.number >= 2 * kFirstStagingSlot});
     }
-    // The loads have overwritten the bases that they shared.
+    // The loads have overwritten the shared bases.
     bufferPointers_.clear();
     absoluteBases_.clear();
 }

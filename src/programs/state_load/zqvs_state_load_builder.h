@@ -1,6 +1,6 @@
-// The front end of a state-load program: its owner says what each uniform register must hold, and the builder groups
-// the memory loads into rounds. A round loads into general registers (its staging slots), waits once, and copies the
-// values to their destinations.
+// Builds a state-load program from what each uniform register must hold. The builder groups the memory loads into
+// rounds. A round loads into general registers (its staging slots), waits once, and copies the values to their
+// destinations.
 #pragma once
 
 #include <map>
@@ -9,10 +9,10 @@
 
 namespace ZQV {
 
-/// The halves of a request's words that the constant calculation wants too.
+/// Which halves of a request's words are also copied to the constant calculation's registers.
 struct ConstantProgramCopy {
     uint8_t mask = 0;    ///< Two bits for each word, word 0 lowest.
-    uint16_t index = 0;  ///< The byte index of the first of them in the constant-program registers.
+    uint16_t index = 0;  ///< The byte index of the first half there.
 };
 
 /// `dst` is the first uniform register of a request, and `count` its number of words: 1 to 4 for a memory load.
@@ -20,18 +20,18 @@ class ESLStateLoadEncoderGen2::EslBuilder {
 public:
     static constexpr uint32_t kMaxLoadWords = 4;
 
-    /// With `suppressWaits` a round that loads no pointer has no wait of its own; each copy waits instead.
+    /// With `suppressWaits`, each copy waits for its own load. Only a round that loads pointers still waits for all.
     EslBuilder(ESLStateLoadEncoderGen2& encoder, const ProfileControlProgram& globalProfileControl,
                const USCProfileControlGen1* profileControl = nullptr, bool suppressWaits = false);
 
-    // Encoded at once.
+    // Appended to the program immediately.
     void loadImmediate(uint32_t dst, uint32_t count, uint64_t value);
     // A buffer's address and a word of the driver's table, for programs that want them as constants. Today's replies
     // name only memory to load from.
     void loadImmediateUserBuffer(uint32_t dst, uint32_t index, ConstantProgramCopy cprog = {});
     void loadImmediateDriverArgument(uint32_t dst, uint32_t argIndex, ConstantProgramCopy cprog = {});
     void loadABIBufferBase(uint32_t dst, uint32_t abi);
-    /// Writes whatever general register 0 holds to a register that no load covers, so that its group of four is whole.
+    /// Writes any value to a register that no load covers, as registers must be written in whole groups of four.
     void fillRegister(uint32_t dst);
 
     // Queued for the current round. An indirect load reads a pointer at `offset`, then its words at `indirectOffset`.
@@ -48,9 +48,9 @@ public:
     void loadFromIndirectSCS(uint32_t dst, uint32_t count, uint16_t offset, uint32_t indirectOffset,
                              ConstantProgramCopy cprog = {});
 
-    /// Issues the queued loads. With `continueAfter` it also waits for them, delivers them and opens the next round.
+    /// Issues the queued loads. With `continueAfter` it also waits for them, copies the values and begins a new round.
     void finishRound(bool continueAfter);
-    /// Closes rounds until nothing is queued, and makes sure of the load-shader slot and the profile-control step.
+    /// Finishes all rounds, and appends the load-shader slot and the profile-control step if they are missing.
     void drain();
 
 private:
@@ -73,7 +73,7 @@ private:
         bool issued = false;
     };
 
-    /// Closes rounds until the load fits, and gives the double register at which its slots will begin.
+    /// Finishes rounds until the load fits. Returns the double register at which its slots will begin.
     Register makeRoom(uint32_t count);
     void enqueue(uint32_t dst, uint32_t count, const Source& source, ConstantProgramCopy cprog,
                  std::optional<uint32_t> indirectOffset = {});

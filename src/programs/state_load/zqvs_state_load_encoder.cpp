@@ -14,7 +14,7 @@ constexpr size_t kInitialCapacity = 1280;
 /// What the constant calculation expects in general register 0 when it is entered by a branch.
 constexpr uint32_t kContinuationArgument = 16;
 
-/// Which copy of the global profile-control program a type calls. Group 1 always has its second operand clear.
+/// Which copy of the global profile-control program a program of this type calls.
 uint32_t profileControlGroup(ProgramVariantType type) {
     using enum ProgramVariantType;
     switch (type) {
@@ -175,7 +175,7 @@ void ESLStateLoadEncoderGen2::reemitLoadShader() {
 [[gnu::flatten]] uint8_t* ESLStateLoadEncoderGen2::emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress,
                                                                     const void* userBuffers, const void* driverTable,
                                                                     const LdShdrTransform& transform) const {
-    // Patches read the template, as reading back what has just been stored would stall.
+    // Patch from the template: reading back what copyProgram() has just stored would stall.
     const uint8_t* const original = bytes_.data();
     copyProgram(dst, bytes_);
     if (gatherPatchOffset_) {

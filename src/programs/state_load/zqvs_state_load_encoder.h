@@ -15,10 +15,10 @@
 
 namespace ZQV {
 
-/// What a draw or dispatch changes in a load-shader slot that begins with a SPECLM. Empty, it changes nothing.
+/// What a draw or dispatch changes in a load-shader slot that begins with a SPECLM.
 struct LdShdrTransform {
     std::optional<ShaderAllocation> allocation{};
-    std::optional<uint64_t> specLM{};  ///< From `SpecLM::encode`.
+    std::optional<uint64_t> specLM{};  ///< The result of SpecLM::encode().
 };
 
 /// The transform for a tile's image block and local memory.
@@ -30,7 +30,7 @@ public:
     class EslBuilder;
     using Register = ESLInstructionEncoderGen3::Register;
 
-    /// Set in a buffer index that names an entry of `userBuffers` rather than of `driverTable`.
+    /// Marks a buffer index as an entry of `userBuffers`. Others are entries of `driverTable`.
     static constexpr uint32_t kUserTable = 0x20000000;
     static constexpr size_t constCalcInlineThreshold = 256;
 
@@ -48,12 +48,12 @@ public:
 
     explicit ESLStateLoadEncoderGen2(ProgramVariantType type);
 
-    // The owner sets these: the form before the first round, the rest before `finish`.
+    // Set `loadShaderForm` before the first load-shader slot is appended, and the others before finish().
     LoadShaderEmitType loadShaderForm = LoadShaderEmitType::WithSpecLM;
     LoadShader loadShader;
     uint16_t trailerValue = 0;
 
-    /// An instruction that no form can hold appends nothing.
+    /// Appends nothing if the instruction has no encoding.
     template <typename Instruction>
     void appendInstruction(const Instruction& instruction) {
         uint8_t scratch[sizeof(InstructionBits)];
@@ -74,7 +74,7 @@ public:
 
     /// Drops the patches that would read past tables of these sizes; their registers then receive 0.
     void dropPatchesOutside(size_t userBufferBytes, size_t driverTableBytes);
-    /// Writes `loadShader` into its slot again, if `finish` has written it before.
+    /// Writes a changed `loadShader` to its slot. Before finish(), this does nothing.
     void reemitLoadShader();
 
     /// Writes the program of one draw or dispatch and returns its end. The patches of a null table are left out.
@@ -82,7 +82,7 @@ public:
                               const LdShdrTransform& transform = {}) const;
 
     ProgramVariantType type() const { return type_; }
-    /// What `emitUscStateLoad` may read of `userBuffers`.
+    /// How many bytes of `userBuffers` emitUscStateLoad() may read.
     uint32_t userBufferBytes() const { return userBufferBytes_; }
     std::span<const uint8_t> bytes() const { return bytes_; }
     uint32_t size() const { return narrow<uint32_t>(bytes_.size()); }

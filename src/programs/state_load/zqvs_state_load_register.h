@@ -8,19 +8,18 @@
 namespace ZQV::ESLInstructionEncoderGen3 {
 
 struct Register {
-    uint32_t number = 0;  ///< In 16-bit halves.
+    uint32_t number = 0;  ///< Counts 16-bit halves.
     RegisterFile file = kGeneralFile;
     RegisterSize size = kSize32;
     uint32_t waitClass = kNoWaitClass;
 
-    /// The index of both counts 32-bit registers.
+    /// For general() and uniform(), `index` counts 32-bit registers.
     static constexpr Register general(uint32_t index, RegisterSize size = kSize32) {
         return {2 * index, kGeneralFile, size};
     }
     static constexpr Register uniform(uint32_t index) { return {2 * index, kUniformFile}; }
 
     constexpr uint32_t halves() const { return 1u << (size - kSize16); }
-    /// The register of the same size that lies `count` further on.
     constexpr Register next(uint32_t count = 1) const { return {number + count * halves(), file, size, waitClass}; }
     constexpr Register resized(RegisterSize newSize) const { return {number, file, newSize, waitClass}; }
     constexpr Register waitingFor(uint32_t newClass) const { return {number, file, size, newClass}; }
@@ -34,7 +33,7 @@ struct Register {
     }
 };
 
-/// A copy that first waits for the source's class.
+/// A copy that first waits for the source's loads.
 constexpr ZQVUvraInstruction_COPY Copy(Register dst, Register src) {
     return {.src = src.number,
             .srcKind = src.file,

@@ -11,7 +11,7 @@ namespace {
 
 using metadata::items;
 
-/// As many as an indirect command can load.
+/// The most registers that an indirect command can load.
 constexpr uint32_t kMaxIndirectUniformRegisters = 256;
 
 uint64_t initialDirtyBits(const StageDirtyBits& stage, const ArgumentGroups& groups, bool hasLoads) {
@@ -32,7 +32,7 @@ std::vector<uint32_t> driverOffsetsOf(const ProgramRow& row, const metadata::Pro
     return offsets;
 }
 
-/// The code of a gather-table entry, or none for an entry that the table leaves out.
+/// The code of a gather-table entry, or none if the table leaves the entry out.
 std::optional<uint16_t> gatherCodeOf(uint16_t descriptor, bool secondList) {
     constexpr BitField<0, 11> kSource{};
     constexpr BitField<15> kIsSlot{};
@@ -174,7 +174,7 @@ void ProgramVariantESLState::placeGatherTable(const ProgramBindingRemap& remap) 
         return;
     }
 
-    // The header counts the entries that are left out too.
+    // The header's counts include the entries that are left out.
     std::vector<GatherEntry> table{{narrow<uint16_t>(firstCount), narrow<uint16_t>(secondCount)}};
     for (const auto* list : {&remap.firstGatherList, &remap.secondGatherList}) {
         for (const GatherEntry& entry : *list) {
@@ -193,7 +193,7 @@ void ProgramVariantESLState::placeExecuteIndirectProgram(const ProgramBlock& cod
     if (!facts_.indirectLoads) {
         return;
     }
-    // A fragment program's local memory is the pass's business.
+    // The pass sets the local memory of fragment programs.
     const LoadShaderEmitType form =
         row_.type == ProgramVariantType::Fragment ? LoadShaderEmitType::WithoutSpecLM : LoadShaderEmitType::WithSpecLM;
     const ESLStateLoadEncoderGen2 encoder = buildProgram(*facts_.indirectLoads, form, code, allocation);

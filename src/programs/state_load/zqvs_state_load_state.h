@@ -1,6 +1,6 @@
-// A variant's state-load state: which arguments the program uses, what its registers must hold, and the GPU memory
-// that goes with it. It builds the program that draws and dispatches run before the shader, and keeps the one that
-// the commands of indirect command buffers run. A copy reads its source's memory, which must outlive it.
+// What a program variant needs to load its state: the arguments that it uses, what its registers must hold, and GPU
+// memory. It builds the program that draws and dispatches run before the shader, and keeps the one that commands of
+// indirect command buffers run. A copy reads its source's memory, so the source must outlive it.
 #pragma once
 
 #include "compiler/remap/zqvs_binding_remap.h"
@@ -13,19 +13,19 @@
 
 namespace ZQV {
 
-/// What the creator of a user-stage variant decides. The defaults are those of the driver's own programs.
+/// Options for the variant of an application's function. The defaults are for the driver's own programs.
 struct VariantOptions {
     std::string label{};
     /// The program was compiled for custom border colours, with which a sampler takes three words.
     bool extendedSamplers = false;
-    /// By bind point; read during construction only.
+    /// The layouts of argument buffers, by bind point. Only read during construction.
     std::span<const IndirectArgumentLayout* const> argumentLayouts{};
     bool supportIndirectCommandBuffers = false;
     const USCProfileControlGen1* profileControl = nullptr;
     NYQData debugInstrumentationData{};
 };
 
-/// What a stage adds to the common construction.
+/// Values that differ by stage.
 struct StageSetup {
     uint32_t localMemoryBytes = 0;
     uint32_t sampleCount = 1;
@@ -44,7 +44,7 @@ public:
     };
     static constexpr size_t kResourceSlots = 9;
 
-    /// The state of a variant that has no program.
+    /// For a variant without a program.
     explicit ProgramVariantESLState(const ProgramRow& row) : row_(row) {}
     ProgramVariantESLState(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                            const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
@@ -59,7 +59,7 @@ public:
     /// The render dirty bits that the variant can cause; binding it sets them all.
     uint64_t potentialDirtyBits() const { return facts_.potentialDirtyBits; }
     void addFinalDirtyBits();
-    /// What linked code reads of the bindings counts among the program's own arguments.
+    /// Adds the bindings that linked code reads to the program's arguments.
     void addGlobalBindings(const GlobalBindingTableLayout& global);
 
     // ---- Programs ----
@@ -69,7 +69,6 @@ public:
     uint32_t entryOffset() const { return facts_.entryOffset; }
     bool supportIndirectCommandBuffers() const { return facts_.supportIndirectCommandBuffers; }
 
-    /// The finished program of draws and dispatches.
     ESLStateLoadEncoderGen2 buildDirectProgram(const ProgramBlock& code, ShaderAllocation allocation) const;
 
     /// Plans the program of indirect execution. False when the reply does not allow one.
@@ -84,13 +83,13 @@ public:
     const LoadShader& indirectLoadShader() const { return indirectLoadShader_; }
     GpuAddress gatherTableAddress() const { return gatherTable_.address(); }
     uint32_t gatherTableSize() const { return facts_.gatherTableSize; }
-    /// Writes the table of the bindings that an indirect command gathers for itself.
+    /// Writes the table by which an indirect command gathers its bindings.
     void placeGatherTable(const ProgramBindingRemap& remap);
 
     // ---- Memory ----
 
     const ProgramData& data() const { return data_; }
-    /// Gives a copy a data allocation of its own.
+    /// Replaces borrowed data by a copy.
     void copyData();
 
     void placeStateRecord(const VaryingStateRecord& record);
@@ -98,7 +97,7 @@ public:
     uint64_t state_record_address() const {
         return StateRecordPointer::make(stateRecord_.heapAddress(), sizeof(VaryingStateRecord));
     }
-    /// Only for a stage that has one.
+    /// Must not be called for a stage without a state record.
     VaryingStateRecord stateRecord() const { return loadUnaligned<VaryingStateRecord>(stateRecord_.data()); }
     /// Null for a stage without a state record.
     TravikNyxelResource* state_record_resource() const { return stateRecord_.resource(); }
@@ -111,7 +110,7 @@ public:
     /// For each distinct resource, the bit of its lowest slot.
     uint32_t uniqueResourceMask() const { return uniqueResourceMask_; }
 
-    /// What a command that runs the program must list.
+    /// Visits the resources that a command must list to run the program.
     template <class Visit>
     void forEachResource(Visit&& visit) const {
         for (const unsigned slot : SetBits(uniqueResourceMask_)) {
@@ -119,7 +118,7 @@ public:
         }
     }
 
-    /// What indirect execution needs besides.
+    /// Visits what indirect execution needs in addition.
     template <class Visit>
     void forEachIndirectResource(Visit&& visit) const {
         if (!facts_.supportIndirectCommandBuffers) {
@@ -132,7 +131,7 @@ public:
         }
     }
 
-    /// The bytes of the state's blocks, apart from the state record and a blit program's varying table.
+    /// The size of the GPU memory, without the state record and a blit program's varying table.
     uint32_t allocatedBytes() const;
 
 private:
@@ -142,7 +141,7 @@ private:
         bool noInline;
     };
 
-    /// Everything that a copy takes over as it is.
+    /// The members that a copy takes over unchanged.
     struct Facts {
         ArgumentGroups groups;
         ArgumentMask bufferUnion;

@@ -14,7 +14,7 @@ namespace {
 using Load = ProgramBindingsAndDMAList::DMA;
 using enum UniformSource;
 
-/// The registers of a group are loaded or filled together.
+/// Registers are written in whole groups.
 constexpr uint32_t kRegisterGroup = 4;
 
 // The ABI buffers of an indirect command.
@@ -29,7 +29,7 @@ constexpr uint32_t indexOf(uint32_t remapWord) {
     return BindingWord::kIndex.get(remapWord);
 }
 
-/// With the argument-buffer bit, so that no word of an argument buffer has a class of the enumeration.
+/// The class, with the argument-buffer bit above it. So a word that names an argument buffer equals no enumerator.
 constexpr RemapClass classOf(uint32_t remapWord) {
     return static_cast<RemapClass>(remapWord >> BindingWord::kClass.shift);
 }
@@ -47,14 +47,14 @@ std::optional<uint32_t> abiBufferOf(RemapClass remapClass) {
     }
 }
 
-/// Turns load records into loads. The two kinds of program differ only in where they find what the remap names.
+/// Turns the compiler's load records into loads. Derived classes know where to find the arguments.
 class LoadPlanner {
 public:
     LoadPlanner(const ProgramRow& row, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap)
         : row_(row), reply_(reply), remap_(remap) {}
     virtual ~LoadPlanner() = default;
 
-    /// Empty when a value is out of reach.
+    /// Empty if an indirect command can't reach a value.
     std::optional<std::vector<UniformData>> plan() {
         const ProgramBindingsAndDMAList lists(reply_, row_.type == ProgramVariantType::DeferredAttributes);
         for (const Load& load : lists.dmaList) {
@@ -102,7 +102,7 @@ private:
         }
     }
 
-    /// Cuts a record into runs of entries that follow each other in one source.
+    /// Splits a record into runs of consecutive entries of one source.
     void forEachRun(const Load& load, std::span<const uint32_t> words, uint32_t registersPerEntry, RunHandler handle) {
         constexpr uint32_t kAnywhere = ~0u;
         const size_t endEntry = std::min<size_t>((load.offset + load.count) / registersPerEntry, words.size());
@@ -149,8 +149,7 @@ private:
         const uint32_t offset = 8 * indexOf(remapWord);
         switch (classOf(remapWord)) {
             case RemapClass::Gathered: {
-                // What is loaded for an entry without a buffer does not matter. It may lie before the first that has
-                // one.
+                // An entry without a buffer may lie before the first with one. Any value will do for it.
                 const uint32_t entry = std::max(remapWord, places_.buffers.first);
                 return add({GatherBuffer, 8 * places_.ofBuffer(entry)}, destination, count);
             }
@@ -210,14 +209,14 @@ private:
         if (bindPoint < kFirstDriverBindPoint) {
             return {IndirectABIBuffer, byteOffset, kCommandBuffers, 8 * bindPoint};
         }
-        // By update frequency.
+        // The ABI buffers by update frequency.
         constexpr uint32_t kBuffers[] = {kCommandArguments, kPipelineArguments, kInheritedArguments, kCommandBuffers};
         const BindPointSlot place = ArgumentTable::remapBindPoint(bindPoint, row_.remapType());
         return {IndirectABIBuffer, byteOffset, kBuffers[toUnderlying(place.frequency)], 8 * place.slot};
     }
 };
 
-/// `count` registers of a load, from its register number `first`.
+/// Emits `count` registers of a load, from its register number `first` on.
 void emitChunk(EslBuilder& builder, const DataAddresses& addresses, const UniformData& load, uint32_t first,
                uint32_t count, ConstantProgramCopy copy) {
     constexpr uint64_t kUntaggedBits = lowBits(40);
@@ -244,7 +243,7 @@ void emitChunk(EslBuilder& builder, const DataAddresses& addresses, const Unifor
     }
 }
 
-/// Fills what the gap between two loads leaves open of the groups on either side of it.
+/// Fills the registers between two loads that belong to a group of either.
 void fillGap(EslBuilder& builder, uint32_t from, uint32_t to) {
     for (uint32_t target = from; target < to; ++target) {
         if (target < alignUp(from, kRegisterGroup) || target >= alignDown(to, kRegisterGroup)) {

@@ -1,5 +1,5 @@
-// What a program's uniform registers must hold, worked out from the compiler's load records. A plan names the program's
-// own data by region, not by address, so that a copy of the program can build its state-load programs again.
+// What a program's uniform registers must hold, as the compiler's load records say. The program's own data is named by
+// region and not by address, so that a copy of the program can build its state-load programs from the same loads.
 #pragma once
 
 #include "compiler/remap/zqvs_bind_points.h"
@@ -14,7 +14,6 @@ namespace ZQV {
 struct ProgramBindingRemap;
 class ZQKDeserializedReply;
 
-/// The parts of a program's data allocation.
 enum class DataRegion : uint8_t { Constants, SamplerWords, SamplerTable };
 using DataAddresses = std::array<GpuAddress, 3>;
 
@@ -38,7 +37,7 @@ struct UniformData {
     uint32_t buffer = 0;  ///< A bind-point word, or the number of an ABI buffer.
     uint32_t pointerOffset = 0;
     DataRegion region = DataRegion::Constants;
-    uint64_t addressTag = 0;  ///< If not 0, takes the place of the address's bits from 40 up.
+    uint64_t addressTag = 0;  ///< If not 0, replaces the address's bits from 40 up.
     uint32_t destination = 0;
     uint32_t count = 0;
 };

@@ -7,7 +7,6 @@
 
 namespace ZQV {
 
-/// A program's own threadgroup memory.
 struct ThreadgroupMemory {
     ThreadgroupMemory() = default;
     explicit ThreadgroupMemory(const ZQKDeserializedReply& reply);
@@ -16,14 +15,14 @@ struct ThreadgroupMemory {
     uint32_t threadgroupBytes() const { return threadgroup_memory_words * uint32_t{sizeof(uint32_t)}; }
 
     uint32_t threadgroup_memory_words = 0;
-    /// What a pipeline reports, in bytes.
+    /// The size that the pipeline reports, in bytes.
     uint32_t static_threadgroup_memory_length = 0;
 
-    /// Exactly what the program allocates, as its load-shader step states it.
+    /// The bytes that the program's load-shader step allocates.
     static uint32_t allocatedBy(const ZQKDeserializedReply& reply);
 };
 
-/// The limit of a program that states `declared`, which is 0 for none.
+/// The limit of a program that declares this one, or none with 0.
 constexpr uint32_t threadLimitOf(uint32_t declared) {
     return declared != 0 ? declared : kMaxThreadsPerThreadgroup;
 }
@@ -39,17 +38,17 @@ public:
         return std::make_shared<ComputeProgramVariant>(*this);
     }
 
-    /// Takes the two values that only an application's kernels and the uber blit use.
+    /// Reads two properties that only an application's kernels and the uber blit have.
     void readImageblockProperties(const ZQKDeserializedReply& reply);
 
     bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kComputeSlotFastDivide); }
 
-    /// Serves the execute-indirect program too.
+    /// For both direct and indirect execution.
     CDM::CDMLaunchTemplate launchTemplate;
 
     uint32_t compiler_max_total_threads = 0;  ///< 0 when the kernel sets no limit.
     uint32_t max_total_threads_per_threadgroup = 0;
-    /// Otherwise a threadgroup must have a multiple of 32 threads.
+    /// If false, the threads of a threadgroup must be a multiple of 32.
     bool any_threadgroup_size = false;
     std::array<bool, 3> reflectionFlags{};
 

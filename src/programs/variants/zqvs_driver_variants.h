@@ -15,7 +15,7 @@ public:
     SpillParamsVertex spill_params;
 
 protected:
-    /// A program that does not rasterise works through its stores alone.
+    /// Whether the program's output is rasterised. One whose output is discarded only stores to memory.
     enum class Output { Discarded, Rasterized };
     enum class Varyings { None, FromReply };
 
@@ -55,12 +55,12 @@ public:
 
 class BlitFragmentProgramVariant final : public DriverProgramVariant {
 public:
-    /// A FragmentInputWord, and above it the second vertex-output word.
+    /// A FragmentInputWord in the lower half, and the second vertex-output word in the upper.
     static constexpr uint64_t pass_constant_word = 0x40000010000;
 
     BlitFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const BlitFragmentProgramKey& key);
 
-    /// With the address of the varying table.
+    /// Includes the address of the varying table.
     FragmentStateWords state_words;
     SpillParamsFragment spill_params;
     uint64_t pass_word = 0;  ///< FragmentControlBits.
@@ -83,29 +83,29 @@ public:
     BackgroundObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply,
                                    const BackgroundObjectProgramKey& key);
 
-    /// The command's two words. An uber program takes its pass control mask from the key of the pass.
+    /// The two words of the command that runs the program. `passKey` only matters to uber programs.
     TileProgramWords calculateBackgroundObjectBits(GpuAddress stateLoad, PassControlMaskType type,
                                                    const BackgroundObjectProgramKey& passKey) const;
 
     TileProgramWords program_words;
     std::array<uint32_t, 3> passControlMasks;  ///< By PassControlMaskType.
     bool is_uber_variant;
-    /// The program that loads the tile again after a partial render, once a pass has looked for it.
+    /// The program that loads the tile again after a partial render. Null until a pass has looked it up.
     mutable std::atomic<const BackgroundObjectProgramVariant*> reloadVariant = nullptr;
 };
 
-/// Stores a finished tile. It has one table: gather with `ArgumentSections::driverOnly`.
+/// Stores a finished tile. Its arguments are gathered with `ArgumentSections::driverOnly`, since it has only one table.
 class EndOfTileProgramVariant final : public DriverProgramVariant {
 public:
     EndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const EndOfTileProgramKey& key);
 
     TileProgramWords program_words;
     bool is_uber;
-    /// The program for partial renders, where they need another.
+    /// The program for partial renders, if they need another. Null until a pass has looked it up.
     mutable std::atomic<const EndOfTileProgramVariant*> secondVariant = nullptr;
 };
 
-/// Stores, as a tile program, the attachments that the hardware program cannot.
+/// A tile program that stores the attachments which an EndOfTileProgramVariant can't.
 class SWEndOfTileProgramVariant final : public DriverProgramVariant, public FragmentStageState {
 public:
     static constexpr uint32_t max_total_threads_per_threadgroup = kMaxThreadsPerThreadgroup;

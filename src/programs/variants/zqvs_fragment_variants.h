@@ -7,20 +7,20 @@
 
 namespace ZQV {
 
-/// The part of the pass control mask that the program's explicit local image block takes, if it has one.
+/// The pass control mask of the program's explicit local image block. Empty if it has none.
 PassMask explicitLIBMask(const ZQKDeserializedReply& reply, unsigned lowBits);
 
-/// The program's pass control mask for these render targets, with `lowBits` for its local image block. Empty when the
-/// reply does not describe a fragment program.
+/// The program's pass control mask for these render targets. The low `lowBits` bits are for its local image block.
+/// Empty if the reply describes no fragment program.
 PassMask getShaderPassInfo(const _ZQKDrawBufferState& drawBuffers, const ZQKDeserializedReply& reply, unsigned lowBits);
 
-/// What every program of the fragment stage has, be it a fragment function, a tile function or the software end of
-/// tile. Its constructor gives the variant's state-load state a varying table.
+/// The common properties of fragment functions, tile functions and the software end of tile. The constructor also gives
+/// `state` its varying table.
 struct FragmentStageState {
     FragmentStageState(ProgramVariantESLState& state, HeapSet& heaps, const ZQKDeserializedReply& reply,
                        const _ZQKDrawBufferState& drawBuffers = {});
 
-    /// Without addresses. They serve indirect execution too.
+    /// Without addresses, so that direct and indirect execution share them.
     FragmentStateWords fragmentStateWords;
     uint32_t passControlMask = 0;
     bool passFlag = false;
@@ -32,7 +32,7 @@ struct FragmentStageState {
     uint32_t imageblockSampleBytes = 0;
 };
 
-/// What the functions that read and write render targets for an unspecialised program must do. The masks have a bit
+/// What an unspecialised program needs of the functions that read and write its render targets. The masks have a bit
 /// for each target, and the component counts (less one) and rounding modes two.
 struct FramebufferFunctionDescription {
     uint32_t fbReadTargetMask = 0;
@@ -55,7 +55,7 @@ struct FramebufferFunctionDescription {
     bool fbFixedSampleCountFlag = false;
 };
 
-/// The bits of the first vertex-output word that a fragment program decides.
+/// The bits of the first vertex-output word that depend on the fragment program.
 struct FragmentInputWord {
     static constexpr BitField<16> kHasInputs{};
     static constexpr BitField<21> kDepth{};
@@ -65,7 +65,7 @@ struct FragmentInputWord {
 
 class FragmentProgramVariant final : public LinkedProgramVariant, public FragmentStageState {
 public:
-    /// The key, not the options, says whether the variant supports indirect command buffers.
+    /// `options.supportIndirectCommandBuffers` is ignored: the key says it.
     FragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const FragmentProgramKey& key,
                            VariantOptions options = {});
 
@@ -77,7 +77,7 @@ public:
         return pass.has_explicit_lib_info ? PassControlMaskType::AboveExplicitLIB : PassControlMaskType::RenderTargets;
     }
 
-    /// The pipeline must link framebuffer functions to the program, or at least work out its pass type.
+    /// Whether the pipeline must link framebuffer functions to the program, or at least find its pass type.
     bool needsSpecialization() const { return derive_isp_late || partition_offset_unknown; }
 
     /// The key left formats, write masks or blending open. `isp_control_bits` and the two logical masks are then 0,
@@ -94,7 +94,7 @@ public:
     FragmentProgramVaryings varyings;
     uint32_t fragment_input_word = 0;
     bool readsPrimitiveId = false;
-    /// In units of 128 bytes, with what spilling adds.
+    /// In units of 128 bytes, including those for spills.
     uint32_t coefficientRegisters = 0;
     uint8_t sample_count = 1;
     uint8_t color_sample_count = 1;
@@ -106,7 +106,7 @@ public:
     bool needsMultisampleBuffer = false;
     bool setsFragmentFlag = false;
     std::array<bool, 4> reflectionFlags{};
-    /// Telemetry records which of them are not 0.
+    /// Telemetry records which of these are not 0.
     std::array<uint32_t, 3> usageWords{};
 
     FramebufferFunctionDescription framebufferFunctions;
@@ -118,7 +118,7 @@ private:
 
 class TileProgramVariant final : public LinkedProgramVariant, public FragmentStageState {
 public:
-    /// `requestedMaxThreads` is the key's limit, which counts when the reply has no table for the tile stage.
+    /// `requestedMaxThreads` is the key's limit. It is used if the reply has no table for the tile stage.
     TileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options = {},
                        uint32_t requestedMaxThreads = 0);
 
@@ -127,7 +127,7 @@ public:
     }
 
     uint32_t compiler_max_total_threads = 0;  ///< 0 for no limit.
-    /// The largest tile within that limit: both its sides are even, and at most 32.
+    /// The pixels of the largest tile within the limit. Its sides are even, and at most 32.
     uint32_t max_total_threads_per_threadgroup = 0;
 };
 

@@ -16,7 +16,7 @@ TessellationProperties tessellationOf(const metadata::TessellationInfo& info) {
     return {info.patch_type(), info.factor_step_function(), info.post_tessellation(), info.control_flag()};
 }
 
-/// Varyings that differ between views move the others, so the fragment program must be told where they went.
+/// Whether the outputs lie elsewhere than fragment programs expect, because some of them differ between views.
 bool movesVaryings(const metadata::VaryingCounts& amplified) {
     return (amplified.second_low() | amplified.second_middle() | amplified.first_low() | amplified.first_middle() |
             amplified.first_high() | amplified.unpacked_low() | amplified.unpacked_high()) != 0;

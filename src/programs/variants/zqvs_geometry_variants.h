@@ -1,5 +1,5 @@
-// The variants of an application's vertex, object and mesh functions. Their stage words serve direct draws and
-// indirect execution alike.
+// The variants of an application's vertex, object and mesh functions. Direct draws and indirect execution share their
+// stage words.
 #pragma once
 
 #include "compiler/keys/zqvs_user_keys.h"
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// What a vertex or mesh function tells the fragment stage about its outputs.
+/// The outputs of a vertex or mesh function, as the fragment stage's key holds them.
 VertexProgramVaryings readVertexProgramVaryings(const ZQKDeserializedReply& reply);
 
 struct TessellationProperties {
@@ -17,14 +17,13 @@ struct TessellationProperties {
     bool controlFlag = false;
 };
 
-/// What the two stages in front of the rasteriser have in common.
+/// The common properties of vertex and mesh functions, whose outputs go to the rasteriser.
 struct GeometryOutputs {
     uint64_t output_state = 0;
     TessellationProperties tessellation;
-    /// Only the variants made for analysis have them.
+    /// Only set in variants that are made for analysis.
     VertexProgramVaryings varyings;
-    /// A pipeline must patch its fragment program's varying table with `outputLocations`. Where the fragment program
-    /// was compiled for these very places, that changes nothing.
+    /// Whether a pipeline must patch its fragment program's varying table with `outputLocations`.
     bool patchFragmentVaryings = false;
     VaryingLocations outputLocations;
 };
@@ -33,7 +32,7 @@ class MeshProgramVariant final : public LinkedProgramVariant, public GeometryOut
 public:
     MeshProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VsStateConfig& config,
                        const VariantOptions& options = {});
-    /// For analysis: it has nothing but the varyings, and cannot be bound.
+    /// For analysis. The variant has only its varyings, and can't be bound.
     explicit MeshProgramVariant(const ZQKDeserializedReply& reply);
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {
@@ -58,7 +57,7 @@ class VertexProgramVariant final : public LinkedProgramVariant, public GeometryO
 public:
     VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VsStateConfig& config,
                          const VariantOptions& options = {});
-    /// The stand-in for a function that runs after the tessellator, and so as a mesh program.
+    /// For a function that runs after the tessellator. That is a mesh program, which this variant only holds.
     VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, std::unique_ptr<MeshProgramVariant> mesh);
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {
@@ -75,7 +74,7 @@ public:
 
 class ObjectProgramVariant final : public LinkedProgramVariant, public ThreadgroupMemory {
 public:
-    /// The pass-through program is never linked, and draws take their threadgroup size from it.
+    /// A `passThrough` program is never linked.
     ObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options = {},
                          bool passThrough = false);
 
@@ -83,7 +82,7 @@ public:
         return std::make_shared<ObjectProgramVariant>(*this);
     }
 
-    /// The most that an indirect command can give it.
+    /// The most threadgroup memory that an indirect command can give to the program.
     uint32_t indirectThreadgroupBytes() const {
         return view().threadgroupBuffers.empty() ? esl_state.localMemoryBytes() : kMaxThreadgroupMemory;
     }

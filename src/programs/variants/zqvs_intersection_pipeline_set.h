@@ -1,5 +1,5 @@
-// The callable form of an intersection function for one call-stack depth: for each of its variants a run-time state,
-// and a state-load program that lies in GPU memory together with its arguments.
+// An intersection function as pipelines call it, for one call-stack depth. Each of its variants has a run-time state,
+// and a state-load program in GPU memory together with its arguments.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -16,19 +16,19 @@ struct IntersectionPipeline {
     SpillBytes spillBytes() const { return variant->spillBytesAfter(runtimeState); }
 
     LinkedProgram variant;
-    /// The application's function, when `variant` is one of the driver's emulation programs.
+    /// The application's function, if `variant` is a driver program that calls it.
     DynamicLibrary::Use library;
     DynamicLoader::RuntimeState runtimeState;
 };
 
-/// One block with the state-load program and the arguments of each of a set's pipelines.
+/// The state-load programs and arguments of a set's pipelines, in one block of GPU memory.
 class IntersectionEslData {
 public:
-    /// `tableBuffer` holds the addresses of the function table's buffers. Without `bindsGot`, no link is awaited.
+    /// `tableBuffer` has the addresses of the function table's buffers. `bindsGot` needs a set that has been linked.
     IntersectionEslData(HeapSet& heaps, std::span<const IntersectionPipeline> pipelines, const BufferView& tableBuffer,
                         bool bindsGot);
 
-    /// In the order of the pipelines.
+    /// The state-load program of the pipeline with this index.
     const BufferView& program(size_t index) const { return programs_[index]; }
     size_t programCount() const { return programs_.size(); }
     TravikNyxelResource* resource() const { return block_.resource(); }
@@ -40,19 +40,19 @@ private:
 
 class IntersectionPipelineSet {
 public:
-    /// An emulation set takes a record of the device's table: the one at `emulationSlot`, or any for 0. The function of
-    /// a `global` one serves every pipeline, so it cannot read a pipeline's global offset table.
+    /// An emulation set takes a record in the device's table: that at `emulationSlot`, or for 0 any. A `global` set
+    /// serves every pipeline, so its function can't read a pipeline's global offset table.
     IntersectionPipelineSet(const IntersectionProgramVariantSet& variants, Device& device, uint32_t maxCallStackDepth,
                             uint32_t emulationSlot, bool global);
-    /// The same for another call-stack depth. It has the other's emulation record, unless a link changes the function.
+    /// A copy for another call-stack depth. It shares the emulation record, unless a link changes the function.
     IntersectionPipelineSet(const IntersectionPipelineSet& other, uint32_t maxCallStackDepth);
-    /// The copy has no state-load data yet.
+    /// Copies everything except the state-load data.
     IntersectionPipelineSet(const IntersectionPipelineSet& other);
 
-    /// The set is called through a function handle, whose value is `emulationSlot`, instead of a table's entries.
+    /// Whether the set is called through a function handle, whose value is emulationSlot(), and not through a table.
     bool hasFunctionHandle() const { return hasFunctionHandle_; }
     uint32_t emulationSlot() const { return emulationSlot_ ? emulationSlot_->first() : 0; }
-    /// There was no memory for the record through which an emulation set is called.
+    /// Whether there was no memory for the set's record in the device's table.
     bool lacksEmulationRecord() const { return emulationSlot_ && !*emulationSlot_; }
 
     std::span<const IntersectionPipeline> pipelines() const { return pipelines_; }
@@ -60,21 +60,21 @@ public:
     // ---- Linking, while only one pipeline's maker knows the set ----
 
     DynamicLoader::RuntimeState& runtimeState(size_t index) { return pipelines_[index].runtimeState; }
-    /// The image that a link must patch: the library, if there is one.
+    /// The image that a link patches: that of the library if there is one, and otherwise that of the variant.
     DynamicLoader::ModuleInfo moduleInfo(size_t index) const;
-    /// Writes an application's values into copies of the images that lack them.
+    /// Writes the application's relocations into the images, after copying those that others share.
     void applySPIRelocations(const std::vector<NYQRelocation>& relocations);
-    /// Gives the pipeline a copy of its image, which may be written to.
+    /// Gives the pipeline an image of its own, to which the link can write.
     DynamicLoader::ImageSections copyImage(size_t index);
-    /// After the link, or in place of one.
+    /// Call it after the link, or if there is none.
     void finishLink();
 
-    /// Before the state-load data is first asked for.
+    /// Call it before the first call of eslData().
     void setTableBuffer(const BufferView& buffer) { tableBuffer_ = buffer; }
-    /// Built by the first caller.
+    /// The first call builds the state-load data.
     const IntersectionEslData& eslData();
     TravikNyxelResource* getEslResourceInfo() { return eslData().resource(); }
-    /// Null while nobody has asked for it.
+    /// The state-load data, or null if it has not been built.
     const IntersectionEslData* existingEslData() const { return builtEslData_.load(std::memory_order_acquire); }
 
 private:
@@ -93,7 +93,7 @@ private:
     uint8_t emulationGroup_ = 0;
     std::shared_ptr<const Mempool::RangeAllocation> emulationSlot_;
     bool sharesEmulationRecord_ = false;
-    /// Between a link's begin and its end: the pipelines whose libraries are copies.
+    /// During a link: which pipelines have a library of their own.
     std::array<bool, IntersectionProgramVariantSet::kMaxMembers> ownsLibrary_{};
 
     /// Guards the state-load data.

@@ -1,4 +1,4 @@
-// The variants of an intersection function. One compilation gives several, one for each way that a ray can reach it.
+// The variants of an intersection function. A compilation gives one for each way in which a ray can reach the function.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
@@ -24,13 +24,13 @@ public:
 /// The result of one compilation: variants, or else libraries that the driver's emulation programs call.
 class IntersectionProgramVariantSet {
 public:
-    /// A slot of an intersection function table holds as many.
+    /// The number of entries in a slot of an intersection function table.
     static constexpr size_t kMaxMembers = 8;
 
     bool hasFunctionHandle() const {
         return !emulationLibraries.empty() || (!variants.empty() && variants.back()->function_handle_flag);
     }
-    /// A name that the function's code gets from a link; empty for code that runs as it was compiled.
+    /// A symbol that the function's code needs from a link, or empty if it needs none.
     std::string_view nameToLink() const;
 
     std::vector<std::shared_ptr<IntersectionProgramVariant>> variants{};

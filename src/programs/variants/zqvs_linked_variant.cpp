@@ -53,7 +53,7 @@ void LinkedProgramVariant::copyImage() {
     ProgramVariant::copyImage();
     ownsImage_ = true;
 
-    // The copied bytes still hold the source's addresses.
+    // The copy still contains the source's addresses.
     DynamicLoader::ImageSections copied = imageSections();
     copied.code.gpuAddress = sourceAddress;
     link_info->revertInternalRelocations(copied);
@@ -66,7 +66,7 @@ void LinkedProgramVariant::complete(const ProgramNeeds& needs) {
     if (ownsImage_ && !debug_image.empty()) {
         std::ranges::copy(code().bytes(), debug_image.data() + debug_text_offset);
     }
-    // Both programs may hold a constant calculation inline, as linking has left it.
+    // The state-load programs can contain the linked code of a constant calculation, so build them again.
     esl_state.placeExecuteIndirectProgram(code(), needs.allocation());
     publish(needs);
 }
@@ -94,7 +94,7 @@ ProgramNeeds LinkedProgramVariant::needsAlone() const {
 void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
                                             const DynamicLoader::FunctionRequirements& callee) const {
     const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
-    // A total that does not fit must not come out small enough to pass the stack limit.
+    // Saturate, or else an overflow could pass the stack limit.
     const auto total = [&](uint32_t perLevel, uint32_t base) {
         return narrow<uint32_t>(std::min<uint64_t>(uint64_t{perLevel} * callStackDepth + base, INT32_MAX));
     };
@@ -110,7 +110,7 @@ void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, 
     state.base_ipr_buffer_bytes = base_ipr_buffer_bytes + callee.iprBytes;
     state.max_ipr_per_function_bytes =
         std::max(callee.iprBytes, perCall(total_ipr_buffer_bytes, base_ipr_buffer_bytes));
-    // Unlike the spills, each level counts the whole figure, base included.
+    // Unlike for spills, each level takes the whole size, including the base.
     state.total_ipr_buffer_bytes = total(total_ipr_buffer_bytes, state.base_ipr_buffer_bytes);
 
     state.max_lm_spill_size = std::max(lmSpillBytes, callee.lmSpillBytes);

@@ -1,6 +1,6 @@
-// The variant of an application's function. As compiled it is complete and never changes, since the cache and any
-// number of pipelines share it. A link that would change its code, its data or its needs works on a copy, which belongs
-// to one pipeline; until that must be written to, it reads the memory of its source.
+// The variant of an application's function. It never changes after the compile, since the cache and any number of
+// pipelines share it. If a link would change its code, its data or its needs, the pipeline gets a copy. That reads the
+// memory of its source until it must write to it.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -15,46 +15,43 @@ class IntersectionProgramVariantSet;
 
 class LinkedProgramVariant : public ProgramVariant, public std::enable_shared_from_this<LinkedProgramVariant> {
 public:
-    /// Gives a link its starting figures: those of the program as compiled, with `callee` called once from it.
+    /// Sets the sizes with which a link begins: those of the program as compiled, with one call of `callee`.
     void fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
                           const DynamicLoader::FunctionRequirements& callee = {}) const;
-    /// What a launch of the program must allow for after a link with that outcome.
     ProgramNeeds needsAfter(const DynamicLoader::RuntimeState& state) const;
-    /// What it must allow for without one.
     ProgramNeeds needsAlone() const;
     SpillBytes spillBytesAfter(const DynamicLoader::RuntimeState& state) const {
         return {state.stackBytes(), invariantSpillBytes, state.total_ipr_buffer_bytes};
     }
 
-    // The tables that its pipeline makes for linked code, as far as the program itself reads them.
+    // Whether the program itself reads these tables, which its pipeline makes for linked code.
     bool readsGlobalOffsets() const { return readsBuffer(row_.linkTables.globalOffsets); }
     bool readsConstructors() const { return readsBuffer(row_.linkTables.constructors); }
     bool readsScsConfig() const { return readsBuffer(row_.linkTables.scsConfig); }
 
-    /// There was no memory for a sampler that the program declares, so it must not run.
+    /// Whether there was no memory for a sampler that the program declares. It must not run then.
     bool lacksSamplers() const;
 
-    /// The variant's image, as the loader takes it.
     DynamicLoader::ModuleInfo moduleInfo() const { return {link_info.get(), imageSections()}; }
-    /// Where the image lies. Its data is the program's constants.
+    /// The memory of the image. Its data section holds the program's constants.
     DynamicLoader::ImageSections imageSections() const;
 
     // ---- Copies, while only their maker knows them ----
 
-    /// Can be bound once it is complete. A variant that has copies is owned by a shared pointer.
+    /// A copy, which can be bound after complete(). This variant must be owned by a shared pointer.
     virtual std::shared_ptr<LinkedProgramVariant> newCopy() const = 0;
-    /// Gives the copy an image that may be written to. References to other images stay as the source has them.
+    /// Gives the copy memory of its own, so that a link can write to it. References to other images stay as they are.
     void copyImage();
-    /// Finishes the copy, whose image stays as it is now.
+    /// Makes the copy ready to be bound. Its image must not change afterwards.
     void complete(const ProgramNeeds& needs);
 
-    /// Copies share it: it is the image's identity in a link.
+    /// Copies share it, since a link identifies images by it.
     std::shared_ptr<const DynamicLoader::LinkInfo> link_info;
     VisibleFunctionsMap visible_functions;
     NYQData debugInstrumentationData;
-    /// The intersection functions that were compiled with the program, for its first link. Their functions own them.
+    /// The intersection functions that were compiled with the program. Owned by their functions.
     std::vector<const IntersectionProgramVariantSet*> intersectionVariantSets;
-    /// Selects the telemetry bit that the variant's creator records.
+    /// Whether telemetry records a use of simdgroup matrices.
     bool telemetry_flag = false;
 
 protected:
@@ -70,12 +67,12 @@ private:
     bool readsBuffer(uint32_t slot) const { return esl_state.bufferUnion().test(slot); }
     ArgumentMask writtenTexturesWith(bool storesInLinkedCode) const;
 
-    /// Of a copy: the program whose memory it reads.
+    /// The variant whose memory a copy reads.
     std::shared_ptr<const LinkedProgramVariant> source_;
     bool ownsImage_ = true;
 };
 
-/// A program as one pipeline has it: shared with others, until a link must write to it or finds that it needs more.
+/// One pipeline's reference to a program, which is shared until a link must write to it or finds that it needs more.
 class LinkedProgram {
 public:
     LinkedProgram() = default;
@@ -88,15 +85,15 @@ public:
 
     // ---- While only the pipeline's maker knows it ----
 
-    /// The program has no view from here until it is complete.
+    /// Makes a copy with memory of its own, and returns that. The program can't be bound until complete().
     DynamicLoader::ImageSections copyImage();
-    /// Writes an application's values into the image, if it lacks them.
+    /// Writes the application's relocations into the image, after copying it if they change anything.
     void applySPIRelocations(std::span<const NYQRelocation> relocations);
     void complete(const ProgramNeeds& needs);
 
 private:
     std::shared_ptr<const LinkedProgramVariant> variant_;
-    /// The same, while it is a copy that is not complete.
+    /// The same program, while it is a copy that must still be completed.
     std::shared_ptr<LinkedProgramVariant> copy_;
 };
 

@@ -44,7 +44,7 @@ struct CompileStatistics {
     std::string remarks;
 };
 
-/// The figures are the compiler's; what linking has added to them is in the variant's view.
+/// What the compiler reports. The variant's view has the sizes with linked code.
 struct ProgramFacts {
     ProgramFacts() = default;
     explicit ProgramFacts(const ZQKDeserializedReply& reply);
@@ -76,26 +76,25 @@ struct ProgramFacts {
     bool has_texture_stores = false;
     bool reads_tgsrs = false;
     bool accessesMemory = false;
-    /// Encoders OR these two into their commands' program flags.
+    /// Encoders combine these with the program flags of their commands.
     bool firstCommandFlag = false;
     bool secondCommandFlag = false;
 
-    /// The textures that linked code may write, if it writes any.
+    /// The textures that linked code can write, if it writes any.
     ArgumentMask writableTextures;
     /// The buffers whose contents are always loaded into registers.
     ArgumentMask promotedBuffers;
 
-    /// For each constant sampler, its 128-bit description and its place in the device's sampler heap.
+    /// The 128-bit description of each constant sampler, and its index in the device's sampler heap.
     std::vector<std::array<uint64_t, 2>> constantSamplerKeys;
     std::vector<uint64_t> constant_sampler_heap_indices;
 
-    /// The whole reply, kept for shader debugging only, and where the code lies in it.
+    /// The whole reply and the offset of its code. Only kept for shader debugging.
     std::string debug_image;
     uint64_t debug_text_offset = 0;
 
     CompileStatistics compile_statistics;
 
-    /// The needs of the program as it was compiled.
     SpillBytes spillBytes() const { return {total_spill_buffer_bytes, invariantSpillBytes, total_ipr_buffer_bytes}; }
 };
 

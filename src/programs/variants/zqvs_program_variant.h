@@ -1,6 +1,6 @@
-// A compiled function in the form that an encoder binds: its code lies in GPU memory, its arguments have a layout, and
-// its state-load program is ready to copy. It never changes once it has a view; for what linking makes of an
-// application's function, see LinkedProgramVariant.
+// A compiled function as encoders bind it: with its code in GPU memory, a layout for its arguments, and a state-load
+// program that is ready to copy. It never changes once it has a view. LinkedProgramVariant tells how linking changes an
+// application's function.
 #pragma once
 
 #include "programs/arguments/zqvs_binding_layout.h"
@@ -9,19 +9,19 @@
 
 namespace ZQV {
 
-/// What a launch must allow for, which is more than the compiler says once code has been linked to the program.
+/// What a launch of the program needs, including the code that is linked to it.
 struct ProgramNeeds {
     uint32_t spill_and_tls_bytes = 0;
     uint32_t ipr_buffer_bytes = 0;
     GlobalBindingBlock global_binding_table_layout{};
     ArgumentMask writtenTextures{};
-    ArgumentMask writtenGlobalBuffers{};  ///< All that linked code reads, if any of the code writes at all.
+    ArgumentMask writtenGlobalBuffers{};  ///< All global buffers that the code reads, if it writes to memory at all.
 
     ShaderAllocation allocation() const { return ShaderAllocation::fromBytes(spill_and_tls_bytes, ipr_buffer_bytes); }
     bool operator==(const ProgramNeeds&) const = default;
 };
 
-/// All that follows from a program's needs and that a draw or dispatch reads.
+/// What draws and dispatches read of a program. It follows from the program's needs.
 struct ProgramView {
     ProgramNeeds needs{};
     ESLStateLoadEncoderGen2 encoder;
@@ -32,7 +32,7 @@ struct ProgramView {
     uint32_t argumentBytes() const { return arguments.size; }
     uint32_t programBytes() const { return encoder.size(); }
 
-    /// Writes the state-load program for the block that `arguments.assemble` filled from the same sections.
+    /// Writes the state-load program for a block that `arguments.assemble` has filled from the same sections.
     uint8_t* emitStateLoad(void* program, GpuAddress argumentBlock, const ArgumentSections& sections,
                            const LdShdrTransform& transform = {}) const {
         argumentBlock = arguments.size ? argumentBlock : 0;
@@ -46,7 +46,7 @@ struct ProgramView {
     }
 
 private:
-    /// For a table with fewer buffers than the program names. Those that it lacks read as 0.
+    /// For a table with fewer buffers than the program names. The missing ones get the address 0.
     uint8_t* emitStateLoadWithin(const SectionSizes& sizes, void* program, GpuAddress argumentBlock,
                                  const ArgumentSections& sections, const LdShdrTransform& transform) const;
 };
@@ -62,10 +62,9 @@ public:
 
     GpuAddress program_address() const { return sections_.code.address(); }
     const ProgramBlock& code() const { return sections_.code; }
-    /// The bytes of the program's sections and of its state-load state.
     uint32_t allocatedBytes() const;
 
-    /// The program itself writes them, and not only what is linked to it.
+    /// Whether the program itself writes textures, and not only code that is linked to it.
     bool writesTextures() const { return layout_.writtenTextures.any(); }
 
     /// What binding the variant must make resident.
@@ -80,7 +79,7 @@ public:
     }
 
 protected:
-    /// Only the code always has a block.
+    /// The program's sections in GPU memory. Only `code` is never empty.
     struct Sections {
         Sections() = default;
         Sections(const ProgramRow& row, HeapSet& heaps, const ZQKDeserializedReply& reply, bool useIndirectHeaps);
@@ -92,20 +91,20 @@ protected:
         ProgramBlock commonData;
     };
 
-    /// Places the program and plans its state loads. Nothing can run it before `publish`.
+    /// Places the program in memory and plans its state loads. It can't run before publish().
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const VariantOptions& options, const StageSetup& stage);
-    /// With this remap in place of the one that follows from the row, the reply and the options.
+    /// The same with a given `remap`.
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
     /// A variant without a program.
     explicit ProgramVariant(const ProgramRow& row) : row_(row), esl_state(row) {}
-    /// The copy reads the other's memory, which must outlive it, and has no view yet.
+    /// The copy reads the memory of `other`, which must outlive it. It can't run before publish().
     ProgramVariant(const ProgramVariant& other);
 
-    /// Gives a copy its own code and data.
+    /// Gives a copy code and data of its own.
     void copyImage();
-    /// Builds the view, once the image is as it will stay.
+    /// Builds the view. The image must not change afterwards.
     void publish(const ProgramNeeds& needs);
     ProgramNeeds compiledNeeds() const {
         return {total_spill_buffer_bytes,
@@ -134,7 +133,6 @@ private:
     std::optional<const ProgramView> view_;
 };
 
-/// One of the driver's own programs.
 class DriverProgramVariant : public ProgramVariant {
 protected:
     DriverProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,

@@ -18,7 +18,7 @@ public:
     VariantSetBuilder(Device& device, const NYQFunction& function, NYQData debugData)
         : device_(device), function_(function), debugData_(std::move(debugData)) {}
 
-    /// Null, with `failure` set, when any member cannot be built.
+    /// Returns null if a member can't be built. `failure` then says why.
     std::unique_ptr<IntersectionProgramVariantSet> build(const ZQKReplyArray& replies) {
         if (replies.members().size() > IntersectionProgramVariantSet::kMaxMembers) {
             return nullptr;
@@ -108,14 +108,14 @@ void UserIntersectionProgram::VariantSetEntry::signalPending(Device& device, con
         error_ = error;
         message_ = std::move(message);
     }
-    // A waiter may destroy the program as soon as the group is empty.
+    // A waiting thread may destroy the program as soon as the group is empty.
     const Ref<sys::WorkGroup> group = group_;
     group->leave();
 }
 
 void UserIntersectionProgram::VariantSetEntry::waitOrNotify(bool asynchronous, Completion completion) {
     auto complete = [self = shared_from_this(), completion = std::move(completion)]() mutable {
-        // The completion may hold the device, which has to outlive the programs.
+        // Release the entry before the completion, which may hold the device: that must outlive the programs.
         const std::shared_ptr<VariantSetEntry> entry = std::move(self);
         completion(entry->variantSet_.get(), entry->error_, entry->message_);
     };
@@ -157,7 +157,7 @@ std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePip
         return nullptr;
     }
     if (!variants->emulationLibraries.empty()) {
-        // The first to ask has the driver's emulation programs compiled, for which nobody should wait at the lock.
+        // The first call compiles the driver's emulation programs. Do that before taking the lock.
         getOrCreateIFBEmulationIFTable(device);
     }
     const std::lock_guard guard(m_lock);

@@ -1,5 +1,5 @@
-// What the driver keeps of an application's intersection function: the result of its compilation for each key, which
-// every pipeline that asks for that key shares.
+// The driver's part of an application's intersection function: the result of its compilation for each key, which
+// pipelines share.
 #pragma once
 
 #include "compiler/keys/zqvs_user_keys.h"
@@ -11,20 +11,20 @@ namespace ZQV {
 
 class UserIntersectionProgram {
 public:
-    /// One compilation. Its program must outlive every pending signal and notification.
+    /// One compilation. The UserIntersectionProgram must outlive its pending calls.
     class VariantSetEntry : public std::enable_shared_from_this<VariantSetEntry> {
     public:
-        /// The set is null after a failure, and when the compiler gave nothing.
+        /// The set is null after a failure, or if the compiler returned nothing.
         using Completion = std::function<void(const IntersectionProgramVariantSet* set, NYQCompilerError error,
                                               const std::string& message)>;
 
         VariantSetEntry(UserIntersectionProgram& program, const UserIntersectionProgramKey& key)
             : program_(program), key_(key) {}
 
-        /// Ends the compilation. The program keeps the first set that a key gives, as compiled programs refer to it.
+        /// Stores the compilation's result. The first set of a key is kept, since compiled programs refer to it.
         void signalPending(Device& device, const NYQFunction& function, const ZQKReplyArray& replies,
                            const CompileFunctionReplyMetadata& metadata);
-        /// Calls `completion` when the compilation has ended: on the global queue, or before it returns.
+        /// Calls `completion` when the compilation has ended: on the global queue, or else before this returns.
         void waitOrNotify(bool asynchronous, Completion completion);
 
     private:
@@ -34,7 +34,7 @@ public:
         const UserIntersectionProgramKey key_;
         const Ref<sys::WorkGroup> group_ = makeRef<sys::WorkGroup>();
 
-        // The outcome, written once under the program's lock, and read after the group has been left.
+        // The result. Written once, under the program's lock, before the group is left. Read after that.
         bool ended_ = false;
         std::shared_ptr<const IntersectionProgramVariantSet> variantSet_;
         NYQCompilerError error_ = NYQCompilerError::NoError;
@@ -43,29 +43,29 @@ public:
 
     struct Lookup {
         std::shared_ptr<VariantSetEntry> entry;
-        /// The caller owes the entry its `signalPending`.
+        /// If set, the caller must compile the function and call `entry->signalPending()`.
         bool mustCompile;
     };
 
-    /// A failure is handed to those who were waiting for it, and then gives way to the next request. Nobody else shares
-    /// a forced compilation's failure.
+    /// The entry of a key. After a failure, the next request compiles again. The failure of a forced compilation
+    /// concerns only its caller.
     Lookup findOrCreateEntry(const UserIntersectionProgramKey& key, bool forceRecompilation = false);
 
-    /// Of the first key, in their order, whose compilation has succeeded; null while there is none.
+    /// The set of the first key that has been compiled successfully. Null if there is none.
     std::shared_ptr<const IntersectionProgramVariantSet> firstVariantSet();
-    /// Made from that one: a set of the caller's own, with the application's values in its data. Null without it, or
-    /// when there is no memory for the set's record.
+    /// Makes a new pipeline set from firstVariantSet(), with the application's relocations in its data. Null if there
+    /// is no such set, or no memory for its record.
     std::shared_ptr<IntersectionPipelineSet> getOrCreatePipelineSet(Device& device, uint32_t maxCallStackDepth,
                                                                     uint32_t emulationSlot,
                                                                     const std::vector<NYQRelocation>& relocations = {});
-    /// From now on, all sets that are called through function handles have the first one's slot in the device's table.
+    /// Makes all later sets that are called through function handles share one slot in the device's table.
     void makeGlobal();
 
 private:
     sys::UnfairLock m_lock;
     std::map<UserIntersectionProgramKey, std::shared_ptr<VariantSetEntry>> m_variantSetEntries;
     bool m_isGlobal = false;
-    /// Keeps the common slot.
+    /// Owns the shared slot.
     std::shared_ptr<IntersectionPipelineSet> m_globalPipelineSet;
 };
 

@@ -1,4 +1,4 @@
-// The newer interface's archive. It builds with the device's factories, which ask it in place of the compiler.
+// The newer interface's archive. The device's factories make its pipelines, but look functions up instead of compiling.
 #pragma once
 
 #include "platform/nyxel/compiler4.h"
@@ -30,7 +30,7 @@ private:
     const UserBinaryFunctionFactory binaryFunctionFactory_;
 };
 
-/// The classic form of each archive, in order.
+/// The classic archives behind these, in the same order.
 BinaryArchiveList convertBinaryArchives(std::span<const Ref<NYQ4Archive>> archives);
 
 }  // namespace ZQV

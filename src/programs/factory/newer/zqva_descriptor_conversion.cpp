@@ -126,7 +126,7 @@ void Conversion::convertStage(ClassicStage classic, const NYQ4FunctionDescriptor
                               const NYQ4StaticLinkingDescriptor& staticLinking, bool supportBinaryLinking,
                               const StageLinking& dynamicLinking) {
     classic.function = createFunction(function.get());
-    // A stage that is optional must not drop out of the pipeline unnoticed.
+    // An optional stage whose function is missing would otherwise be left out without an error.
     if (function && !classic.function && !firstError_) {
         firstError_ = errorForRefusal("There is no function " + nameOf(*function));
     }
@@ -211,7 +211,7 @@ NYQRenderPipelineDescriptor Conversion::convert(const NYQ4RenderPipelineDescript
                  descriptor.vertexFunctionDescriptor, descriptor.vertexStaticLinkingDescriptor,
                  descriptor.supportVertexBinaryLinking, linking.vertexLinkingDescriptor);
     convertDrawState(classic, descriptor, linking);
-    // This kind alone takes any state with a nonzero low byte as on.
+    // Unlike other pipelines, this kind takes any state with a nonzero low byte as enabled.
     classic.supportIndirectCommandBuffers = static_cast<uint8_t>(descriptor.supportIndirectCommandBuffers) != 0;
     return classic;
 }

@@ -1,4 +1,4 @@
-// Turns the newer interface's descriptors into the classic ones, from which the classic factories build.
+// Turns the newer interface's descriptors into classic ones, which the pipeline factories take.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -9,13 +9,13 @@ namespace ZQV {
 
 using BinaryArchiveList = std::vector<Ref<NYQBinaryArchive>>;
 
-/// Serves one request, and makes the functions that its descriptors name as it meets them.
+/// Converts the descriptors of one request, and makes the functions that they name.
 class Nyxel4To3ConversionUtility {
 public:
     using StageLinking = NYQ4PipelineStageDynamicLinkingDescriptor;
     using RenderLinking = NYQ4RenderPipelineDynamicLinkingDescriptor;
 
-    /// The archives and `failOnMiss` apply to the making of specialised and stitched functions.
+    /// The archives and `failOnMiss` are for making specialised and stitched functions.
     Nyxel4To3ConversionUtility(NYQDevice& device, BinaryArchiveList archives, Ref<NYQBinaryArchive> destination,
                                bool failOnMiss = false)
         : device_(device),
@@ -23,7 +23,7 @@ public:
           destination_(std::move(destination)),
           failOnMiss_(failOnMiss) {}
 
-    /// Empty on failure, for which there may be no error.
+    /// Empty on failure, of which error() may say nothing.
     Ref<NYQFunction> createFunction(const NYQ4FunctionDescriptor* descriptor);
     NYQLinkedFunctions createLinkedFunctions(const NYQ4StaticLinkingDescriptor& descriptor);
 
@@ -34,7 +34,6 @@ public:
     NYQTileRenderPipelineDescriptor convert(const NYQ4TileRenderPipelineDescriptor& descriptor,
                                             const RenderLinking& linking);
 
-    /// The first that any step has met.
     const Ref<NYQError>& error() const { return firstError_; }
 
 private:
@@ -49,7 +48,7 @@ private:
 
     Ref<NYQFunction> createSpecializedFunction(const NYQ4SpecializedFunctionDescriptor& descriptor);
     Ref<NYQLibrary> createStitchedLibrary(const NYQ4StitchedFunctionDescriptor& descriptor);
-    /// The library and the name of a library's function or of a stitched one.
+    /// The library that holds the function, and its name there.
     std::pair<Ref<NYQLibrary>, std::string> sourceOf(const NYQ4FunctionDescriptor* descriptor);
     Ref<NYQError>* errorSlot() { return firstError_ ? nullptr : &firstError_; }
 
@@ -71,7 +70,7 @@ private:
     Ref<NYQError> firstError_;
 };
 
-/// The classic option bits. What has no bit goes into `classic`.
+/// Returns the classic option bits, and stores in `classic` what has no bit.
 template <class Descriptor>
 NYQPipelineOptions convertPipelineOptions(const NYQ4PipelineOptions& options, Descriptor& classic);
 

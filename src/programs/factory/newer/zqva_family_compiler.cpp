@@ -7,7 +7,7 @@
 namespace ZQV {
 namespace {
 
-/// Unlike the classic interface's, its requests always go to the service's newer tool chain.
+/// Requests of the newer interface always go to the compiler service's newer tool chain.
 constexpr bool kUseVIRNTInterfaces = true;
 
 void record(const NYQ4PipelineDescriptor& descriptor, const NYQ4Compiler& compiler) {

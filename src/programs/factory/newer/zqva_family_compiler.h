@@ -1,4 +1,4 @@
-// The newer interface's compiler. Pipelines and binary functions are converted on a queue each.
+// The newer interface's compiler. It has a queue for asynchronous pipeline requests, and one for binary functions.
 #pragma once
 
 #include "platform/nyxel/compiler4.h"
@@ -76,7 +76,7 @@ private:
         return std::move(result).take(error);
     }
 
-    /// The task holds this object, and so the factories, until the request has ended.
+    /// The task keeps this object and its factories alive until the request is complete.
     template <class Object>
     Task createInTask(NYQ4CompletionHandler<Object> handler, auto&... arguments) {
         const auto task = makeRef<_NYQ4CompilerTask>(*this);

@@ -1,6 +1,6 @@
-// What the newer interface's compilers and archives build with: a conversion of the descriptor, then a classic factory.
-// An asynchronous request is converted on the factory's serial queue, from copies. Every `done` is called once, perhaps
-// on that queue: it must not wait for another request.
+// The factories of the newer interface's compilers and archives: they convert a descriptor and pass it to a classic
+// factory. An asynchronous request is copied, and converted on the factory's serial queue. Each `done` is called once,
+// perhaps on that queue, so it must not wait for another request.
 #pragma once
 
 #include "programs/factory/newer/zqva_descriptor_conversion.h"
@@ -13,7 +13,6 @@ struct CreationResult {
     Ref<Object> object{};
     Ref<NYQError> error{};
 
-    /// Ends a synchronous call.
     Ref<Object> take(Ref<NYQError>* errorOut) && {
         storeError(errorOut, std::move(error));
         return std::move(object);
@@ -24,7 +23,7 @@ struct CreationResult {
     }
 };
 
-/// A pipeline that it makes has its reflection, and is in the device's list.
+/// Its pipelines hold their reflection, and are in the device's list of pipelines.
 class UserPipelineFactory {
 public:
     /// Without a queue it serves only synchronous requests.
@@ -35,7 +34,8 @@ public:
     void createComputePipeline(const NYQ4ComputePipelineDescriptor& descriptor,
                                const NYQ4PipelineStageDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
                                PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const;
-    /// A descriptor of any but the three kinds gives no pipeline, and an error only when the request is asynchronous.
+    /// Any other than a render, mesh or tile descriptor gives no pipeline, and an error only if the request is
+    /// asynchronous.
     void createRenderPipeline(const NYQ4PipelineDescriptor& descriptor,
                               const NYQ4RenderPipelineDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
                               PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
@@ -60,7 +60,7 @@ public:
 
     void createBinaryFunction(const NYQ4BinaryFunctionDescriptor& descriptor, BinaryArchiveList archives,
                               PipelineRequest request, Handler done) const;
-    /// Compiles nothing. `archive` may be empty, and then holds nothing.
+    /// Looks the function up in the archive, and never compiles it. Fails without an archive.
     void lookupBinaryFunction(const NYQ4BinaryFunctionDescriptor& descriptor, Ref<NYQBinaryArchive> archive,
                               Handler done) const;
 

@@ -17,7 +17,6 @@ public:
 
     Ref<NYQError> prepare() { return prepareStage(descriptor_.tileStage(), &Holder::_tile); }
 
-    /// `done` must keep this alive.
     void createVariants(UserShaderFactory::VariantHandler done) {
         StageRequest stage{
             .traits = kTileStage,

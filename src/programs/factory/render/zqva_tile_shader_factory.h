@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-/// Its methods behave like their namesakes of UserCommonShaderFactory.
+/// The methods behave like those of UserCommonShaderFactory.
 class UserTileShaderFactory : public UserShaderFactory {
 public:
     static constexpr auto kSlot = DeviceSlot::TileShaderFactory;

@@ -22,7 +22,7 @@ struct FragmentRequests {
 
 FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
     const OverrideWindows& windows = overrideWindows();
-    // Threads would meet at the count, so it is kept only for a window that it can leave.
+    // All threads write to the counter, so it only counts if an override has a limited range.
     const uint64_t request =
         windows.holdAll() ? 0 : sys::onlyOne<FragmentRequests>().count.fetch_add(1, std::memory_order_relaxed);
     return {

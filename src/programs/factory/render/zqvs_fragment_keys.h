@@ -1,11 +1,11 @@
-// The keys of the two kinds of function that run on a tile's pixels, and so depend on its render targets.
+// The program keys of fragment and tile functions, which depend on the pass's render targets.
 #pragma once
 
 #include "programs/factory/zqva_user_shader_factory.h"
 
 namespace ZQV {
 
-/// Without the varyings. Every call counts as one request for the windows that limit the device's overrides.
+/// The key without its varyings. The settings that override render targets for a range of requests count each call.
 FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDrawPipelineDescriptor& descriptor,
                                    DynamicLibraries libraries, NYQPipelineOptions options);
 

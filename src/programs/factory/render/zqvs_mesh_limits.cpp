@@ -25,7 +25,7 @@ bool isGiven(const GridSize& size) {
     return std::ranges::count(size, 0u) == 0;
 }
 
-/// A size that the descriptor and the function may each give, but not differently.
+/// Chooses a size that the descriptor and the function may both give. If both do, they must agree.
 template <class Size>
 NYQRefusal agreeOn(const char* name, Size descriptor, Size function, Size fallback, Size& chosen) {
     if (isGiven(descriptor) && isGiven(function) && descriptor != function) {
@@ -35,7 +35,7 @@ NYQRefusal agreeOn(const char* name, Size descriptor, Size function, Size fallba
     return std::nullopt;
 }
 
-/// A draw refuses more threads than the pipeline allows, so extents that do not fit only have to stay too large.
+/// The required size, or else the declared one. Saturation is safe: it leaves a size that every draw refuses.
 GridSize threadgroupSizeOf(NYQSize required, const GridSize& declared) {
     const GridSize size{saturate<uint32_t>(required.width), saturate<uint32_t>(required.height),
                         saturate<uint32_t>(required.depth)};
@@ -62,7 +62,7 @@ NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryP
                fails(refuseAbove(name, chosen, maxThreads));
     };
 
-    // What a descriptor asks of an object function does not hold for a program of the driver's.
+    // The descriptor's size is for an object function of the application, and not for the driver's.
     state.object_tg_dims =
         threadgroupSizeOf(descriptor.objectFunction ? descriptor.requiredThreadsPerObjectThreadgroup : NYQSize{},
                           object.threadsPerThreadgroup);
@@ -70,7 +70,7 @@ NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryP
 
     const uint32_t payloadLength = classic ? classic->pipelineMemoryLength : descriptor.payloadLength();
     state.payload_size = payloadLength != 0 ? payloadLength : object.payloadBytes;
-    // Applications know a mismatch of the grid by the text that names the thread limit.
+    // Applications recognise a mismatch of the grid size by this text, although it names the thread limit.
     const bool refused = fails(agreeOn(kObjectThreads, descriptor.maxThreadgroupsPerMeshGrid, object.meshGridSize,
                                        kMaxMeshTgsTier1, state.max_mesh_tgs)) ||
                          fails(refuseAbove("Payload size", state.payload_size, kMaxPayloadBytes)) ||

@@ -9,7 +9,7 @@ namespace ZQV {
 class RenderPipelineDescriptorInfo;
 struct GeometryPipelineState;
 
-/// Stores the sizes that count, up to the first that it refuses.
+/// Chooses each size from the descriptor or the functions, and stores it. Stops at the first one that it refuses.
 NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryPipelineState& state);
 
 }  // namespace ZQV

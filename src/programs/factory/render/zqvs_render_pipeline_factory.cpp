@@ -80,7 +80,7 @@ public:
             attachDebugInstrumentation();
         }
         pipeline().finalize(device_, descriptor_);
-        // The device's table had no memory, and argument buffers would take the pipeline for none.
+        // The device's table had no room. With index 0, argument buffers would hold no pipeline.
         if (descriptor_.supportIndirectCommandBuffers && pipeline().resourceIndex() == 0) {
             return {.error = errorForRefusal(kInternalRenderCreationError)};
         }
@@ -95,7 +95,7 @@ private:
         NYQStageReflection RenderReflection::* reflection;
     };
 
-    /// In the order in which they are linked.
+    /// The stages, in the order in which they are linked.
     static constexpr StageRow kStages[] = {
         {RenderStage::Vertex, kVertexStage, &RenderPipelineDescriptorInfo::vertex, &RenderReflection::vertex},
         {RenderStage::Object, kObjectStage, &RenderPipelineDescriptorInfo::object, &RenderReflection::object},
@@ -133,7 +133,7 @@ private:
     }
 
     void takeTessellationState(const TessellationProperties& function) const {
-        // By partition mode, for quads. The type for triangles differs in its lowest bit.
+        // The resource type for quads, by partition mode. That for triangles differs in the lowest bit.
         constexpr uint32_t kQuadResourceTypes[] = {7, 1, 5, 3};
         RenderPipelineState& state = pipeline();
         state.tess_winding = classic_->tessellationOutputWindingOrder == 1;
@@ -178,7 +178,7 @@ private:
                                               : descriptor_.fragmentStage();
     }
 
-    /// The refusal may be an empty text.
+    /// Returns a message on failure, which may be empty.
     NYQRefusal checkAndLoadStages() {
         if (info_.meshVariant()) {
             if (NYQRefusal refusal = validateMeshState(info_, pipeline().geometry_pipeline_state)) {
@@ -212,7 +212,7 @@ private:
         }
     }
 
-    /// What it has entered into the framework's record of compiles, if anything.
+    /// Adds the compile times to the framework's record, and returns them. Null if there are none.
     Ref<NYQStatistics> recordStatistics() const {
         const auto& geometry = (info_.mesh.program ? info_.mesh : info_.vertex).compiled.statistics;
         const auto& fragment = info_.fragment.compiled.statistics;

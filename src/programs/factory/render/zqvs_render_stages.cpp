@@ -13,7 +13,7 @@ namespace {
 
 using Info = RenderPipelineDescriptorInfo;
 
-/// A mesh stage always has an object stage in front of it. These two stand in for an application's.
+/// The driver's object programs. A mesh stage needs an object stage before it, and not all applications supply one.
 class DriverObjectPrograms {
 public:
     static constexpr auto kSlot = DeviceSlot::DriverObjectPrograms;
@@ -48,7 +48,7 @@ private:
     const Ref<ProgramCache> tessellation_ = makeRef<Program<TessellationObjectProgramKey>>();
 };
 
-/// Adds what the device and the options decide to the key of a stage in front of the rasteriser.
+/// Adds the compile switches of the device and the options to the key of a vertex, object or mesh stage.
 template <class Key>
 std::shared_ptr<Key> completeGeometryKey(Key key, const Info& info) {
     key.cs.common = info.factory.compileSwitches(key.cs.common, info.request.options);
@@ -105,7 +105,7 @@ Ref<NYQError> Info::populateRenderPipelineDescriptorInfo() {
     return nullptr;
 }
 
-// The chain.
+// The sequence of stages.
 
 StageRequest Info::stageRequest(const StageTraits& traits, const Stage& stage, NYQStageView view, Key key) const {
     return {
@@ -202,7 +202,7 @@ void Info::createFragmentProgramVariant(const Completion& done) {
 
     StageRequest stage = stageRequest(kFragmentStage, fragment, descriptor().fragmentStage(), key);
     stage.allowsVIRNTInterfaces = !descriptor().openGLModeEnabled;
-    // The request keeps its key as long as this.
+    // The request owns the key, and outlives this function object.
     stage.buildVariant = [this, key = key.get()](const ZQKDeserializedReply& reply, const VariantOptions& options) {
         auto variant = std::make_unique<FragmentProgramVariant>(factory.device, reply, *key, options);
         const auto [sampleMask, depth, coverage] = variant->usageWords;
@@ -267,7 +267,7 @@ void Info::createTessellationStages(const Completion& done) {
         return done(nullptr);
     }
     const bool tessellatesQuads = variant.tessellation.patchType == kQuads;
-    // Threads share the mesh variant, and each has a way of its own to the vertex variant that holds it.
+    // The mesh variant shares its reference count with the vertex variant, which owns it.
     mesh.compiled.variant = {std::move(vertex.compiled.variant), variant.tessellationMeshVariant.get()};
     vertex.libraries.clear();
     continuation(object.compiled, nullptr, done)(

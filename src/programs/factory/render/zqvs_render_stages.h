@@ -1,5 +1,5 @@
-// The variants of a render or mesh pipeline. Each stage's key depends on the variant of the stage after it, so they are
-// made one by one, against the flow of a draw: fragment, then vertex or mesh, then object.
+// Makes the variants of a render or mesh pipeline. A stage's key depends on the variant of the stage after it, so they
+// are made in reverse order: fragment, then vertex or mesh, then object.
 #pragma once
 
 #include "programs/factory/zqva_user_shader_factory.h"
@@ -8,14 +8,14 @@
 
 namespace ZQV {
 
-/// The descriptor of one creation, which outlives this, and what has been made of it so far.
+/// A pipeline's creation until all variants are there. The descriptor must outlive it.
 class RenderPipelineDescriptorInfo {
 public:
     using Completion = UserShaderFactory::ErrorHandler;
 
     struct Stage {
         DynamicLibraryList libraries;
-        /// The function keeps it. Null for a stage without one, although the driver may supply its variant.
+        /// Owned by the function. Null for a stage without one, whose variant may come from the driver.
         ProgramCache* program = nullptr;
         VariantResult compiled;
     };
@@ -28,10 +28,10 @@ public:
 
     /// Validates the descriptor, and finds the stages' libraries and programs. Empty on success.
     Ref<NYQError> populateRenderPipelineDescriptorInfo();
-    /// Stops at the first stage that fails. `done` is called once, and must keep this alive.
+    /// Makes the variants, up to the first that fails. `done` is called once, and must keep this object alive.
     void createVariants(const Completion& done);
 
-    /// Calls `visit` with the descriptor as the kind that it is.
+    /// Calls `visit` with the descriptor in its own type.
     decltype(auto) withDescriptor(auto visit) const {
         return std::visit([&](const auto* any) -> decltype(auto) { return visit(*any); }, descriptor_);
     }
@@ -71,7 +71,7 @@ private:
     void createTessellationStages(const Completion& done);
 
     StageRequest stageRequest(const StageTraits& traits, const Stage& stage, NYQStageView view, Key key) const;
-    /// Keeps the outcome in `result`, and goes on with `next`, if any, when it is a variant.
+    /// Makes a handler that stores the variant and calls `next`. Without `next` or on failure, it calls `done`.
     UserShaderFactory::VariantHandler continuation(VariantResult& result, Step next, const Completion& done);
 
     VsStateConfig stateConfig(const ZQKDeserializedReply& reply) const;

@@ -15,7 +15,7 @@ std::nullptr_t refuseDerivation(Ref<NYQError>* error, const std::string& message
     return nullptr;
 }
 
-/// Null for anything but the bit of a stage that the pipeline has.
+/// The stage with this bit. Null if the pipeline lacks it, or if `bits` isn't a single stage.
 const LinkedStage* stageWithBit(const RenderPipeline& pipeline, NYQRenderStages bits) {
     const std::optional<RenderStage> stage = renderStageOf(bits);
     return stage && pipeline.variant(*stage) ? &pipeline.stage(*stage) : nullptr;
@@ -161,7 +161,7 @@ std::unique_ptr<NYQ4PipelineDescriptor> ZQVQ7TFamilyRenderPipeline::newRenderPip
 
 // Queries.
 
-/// The object and mesh stages do not count.
+/// The size doesn't include object and mesh stages.
 uint64_t ZQVQ7TFamilyRenderPipeline::allocatedSize() const {
     uint32_t bytes = supportIndirectCommandBuffers() ? sizeof(RenderExecuteIndirectRecord) : 0;
     for (const RenderStage stage : {RenderStage::Vertex, RenderStage::Fragment, RenderStage::Tile}) {

@@ -15,15 +15,15 @@ public:
     }
     static const RenderPipeline& implOf(const NYQRenderPipelineState& pipeline) { return of(pipeline)._impl; }
 
-    // A new object holds its device, and its `_impl` is still to be filled. It is empty when there is no memory.
+    // Makes an object whose `_impl` must still be filled. Empty when there is no memory.
     static Ref<ZQVQ7TFamilyRenderPipeline> initWithDevice(Device& device, std::string_view label,
                                                           const Properties& properties = {});
 
-    /// `pipeline` with its open colour state filled from the descriptor; `pipeline` itself when none is open.
+    /// A copy of `pipeline` whose open colour state is taken from the descriptor, or `pipeline` itself if none is open.
     static Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQAllocation* pipeline, Ref<NYQError>* error);
 
-    /// The pipeline to which this one's functions were added, or else this one.
+    /// The pipeline that this one was derived from by adding functions, or this one itself.
     const ZQVQ7TFamilyRenderPipeline& root() const { return _basePipeline ? *_basePipeline : *this; }
 
     uint64_t allocatedSize() const final;
@@ -69,7 +69,7 @@ public:
     Ref<NYQRenderPipelineReflection> reflection() const final { return _reflection.get(); }
     void setReflection(Ref<NYQRenderPipelineReflection> reflection) final { _reflection.set(std::move(reflection)); }
     NYQData reflectionData(NYQRenderStages stage) const final;
-    /// Only before the pipeline is handed out.
+    /// Call it only before the application gets the pipeline.
     void setReflectionData(RenderStage stage, NYQData data) { reflectionData_[stage] = std::move(data); }
     Ref<NYQFunctionReflection> functionReflectionWithFunctionDescriptor(const NYQFunctionDescriptor& descriptor,
                                                                         NYQRenderStages stage) const final;
@@ -83,13 +83,13 @@ private:
     ZQVQ7TFamilyRenderPipeline(NYQDevice& device, std::string_view label, const Properties& properties)
         : _NYQRenderPipelineState(device, label, properties) {}
 
-    /// A new `Object` that holds its device; empty when there is no memory.
+    /// Empty when there is no memory.
     template <class Object>
     static Ref<ZQVQ7TFamilyRenderPipeline> allocate(NYQDevice& device, std::string_view label,
                                                     const Properties& properties);
-    /// An object like this one, but for its `_impl`.
+    /// A new object with the same label and properties, whose `_impl` must still be filled.
     Ref<ZQVQ7TFamilyRenderPipeline> initWithUnretainedParent() const;
-    /// The first of `additions` is for the stage that the pipeline must have.
+    /// Fails if the pipeline lacks the stage of the first addition.
     Ref<NYQRenderPipelineState> newPipelineWithFunctions(std::initializer_list<AddedFunctions> additions,
                                                          Ref<NYQError>* error);
     uint32_t telemetryId(RenderStage stage) const;

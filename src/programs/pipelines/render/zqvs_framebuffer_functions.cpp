@@ -10,7 +10,7 @@ uint32_t twoBitsOf(uint32_t fields, unsigned target) {
     return fields >> 2 * target & 3;
 }
 
-/// Nothing that a pass could change is left to decide the pass type.
+/// Whether the pass type is certain, since no format or offset is left to the pass.
 bool isLayoutKnown(const _ZQKDrawBufferState& drawBuffers) {
     return !drawBuffers.anyFunction(&_ZQKDrawBufferState::isRtFormatUnknown) &&
            !drawBuffers.anyFunction(&_ZQKDrawBufferState::isRtPartitionOffsetUnknown) &&
@@ -60,7 +60,7 @@ StatelessPSODynamicLibraryKey makeFramebufferFunctionKey(const FramebufferFuncti
                                                          const SpecializableRenderPipelineState& state,
                                                          const _ZQKDrawBufferState& drawBuffers, uint8_t target,
                                                          FramebufferAccess access) {
-    // The function is told at run time where its target lies, so that all layouts share it.
+    // The function gets its target's offset at run time, so one key serves all layouts.
     _ZQKStatelessPSODynamicLibraryStateVAV key;
     key.drawBuffer = drawBuffers.encoded[target];
     key.drawBuffer.outputPartitionOffset = ZQKDrawBuffer::kUnknownOffset;
@@ -87,7 +87,7 @@ StatelessPSODynamicLibraryKey makeFramebufferFunctionKey(const FramebufferFuncti
     return StatelessPSODynamicLibraryKey(key);
 }
 
-/// A program that lacks only its targets' offsets calls no function, but the functions say which components it uses.
+/// A program that lacks only its targets' offsets calls none of the functions, but takes its component masks from them.
 void RenderPipeline::loadNonDestructiveStatelessPSO(Device& device, const SpecializableRenderPipelineState& state,
                                                     const _ZQKDrawBufferState& drawBuffers) {
     using enum FramebufferAccess;

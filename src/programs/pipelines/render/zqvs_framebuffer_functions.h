@@ -1,5 +1,5 @@
-// A fragment program whose colour state is open reads and writes its render targets through small functions, which are
-// compiled for the formats and the blending once those are known.
+// The functions through which a fragment program reads and writes its render targets if their formats and blending were
+// open when it was compiled. They are compiled once these are known.
 #pragma once
 
 #include "compiler/keys/zqvs_driver_keys.h"
@@ -11,7 +11,7 @@ namespace ZQV {
 
 enum class FramebufferAccess : uint8_t { Read, Write };
 
-/// The functions that a pipeline's fragment stage calls: for each render target one that reads, then one that writes.
+/// The functions that a pipeline's fragment stage calls. Each render target has a slot to read and one to write.
 struct SpecializableRenderPipelineLinkerState {
     static constexpr size_t kSlots = 2 * kMaxDrawBuffers;
     static constexpr size_t slotOf(unsigned target, FramebufferAccess access) {
@@ -19,14 +19,14 @@ struct SpecializableRenderPipelineLinkerState {
     }
 
     void place(size_t slot, std::shared_ptr<DynamicLibrary> library, std::string_view function);
-    /// The images of the libraries, each once.
+    /// The images of the distinct libraries.
     std::vector<DynamicLoader::ModuleInfo> getReferencedDylibs() const;
 
     std::array<DynamicLibrary::Use, kSlots> libraries;
     std::array<GpuAddress, kSlots> functionAddresses{};
 };
 
-/// Nothing of `state` is open, and `drawBuffers` is its layout.
+/// The key of a framebuffer function. `state` must have no open parts, and `drawBuffers` is its layout.
 StatelessPSODynamicLibraryKey makeFramebufferFunctionKey(const FramebufferFunctionDescription& program,
                                                          const SpecializableRenderPipelineState& state,
                                                          const _ZQKDrawBufferState& drawBuffers, uint8_t target,

@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// Of the threadgroups that a draw can have.
+/// The most threads that a threadgroup of this size can have.
 uint32_t threadsIn(const GeometryPipelineState::Size& threadgroup) {
     uint32_t threads = 1;
     for (const uint32_t extent : threadgroup) {
@@ -25,7 +25,7 @@ RenderPipeline::ColorFormats colorFormatsOf(const auto& descriptor) {
     return formats;
 }
 
-/// Allows for the largest threadgroups that an indirect command can give the two stages, unless their size is fixed.
+/// Sizes the spill memory for the largest threadgroups that an indirect command can give to the object and mesh stages.
 void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipeline) {
     const GeometryPipelineState& geometry = pipeline.geometry_pipeline_state;
     if (const ObjectProgramVariant* object = pipeline.object_variant()) {
@@ -190,7 +190,7 @@ void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descript
     if (!descriptor.isRasterizationEnabled) {
         return;
     }
-    // A switch may leave open for the compiler what the descriptor settles.
+    // Follow the specialisable state if there is one: a device setting can leave open there what the descriptor says.
     const bool drawsInOrder = specializableState
                                   ? specializableState->mode == RenderTargetMode::Identity
                                   : descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity;
@@ -217,7 +217,7 @@ bool RenderPipeline::takeResourceIndex(Device& device, uint32_t index) {
     return true;
 }
 
-/// Takes over what the descriptors for drawing and for tiles have in common.
+/// The part of finalize() that is the same for draw and tile pipelines.
 template <class Descriptor>
 void RenderPipeline::finalizeStages(Device& device, const Descriptor& descriptor) {
     sample_count = descriptor.rasterSampleCount;
@@ -234,7 +234,7 @@ void RenderPipeline::finalizeStages(Device& device, const Descriptor& descriptor
     emitLabelUpdateSignpost(descriptor.label);
 }
 
-/// The indirect record comes last: it holds the state words and the addresses of all the rest.
+/// The indirect record must come last, as it holds the state words and addresses of everything else.
 void RenderPipeline::completeLinks(Device& device) {
     for (LinkedStage& linked : stages_) {
         if (linked.stageVariant()) {

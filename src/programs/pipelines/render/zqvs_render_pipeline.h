@@ -1,5 +1,5 @@
-// A render, mesh or tile pipeline as an encoder binds it. Its maker sets the state and the variants, loads each stage
-// and finalises it; from then on it is only read, without a lock. It owns or shares all that it refers to.
+// A render, mesh or tile pipeline as encoders bind it. A factory sets its state and variants, loads each stage and
+// finalises it. After that it never changes, so encoders read it without a lock.
 #pragma once
 
 #include "bindings/zqvs_render_stage.h"
@@ -22,7 +22,7 @@ namespace ZQV {
 struct GeometryPipelineState {
     using Size = std::array<uint32_t, 3>;
 
-    // For draws that name no threadgroup sizes. Zeros when neither the descriptor nor the function fixes one.
+    // The threadgroup sizes of draws that name none. Zeros if neither the descriptor nor the function gives any.
     Size object_tg_dims{};
     Size mesh_tg_dims{};
 
@@ -34,11 +34,11 @@ struct GeometryPipelineState {
     bool operator==(const GeometryPipelineState&) const = default;
 };
 
-// The newer interface's pipelines learn these formats from the pass.
+// The formats of the newer interface's pipelines, which take any format that the pass has.
 inline constexpr NYQPixelFormat kDepthFormatOfPass{651};
 inline constexpr NYQPixelFormat kStencilFormatOfPass{652};
 
-/// All that a pipeline passes on unchanged to those that are made from it.
+/// The state that derived pipelines copy.
 struct RenderPipelineState {
     void setRasterizationEnabled(bool enabled) {
         rasterization_enabled = enabled;
@@ -56,10 +56,10 @@ struct RenderPipelineState {
     uint32_t sample_count = 1;
     bool rasterization_enabled = true;
     bool supports_indirect_command_buffers = false;
-    /// Takes the place of the fragment program's pass control mask.
+    /// Replaces the visibility group in the fragment program's pass control mask.
     std::optional<uint32_t> explicit_visibility_group_id;
 
-    // Each mode starts at a value that no descriptor has.
+    // Until they are set, the modes have values that no descriptor has.
     uint32_t tess_winding = 2;
     uint32_t tess_partition_mode = 3;
     uint32_t tess_resource_type = 8;
@@ -70,20 +70,20 @@ struct RenderPipelineState {
 
     GeometryPipelineState geometry_pipeline_state;
 
-    RayPayloadSizeAlignImpl max_gtp_ray_payload_size_align;  ///< Of the stages in front of the rasteriser.
+    RayPayloadSizeAlignImpl max_gtp_ray_payload_size_align;  ///< For the stages before the rasteriser.
     RayPayloadSizeAlignImpl max_frg_ray_payload_size_align;
 
-    /// The fragment program's bits of `isp_state` depend on the pass: its encoder derives them from the two masks.
+    /// Whether `isp_state` depends on the pass. Encoders then derive the fragment program's bits from the two masks.
     bool must_derive_mrt_masks_late = false;
     // The components that the framebuffer functions read and write, four bits for each render target.
     uint32_t logical_input_mrt_mask = 0;
     uint32_t logical_output_mrt_mask = 0;
     std::array<uint32_t, kMaxDrawBuffers> stateful_or_specialized_draw_buffer_offsets{};
-    /// Only a pipeline whose fragment variant `needsSpecialization` has these two.
+    /// Set if the fragment variant `needsSpecialization`.
     std::optional<SpecializableRenderPipelineState> specializableState;
     std::optional<SpecializableRenderPipelineLinkerState> specializableLinkerState;
-    /// What an application's pipeline expects of each attachment of a pass: "unspecialized" where anything will do, and
-    /// "invalid" where the pass must have none.
+    /// The format that each attachment of a pass must have. With "unspecialized" any will do, and with "invalid" the
+    /// pass must not have the attachment.
     std::array<NYQPixelFormat, kAttachmentCount> target_formats = [] {
         std::array<NYQPixelFormat, kAttachmentCount> formats;
         formats.fill(NYQPixelFormatUnspecialized);
@@ -91,7 +91,7 @@ struct RenderPipelineState {
     }();
 };
 
-/// Compiled functions to add to a stage, with a resource index for each or for none.
+/// Compiled functions to add to a stage. `resourceIndices` has one for each, or is empty.
 struct AddedFunctions {
     RenderStage stage;
     std::span<const Ref<NYQFunction>> functions{};
@@ -104,14 +104,14 @@ public:
     using ColorFormats = std::array<NYQPixelFormat, kMaxDrawBuffers>;
 
     RenderPipeline() = default;
-    /// One of the driver's vertex programs, which works through its stores alone. It is ready to be bound.
+    /// For a vertex program of the driver's that only writes memory. The pipeline is ready to be bound.
     RenderPipeline(Device& device, std::unique_ptr<VertexProgramVariant> variant);
     RenderPipeline(const RenderPipeline&) = delete;
 
     // ---- For encoders ----
 
     const LinkedStage& stage(RenderStage which) const { return stages_[which]; }
-    /// The stage's program as it is linked. Null for a stage that the pipeline lacks, like the five that follow.
+    /// The stage's program as it is linked, or null if the pipeline lacks the stage.
     const LinkedProgramVariant* variant(RenderStage which) const { return stages_[which].stageVariant(); }
     const VertexProgramVariant* vertex_variant() const { return variantAs<VertexProgramVariant>(RenderStage::Vertex); }
     const FragmentProgramVariant* fragment_variant() const {
@@ -121,25 +121,25 @@ public:
     const ObjectProgramVariant* object_variant() const { return variantAs<ObjectProgramVariant>(RenderStage::Object); }
     const MeshProgramVariant* mesh_variant() const { return variantAs<MeshProgramVariant>(RenderStage::Mesh); }
 
-    /// The entries of `resource_info` that a stage needs. The tile stage shares the fragment stage's mask.
+    /// A mask of the entries of `resource_info` that a stage needs. The tile stage shares the fragment stage's.
     uint32_t resourceMask(RenderStage which) const { return resourceMasks_[maskOwner(which)]; }
-    /// The pipeline's own table, or else its fragment variant's. Only with a fragment stage.
+    /// The pipeline's own table if it has one, and otherwise its fragment variant's. Needs a fragment stage.
     const ProgramVaryingTable& varyingTable() const {
         return program_varying_table ? *program_varying_table : *fragment_variant()->esl_state.varyingTable();
     }
     uint32_t resourceIndex() const { return resource_indirection_heap_allocation.first(); }
-    /// Of the RenderExecuteIndirectRecord; 0 without one.
+    /// The address of the RenderExecuteIndirectRecord, or 0 without one.
     GpuAddress pipeline_state_gpu_address() const { return ei_state.address(); }
-    /// Only of a pipeline that supports indirect command buffers.
+    /// The pipeline must support indirect command buffers.
     const RenderExecuteIndirectRecord& executeIndirectRecord() const {
         return *reinterpret_cast<const RenderExecuteIndirectRecord*>(ei_state.data());
     }
-    /// Only with a vertex stage.
+    /// The pipeline must have a vertex stage.
     VDM::TessellationSettings tessellationSettings() const;
 
-    /// Lists the memory of the stages, but for their programs', which is in `resource_info`.
+    /// Lists the stages' memory, except for the programs, which are in `resource_info`.
     void bindResources(TravikResourceList& list) const;
-    /// All the pipeline's memory, as a residency set holds it.
+    /// Visits all of the pipeline's memory, for a residency set.
     void enumResources(ResourceVisitor visit) const;
     NYQPipelineBinaries pipelineBinaries() const;
     void appendProgramAddressTables(NYQMappedBinaries& tables) const;
@@ -147,7 +147,7 @@ public:
 
     // ---- For factories, in this order ----
 
-    // A variant may be null.
+    // The variants may be null.
     void setVertexVariant(std::shared_ptr<const VertexProgramVariant> variant, uint32_t callStackDepth);
     void setFragmentVariant(std::shared_ptr<const FragmentProgramVariant> variant, uint32_t callStackDepth,
                             bool disableConservativeDepth);
@@ -155,8 +155,8 @@ public:
     void setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant);
     void setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant);
 
-    /// Makes a stage's intersection sets and links it, if it has anything to link. Only the loader leaves a message.
-    /// A fragment variant that `needsSpecialization` must have been given its `specializableState`.
+    /// Links a stage with its intersection functions and libraries. On failure there may be no message. A fragment
+    /// variant that `needsSpecialization` needs its `specializableState` first.
     bool loadStage(Device& device, RenderStage which, const NYQStageView& descriptor,
                    std::span<const Ref<NYQDynamicLibrary>> libraries, DynamicLoader::DynamicLibraryFilter* filter,
                    std::string* message);
@@ -169,26 +169,25 @@ public:
 
     // ---- Making a new pipeline from a finished one ----
 
-    /// Shares what the source has linked, and links the listed stages again, in order. Those that the source lacks are
-    /// passed over.
+    /// Shares what the source has linked, and links the listed stages again. Stages that it lacks are ignored.
     bool deriveWithFunctions(Device& device, const RenderPipeline& source, std::span<const AddedFunctions> additions,
                              std::string* message);
-    /// Shares likewise, and closes the colour state that the source has left open.
+    /// Shares what the source has linked, and takes from the descriptor the colour state that the source has left open.
     bool deriveBySpecialization(Device& device, const RenderPipeline& source,
                                 const NYQ4DrawPipelineDescriptor& descriptor);
-    /// Copies the variants, libraries and visible function tables, and so depends on nothing of the source's.
-    /// Intersection functions are not copied.
+    /// Copies the source's state, libraries and visible function tables, but no intersection functions. The clone
+    /// doesn't depend on the source.
     void clone(Device& device, const RenderPipeline& source);
 
-    /// The distinct allocations that hold the stages' programs.
+    /// The memory of the stages' programs, without duplicates.
     StaticVector<TravikResourceInfo, kMaxResources> resource_info;
-    /// Some stage reads its global offset table or its constructor table.
+    /// Whether some stage reads its global offset table or its constructor table.
     bool requires_binary_linking_bindings = false;
     /// A bit for each stage that has a `scs_per_shader_config_table`.
     uint32_t scs_per_shader_config_table_mask = 0;
     std::unique_ptr<ProgramVaryingTable> program_varying_table;
     std::shared_ptr<PipelineFunctionTables> function_tables = std::make_shared<PipelineFunctionTables>();
-    /// Only a clone has one: its copies of the source's visible function tables.
+    /// A clone's copies of the source's visible function tables.
     Ref<ClonedFunctionTables> clone_visible_function_table_heap;
     std::array<std::unique_ptr<RenderPipeline>, 3> sw_tessellation_pipelines;
 
@@ -212,7 +211,7 @@ private:
     void takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor);
     void expectColorFormats(const ColorFormats& formats);
     void expectDrawnFormats(const ColorFormats& formats);
-    /// Enters the pipeline into the device's table, if indirect command buffers may name it; 0 lets the table choose.
+    /// Enters the pipeline into the device's table, if it supports indirect command buffers. 0 lets the table choose.
     bool takeResourceIndex(Device& device, uint32_t index);
     void completeLinks(Device& device);
     void computeMaximumRayPayloadSizes();

@@ -1,4 +1,4 @@
-// What a pipeline tells others that it consists of: commands, residency sets, and tools.
+// Lists what a pipeline consists of, for commands, residency sets and tools.
 
 #include "platform/travik/memory/resource_list.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
@@ -8,7 +8,7 @@
 namespace ZQV {
 namespace {
 
-/// In the order in which tools are told of the stages.
+/// The names of the stages for tools, in the order in which they are listed.
 constexpr std::pair<RenderStage, const char*> kStageNames[] = {{RenderStage::Fragment, "fragment"},
                                                                {RenderStage::Vertex, "vertex"},
                                                                {RenderStage::Tile, "tile"},

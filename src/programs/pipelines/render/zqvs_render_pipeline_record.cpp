@@ -13,7 +13,7 @@ void branchToStateLoad(IndirectRecord::Branch& slot, const ProgramVariant& varia
     ZQVUvraInstruction_B_0{variant.esl_state.indirectProgramAddress()}.emit(slot);
 }
 
-/// `Variant` is that of the vertex or the mesh stage.
+/// `geometry` is the variant of the vertex or the mesh stage.
 template <class Variant>
 IndirectRecord::PppState pppStateOf(const RenderPipeline& pipeline, const Variant& geometry, ISPObjectType objects) {
     const ISPFragmentRecord& isp = pipeline.isp_state;
@@ -142,7 +142,7 @@ VDM::TessellationSettings RenderPipeline::tessellationSettings() const {
 }
 
 void RenderPipeline::createExecuteIndirectState(Device& device) {
-    // Not `{}`: the parts that the pipeline lacks must not have their headers.
+    // All zeros, and not `{}`: that would set the headers of parts that the pipeline lacks.
     auto record = std::bit_cast<IndirectRecord>(std::array<uint8_t, sizeof(IndirectRecord)>{});
     record.isp = isp_state;
     if (mesh_variant()) {
