@@ -29,7 +29,7 @@ ScreenRect rectOf(const NYQScissorRect& scissor) {
             narrow<uint32_t>(toPixel(y + height))};
 }
 
-/// An empty result still lies inside the viewport.
+/// An empty intersection lies inside the viewport, too.
 template <class Surface>
 PixelRect<Surface> intersect(const PixelRect<Surface>& viewport, const PixelRect<Surface>& scissor) {
     const auto confine = [](uint32_t value, uint32_t min, uint32_t max) {
@@ -71,7 +71,7 @@ NYQCoordinate2D ClipRectContextGen3::screenSize() const {
     if (rateMapMutable) {
         return size(rateMapImpl->horizontal(0).screenSize, rateMapImpl->vertical().screenSize);
     }
-    // As much of the screen as every layer has pixels for.
+    // The part of the screen that every layer has pixels for.
     NYQCoordinate2D screen{INFINITY, 0};
     for (uint32_t layer = 0; layer < layerCount; ++layer) {
         const uint32_t width = std::min(renderTargetRect.maxX, rateMapImpl->horizontal(layer).physicalSize);
@@ -122,7 +122,7 @@ void ClipRectContextGen3::setScissors(std::span<const NYQScissorRect> scissors) 
     scissorCount_ = static_cast<uint32_t>(scissors.size());
 }
 
-/// A scissor that was set alone also serves the viewports that have none. Otherwise those draw nothing.
+/// A single scissor applies to all viewports. With several, a viewport without one draws nothing.
 ScreenRect ClipRectContextGen3::scissorOf(uint32_t viewport) const {
     return viewport < scissorCount_ ? scissorRects_[viewport] : scissorCount_ == 1 ? scissorRects_[0] : ScreenRect{};
 }
@@ -130,7 +130,7 @@ ScreenRect ClipRectContextGen3::scissorOf(uint32_t viewport) const {
 bool ClipRectContextGen3::updateClipRegions(uint64_t& renderStateBits) {
     allRegionsFullTarget_ = allRegionsTileAligned_ = !rateMapMutable;
     anyRegionPartial_ = rateMapMutable;
-    // The table has no entry for a further viewport, even if its region is what it once was.
+    // A viewport that has been added needs a table entry even if its region is unchanged.
     bool changed = std::exchange(regionCount_, viewportCount_) < viewportCount_;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {
         changed |= rateMapMutable ? updateScreenRegion(entry, renderStateBits) : updateRegion(entry, renderStateBits);
@@ -155,7 +155,7 @@ bool ClipRectContextGen3::updateRegion(uint32_t entry, uint64_t& renderStateBits
     return std::exchange(clipRegions_[entry], region) != region;
 }
 
-/// Any move may bring it to other tiles of the target.
+/// Any change marks the raster token, since the region may then touch other tiles of the target.
 bool ClipRectContextGen3::updateScreenRegion(uint32_t entry, uint64_t& renderStateBits) {
     const uint32_t viewport = entry / layerCount;
     const ScreenRect region = intersect(viewportRects_[viewport], scissorOf(viewport));

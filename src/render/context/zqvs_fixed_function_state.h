@@ -1,4 +1,4 @@
-// An encoder's fixed-function state, kept as the records that a draw copies. Setters change the records and mark them.
+// An encoder's fixed-function state, as the records that a draw copies. Setters also set the records' dirty bits.
 #pragma once
 
 #include "hardware/raster/zqvs_clip_records.h"
@@ -20,17 +20,16 @@ public:
     void setLineWidth(float width) { setWidth(lineWidth_, width); }
     void setPointSize(float size) { setWidth(pointSize_, size); }
     void setTriangleFillMode(NYQTriangleFillMode mode);
-    /// True when it is a new bias that moves depths.
+    /// Returns whether the bias is new and not zero.
     bool setDepthBias(const DepthBiasBits& bias);
     void setDepthStencilState(const DepthStencilState& state);
     void setStencilReferences(uint32_t front, uint32_t back);
     void setVisibilityResultMode(NYQVisibilityResultMode mode, uint32_t slot);
     void setScissorTest(bool enabled);
 
-    /// Makes the state fit what a draw of this type rasterises.
+    /// Adjusts the state to what a draw of this type rasterises: triangles, lines or points.
     void encodeISPPrimitiveType(NYQPrimitiveType type);
 
-    // The two ISP records as a draw emits them.
     ISPMainRecord mainRecord(bool indirectExecution) const;
     ISPFragmentRecord fragmentRecord() const;
 
@@ -38,10 +37,10 @@ public:
     const WindingRecord& windingRecord() const { return winding_; }
     const DepthBiasBits& depthBias() const { return depthBias_; }
     NYQDepthClipMode depthClipMode() const { return depthClipMode_; }
-    /// Selects a vertex program's words and a fragment program's varying table.
+    /// Selects the variant of a vertex program's words and of a fragment program's varying table.
     uint32_t provokingVertexCode() const { return WindingRecord::FlatshadeVtx.get(winding_.control) - 1; }
 
-    // Pipelines write these two, and mark them.
+    // These two are written when a pipeline is bound, which also sets their dirty bits.
     ISPFragmentRecord fragment;
     VertexOutputRecord outputs;
 

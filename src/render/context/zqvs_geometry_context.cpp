@@ -30,7 +30,7 @@ bool checkThreadgroup(const char* stage, NYQSize group, uint32_t limit) {
     return fits || refuseThreadgroup(stage, group, limit);
 }
 
-/// The hardware is told of a depth in a bit less than of the other extents.
+/// The depth of a mesh threadgroup has one bit less in the hardware's words than the width and height.
 bool checkMeshDepth(uint64_t depth) {
     constexpr uint32_t kLimit = MeshStageWords::kThreadsZ.max;
     if (depth > kLimit) {
@@ -149,7 +149,7 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferPos
         return;
     }
     if (!hasObjectStage()) {
-        return drawDirect({}, {}, toExtent(meshGroup));  // The program reads the counts itself.
+        return drawDirect({}, {}, toExtent(meshGroup));  // The mesh program reads the counts from the buffer.
     }
     context_.useIndirectBuffer(indirect);
     if (beginDraw(toExtentOrZeros(objectGroup), toExtent(meshGroup))) {
@@ -185,7 +185,7 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
     const ProgramView& object = objectVariant()->view();
     const ProgramView& mesh = meshVariant()->view();
     layOutThreadgroupMemory(object);
-    // An indirect command has lengths of its own.
+    // Indirect commands set lengths of their own.
     if (!draw.isIndirect() && objectTable_.threadgroupBytes > SpecLM::kMaxLocalMemory) [[unlikely]] {
         sys::reportFailure("A mesh draw with %u bytes of threadgroup memory has no effect: there are %u",
                            objectTable_.threadgroupBytes, SpecLM::kMaxLocalMemory);

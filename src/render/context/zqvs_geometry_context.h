@@ -1,21 +1,21 @@
-// The object and mesh stages of a render context: their bindings, their draws and their half of the flush. Few passes
-// have them, so they live in a block of their own.
+// The object and mesh stages of a render context: bindings, draws and flush. Allocated on first use, as few passes have
+// them.
 #pragma once
 
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 
-/// What the execution of indirect commands asks of those stages. Each default ends the process.
+/// The interface for executing indirect commands. Each default implementation ends the process.
 class GeometryPipelineContext {
 public:
     virtual const ObjectDriverArgumentTable& getObjectDriverArguments() const;
     virtual const MeshDriverArgumentTable& getMeshDriverArguments() const;
     virtual const StageBindings& getObjectArguments() const;
     virtual const StageBindings& getMeshArguments() const;
-    /// Flushes all state but the programs. False when there is no room.
+    /// Flushes all state except programs. False when there is no room.
     virtual bool emitICBRenderState();
-    /// Allows for any threadgroups that the bound pipeline may be given.
+    /// Reserves spill memory for the largest threadgroups that the bound pipeline allows.
     virtual void checkSpill();
 
 protected:
@@ -35,7 +35,7 @@ public:
             context_.dirty.renderStateBits |= RenderStateBit::kObjectProgram;
         }
     }
-    /// A pipeline without an object function has the pass-through program in its place.
+    /// False for a pipeline without an object function, which runs a pass-through program instead.
     bool hasObjectStage() const { return objectVariant() && !objectVariant()->isPassThrough; }
 
     void drawMeshThreadgroups(NYQSize grid);
@@ -61,7 +61,7 @@ private:
 
     bool accepts(NYQSize objectGroup, NYQSize meshGroup) const;
     bool bindExtent(RenderSlot index, const Extent& extent);
-    /// `threads` and `objectGroup` count only with an object stage.
+    /// `threads` and `objectGroup` have no effect without an object stage.
     void drawDirect(const Extent& threads, Extent objectGroup, const Extent& meshGroup);
     bool beginDraw(const Extent& objectGroup, const Extent& meshGroup);
 
@@ -72,7 +72,7 @@ private:
     void emitGeometryState(const ProgramView& object, const ProgramView& mesh);
 
     RenderContext& context_;
-    Extent meshThreadgroupSize_{};  ///< As the GPU was last told.
+    Extent meshThreadgroupSize_{};  ///< The size that the GPU was told last.
     ObjectDriverArgumentTable objectTable_;
     MeshDriverArgumentTable meshTable_;
     StageBindings object_;

@@ -1,5 +1,5 @@
-// Executing a range of an indirect command buffer. The encoder's state is copied to where the commands' programs find
-// it, a prologue for each stage loads those addresses, and the control stream calls the commands.
+// Executing a range of an indirect command buffer. The encoder's state is copied to memory, a prologue for each stage
+// loads its addresses for the commands' programs, and the control stream calls the commands.
 #include "hardware/isa/zqvs_abi_state_load.h"
 #include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "indirect/zqva_indirect_command_buffer.h"
@@ -10,8 +10,8 @@
 
 namespace ZQV {
 
-/// Like a draw's flush, it has a half that lists and reserves, which can be repeated in a new pass, and one that
-/// writes.
+/// One execution. Like a draw's flush it has two halves: the first lists resources and reserves room, and can be
+/// repeated in a new hardware pass; the second writes.
 class IndirectRenderExecution {
 public:
     IndirectRenderExecution(RenderContext& context, const ZQVQ7TFamilyIndirectCommandBuffer& commands,
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    /// How the first half went. What it has listed and reserved is gone with the pass that was open.
+    /// The result of the first half. Unless it is Ready, what was listed and reserved is lost with the hardware pass.
     enum class Outcome { Ready, PassRestarted, NoRoom };
 
     bool inheritsPipeline() const { return commands_.flags().inheritsPipeline(); }
@@ -88,8 +88,8 @@ private:
     RenderContext& context_;
     const ZQVQ7TFamilyIndirectCommandBuffer& commands_;
     const IndirectExecutionRange& range_;
-    StaticVector<RenderStage, 4> stages_;  ///< Those that the commands have.
-    uint32_t hardwarePass_ = 0;            ///< The one that is being prepared for.
+    StaticVector<RenderStage, 4> stages_;  ///< The stages that the commands run.
+    uint32_t hardwarePass_ = 0;            ///< The hardware pass that prepare() has begun in.
 };
 
 void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& buffer,
@@ -150,7 +150,7 @@ bool IndirectRenderExecution::listAndReserve() {
     if (!flush() || passHasRestarted()) {
         return false;
     }
-    // The flush has just seen to it that the resource list has room for this pool.
+    // This cannot fail: the flush has made sure that the resource list has room.
     if (range_.inBuffer) {
         batch.setUpRangeRecords();
     }
@@ -158,7 +158,7 @@ bool IndirectRenderExecution::listAndReserve() {
 }
 
 void IndirectRenderExecution::listCommands() {
-    // Commands may read any of the device's pools, which the flush lists when it binds them again.
+    // Commands may read any of the device's pools. The flush lists them all once they are marked as not bound.
     if (!std::exchange(context_.pass_.executesIndirectCommands, true)) {
         context_.devicePools.forgetPools();
     }
@@ -173,7 +173,7 @@ void IndirectRenderExecution::listCommands() {
         pipeline->bindResources(context_.resourceList);
     }
     for (const RenderStage which : stages_) {
-        // An earlier hardware pass may have bound these.
+        // These may have been bound in an earlier hardware pass.
         for (const uint32_t index : {kRenderSlotViewMappings, kRenderSlotPipelineMetadata, kRenderSlotEmulationTable}) {
             bindingsOf(which).bindBufferResource(index, false, NullResources::Skip);
         }
@@ -183,7 +183,7 @@ void IndirectRenderExecution::listCommands() {
     }
 }
 
-/// Of whatever the commands will run.
+/// The buffers that the commands' programs may write.
 ArgumentMask IndirectRenderExecution::buffersWrittenBy(RenderStage which) const {
     if (inheritsPipeline()) {
         const ProgramVariant* program = context_.pipeline_->variant(which);
@@ -223,7 +223,7 @@ void IndirectRenderExecution::allowForRayTracing() {
     }
 }
 
-/// The batch's draws replace the fixed-function state, and the commands start programs of their own.
+/// Flushes fixed-function state, which the batch's draws overwrite, but no programs: the commands start their own.
 bool IndirectRenderExecution::flush() {
     constexpr uint64_t kProgramBits = RenderStateBit::kEmitVertex | kVertexDirtyBits.argumentsChanged() |
                                       RenderStateBit::kEmitFragment | kFragmentDirtyBits.argumentsChanged() |
@@ -240,8 +240,7 @@ bool IndirectRenderExecution::flush() {
             : context_.encodeAndEmitRenderState(inheritsPipeline() ? RenderContext::FlushKind::CommandsOfPipeline
                                                                    : RenderContext::FlushKind::Commands);
     if (!inheritsPipeline() && passType != 0) {
-        // The pipeline that is bound draws nothing here. Unless all others have image blocks, a later draw knows
-        // better.
+        // The commands' own pipelines decide the pass's mask type. Unless all have image blocks, a later draw does.
         const IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
         const bool hasImageBlock = needs.hasImageBlock && !needs.lacksImageBlock;
         context_.loader_.backgroundWordIndex =
@@ -271,7 +270,7 @@ bool IndirectRenderExecution::reserve() {
 // The second half
 
 void IndirectRenderExecution::emit() {
-    // Not before: until here, the pass could be split.
+    // Only now, since this forbids splits.
     context_.totals_.hasVisibilityGroups |=
         !inheritsPipeline() && IndirectPipelineNeeds::of(context_.device).hasVisibilityGroup;
     const GpuAddress target = appendToBatch(emitPatchUpParameters());
@@ -287,7 +286,7 @@ void IndirectRenderExecution::emit() {
     context_.stream().put(VDM::Link::call(target));
 }
 
-/// Returns what the main stream calls.
+/// Returns the address that the main stream calls.
 GpuAddress IndirectRenderExecution::appendToBatch(GpuAddress parameters) {
     RenderIndirectExecutionContextGen4& batch = context_.indirectBatch_;
     if (range_.inBuffer) {
@@ -354,8 +353,8 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     return copyInheritedArguments(bindings, driverTableOf(which), parts, context_.pools[bindings.recordPool()]);
 }
 
-/// With an inherited pipeline this prologue calls the command's and goes on to the pipeline's program. Otherwise the
-/// command's does that with this one.
+/// With an inherited pipeline, this prologue calls the one of the command and then starts the pipeline's program.
+/// Otherwise, the command's prologue calls this one.
 GpuAddress IndirectRenderExecution::emitPrologue(RenderStage which) {
     using Common = IndirectExecutionCommonGen4;
     constexpr uint64_t kNoFragmentProgram = kNoContinuation - 1;
@@ -427,7 +426,6 @@ void IndirectRenderExecution::emitPrologueWords(const PerRenderStage<GpuAddress>
     emitStateRecord(context_.pools, AmplificationRecord{.countLessOne = amplification});
 }
 
-/// The commands may have left any state behind.
 void IndirectRenderExecution::restoreEncoderState() {
     context_.markAllStateDirty();
     if (context_.tessellation_) {

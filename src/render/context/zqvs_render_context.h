@@ -1,6 +1,5 @@
-// What stands behind every render encoder. It turns draws and tile dispatches into control-stream words. A draw first
-// makes resident and reserves all that it needs, splitting the pass if that fails, and then writes without further
-// checks.
+// The implementation of all render encoders. It turns draws and tile dispatches into control-stream words. A draw first
+// lists resources and reserves room, splitting the pass if that fails, and then writes without checks.
 #pragma once
 
 #include "indirect/zqvs_command_execution.h"
@@ -29,7 +28,7 @@ public:
 
     void drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitivesIndirectArguments& draw);
     void drawPrimitives(NYQPrimitiveType type, BufferPosition indirect);
-    /// The indices start at `indices`, so the draw's `indexStart` does not count.
+    /// Ignores the draw's `indexStart`, since `indices` is where its indices begin.
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
                                const NYQDrawIndexedPrimitivesIndirectArguments& draw);
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferPosition indirect);
@@ -37,9 +36,9 @@ public:
 
     // Tile dispatches.
 
-    /// Over the whole framebuffer, whatever its rate map.
+    /// Covers the whole framebuffer, and ignores a rate map.
     void dispatchThreadsPerTile(NYQSize threadsPerTile);
-    /// The region is in screen pixels. Without a layer, all layers.
+    /// `region` is in screen pixels. Covers all layers if `layer` is empty.
     void dispatchWarpedThreads(NYQSize threadsPerTile, const NYQRegion& region, std::optional<uint32_t> layer);
 
     // Ordering.
@@ -48,32 +47,32 @@ public:
     void barrierAfterQueueStages(NYQStages after, NYQStages before, NYQ4VisibilityOptions options);
 
 private:
-    // Parts of this class that only some passes need. They flush, reserve and write as it does itself.
+    // These share the flush. They are classes of their own since only some passes need them.
     friend class HWGeometryPipelineContext;
     friend class HWTessellationContext;
     friend class IndirectRenderExecution;
     friend class SubEncoderChainingContext;
 
-    /// All that a flush and its draw may append to the control stream.
+    /// The most that a flush and its draw append to the control stream.
     static constexpr size_t kDrawStreamBytes = 184;
 
-    /// What a flush is for: a draw, or a range of indirect commands. Those that inherit the pipeline come with a
-    /// prologue that starts its programs, so the flush must not.
+    /// What a flush is for. If indirect commands inherit the pipeline, their prologue starts its programs, not the
+    /// flush.
     enum class FlushKind : uint8_t { Draw, Commands, CommandsOfPipeline };
 
-    /// What a flush has settled before it writes.
+    /// What the first half of a flush has found out for the second.
     struct PendingDraw {
         bool isIndirect() const { return kind != FlushKind::Draw; }
         bool emitsPrograms() const { return kind != FlushKind::CommandsOfPipeline; }
 
         FlushKind kind;
-        uint64_t groups = 0;  ///< The argument groups that have changed.
+        uint64_t groups = 0;  ///< The argument groups that have changed, as dirty bits.
         const ProgramView* fragment = nullptr;
     };
 
-    // The flush. Vertex and mesh draws share all of it but their own programs.
+    // The flush. Vertex and mesh draws share everything except their programs.
 
-    /// False when the draw must be dropped. Otherwise its words fit the stream.
+    /// False when the draw must be dropped. Otherwise, the control stream has room for its words.
     bool encodeAndEmitRenderState(FlushKind kind = FlushKind::Draw);
     bool prepareVertexDraw(PendingDraw& draw, const ProgramView* vertex);
     bool prepareSharedArguments(PendingDraw& draw);
@@ -83,7 +82,7 @@ private:
     bool prepareStage(RenderStage which, const PendingDraw& draw);
     void acquireDepthBounceBuffer();
     bool reserveSharedSpace(const PendingDraw& draw);
-    /// Clears the marks, and returns the bits of what must be emitted.
+    /// Clears the dirty bits, and returns those of what must be emitted.
     uint64_t consumeDirtyState(const PendingDraw& draw, std::initializer_list<RenderStage> stages);
     [[gnu::noinline]] void handleScissorUpdates();
     void selectScissorEntries();
@@ -102,7 +101,7 @@ private:
                (bit(kRenderSlotBaseVertex) | bit(kRenderSlotBaseInstance) | bit(kRenderSlotBaseInstanceValue));
     }
     bool bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance);
-    /// The offsets are those of the two values in the indirect arguments. Without the first, the base vertex is 0.
+    /// The offsets lead to the two values in the indirect arguments. The base vertex is 0 without an offset.
     bool bindDrawArguments(BufferPosition indirect, std::optional<uint32_t> baseVertexOffset,
                            uint32_t baseInstanceOffset);
     bool bindUnindexedDrawArguments(BufferPosition indirect);
@@ -112,7 +111,7 @@ private:
     VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
 
     void dispatchThreadsImpl(const TileDispatch& dispatch);
-    /// Both are false when the pass must be split first.
+    /// These two return false when the pass must be split first.
     bool encodeTileDispatch(const TileDispatch& dispatch);
     bool bindTilePipelineResources();
 

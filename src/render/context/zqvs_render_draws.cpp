@@ -1,4 +1,4 @@
-// The draws of vertex pipelines.
+// Draws with vertex pipelines.
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
@@ -32,7 +32,7 @@ void RenderContext::encodeISPPrimitiveType(NYQPrimitiveType type) {
     fixedFunction.encodeISPPrimitiveType(type);
 }
 
-// What vertex programs may read of a draw
+// Draw arguments that vertex programs may read
 
 bool RenderContext::bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance) {
     const auto values = allocateBetweenDraws<std::array<uint32_t, 2>>(Pool::Arguments);
@@ -58,7 +58,7 @@ bool RenderContext::bindDrawArguments(BufferPosition indirect, std::optional<uin
         return false;
     }
     vertex_.setListedMemory(kRenderSlotBaseInstance, indirect.address + baseInstanceOffset, indirect.resource);
-    vertex_.setListedMemory(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU will know it.
+    vertex_.setListedMemory(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU knows the value.
     return true;
 }
 

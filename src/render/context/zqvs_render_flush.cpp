@@ -1,6 +1,6 @@
-// The flush that turns marked state into records and control-stream words before a draw. It has two halves. The first
-// lists resources and reserves space, may fail, and can be repeated in a new pass, since it clears no mark. The second
-// only writes.
+// The flush, which turns changed state into records and control-stream words before a draw. Its first half lists
+// resources and reserves room. It clears no dirty bits, so it can be repeated after a split. The second half only
+// writes.
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "render/context/zqvs_render_context.h"
 
@@ -10,18 +10,18 @@ namespace {
 constexpr size_t kDrawStateBytes = 636;
 constexpr size_t kSmallRecordAlignment = 16;
 
-/// Not in the flush itself, which would run out of registers.
+/// Not inlined, as the flush would run out of registers.
 [[gnu::noinline, gnu::flatten]] void makeMarkedBuffersResident(StageBindings& bindings) {
     bindings.makeMarkedBuffersResident();
 }
 
 }  // namespace
 
-/// Flattened, so that the stages are constants in all that it shares with the mesh flush. Its rare steps are
-/// declared `noinline`.
+/// Flattened, so that `which` is a constant in the functions shared with the mesh flush. Rare steps are `noinline`.
 [[gnu::flatten]] bool RenderContext::encodeAndEmitRenderState(FlushKind kind) {
     const VertexProgramVariant* vertex = vertexVariant();
-    if (!vertex && kind == FlushKind::Draw) [[unlikely]] {  // What is marked stays so, or the next draw would pass.
+    // Dirty bits stay set, or the next draw would take the short path.
+    if (!vertex && kind == FlushKind::Draw) [[unlikely]] {
         sys::reportFailure("A draw without a pipeline for it has no effect");
         return false;
     }
@@ -87,7 +87,7 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
         hasDepthRanges_ = false;
     }
     const bool needsDepthRanges = draw.isIndirect() || (fragment && fragment->usesDepthRanges);
-    // Each viewport may need a record for its scissor and one for its tiles.
+    // Each viewport may need one record for its scissor and one for its tiles.
     return (!needsDepthRanges || hasDepthRanges_ || emitDepthRanges()) &&
            (!clipRects_.rateMapMutable || reserveRatePatches(2 * clipRects_.viewportCount()));
 }
@@ -159,7 +159,7 @@ void RenderContext::acquireDepthBounceBuffer() {
     if (state == DepthReadWriteWAState::Possible && fragment_.depthAttachmentSampled && framebuffer.canStoreDepth())
         [[unlikely]] {
         buffer = device.depthBounceBuffer.getBufferInfo(framebuffer.getDepthRWBounceBufferSize());
-        if (!buffer) {  // The draw would read the depth that the pass is overwriting.
+        if (!buffer) {  // Without the buffer, the draw would read depth that the pass is overwriting.
             ZQV_FATAL("Failed to allocate the depth bounce buffer");
         }
         addDriverResource(*buffer, kUsageFragmentReadWrite);
@@ -197,7 +197,7 @@ uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initiali
         StageDirtyState& marks = dirty[which];
         marks.arguments = {};
         marks.residencyTextures = {};
-        // Indirect commands make no buffer resident, so that is still due for the next draw.
+        // Indirect commands list no buffers, so the next draw must do it.
         if (!draw.isIndirect()) {
             marks.residencyBuffers = {};
         } else if (marks.residencyBuffers.any()) {
@@ -216,7 +216,7 @@ void RenderContext::handleScissorUpdates() {
     if (clipRects_.allRegionsTileAligned()) {
         return fixedFunction.setScissorTest(false);
     }
-    // The entries of a mutable rate map are patched by the GPU, so they are written again only for a new table.
+    // With a mutable rate map, the GPU writes the entries, so only a new table needs them again.
     const bool stale =
         clipRects_.rateMapMutable ? !pass_.hasOwnScissorEntries : (bits & RenderStateBit::kScissorEntries) != 0;
     if (changed || stale) {

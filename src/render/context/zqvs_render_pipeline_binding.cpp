@@ -1,4 +1,4 @@
-// Binding a pipeline: its variants are compared with those bound before, and only what differs is marked.
+// Binding a pipeline. Only state that differs from the last pipeline's is marked as changed.
 #include "platform/nyxel/report_names.h"
 #include "platform/system/log.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
@@ -32,7 +32,7 @@ namespace {
 
 void RenderStateContext::bindPipeline(const RenderPipeline& pipeline) {
     checkTargets(pipeline);
-    // This may split the pass, so it comes before any change.
+    // Comes before any change, since it may split the pass.
     if (pipeline.mesh_variant()) {
         geometry();
     }
@@ -70,9 +70,8 @@ void RenderStateContext::bindPipeline(const RenderPipeline& pipeline) {
     }
 }
 
-/// Reports what the pipeline expects of the pass and does not find. It is bound all the same. Attachments behind the
-/// pass's last may be missing, and what is drawn there is dropped. One that is missing before another is a mistake,
-/// since a pixel has no place for it.
+/// Reports attachments that do not match the pipeline, which is bound all the same. Drawing to attachments behind the
+/// pass's last is valid, and has no effect. Others must exist, since a pixel has no place for them.
 void RenderStateContext::checkTargets(const RenderPipeline& pipeline) const {
     const AttachmentMask colorTargets = framebuffer.masks().attachmentMask & kColorAttachmentMask;
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {
@@ -128,7 +127,7 @@ void RenderStateContext::markVariant(RenderStage which) {
     }
 }
 
-/// Pipelines that share a fragment variant may still differ in what they add to it.
+/// Pipelines with the same fragment variant may still differ in varyings, ISP words and specialised state.
 bool RenderStateContext::fragmentStateDiffers(const RenderPipeline* previous) const {
     if (!previous) {
         return true;
@@ -162,7 +161,7 @@ void RenderStateContext::bindSampleCoverage() {
     }
 }
 
-// What the pipeline brings with it
+// Resources and tables of the pipeline
 
 void RenderStateContext::listPipelineResources() {
     if (const auto& varyings = pipeline_->program_varying_table) {
@@ -246,7 +245,7 @@ void RenderStateContext::setVertexAmplificationCount(uint64_t count,
     dirty.renderPassBits &= ~RenderPassBit::kDefaultAmplification;
     vertexTable_.viewMask = narrow<uint32_t>(lowBits(views));
     if (std::exchange(vertexTable_.amplificationCount, views) != views) {
-        // Their state words hold the count, whether or not the programs read it.
+        // The vertex and mesh state words hold the count, even if programs do not read it.
         dirty.renderStateBits |= kVertexDirtyBits.stageWords() | kMeshDirtyBits.stageWords();
     }
     dirty.markValue(RenderStage::Vertex, RenderStateValue::Amplification);
@@ -280,7 +279,7 @@ void RenderStateContext::updateVertexOutputs() {
     dirty.renderStateBits |= RenderStateBit::kVertexOutput;
 }
 
-// Fragment programs whose render targets are settled late
+// Fragment programs that are compiled without knowing the render targets
 
 void RenderStateContext::setColorAttachmentMap(const RenderTargetIndexMap& map) {
     colorAttachmentMap_ = map;

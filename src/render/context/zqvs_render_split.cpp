@@ -1,4 +1,4 @@
-// How a render encoder's state gets into each of its hardware passes, from the first to the last.
+// The life of a pass, from its first hardware pass over splits to its last, with all bound state.
 #include "render/context/zqvs_geometry_context.h"
 #include "render/context/zqvs_tessellation_context.h"
 #include "render/pass/zqvs_render_trace.h"
@@ -11,13 +11,13 @@ RenderStateContext::RenderStateContext(const EncoderLinks& links, const RenderCo
       devicePools(device),
       fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
-    // The newer generation's applications do not declare what programs write through handles.
+    // Applications of the newer interface declare nothing, so programs may write any texture.
     declaresCompressedWrites = encoding == CommandEncoding::Newer;
     describeFramebufferToStages();
     retainObject(clipRects_.rateMap.get());
 
     beginRenderPass();
-    // Sub-encoders of a parallel encoder share the first one's framebuffer.
+    // The sub-encoders of a parallel encoder share a framebuffer, whose data the first one places.
     const bool ownsFramebufferData = encoding == CommandEncoding::Newer || role.passLoads();
     if (ownsFramebufferData && !framebuffer.allocateDatabufferResources(pools)) {
         dropCommandWithoutRoom();
@@ -112,7 +112,7 @@ void RenderStateContext::endRenderPassCommon(PassEnd end) {
     const bool stores = end != PassEnd::Suspended && role.passStores();
     const bool isWholePass = stores && role.passLoads();
     if (!isWholePass && framebuffer.anyMemoryless()) {
-        // What its tiles hold cannot reach another command.
+        // The contents of its tiles cannot get to another command.
         ZQV_ERROR("A render pass with memoryless attachments cannot be cut in two, and will not run");
         skipCommand();
     }
@@ -123,8 +123,8 @@ void RenderStateContext::endRenderPassCommon(PassEnd end) {
     const bool onlyClears =
         storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
-        // It may split the pass, and a first half must not store depth into the resolve target. So it comes before the
-        // store actions are made final, which changes nothing more of colour.
+        // Comes before the store actions are final: it may split the pass, whose first half must not store depth into
+        // the resolve target. Colour actions no longer change.
         emitSWEndOfTileIfNeeded();
     }
     if (!command().skip) {
@@ -152,7 +152,7 @@ void RenderStateContext::emitSWEndOfTileIfNeeded() {
             }
             return draw.has_value();
         });
-        closeSequences();  // Of the new pass, if there was a split.
+        closeSequences();  // There may be a new hardware pass.
     }
 }
 
@@ -165,7 +165,7 @@ bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullReso
     reasons |= pendingSplitReasons();
     callsSplitHandlers_ = true;
     for (size_t handler = splitHandlers_.size(); handler-- > 0;) {
-        const SplitHandler copy = splitHandlers_[handler];  // It may add another.
+        const SplitHandler copy = splitHandlers_[handler];  // A copy, since the handler may add others.
         copy(reasons);
     }
     callsSplitHandlers_ = false;
@@ -173,7 +173,7 @@ bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullReso
     storeAsPartialRender();
     const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
     listWithoutHolding(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
-    std::ignore = barriers.foldAliasBarriers();  // It stays owed until the encoder ends.
+    std::ignore = barriers.foldAliasBarriers();  // The encoder's end folds them again and takes the result.
     endRenderPassCommon(PassEnd::Suspended);
     role.resumesPass = true;
     traceEvent(kRenderTraceSplit, reasons);
@@ -192,7 +192,7 @@ void RenderStateContext::dropPass() {
         ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");
         return;
     }
-    // Work that fills the list of each pass it is tried in leaves a new one behind, where nothing is missing.
+    // Work that fills the resource list of every hardware pass leaves a new one behind, where nothing is full.
     const NYQRenderSplitReasons missing = pendingSplitReasons();
     if (command().skip || missing == 0 || (missing & NYQRenderSplitResourceListFull)) {
         return dropCommandWithoutRoom();

@@ -1,4 +1,4 @@
-// The setters whose state reaches beyond the fixed-function records.
+// Setters of state that affects more than the fixed-function records.
 #include "render/context/zqvs_render_state_context.h"
 #include "texture/zqva_family_texture.h"
 
@@ -25,7 +25,7 @@ void RenderStateContext::setThreadgroupMemoryOffset(uint32_t offset, uint32_t in
 }
 
 void RenderStateContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages) {
-    // A tool reaches the application's indices with a negative number.
+    // Tools pass negative numbers to reach the application's slots.
     const uint32_t index = kRenderSlotToolsDispatch + which;
     for (const RenderStage target : kRenderStages) {
         if (testBit(stages, target)) {

@@ -1,5 +1,5 @@
-// What the application has bound for the draws of a render encoder. Setters only record and mark. A pass may be split
-// between any two draws, so this also takes all that is bound into the next hardware pass.
+// The state that an application has bound for draws. Setters only record it and set dirty bits. A pass may be split
+// between any two draws, so this class also carries the state into the next hardware pass.
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
@@ -19,17 +19,17 @@ class RenderStateContext : public RenderPassContext {
 public:
     using SplitHandler = std::function<void(NYQRenderSplitReasons)>;
 
-    // The pass's life.
+    // The pass.
 
-    /// Ends the last hardware pass and commits. For a context that is no sub-encoder's.
+    /// Ends the last hardware pass and commits it. Not for the context of a sub-encoder.
     void endRenderPass();
-    /// The last thing in the stream of a pass that stores. It may split the pass.
+    /// Dispatches the software end-of-tile program if the pass needs it. Must come last in the pass, which it may
+    /// split.
     void emitSWEndOfTileIfNeeded();
-    /// Ends the hardware pass and goes on in a new one, with all state as it is. A pass that cannot be split stays as
-    /// it is, and the result is false.
+    /// Ends the hardware pass and begins another with the same state. Returns false if the pass cannot be split.
     [[gnu::noinline]] bool splitIfPossible(NYQRenderSplitReasons reasons = 0,
                                            NullResources nulls = NullResources::Bind);
-    /// For work that finds no room: a pass that cannot be split is skipped.
+    /// For work that finds no room. Skips a pass that cannot be split.
     bool splitForRoom() {
         const bool isSplit = splitIfPossible();
         if (!isSplit) {
@@ -38,12 +38,12 @@ public:
         return isSplit;
     }
     void addSplitHandler(SplitHandler handler) { splitHandlers_.push_back(std::move(handler)); }
-    /// Once the encoder has ended: they could do nothing more, but its pass may still be split.
+    /// Call this when the encoder has ended. Its pass may still be split, but handlers can no longer encode.
     void forgetSplitHandlers() { splitHandlers_.clear(); }
 
     // Binding.
 
-    /// Makes the geometry sub-context for the object and mesh stages.
+    /// The first call for the object or mesh stage creates the geometry sub-context.
     StageBindings& stage(RenderStage which) { return stages_[which] ? *stages_[which] : createStage(which); }
     void setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index, uint32_t stride = 0);
     void setThreadgroupMemoryOffset(uint32_t offset, uint32_t index);
@@ -56,18 +56,18 @@ public:
         }
     }
     const RenderPipeline* pipeline() const { return pipeline_; }
-    /// Also for the same pipeline, if it may call functions through buffers that have been compiled since.
+    /// Also true for the bound pipeline if it calls functions through buffers: more may have been compiled since.
     bool needsBinding(const RenderPipeline& pipeline) const { return &pipeline != pipeline_ || callsThroughBuffers_; }
     void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings);
     void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value);
     void setColorAttachmentMap(const RenderTargetIndexMap& map);
 
-    /// Each is made on first use.
+    /// These two create the sub-context on first use.
     HWGeometryPipelineContext& geometry();
     HWTessellationContext& tessellation();
     HWGeometryPipelineContext* geometryIfCreated() const { return geometry_.get(); }
 
-    // State that reaches beyond `fixedFunction`.
+    // State that affects more than `fixedFunction`.
 
     void setViewports(std::span<const NYQViewport> viewports);
     void setScissorRects(std::span<const NYQScissorRect> rects);
@@ -84,7 +84,7 @@ public:
     uint32_t primitiveRestartIndex = UINT32_MAX;
 
 protected:
-    /// What a fragment program reads whose colour state was left open.
+    /// Read by fragment programs that are compiled without knowing the render targets.
     struct StatelessPipelineMetadata {
         std::array<uint16_t, kMaxDrawBuffers> targetOffsets{};
         std::array<float, 4> blendColor{};
@@ -93,7 +93,7 @@ protected:
     };
     static_assert(sizeof(StatelessPipelineMetadata) == 80);
 
-    /// Begins the first hardware pass.
+    /// Also begins the first hardware pass.
     RenderStateContext(const EncoderLinks& links, const RenderContextConfig& config);
     ~RenderStateContext();
 
@@ -102,9 +102,9 @@ protected:
         return {*this, encoding, StageBindingRules::of(which, device), dirty.marksOf(which), table, table.head.buffers};
     }
 
-    // Room. A pass that has none left is split.
+    // Making room by splitting the pass.
 
-    /// Calls `reserve`, and again after a split if it fails.
+    /// Calls `reserve`, and if that fails again after a split. If that fails, too, drops the pass and returns false.
     template <class Reserve>
     bool withRoom(Reserve reserve) {
         if (reserve() || (splitIfPossible() && reserve())) [[likely]] {
@@ -113,7 +113,7 @@ protected:
         dropPass();
         return false;
     }
-    /// Splits once if the pool cannot grow. Null, with the pass skipped, if that does not help.
+    /// Splits the pass if the pool cannot grow. Null, with the pass dropped, if that does not help.
     template <class T = uint8_t>
     PoolRecord<T> allocateBetweenDraws(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
         PoolRecord<T> record;
@@ -121,13 +121,12 @@ protected:
         return record;
     }
     NYQRenderSplitReasons pendingSplitReasons() const;
-    /// The open hardware pass has no room for its work, and is left out with a report. A split handler's work is left
-    /// out alone.
+    /// Reports that work finds no room, and skips the open hardware pass. Work of a split handler is left out alone.
     [[gnu::cold]] void dropPass();
     void join(RenderStateContext& part);
     void endRenderPassCommon(PassEnd end);
 
-    // What a flush asks.
+    // The bound programs.
 
     template <class Variant>
     const Variant* variantOf(RenderStage which) const {
@@ -139,15 +138,15 @@ protected:
     }
     const TileProgramVariant* tileVariant() const { return variantOf<TileProgramVariant>(RenderStage::Tile); }
     bool rasterizes() const { return !pipeline_ || pipeline_->rasterization_enabled; }
-    /// What the bound pipeline's link has made of a stage's needs.
+    /// The stage's needs after the pipeline was linked.
     ShaderAllocation allocationOf(RenderStage which) const {
         const SpillBytes bytes = pipeline_->stage(which).spillBytes();
         return ShaderAllocation::fromBytes(bytes.linked, bytes.ipr);
     }
 
-    // What a draw or a dispatch tells.
+    // For draws and dispatches.
 
-    /// Something has replaced all state records and programs.
+    /// Call this after work that has overwritten all state records and programs.
     void markAllStateDirty();
     void listBuffer(const NYQResource* buffer, ResourceUsage use);
     void useBuffer(const NYQResource* buffer, const NYQResource*& last, ResourceUsage use) {
@@ -157,12 +156,12 @@ protected:
     }
     void updateVertexOutputs();
     void updateVirtualMapping(bool usesPipelineMap = true);
-    /// Unless it is `forAnyProgram`, the record holds only what the bound fragment program reads.
+    /// Fills the record in for the bound fragment program, or all of it with `forAnyProgram`.
     void bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram);
     void bindEmulationTable(RenderStage which, uint32_t groups);
 
 private:
-    /// The sub-contexts hold what is bound to their stages, but also draw. Nothing else here knows of draws.
+    /// For the sub-contexts, which hold bound state but also draw.
     RenderContext& wholeContext();
     void describeFramebufferToStages();
     void beginRenderPass();
@@ -184,7 +183,7 @@ private:
     void updateFragmentShaderISPState();
     void updateDepthDirection();
 
-    bool callsThroughBuffers_ = false;  ///< The pipeline, in any stage.
+    bool callsThroughBuffers_ = false;  ///< Whether any program of the pipeline does.
     uint16_t boundDepthStencilUse_ = 0;
     std::array<NYQVertexAmplificationViewMapping, 8> viewMappings_{};
     RenderTargetIndexMap virtualMapping_ = kIdentityRenderTargetMap;
@@ -195,7 +194,7 @@ protected:
     const RenderPipeline* pipeline_ = nullptr;
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
-    /// A tools buffer has been set, and no draw has written its record yet.
+    /// Set when a tools buffer has been set and no draw has written its record yet.
     PerRenderStage<bool> toolsRecordPending_{};
     const NYQResource* lastIndexBuffer_ = nullptr;
     const NYQResource* lastIndirectBuffer_ = nullptr;

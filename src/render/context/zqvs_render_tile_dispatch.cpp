@@ -1,11 +1,10 @@
-// Tile dispatches of a render context: the application's, with their regions mapped through a rate map, and the one
-// that stores what the hardware's end-of-tile program cannot.
+// The application's tile dispatches, whose regions are mapped through a rate map.
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 namespace {
 
-/// The region grows to whole physical pixels, except that an end which lies exactly halfway goes down.
+/// Grows the region to whole physical pixels. An end that lies exactly halfway is rounded down.
 NYQRegion warpedRegion(const WarpFunction& rateMap, const NYQRegion& screen, uint32_t layer) {
     const auto map = [&](uint64_t x, uint64_t y) {
         return rateMap.toPhysical({static_cast<float>(x), static_cast<float>(y)}, layer);
@@ -21,7 +20,6 @@ NYQRegion warpedRegion(const WarpFunction& rateMap, const NYQRegion& screen, uin
     return {{pixelOf(start.x), pixelOf(start.y)}, {endOf(end.x) - pixelOf(start.x), endOf(end.y) - pixelOf(start.y)}};
 }
 
-/// The part of a region that lies on a screen or target.
 NYQRegion clip(const NYQRegion& region, uint64_t width, uint64_t height) {
     const uint64_t x = std::min(region.origin.x, width);
     const uint64_t y = std::min(region.origin.y, height);
@@ -92,7 +90,7 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
         sys::reportFailure("A tile dispatch with %u x %u threads has no effect: the pipeline allows up to %u",
                            dispatch.threadsWidth, dispatch.threadsHeight, variant->max_total_threads_per_threadgroup);
     }
-    // The dispatch has replaced every state record, and the programs of a pipeline that draws.
+    // The dispatch has overwritten all state records, and the programs of draws.
     markAllStateDirty();
 }
 
@@ -119,7 +117,7 @@ bool RenderContext::encodeTileDispatch(const TileDispatch& dispatch) {
     return draw.has_value();
 }
 
-/// The tile stage has no marks, so each dispatch lists all that its program uses.
+/// Lists everything that the tile program uses, since the tile stage has no dirty bits.
 bool RenderContext::bindTilePipelineResources() {
     if (!devicePools.isCurrent()) {
         bindDevicePools();

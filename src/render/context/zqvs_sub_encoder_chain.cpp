@@ -26,7 +26,8 @@ void SubEncoderChainingContext::join(std::span<RenderContext* const> parts, Join
     }
 }
 
-/// Any part may come to store, but the last one's list always goes to the command that does.
+/// Applies the decisions to every part's framebuffer, since any part may come to store. The attachments are listed in
+/// the last part, which the storing command always includes.
 void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> parts, const PassDecisions& decisions) {
     const Framebuffer* settled = nullptr;
     for (RenderContext* part : parts) {
@@ -49,7 +50,7 @@ bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& part) {
     if (!head_.makeRoomFor(part)) {
         return false;
     }
-    // The link fits the room that the stream's pool keeps behind its limit.
+    // Needs no reservation: the stream's pool keeps room for the link behind its limit.
     last_->stream().put(VDM::Link::to(part.pass_.record->tiling.controlStream));
     last_ = &part;
     head_.join(part);
@@ -69,7 +70,7 @@ void SubEncoderChainingContext::end(std::span<RenderContext* const> appended, bo
     }
     last_->emitEndCommandStream(last_->role.passStores(), head_.fragment_.depthAttachmentSampled);
     head_.endRenderPassCommon(RenderContext::PassEnd::Joined);
-    // The next hardware pass knows no bounce buffer, so a depth copy cannot wait for it.
+    // Copies depth now, since the next hardware pass does not know the bounce buffer.
     head_.commitCommon(true);
     for (RenderContext* part : appended) {
         part->reportEnd();

@@ -1,19 +1,18 @@
-// Joins the parts of a pass that several encoders have encoded. Their control streams are linked one behind the other
-// where they lie; only table entries are copied. The first part's command then stands for them all.
+// Joins the parts of a pass that several encoders have encoded. Their control streams are linked where they lie; only
+// table entries are copied. The first part's command then covers them all.
 #pragma once
 
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 
-/// One hardware pass that is put together from the open passes of several contexts.
+/// One hardware pass, made of the open passes of several contexts.
 class SubEncoderChainingContext {
 public:
     using DidJoin = sys::FunctionRef<void(size_t head, size_t count)>;
 
-    /// Makes as few hardware passes of the parts as their tables and lists allow. `didJoin` is told of each, and may
-    /// destroy its parts. `pass` has what earlier parts have decided, and gains what these have. Unless `endsPass`,
-    /// even the last hardware pass leaves the store actions to a later one.
+    /// Makes as few hardware passes as tables and lists allow. `didJoin` is called for each, and may destroy its parts.
+    /// `pass` holds what earlier parts have decided, and gets what these have. Without `endsPass`, later parts store.
     static void join(std::span<RenderContext* const> parts, JoinedPass& pass, bool endsPass, DidJoin didJoin);
 
 private:
@@ -21,9 +20,9 @@ private:
 
     static void settleStores(std::span<RenderContext* const> parts, const PassDecisions& decisions);
 
-    /// False, with the part as it was, when it must begin a hardware pass of its own.
+    /// Returns false, with the part unchanged, if it must begin a hardware pass of its own.
     bool appendSubEncoderToChain(RenderContext& part);
-    /// Ends and commits the head's hardware pass. Unless it ends the whole pass, it stores as a split does.
+    /// Ends and commits the head's hardware pass. Without `endsPass`, it stores everything for later parts.
     void end(std::span<RenderContext* const> appended, bool endsPass);
 
     RenderContext& head_;

@@ -40,7 +40,7 @@ void HWTessellationContext::bindSource(const PatchSource& source, uint32_t baseI
 
     context_.vertex_.setBuffer(source.controlPointIndexBuffer, source.controlPointIndexOffset,
                                kRenderSlotControlPointIndices);
-    // The program may read the index before it tests whether there is one, so some memory must be there.
+    // Binds some memory in any case, since the program may read the index before it tests whether there is one.
     context_.vertex_.setBuffer(source.patchIndexBuffer ? source.patchIndexBuffer : factorBuffer_,
                                source.patchIndexBuffer ? source.patchIndexOffset : 0, kRenderSlotPatchIndices);
 
@@ -54,7 +54,7 @@ void HWTessellationContext::bindSource(const PatchSource& source, uint32_t baseI
 }
 
 bool HWTessellationContext::beginDraw() {
-    // A function that was compiled as a mesh program leaves the stage empty, and an earlier draw's program would run.
+    // The vertex stage is empty if the function was compiled as a mesh program. An earlier draw's program would run.
     if (context_.pipeline() && !context_.vertexVariant()) {
         return false;
     }

@@ -1,12 +1,11 @@
-// What a render context needs to draw patches: the factors, and the tessellator's settings, which are sent only when
-// they have changed.
+// Patch draws of a render context. The tessellator's settings are sent only when they have changed.
 #pragma once
 
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 
-/// What both kinds of patch draw take. Either buffer may be null.
+/// The inputs of direct and indirect patch draws. Both buffers may be null.
 struct PatchSource {
     uint32_t controlPoints;
     const NYQBuffer* patchIndexBuffer;
@@ -26,13 +25,13 @@ public:
     void drawPatches(const PatchSource& source, const NYQDrawPatchIndirectArguments& patches);
     void drawPatches(const PatchSource& source, BufferPosition indirect);
 
-    /// For a new hardware pass.
+    /// Called for a new hardware pass.
     void bindAllResources();
-    /// Something else has set the tessellator up.
+    /// Call this after other work has changed the tessellator's settings.
     void forgetWords() { wordsAreStale_ = true; }
 
 private:
-    /// The base instance is 0 where only the GPU will know it.
+    /// `baseInstance` is 0 for indirect draws.
     void bindSource(const PatchSource& source, uint32_t baseInstance);
     /// False when the draw must be dropped.
     bool beginDraw();

@@ -60,7 +60,7 @@ void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {
     destroyImpl();
     TravikCommandEncoder::endEncoding();
 
-    // Later work cannot be made to invalidate its caches, so a pass in between does that.
+    // Later work cannot be told to invalidate its caches, so a compute pass in between does that.
     if (!owed.empty()) {
         owner->encodeSyncCompute(owed, owed);
     }

@@ -1,5 +1,5 @@
-// The newer interface's render encoder. Its pass ends with its encoding, unless it is one part of a pass that runs
-// through several command buffers: its command buffer then takes over its state, and keeps that open until the commit.
+// The newer interface's render encoder. Its pass ends with the encoding, unless it is a part of a pass that runs
+// through several command buffers. The command buffer then keeps the render context open until the commit.
 #pragma once
 
 #include "render/encoder/zqva_render_commands.h"
@@ -43,7 +43,7 @@ public:
         whileEncoding([&] { _impl->barrierAfterQueueStages(afterQueueStages, beforeStages, options); });
     }
     void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages, NYQ4VisibilityOptions options) final {
-        // No pass can come between the parts of another, so their own commands order the later work as far as they can.
+        // An alias barrier takes a compute pass of its own, and none can come between the parts of a pass.
         const NYQ4VisibilityOptions unsupported = _mergeable ? NYQ4VisibilityOptionResourceAlias : 0;
         whileEncoding(
             [&] { _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options & ~unsupported); });

@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// A segment has the label of the sub-encoder that began it. One without a label gets that of the whole pass.
+/// Gives each segment whose sub-encoder has no label the label of the whole pass.
 void labelSegments(TravikNyxelCommandBufferStorage& storage, std::string_view label) {
     for (const TravikSegmentInfo& segment : storage.segments()) {
         char(&field)[128] =
@@ -54,7 +54,7 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const
         }
         const auto encoder = makeRef<Encoder>();
         const size_t index = subCommandBuffers_.size() - 1;
-        // The first places what a layered framebuffer needs, which the others read.
+        // The first sub-encoder places data of a layered framebuffer, which the others read.
         const bool placesData = index == 0 && (framebuffer_->rateMap || framebuffer_->layerCount > 1);
         const bool beginsLater = std::same_as<Encoder, ZQVQ7TFamilyRenderContext> && !placesData;
         if (!(beginsLater ? encoder->initWithoutBeginning(*subCommandBuffer, descriptor_, index, framebuffer_.get())
@@ -83,7 +83,7 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::sampledRenderComman
 void ZQVQ7TFamilyThreadedRenderPass::endEncoding() {
     if (framebuffer_) {
         if (subCommandBuffers_.empty()) {
-            // The attachments must still be loaded and stored.
+            // The attachments must be loaded and stored even without sub-encoders.
             if (const Ref<NYQRenderCommandEncoder> encoder = renderCommandEncoder()) {
                 encoder->endEncoding();
             }
@@ -105,13 +105,13 @@ void ZQVQ7TFamilyThreadedRenderPass::endForgottenSubEncoders() {
     }
 }
 
-/// False when the pass cannot run.
+/// Removes sub-encoders for which there was no memory. Returns false if the pass cannot run.
 bool ZQVQ7TFamilyThreadedRenderPass::settleFailedSubEncoders() {
     auto& encoders = _subRenderCommandEncoderObjects;
     if (encoders.empty()) {
-        return false;  // There was no memory for any.
+        return false;  // There was no memory for a single one.
     }
-    // The first loads and clears the attachments, even if there was no memory for its work.
+    // The first part must exist in any case, since it loads and clears the attachments.
     if (!encoders[0]->getImpl() &&
         encoders[0]->initWithCommandBuffer(static_cast<ZQVQ7TFamilyCommandBuffer&>(*subCommandBuffers_[0]), descriptor_,
                                            0, framebuffer_.get())) {
@@ -144,7 +144,7 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
     std::vector<RenderContext*> subRenderCommandEncoders(_subRenderCommandEncoderObjects.size());
     std::ranges::transform(_subRenderCommandEncoderObjects, subRenderCommandEncoders.begin(),
                            [](const auto& encoder) { return encoder->getImpl(); });
-    // What is said of the pass as a whole counts above what its sub-encoders say.
+    // Decisions made on the parallel encoder overrule those of its sub-encoders.
     for (const PassDecision& decision : std::exchange(decisions_, {})) {
         subRenderCommandEncoders.back()->decide(decision);
     }

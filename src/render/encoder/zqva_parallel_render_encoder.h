@@ -1,5 +1,5 @@
-// Lets several threads encode one pass. Each has a sub-encoder with a command buffer of its own; the end joins their
-// passes and copies the resulting commands into the application's command buffer.
+// The parallel render encoder, with which several threads encode one pass. Each has a sub-encoder with a command buffer
+// of its own. At the end, the parts are joined, and their commands copied into the application's command buffer.
 #pragma once
 
 #include "platform/system/work_queue.h"
@@ -29,7 +29,7 @@ public:
     bool separateCommits() const override { return _separateCommits; }
     void setSeparateCommits(bool separate) override { _separateCommits = separate; }
 
-    // These count only on a sub-encoder.
+    // These have an effect only on sub-encoders.
     void barrierAfterQueueStages(NYQStages, NYQStages) override {}
     void filterCounterRangeWithFirstBatch(uint32_t, uint32_t, uint32_t) override {}
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t) override { return false; }
@@ -44,11 +44,11 @@ private:
     void setStoreAction(uint32_t attachment, NYQStoreAction action);
 
     Ref<sys::WorkQueue> dispatchQueue;
-    /// Shared by the sub-encoders, on whatever threads. So nothing changes it until they have all ended.
+    /// Shared by the sub-encoders' threads, so it must not change until all of them have ended.
     Pooled<Framebuffer> framebuffer_;
     PassDecisions decisions_;
     UsageWords usage_{Usage::ParallelRender};
-    /// It runs parallel to the sub command buffers, and changes only on the queue.
+    /// Has the same order as the sub command buffers. Only changed on the queue.
     std::vector<Ref<ZQVQ7TFamilyRenderContext>> _subRenderCommandEncoderObjects;
     bool _separateCommits = false;
 };

@@ -1,4 +1,4 @@
-// The selectors that the render encoders of both generations share. Each forwards to the render context.
+// What the render encoders of both generations share: functions that check their arguments and call the render context.
 #pragma once
 
 #include "bindings/zqvs_user_slots.h"
@@ -11,8 +11,8 @@
 
 namespace ZQV {
 
-/// In one of `blocks`. Null for a pass without a size or with images that it cannot have, and when there is no memory.
-/// With `storeActions`, those of the descriptor go there, and the framebuffer's stay open.
+/// Returns null for a pass without a size or with invalid images, and when there is no memory. With `storeActions`, the
+/// descriptor's store actions go there, and are left open in the framebuffer.
 template <class Blocks, class Owner>
 auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                     eZQVLoadStorePatchMode patchMode, PassDecisions* storeActions = nullptr) {
@@ -32,13 +32,13 @@ auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDes
                : nullptr;
 }
 
-/// `Platform` is the platform's encoder over one of the two interfaces, and `Owned` holds what that one's encoders own.
+/// `Platform` is the platform's encoder class for one of the two interfaces. `Owned` is the pointer type for its state.
 template <class Platform, template <class> class Owned>
 class RenderCommands : public Platform {
 public:
     /// Null once the pass has ended.
     RenderContext* getImpl() const { return _impl.get(); }
-    /// Gives both state blocks back. Later calls do nothing.
+    /// Releases both state blocks. Later calls do nothing.
     void destroyImpl() {
         _impl.reset();
         _framebuffer.reset();
@@ -191,7 +191,7 @@ public:
     void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) final {
         this->whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, static_cast<uint32_t>(index), stages); });
     }
-    /// This GPU has no such mode.
+    /// No effect: this GPU has no such mode.
     void setCommandDataCorruptModeSPI(uint64_t) final {}
     void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) final {
         this->whileEncoding([&] { _impl->filterCounters(firstBatch, lastBatch); });
@@ -208,14 +208,14 @@ public:
 protected:
     FixedFunctionState& state() const { return _impl->fixedFunction; }
 
-    /// One draw or tile dispatch of the application's.
+    /// Encodes one draw or tile dispatch of the application.
     template <class Encode>
     void invoke(Encode encode, const char* call = __builtin_FUNCTION()) {
         if (!this->isEncoding(call)) {
             return;
         }
         if (_sampled_impl) [[unlikely]] {
-            const Encode copy = encode;  // So that the usual way needs no address of it.
+            const Encode copy = encode;  // A copy, so that `encode` can stay in registers on the usual path.
             return sample(copy);
         }
         _impl->commandTokens.beginUserCommand();
@@ -229,7 +229,7 @@ protected:
             invoke([&] { encode(*geometry); });
         }
     }
-    /// Null, with a report, when there is nothing to draw with.
+    /// Returns null, with a report, without a mesh pipeline.
     HWGeometryPipelineContext* geometryForDraw(const char* call) const {
         if (!this->isEncoding(call)) {
             return nullptr;
@@ -244,7 +244,7 @@ protected:
     void encodeIndexedDraw(NYQPrimitiveType type, const IndexBuffer& indices, uint64_t indexCount,
                            uint64_t instanceCount, int64_t baseVertex, uint64_t baseInstance,
                            const char* call = __builtin_FUNCTION()) {
-        // The GPU adds the base modulo 2^32, so it may also be a large positive number.
+        // The GPU adds the base modulo 2^32, so a large positive number is valid, too.
         const uint64_t wideBase = fitsBits(baseVertex, 32) ? 0 : UINT64_MAX;
         if (!checkNumbers(indexCount | instanceCount | baseInstance | wideBase, call)) {
             return;
@@ -255,9 +255,9 @@ protected:
         invoke([&] { _impl->drawIndexedPrimitives(type, indices, draw); }, call);
     }
 
-    Owned<Framebuffer> _framebuffer;  ///< Null in a sub-encoder of a parallel encoder, which lends it its own.
+    Owned<Framebuffer> _framebuffer;  ///< Null in a sub-encoder, which uses the parallel encoder's.
     Owned<RenderContext> _impl;
-    /// Null unless a profiling tool samples the encoder, which the context may outlive.
+    /// Null unless a profiling tool samples the encoder. Shared, as the context may outlive the encoder.
     std::shared_ptr<SampledRenderContext> _sampled_impl;
     uint32_t _user_draw_token_offset = 0;
 

@@ -16,7 +16,7 @@ bool passUsesAttachment(const NYQRenderPassDescriptor& pass, uint32_t attachment
                                               : std::ranges::any_of(pass.colorAttachments, holdsIt);
 }
 
-/// A write counts on the last side that is named.
+/// A write is listed only for the fragment side if both sides are given.
 ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
     const bool geometry = stages & kGeometrySideStages;
     const bool fragment = stages & kFragmentSideStages;
@@ -30,8 +30,7 @@ ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
     return flags;
 }
 
-/// The memory of one encoder for each thread. It belongs to the process, since an encoder may take the last reference
-/// to its device with it.
+/// The memory of one encoder for each thread. Not the device's, as an encoder may release the last reference to it.
 struct SpareEncoderMemory : sys::Stock<void*, sys::ProcessLock<sys::UnfairLock>> {
     SpareEncoderMemory() : Stock(1) {}
 };

@@ -1,5 +1,5 @@
-// The classic interface's render encoder. At the end of encoding it parks with its pass still open, so that store
-// actions which the application left undecided can be settled against the next pass.
+// The classic interface's render encoder. After its end the pass stays open until the next one begins or the command
+// buffer is committed. Store actions that the application left undecided can then depend on the next pass.
 #pragma once
 
 #include "render/encoder/zqva_render_commands.h"
@@ -10,18 +10,18 @@ namespace ZQV {
 class ZQVQ7TFamilyRenderContext : public RenderCommands<TravikNyxelCommandEncoder<NYQRenderCommandEncoder>, Pooled>,
                                   public DeferringRenderEncoder {
 public:
-    /// Encoders follow each other closely, so each leaves its memory to the next.
+    /// Reuses the memory of the thread's last encoder.
     static void* operator new(size_t size);
     static void operator delete(void* memory, size_t size);
 
-    /// A sub-encoder of a parallel encoder is given that encoder's framebuffer.
+    /// `framebuffer` is the parallel encoder's for a sub-encoder, else null.
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                                uint64_t subEncoderIndex = 0, Framebuffer* framebuffer = nullptr);
-    /// The same for a sub-encoder that is to begin with its first call, so that whichever thread encodes there writes
-    /// into memory of its own. The arguments must stay until then.
+    /// For a sub-encoder that begins with its first call, on the thread that encodes, so that it writes into that
+    /// thread's memory. The arguments must stay valid until then.
     bool initWithoutBeginning(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                               uint64_t subEncoderIndex, Framebuffer* framebuffer);
-    /// Whether it has yet to end.
+    /// Whether endEncoding() is still to be called.
     bool isOpen() const { return commandBuffer() || due_.commandBuffer; }
 
     void endEncoding() override;
@@ -152,7 +152,7 @@ public:
     }
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t, uint32_t) final;
 
-    // These two take no draw tokens.
+    // These two take no command tokens.
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQTileCondition) final {
         whileEncoding([&] { _impl->dispatchThreadsPerTile(threadsPerTile); });
     }
@@ -162,7 +162,7 @@ public:
     }
 
 private:
-    /// What initWithoutBeginning() was given. Empty once the encoder has begun or ended.
+    /// The arguments of initWithoutBeginning(), until the encoder begins or ends.
     struct Beginning {
         ZQVQ7TFamilyCommandBuffer* commandBuffer = nullptr;
         const NYQRenderPassDescriptor* descriptor = nullptr;

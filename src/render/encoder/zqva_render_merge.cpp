@@ -15,7 +15,7 @@ RenderContext* mergeableRenderOf(NYQ4CommandBuffer* commandBuffer) {
     return static_cast<RenderContext*>(implOf(commandBuffer).mergeableRender());
 }
 
-/// The open contexts of the first command buffer's pass, as far as they follow one another.
+/// The contexts of the first command buffer's pass, up to the first command buffer that does not continue it.
 std::vector<RenderContext*> leadingPartsOf(CommandBuffers commandBuffers) {
     std::vector<RenderContext*> parts;
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
@@ -28,7 +28,7 @@ std::vector<RenderContext*> leadingPartsOf(CommandBuffers commandBuffers) {
     return parts;
 }
 
-/// The first command buffer stands for the group from now on.
+/// Releases the parts of one hardware pass, and resets all command buffers but the first, which has its commands.
 void finishGroup(CommandBuffers group) {
     for (NYQ4CommandBuffer* commandBuffer : group) {
         implOf(commandBuffer).releaseMergeableRender();
@@ -49,7 +49,7 @@ void mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
         return queue.noMergeCommit(commandBuffers, feedback);
     }
 
-    // A part that other work follows has been set aside in a command buffer of its own.
+    // If other work follows a part in its command buffer, the part has been moved to a command buffer of its own.
     std::vector<Ref<NYQ4CommandBuffer>> partsSetAside;
     std::vector<NYQ4CommandBuffer*> all;
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {

@@ -1,5 +1,5 @@
-// In the newer interface one pass may run through several command buffers. Each keeps its part open until they are
-// committed together, and the parts then become as few hardware passes as they can.
+// Joins passes of the newer interface that run through several command buffers. Each command buffer keeps its part open
+// until they are committed together. The parts then become as few hardware passes as possible.
 #pragma once
 
 #include "submission/zqva_newer_command_buffer.h"
@@ -7,8 +7,8 @@
 
 namespace ZQV {
 
-/// Commits those command buffers whose part has not joined another's. Parts whose pass does not go on in the same
-/// commit become a hardware pass of their own.
+/// Joins the parts in `commandBuffers`, and commits the command buffers that still have work. A pass that continues in
+/// a later commit becomes several hardware passes.
 void mergeRenderEncoders(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback,
                          ZQVQ7TFamilyCommandQueue_nyqnext& queue);
 

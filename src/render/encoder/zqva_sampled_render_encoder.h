@@ -1,4 +1,4 @@
-// The render encoders for profiling tools. They encode as the plain ones do, and report the programs of each draw.
+// Render encoders for profiling tools. They encode as the plain ones do, and report the programs of each draw.
 #pragma once
 
 #include "render/encoder/zqva_newer_render_encoder.h"
@@ -42,7 +42,7 @@ public:
     }
 };
 
-/// It has no ring, and always captures.
+/// Has no ring for program records, and always captures program addresses.
 class ZQVQ7TFamilySampledRenderContext_nyqnext final : public SampledRenderEncoder<ZQVQ7TFamilyRenderContext_nyqnext> {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,

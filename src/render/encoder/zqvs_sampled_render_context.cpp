@@ -25,7 +25,7 @@ void SampledRenderContext::beforeInvocation() {
 }
 
 void SampledRenderContext::afterInvocation() {
-    // The invocation may have split the pass, and then lies in another command than the one that lists its clones.
+    // Lists the clones again, since the invocation may have split the pass and now be in another command.
     if (const Ref<ClonedFunctionTables> clones = std::exchange(clones_, nullptr)) {
         clones->bindResources(nullptr, &context_.resourceList);
     }
@@ -38,7 +38,7 @@ void SampledRenderContext::afterInvocation() {
     }
 }
 
-/// Each invocation gets state-load programs of its own, so that their addresses tell it from the others.
+/// Lets this invocation emit all programs again, so that their addresses differ from those of other invocations.
 void SampledRenderContext::duplicateShaderAddresses() {
     constexpr std::pair<RenderStage, Tag> kTags[] = {{RenderStage::Tile, Tag::Kernel},
                                                      {RenderStage::Vertex, Tag::Vertex},

@@ -1,5 +1,5 @@
-// Tells a profiling tool which programs a pass and each of its draws run, so that samples of the program counter can
-// be attributed to them: through the tool's ring, and in the context's capture if it has one.
+// Tells a profiling tool which programs a pass and each of its draws run, so that it can attribute samples of the
+// program counter. The tool's ring gets a record of each, and so does the context's capture, if there is one.
 #pragma once
 
 #include "programs/function_tables/zqvs_function_table_set.h"
@@ -13,16 +13,16 @@ public:
     /// Records the programs that load and store the pass's tiles.
     SampledRenderContext(RenderContext& context, ProgramInfoRing ring, bool clonesIntersectionTables);
 
-    // Around every draw and tile dispatch.
+    // These two are called around every draw and tile dispatch.
     void beforeInvocation();
     void afterInvocation();
 
-    /// Records what the end of the pass has added. The context may go afterwards.
+    /// Records the programs that the end of the pass has added. The context may be destroyed afterwards.
     void finish();
-    /// Complete once the pass has ended, which for a sub-encoder is after its own end. Empty without a capture.
+    /// Complete once the whole pass has ended, which for a sub-encoder is after its own end. Empty without a capture.
     const Ref<_NYQProgramAddressTable>& programAddressTable() const { return table_; }
 
-    /// The one that was set last, for tiles or not.
+    /// The last pipeline that was set, of any kind.
     const RenderPipeline* pipeline = nullptr;
 
 private:
@@ -36,7 +36,7 @@ private:
     ProgramInfoRing ring_;
     const bool clonesIntersectionTables_;
     uint32_t invocation_ = 0;
-    Ref<ClonedFunctionTables> clones_;  ///< Of the invocation that is being encoded.
+    Ref<ClonedFunctionTables> clones_;  ///< Function tables for the invocation that is being encoded.
     const Ref<_NYQProgramAddressTable> table_;
 };
 

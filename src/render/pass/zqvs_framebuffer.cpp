@@ -1,4 +1,4 @@
-// Building a framebuffer: samples, tiles, and the words of its colour attachments.
+// Building a framebuffer: sample positions, the tile size, and the words of colour attachments.
 #include "render/pass/zqvs_framebuffer.h"
 
 #include "device/zqvs_device.h"
@@ -8,7 +8,7 @@
 namespace ZQV {
 namespace {
 
-/// The positions for n samples start at entry n - 1.
+/// The positions of n samples begin at index n - 1.
 constexpr SamplePositionRec kInterfaceSamplePositions[] = {
     {8, 8},  {12, 12}, {4, 4}, {6, 2},  {14, 6}, {2, 10},  {10, 14}, {9, 5},
     {7, 11}, {13, 9},  {5, 3}, {3, 13}, {1, 7},  {11, 15}, {15, 1},
@@ -71,8 +71,8 @@ SurfaceFields surfaceFieldsOf(const AttachmentImage& image) {
     return fields;
 }
 
-/// The key of a load program does not tell the type of a texture. So it reads a 2D image, or an array of them in a
-/// layered pass, that starts at the attachment.
+/// The layout that load programs read an attachment with. Their key does not hold a texture type, so every texture is
+/// read as a 2D image, or as a 2D array in a layered pass.
 SurfaceFields loadFieldsOf(const AttachmentImage& image, bool isLayered) {
     using Layout = ZQVHardwareTextureLayout;
     const Texture& texture = *image.texture;
@@ -182,7 +182,6 @@ void Framebuffer::chooseTileSize(const FramebufferDriverConfig& config) {
 void Framebuffer::setupRenderTargetSpill() {
     constexpr uint64_t kTrailingBytes = 16;
     if (renderTargetSpillBytes != 0) {
-        // Every core has that many tiles in flight.
         const uint64_t tiles = uint64_t{std::max(tilesInFlight, 1u)} * std::max(device.coreConfig.gpuCoreCount, 1u);
         spillBuffer_ = device.renderTargetSpillBuffer.getBufferInfo(tiles * renderTargetSpillBytes + kTrailingBytes);
         ZQV_VERIFY(spillBuffer_);
@@ -193,7 +192,7 @@ void Framebuffer::setupRenderTargetSpill() {
 
 uint64_t Framebuffer::tileWord() const {
     using Word = PassTileWord;
-    // A tile that needs more than the word can tell is given the most.
+    // A need that exceeds its field gets the field's maximum.
     const uint32_t memoryUnits = std::min(divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB}), Word::kMemoryUnits.max);
     const uint32_t blocks = divideRoundingUp(bytesPerPixel & ~3u, 32u) * (tileHeight / 4) * (tileWidth / 8);
     const uint32_t units = storageSampleCount == 4   ? blocks / 2
@@ -222,7 +221,7 @@ void Framebuffer::setupColorAttachment(uint32_t index) {
     backgroundDriverArguments_.clearValues[index] = attachment.clearValue;
     backgroundDriverArguments_.transforms[index] = endOfTileArguments_.transforms[index];
 
-    // Until it is decided, an attachment is treated as if all that it holds were wanted.
+    // An undecided attachment is stored, and resolved if it has a target.
     const NYQStoreAction fullStore =
         attachment.resolveTarget ? NYQStoreAction::StoreAndMultisampleResolve : NYQStoreAction::Store;
     applyTileStores(index, testBit(masks_.unknownStoreMask, index) ? fullStore : attachment.storeAction);
@@ -240,9 +239,10 @@ void Framebuffer::configurePBE(uint32_t index, bool isResolveTarget, bool flipY)
     fields.hardwareFormat = isConverted ? HardwareFormat::RG16 : texture.format->writeFormat;
     fields.componentType = isConverted ? eZQVTextureFormatComponentType::Sint : texture.format->writeComponentType;
     if (drawBuffer.gammaCorrection && !isResolveTarget) {
-        fields.gammaEncoding = eZQVTextureFormatGammaEncoding::Linear;  // The tile holds encoded values.
+        // The tile holds values that are already encoded.
+        fields.gammaEncoding = eZQVTextureFormatGammaEncoding::Linear;
     }
-    // A tile keeps the only channel of any format as red.
+    // Tiles keep a single channel as red, even that of an alpha-only format.
     const eZQVTextureFormatSwizzle swizzle =
         texture.format->readSwizzle == FormatSwizzle::k000R ? FormatSwizzle::kRRRR : texture.format->writeSwizzle;
     const StateFields::Inputs inputs{.swizzle = isConverted ? FormatSwizzle::kRGBA : swizzle,

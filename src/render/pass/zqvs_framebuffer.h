@@ -1,6 +1,6 @@
-// All that a hardware render pass needs to know of its attachments: the tile size, the words with which tiles are
-// loaded and stored, the programs that do so, and the store actions, which may change until the pass ends. Several
-// render contexts can share one; they only read it while they encode.
+// The attachments of a render pass as the GPU sees them: the tile size, the words and programs that load and store
+// tiles, and the store actions, which may change until the pass ends. Sub-encoders share one, and only read it while
+// they encode.
 #pragma once
 
 #include "bindings/zqvs_render_driver_tables.h"
@@ -23,10 +23,10 @@ class ResourceGroupUsage;
 class SWEndOfTileProgramVariant;
 struct ProgramFacts;
 
-/// Makes `needs` cover a program that loads or stores tiles.
+/// Raises `needs` to those of a program that loads or stores tiles.
 void raiseSpillBytes(SpillBytes& needs, const ProgramFacts& program);
 
-/// A pass that samples the depth attachment that it writes stores to a bounce buffer instead.
+/// A pass that samples its own depth attachment writes depth to a bounce buffer, which is copied back after the pass.
 struct DepthReadWriteWAState {
     enum State : uint32_t { Possible, Acquired, InUse, CopyDue, NotApplicable };
 
@@ -34,7 +34,7 @@ struct DepthReadWriteWAState {
     State state = Possible;
 };
 
-/// Which of the depth and stencil unit's transfers a command makes. A depth-stencil state's access flags are a set.
+/// The loads and stores of the depth and stencil unit, as bits. They are the access flags of depth-stencil states.
 struct DepthStencilTransfer {
     static constexpr uint16_t kDepthLoad = kReadsDepth;
     static constexpr uint16_t kDepthStore = kWritesDepth;
@@ -50,24 +50,23 @@ struct DepthStencilTransfer {
     static constexpr uint16_t both(uint32_t attachment) { return load(attachment) | store(attachment); }
 };
 
-/// What a pass that only clears must write.
+/// The images that a pass without draws clears.
 struct FastClearConfig {
     struct Entry {
-        /// One element in the texture's format. Returns its size.
+        /// Packs the clear value in the texture's format, and returns its size.
         size_t makeClearBytes(std::span<uint8_t, 16> bytes) const;
         uint32_t getTexturePlane(const AttachmentImage& image) const;
 
         uint32_t attachment = 0;
-        std::array<AttachmentImage, 2> images{};  ///< The attachment, then its resolve target if it is resolved.
+        std::array<AttachmentImage, 2> images{};  ///< The attachment and, if it is resolved, its resolve target.
         ClearWords clearValue{};
     };
 
-    StaticVector<Entry, kAttachmentCount> entries;  ///< In the order of the attachments.
+    StaticVector<Entry, kAttachmentCount> entries;
 };
 
 class Framebuffer {
 public:
-    /// The groups that addGPUResources() can list.
     enum ResourceMask : uint32_t {
         kColor = 1,
         kColorResolve = 2,
@@ -79,11 +78,12 @@ public:
         kPassResource = 64,
     };
 
-    /// The program of a pass's own course, the one of its partial renders, or one that touches no colour attachment.
+    /// The pass's own programs, those of its partial renders, or empty ones for commands that only move depth and
+    /// stencil.
     enum class PassProgram { Main, Partial, Empty };
 
-    /// `submission` holds the uber programs that are used. With `reuseMainBackground`, the background table
-    /// describes the pass's own load actions rather than a reload.
+    /// `submission` holds uses of the uber programs. With `reuseMainBackground`, backgroundDriverArguments() has the
+    /// pass's own load actions, and otherwise a reload.
     Framebuffer(Device& device, NYQResourceList& submission, const FramebufferDriverConfig& config, uint32_t width,
                 uint32_t height, bool reuseMainBackground = false);
     Framebuffer(const Framebuffer&) = delete;
@@ -92,36 +92,34 @@ public:
 
     const AttachmentMasks& masks() const { return masks_; }
     const Attachment& attachment(uint32_t index) const { return attachments_[index]; }
-    /// Also packs the actions as an AttachmentActionsWord.
+    /// Returns the attachments, and their actions as an AttachmentActionsWord.
     const Attachments& getAttachmentInfo(uint64_t& actionsWord) const;
     bool anyMemoryless() const { return masks_.memorylessMask != 0; }
     bool depthIsUnorm16() const { return DepthStencilWords::kDepthIsUnorm16.get(depthStencil_.control); }
-    /// Whether there is a depth attachment in memory.
     bool canStoreDepth() const { return testBit(masks_.inMemory(), kDepthAttachment); }
     bool discardsDepth() const { return testBit(masks_.dontCareStoreMask, kDepthAttachment); }
-    /// What a loaded attachment held before the pass reaches memory again.
     bool storesLoadedAttachment() const { return masks_.loadMask & masks_.mayStore(); }
-    /// Depth or stencil is both stored and resolved, which takes a command of its own after the pass.
+    /// Whether depth or stencil is both stored and resolved, which takes a command after the pass.
     bool needsSeparateResolve() const { return separateResolves() != 0; }
     UsageWords featureMask() const;
 
     void apply(const PassDecision& decision);
-    /// For any of the ten attachments, and only one that was undecided when the pass began. Unless `discardAllowed`,
-    /// don't care discards only a memoryless one at once.
+    /// Does nothing to an attachment whose action was fixed when the pass began. Without `discardAllowed`, DontCare
+    /// takes effect at once only for a memoryless attachment, and otherwise in applyLateDiscards().
     void setStoreAction(uint32_t index, NYQStoreAction action, bool discardAllowed = false);
     void setColorStoreAction(NYQStoreAction action, uint32_t index, bool discardAllowed = false) {
         if (index < kColorAttachmentCount) {
             setStoreAction(index, action, discardAllowed);
         }
     }
-    /// The caller lists the texture.
+    /// The caller adds the texture to the resource list.
     void setResolveTarget(uint32_t index, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t index);
-    /// A late "don't care" that nothing patches is a decision, too, and the last one counts. Call this when all actions
-    /// are known, before anything asks what the pass stores.
+    /// Applies each DontCare that was set last. Call this when all actions are known, before asking what the pass
+    /// stores.
     void applyLateDiscards();
     void finalizeStoreActions();
-    /// After finalizeStoreActions(). Depth tiles that no draw changed stay as they are, unless a program forbids it.
+    /// Call this after finalizeStoreActions(). Unchanged depth tiles are then not stored, unless a program forbids it.
     void updateDepthStoreEnable(bool passProgramFlag);
 
     bool isFastClearConversionAllowedForEmptyRender() const;
@@ -130,28 +128,26 @@ public:
     // Command records.
 
     RenderTargetRec renderTargetRec() const;
-    /// The target, with the layers and the physical size.
     void assignSampleConfiguration(ZQV3DCommandRec& record) const;
-    /// `workaround` may be null.
+    /// `workaround` is null for a command without a bounce buffer for depth.
     void assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render, bool firstSegment, bool lastSegment,
                                DepthReadWriteWAState* workaround) const;
-    /// `usedTransfers` are the access flags of the command's depth-stencil states. `fillsBounceBuffer` is for the
-    /// first command that stores depth there.
+    /// `usedTransfers` are the DepthStencilTransfer bits of the command's draws. `fillsBounceBuffer` is set for the
+    /// first command that stores depth to the bounce buffer.
     void assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment, uint16_t usedTransfers,
                              bool fillsBounceBuffer) const;
-    /// The clear values and the depth format.
     void assignClearRegisters(ZQV3DCommandCommonRec& record, bool firstSegment) const;
     void assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) const;
-    /// For the command that brings depth from the bounce buffer to where the pass would have stored it.
+    /// For the command that copies depth from the bounce buffer to where the pass would have stored it.
     void assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& bounceBuffer) const;
     uint64_t getDepthRWBounceBufferSize() const;
     void traceFramebufferEvents(uint64_t commandBufferTraceID, uint64_t encoderTraceID) const;
 
     // Resources.
 
-    /// Places the rate map's flags and the mask of layers. False when the resource list refuses a fresh buffer.
+    /// Writes the rate map's flags and the mask of layers into the pools. False when the resource list is full.
     [[nodiscard]] bool allocateDatabufferResources(DataBufferAllocator& pools);
-    /// Lists some for the context's open command. All are held, since the context reads them until it ends.
+    /// Lists the groups in `resourceMask` for the open command, and retains all attachments.
     void addGPUResources(ContextCommon& context, uint32_t resourceMask) const;
     void updateResourceGroupUsage(ResourceGroupUsage& tracker) const;
 
@@ -159,33 +155,31 @@ public:
 
     const BackgroundObjectProgramVariant& getBGOProgramVariant(PassProgram type) const;
     const EndOfTileProgramVariant& getEOTProgramVariant(PassProgram type) const;
-    /// Null unless the actions, as they now stand, leave it something to store.
+    /// Null if the program has nothing to store with the actions as they now stand.
     const SWEndOfTileProgramVariant* neededSoftwareEndOfTile() const;
     const BackgroundObjectProgramKey& backgroundKey(bool firstSegment) const {
         return firstSegment ? backgroundKey_ : reloadKey_;
     }
     bool needsReloadProgram() const { return !(backgroundKey_ == reloadKey_); }
-    /// Whether the store program of partial renders cannot serve as the pass's own, too.
+    /// Whether the pass needs a store program besides the one of its partial renders.
     bool needsOwnMainStoreProgram() const { return endOfTileKey_.needsSecondVariant(); }
 
-    // Copies, since assembly writes into its tables.
+    // These return copies, since the assembly of arguments writes into the tables.
     BackgroundObjectArgumentTable backgroundArguments() const { return backgroundArguments_; }
     BackgroundObjectDriverArgumentTable backgroundDriverArguments() const { return backgroundDriverArguments_; }
     EndOfTileDriverArgumentTable endOfTileArguments(PassProgram type) const;
 
-    /// The largest needs of the background and end-of-tile programs.
+    /// The most that any of the background and end-of-tile programs spills.
     SpillBytes programSpillBytes() const;
     SpillParamsTile tileSpillParams(const SpillInfoGen3& spill) const {
         return spill.getSpillParamsForTileMemory(threadgroupMemoryLength, colorTileBytes, msaaTileBytes);
     }
-    /// For the fragment and tile stages' driver tables.
+    /// The buffer for colours that a tile has no room for, as programs see it.
     const RenderTargetSpillArguments& spillArguments() const { return endOfTileArguments_.spill; }
-    /// For programs: x and y of each sample.
     std::array<float, 2 * kNYQMaxSamplePositions> samplePositionsInPixels() const;
-    /// The fields of PassTileWord that the attachments decide.
+    /// A PassTileWord without the needs of tile programs.
     uint64_t tileWord() const;
 
-    // Fixed once the framebuffer is built.
     Device& device;
     const uint32_t width;
     const uint32_t height;
@@ -193,12 +187,12 @@ public:
     const uint32_t rasterSampleCount;
     const uint32_t storageSampleCount;
     std::array<SamplePositionRec, kNYQMaxSamplePositions> samplePositions{};
-    const bool nativeSamplePositions;     ///< The compatibility mode.
-    bool untrackedAttachments;            ///< A late resolve target may add one.
+    const bool nativeSamplePositions;     ///< Set in the compatibility mode.
+    bool untrackedAttachments;            ///< A resolve target that is set late may be untracked, too.
     const NYQBuffer* const passResource;  ///< The visibility buffer, or null.
-    const WarpFunction* const rateMap;    ///< Null without one.
+    const WarpFunction* const rateMap;    ///< May be null.
 
-    _ZQKDrawBufferState drawBufferState;  ///< Its size of a pixel is always known.
+    _ZQKDrawBufferState drawBufferState;  ///< The size of a pixel is always known here.
     const AttachmentMask convertedFormatMask;
     const uint32_t bytesPerPixel;
     const uint32_t spillBytesPerPixel;
@@ -212,7 +206,6 @@ public:
     uint32_t tilesInFlight = 0;
 
 private:
-    /// A record of the framebuffer's in a pool.
     struct PlacedData {
         GpuAddress address = 0;
         const NYQResource* resource = nullptr;
@@ -230,7 +223,6 @@ private:
     void selectBackgroundPrograms(NYQResourceList& submission, bool reuseMainBackground);
     bool findSpecialBackgroundPrograms();
     void selectEndOfTilePrograms(NYQResourceList& submission);
-    /// The key of a program that stores these slots.
     EndOfTileProgramKey endOfTileKeyOf(uint32_t storeMask) const;
 
     static uint32_t resolveFormatWord(const AttachmentImage& target);
@@ -238,17 +230,13 @@ private:
     void applyTileStores(uint32_t index, NYQStoreAction action);
     uint32_t storableSlots() const;
     void patchResolveStoreActions(uint32_t index);
-    /// Whether the pass draws to all of the image.
     bool covers(const AttachmentImage& image) const;
     bool clearsOrResolves() const;
-    /// Of depth and stencil, those that need a command after the pass, since the unit stores to one place.
     AttachmentMask separateResolves() const { return finalResolves_ & masks_.storeMask & masks_.inMemory(); }
-    /// What one of the pass's own commands moves, as a set of DepthStencilTransfer.
+    /// The DepthStencilTransfer bits of one of the pass's commands.
     uint16_t transfersOf(bool firstSegment, bool lastSegment, uint16_t usedTransfers) const;
     void enableTransfers(ZQV3DCommandCommonRec& record, uint16_t transfers) const;
-    /// What all of a pass's commands are told, whatever they load and store.
     void assignSharedRegisters(ZQV3DCommandCommonRec& record, bool firstSegment, bool resolves) const;
-    /// The depth attachment's stand-in.
     DepthStencilSurfaceWords depthSurfaceIn(const ZQVBuffer& bounceBuffer) const;
     uint64_t depthLevelBytes() const;
     void assignRateMapRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render) const;
@@ -259,14 +247,14 @@ private:
     const bool ditherEnabled_;
     const bool customSamplePositions_;
 
-    // By end-of-tile slot: what the hardware program stores, and what the software one does.
+    // The end-of-tile slots that the hardware program stores (A), and those of the software program (B).
     uint32_t tileStoreMaskA_ = 0;
     uint32_t tileStoreMaskB_ = 0;
-    AttachmentMask tileStoreSelect_ = 0;  ///< The attachments that only the software program can resolve.
+    AttachmentMask tileStoreSelect_ = 0;  ///< Attachments that only the software program can resolve.
 
-    DepthStencilWords depthStencil_{};         ///< Of the pass's own commands.
-    DepthStencilWords resolveDepthStencil_{};  ///< Of its resolve command.
-    AttachmentMask finalResolves_ = 0;         ///< Of depth and stencil, once their store actions are final.
+    DepthStencilWords depthStencil_{};         ///< For the pass's own commands.
+    DepthStencilWords resolveDepthStencil_{};  ///< For the command that resolves after the pass.
+    AttachmentMask finalResolves_ = 0;  ///< Whether depth and stencil are resolved. Set by finalizeStoreActions().
     bool hasLateClears_ = false;
 
     BackgroundObjectProgramKey backgroundKey_;

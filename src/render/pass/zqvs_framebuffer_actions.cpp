@@ -1,4 +1,4 @@
-// Store actions that are decided while a pass is encoded, and whether a pass without draws is only a clear.
+// Store actions that are set while a pass is encoded, and the test for passes that only clear.
 #include "device/objects/zqva_rasterization_rate_map.h"
 #include "device/zqvs_device.h"
 #include "platform/system/log.h"
@@ -92,7 +92,6 @@ void Framebuffer::applyTileStores(uint32_t index, NYQStoreAction action) {
     }
 }
 
-/// Afterwards all is as if the descriptor had named the target.
 void Framebuffer::setResolveTarget(uint32_t index, const PassDecision::ResolveTarget& target) {
     if (!testBit(masks_.attachmentMask, index)) {
         return;
@@ -160,7 +159,7 @@ const Attachments& Framebuffer::getAttachmentInfo(uint64_t& actionsWord) const {
 bool Framebuffer::isFastClearConversionAllowedForEmptyRender() const {
     const AttachmentMask resolved = masks_.mayResolve();
     const AttachmentMask written = masks_.clearMask & (masks_.mayStore() | resolved);
-    // A fast clear would lose the resolve of an attachment that it does not clear, and it clears whole images.
+    // A fast clear writes whole images, and could not resolve an attachment that it does not clear.
     if (layerCount != 1 || skipsUntouchedTiles_ || written == 0 || (resolved & ~masks_.clearMask)) {
         return false;
     }

@@ -1,5 +1,5 @@
-// The flat description of a pass's render targets, from which its framebuffer is built. It borrows the textures, which
-// the command buffer or the application keeps alive.
+// The description of a pass's attachments from which its Framebuffer is built. It holds no references: the command
+// buffer or the application keeps the textures alive.
 #pragma once
 
 #include "hardware/commands/zqvs_render_command.h"
@@ -19,8 +19,8 @@ class ResourceGroupUsage;
 class Texture;
 class WarpFunction;
 
-/// How the driver overrules the actions of applications that are known to get them wrong. Any bit leaves don't-care
-/// stores undecided until the pass ends.
+/// Overrules the load and store actions of applications that are known to get them wrong. With any bit set, don't-care
+/// stores stay undecided until the pass ends.
 using eZQVLoadStorePatchMode = uint32_t;
 struct LoadStorePatch {
     static constexpr eZQVLoadStorePatchMode kLoadUncleared = 1;
@@ -29,27 +29,24 @@ struct LoadStorePatch {
     static constexpr eZQVLoadStorePatchMode kAlwaysStore = 16;
 };
 
-/// One image of a texture. Absent without a texture.
 struct AttachmentImage {
     static AttachmentImage of(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane);
 
     explicit operator bool() const { return texture != nullptr; }
-    /// Counted in the texture's storage.
+    /// The level in the texture's memory, of which `level` may be a view.
     uint32_t storageLevel() const;
-    /// The plane that it has as this attachment: the last for stencil, else the first.
+    /// The last plane for stencil, which may share a texture with depth, else the first.
     uint32_t plane(uint32_t attachment) const;
-    /// How the fast-clear programs write the plane that it has as this attachment, if they can.
+    /// How fast-clear programs write the attachment's plane, or nothing if they cannot.
     std::optional<FastClearPlan> planFastClear(uint32_t attachment) const;
     bool isUntracked() const;
-    /// Whether a pass can store to it. Integers of 10 bits leave a tile as two of 16, which no compressed level takes.
-    /// Reports it if not.
+    /// Reports and refuses a compressed image of 10-bit integers, which leave a tile as 16-bit ones.
     bool checkStorable() const;
-    /// Tells the tracker that a pass writes it.
     void track(ResourceGroupUsage& tracker) const;
 
-    const NYQTexture* resource = nullptr;  ///< Null for a texture of the driver's own.
+    const NYQTexture* resource = nullptr;  ///< Null for textures that the driver makes for itself.
     const Texture* texture = nullptr;
-    uint32_t level = 0;  ///< From the view's first.
+    uint32_t level = 0;  ///< Relative to the view's first level.
     uint32_t slice = 0;
     uint32_t depthPlane = 0;
 };
@@ -57,9 +54,9 @@ struct AttachmentImage {
 struct Attachment {
     AttachmentImage image;
     AttachmentImage resolveTarget;
-    ClearWords clearValue{};  ///< Depth has a float's bits in the first word, stencil its value.
+    ClearWords clearValue{};  ///< The first word holds the bits of a float for depth, and the value for stencil.
     NYQStoreAction storeAction = NYQStoreAction::Unknown;
-    uint32_t resolveFilter = 0;  ///< Of depth or stencil: the interface's filter plus one.
+    uint32_t resolveFilter = 0;  ///< For depth and stencil: the interface's filter plus one.
 };
 using Attachments = std::array<Attachment, kAttachmentCount>;
 
@@ -67,28 +64,27 @@ using Attachments = std::array<Attachment, kAttachmentCount>;
 struct PassDecision {
     struct ResolveTarget {
         AttachmentImage image;
-        std::optional<bool> flipY{};  ///< It counts for colour, and defaults to the attachment's own.
-        uint32_t resolveFilter = 0;   ///< As in Attachment. The attachment's own if 0.
+        std::optional<bool> flipY{};  ///< Only for colour. Defaults to what the attachment has.
+        uint32_t resolveFilter = 0;   ///< As in Attachment. 0 for what the attachment has.
     };
-    /// The pass overwrites all of depth or of stencil, which therefore need not be loaded.
+    /// A draw overwrites all of depth or stencil, so the pass need not load it.
     struct Cleared {};
 
     uint32_t attachment;
     std::variant<NYQStoreAction, ResolveTarget, Cleared> what;
 };
-/// In the order in which they were made. The last one about a thing counts.
+/// In the order in which they were made. A later decision overrules an earlier one of its kind.
 using PassDecisions = std::vector<PassDecision>;
 
 struct AttachmentMasks {
-    /// Those that still wait for a store action.
     AttachmentMask undecided() const { return unknownStoreMask & ~(storeMask | dontCareStoreMask | resolveStoreMask); }
-    /// An attachment that stays undecided is stored, and resolved if it has a target.
+    /// Includes undecided attachments. They are stored, and resolved if they have a target.
     AttachmentMask mayStore() const { return storeMask | undecided(); }
     AttachmentMask inMemory() const { return attachmentMask & ~memorylessMask; }
     AttachmentMask mayResolve() const { return resolveStoreMask | (undecided() & resolveMask); }
 
     AttachmentMask attachmentMask = 0;
-    AttachmentMask resolveMask = 0;  ///< Those with a resolve target.
+    AttachmentMask resolveMask = 0;
     AttachmentMask memorylessMask = 0;
     AttachmentMask flipYMask = 0;
     AttachmentMask clearMask = 0;
@@ -96,21 +92,19 @@ struct AttachmentMasks {
     AttachmentMask storeMask = 0;
     AttachmentMask resolveStoreMask = 0;
     AttachmentMask dontCareStoreMask = 0;
-    AttachmentMask unknownStoreMask = 0;  ///< Those whose store action can still be set.
+    AttachmentMask unknownStoreMask = 0;  ///< Attachments whose store action can still be set.
 };
 
-/// Whether the formats suit the attachments, and the pass can store all its colours. Reports it if not.
+/// Reports and refuses formats that do not suit the attachments, and colours that the pass cannot store.
 bool checkPassTextures(const NYQRenderPassDescriptor& pass);
 
-/// Both constructors also lay the pixel out.
 struct FramebufferDriverConfig {
     FramebufferDriverConfig(const NYQRenderPassDescriptor& pass, eZQVLoadStorePatchMode patchMode);
-    /// For the driver's own passes. `clearValue` goes into all four channels; a cleared attachment is not loaded.
+    /// For passes of the driver's own. `clearValue` goes into all four channels. With `clear`, `load` has no effect.
     FramebufferDriverConfig(std::span<const AttachmentImage> colorImages, uint32_t clearValue, bool clear, bool load,
                             bool store);
 
-    /// For one part of a pass: what the descriptor says of stores becomes a decision like any other, so that a later
-    /// part can change it.
+    /// For one part of a pass. Takes the descriptor's store actions out, so that later parts can overrule them.
     PassDecisions takeStoreActions();
 
     Attachments attachments{};
@@ -118,7 +112,7 @@ struct FramebufferDriverConfig {
     FramebufferCompilerConfig compilerConfig;
     std::array<uint8_t, kClearColorClassCount> clearColorCounters{};
 
-    bool nativeSamplePositions = false;  ///< The compatibility mode.
+    bool nativeSamplePositions = false;  ///< Set in the compatibility mode.
     bool skipsUntouchedTiles = false;
     bool ditherEnabled = false;
     bool untrackedAttachments = false;

@@ -1,4 +1,4 @@
-// Depth and stencil are not loaded and stored by programs, but by a unit that the command's words describe them to.
+// Depth and stencil. A fixed-function unit loads and stores them, as described by words of the command.
 #include "device/zqvs_device.h"
 #include "render/pass/zqvs_framebuffer.h"
 #include "texture/zqvs_texture.h"
@@ -16,7 +16,7 @@ constexpr uint32_t aspectOf(uint32_t attachment) {
     return attachment - kDepthAttachment;
 }
 
-/// 0 for a texture that has one layer. Those of a volume are its depth planes.
+/// The distance between layers, which are the depth planes of a 3D texture. 0 if there is one layer.
 uint64_t layerBytesOf(const Texture& texture, uint32_t plane) {
     if (!texture.hardware.hasSlices()) {
         return 0;
@@ -110,9 +110,9 @@ uint16_t Framebuffer::transfersOf(bool firstSegment, bool lastSegment, uint16_t 
         const bool isInMemory = testBit(masks_.inMemory(), index);
         const bool isLoaded = testBit(masks_.loadMask, index);
         const bool isResolved = lastSegment && testBit(finalResolves_ & ~separateResolves(), index);
-        // What is loaded moves only when draws use it. A clear must reach memory even when none does.
+        // Loaded contents move only if draws use them. A clear must reach memory in any case.
         const uint16_t used = testBit(masks_.clearMask, index) ? Transfer::both(index) : usedTransfers;
-        // What an earlier command drew must be loaded to be resolved.
+        // A resolve needs what earlier commands have drawn.
         const bool loads = isInMemory && (isResolved || (used & Transfer::load(index))) && (isLoaded || !firstSegment);
         const bool stores = isResolved || (isInMemory && (used & Transfer::store(index)) &&
                                            !(lastSegment && testBit(masks_.dontCareStoreMask, index)));
@@ -123,7 +123,7 @@ uint16_t Framebuffer::transfersOf(bool firstSegment, bool lastSegment, uint16_t 
 
 void Framebuffer::updateDepthStoreEnable(bool passProgramFlag) {
     if (depthStencil_.aspects[aspectOf(kDepthAttachment)].store.address != 0) {
-        // Only where it came from does a tile that has not changed need no store.
+        // An unchanged tile needs no store only if its contents came from the same place.
         const bool isStoredInPlace = testBit(masks_.loadMask & masks_.storeMask, kDepthAttachment);
         DepthStencilWords::kSkipsCleanDepth.set(depthStencil_.control, isStoredInPlace && !passProgramFlag);
     }
@@ -146,7 +146,7 @@ bool Framebuffer::clearsOrResolves() const {
             (cleared & masks_.mayStore())) != 0;
 }
 
-/// The pass's layers lie as far apart in the bounce buffer as in the texture.
+/// The size of the pass's layers in the bounce buffer, where they lie as far apart as in the texture.
 uint64_t Framebuffer::depthLevelBytes() const {
     const AttachmentImage& image = attachments_[kDepthAttachment].image;
     const Texture& texture = *image.texture;
@@ -165,7 +165,7 @@ uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
     return texture ? depthLevelBytes() + (texture->metadata ? texture->metadata->plane().gpuSize : 0) : 0;
 }
 
-/// The headers of a compressed surface follow its layers.
+/// In the bounce buffer, the headers of a compressed surface follow its layers.
 DepthStencilSurfaceWords Framebuffer::depthSurfaceIn(const ZQVBuffer& bounceBuffer) const {
     const Surface& texture = depthStencil_.aspects[aspectOf(kDepthAttachment)].load;
     const GpuAddress address = bounceBuffer.gpuAddress();
@@ -203,7 +203,7 @@ void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec
         DepthStencilWords::Aspect& depth = words.aspects[aspectOf(kDepthAttachment)];
         const Surface bounce = depthSurfaceIn(*workaround->buffer);
         setStoreSurface(words, kDepthAttachment, bounce);
-        DepthStencilWords::kDepthResolveFilter.set(words.control, 0);  // The copy resolves.
+        DepthStencilWords::kDepthResolveFilter.set(words.control, 0);  // The copy out of the bounce buffer resolves.
         if (workaround->state == Workaround::CopyDue) {
             depth.load = bounce;
         }
@@ -238,7 +238,7 @@ void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSeg
     getAttachmentInfo(render.common.attachmentActions);
 
     if (fillsBounceBuffer) {
-        // All of the buffer is copied back, so it must get every tile, changed or not.
+        // The whole bounce buffer is copied back, so even unchanged tiles must be stored there.
         usedTransfers |= Transfer::both(kDepthAttachment);
         DepthStencilWords::kSkipsCleanDepth.set(render.common.depthStencil.control, false);
     }

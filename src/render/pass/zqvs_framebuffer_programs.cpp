@@ -1,5 +1,5 @@
-// Choosing the programs that load and store a framebuffer's tiles. A key holds formats and actions, never a clear
-// value or an address, so passes of one shape share their programs.
+// Choosing the programs that load and store a framebuffer's tiles. Their keys hold formats and actions but no clear
+// values or addresses, so passes of the same shape share programs.
 #include "device/zqvs_device.h"
 #include "device/zqvs_process_settings.h"
 #include "hardware/texture/zqvs_sampler_descriptor.h"
@@ -12,9 +12,9 @@
 namespace ZQV {
 namespace {
 
-/// An end-of-tile key has a word for each slot, and then one for the whole pixel.
+/// Fields of the words in an end-of-tile key: one word for each slot, and a last one for the whole pixel.
 struct EndOfTileKeyWord {
-    /// The part of a slot's draw-buffer word that places it.
+    /// The lower fields of the slot's draw-buffer word, which place it in the pixel.
     static constexpr BitField<0, 20> kDrawBuffer{};
     static constexpr BitField<20> kIsConverted{};
     static constexpr BitField<8, 10> kResolveFormat{};
@@ -23,7 +23,7 @@ struct EndOfTileKeyWord {
     static constexpr BitField<16, 9> kBytesPerPixel{};
 };
 
-/// The render-target variant modes that a background program tells apart.
+/// Background programs tell only some of the render-target variant modes apart.
 uint32_t samplePatternOf(RenderTargetVariantMode mode) {
     using enum RenderTargetVariantMode;
     return toUnderlying(mode < Collapsed ? Default : std::min(mode, Overlap));
@@ -118,7 +118,7 @@ void Framebuffer::selectEndOfTilePrograms(NYQResourceList& submission) {
         softwareEndOfTile_ = &findOrCreateSWEndOfTileProgramVariant(device, endOfTileKeyOf(tileStoreMaskB_));
     }
 
-    // A partial render keeps the low byte of `storeMask`, so that names every attachment, whatever its action.
+    // A partial render stores every attachment, whatever its action. It takes them from the low byte of `storeMask`.
     const AttachmentMask colors = masks_.attachmentMask & kColorAttachmentMask;
     endOfTileKey_ = endOfTileKeyOf(tileStoreMaskA_);
     endOfTileKey_.storeMask |= static_cast<uint16_t>(colors);
@@ -157,7 +157,7 @@ const SWEndOfTileProgramVariant* Framebuffer::neededSoftwareEndOfTile() const {
     return isNeeded ? variant : nullptr;
 }
 
-/// A program must not write through a slot that has no memory behind it.
+/// The slots with memory behind them, which are all that a program may write.
 uint32_t Framebuffer::storableSlots() const {
     return (masks_.attachmentMask & ~masks_.memorylessMask & kColorAttachmentMask) |
            (masks_.resolveMask & kColorAttachmentMask) << kColorAttachmentCount;

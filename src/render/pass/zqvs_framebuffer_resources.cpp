@@ -1,4 +1,4 @@
-// The memory that a framebuffer's commands use, and the fields of their records that name it.
+// The memory that a framebuffer's commands use, and the record fields with its addresses.
 #include "device/objects/zqva_rasterization_rate_map.h"
 #include "platform/travik/trace.h"
 #include "render/pass/zqvs_framebuffer.h"
@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// The rate map's flags, or a bit for each layer.
+/// Holds the rate map's flags, or one bit for each layer.
 using FramebufferDataBlock = std::array<uint64_t, 32>;
 
 enum FramebufferTraceCode : uint32_t {
@@ -18,7 +18,7 @@ enum FramebufferTraceCode : uint32_t {
     kTraceDepthStencilActions = 324,
 };
 
-/// `visit` takes each image with its Framebuffer::ResourceMask bit.
+/// Calls `visit` with each image and its Framebuffer::ResourceMask bit.
 template <class Visit>
 void forEachImage(const Attachments& attachments, AttachmentMask present, Visit&& visit) {
     for (const unsigned index : SetBits(present)) {
@@ -86,7 +86,7 @@ void Framebuffer::addGPUResources(ContextCommon& context, uint32_t resourceMask)
     if (spillBuffer_) {
         context.addDriverResource(*spillBuffer_, kUsageFragmentRead);
     }
-    // The context holds the rate map, and its storage the pools.
+    // No references here: the context holds the rate map, and the command buffer its pools.
     const auto list = [&](const NYQResource* resource, ResourceUsage usage) {
         if (resource) {
             context.listWithoutHolding(*resource, usage);
@@ -126,7 +126,7 @@ void Framebuffer::assignRateMapRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRe
         return rateMap->gpuTablesAddress() +
                (reinterpret_cast<uintptr_t>(&table) - reinterpret_cast<uintptr_t>(&tables));
     };
-    // A tile of half the map's own size also needs the midpoints.
+    // Tiles of half the rate map's tile size also need the midpoints.
     const std::pair<uint32_t, uint32_t> axes[] = {{0, tileWidth}, {WarpGpuTables::kVerticalAxis, tileHeight}};
     for (size_t index = 0; index < std::size(axes); ++index) {
         const auto [axis, tileSize] = axes[index];

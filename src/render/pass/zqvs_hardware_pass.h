@@ -1,5 +1,5 @@
-// The state of a render context's hardware passes, kept apart by how long it lives. A pass that is split ends its
-// hardware pass and begins another; joined contexts make one of theirs.
+// The state of a render context's hardware passes, by lifetime: HardwarePass is new after each split, and PassTotals
+// stays. Both can be joined with those of another context that has encoded a part of the same pass.
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
@@ -13,60 +13,59 @@ namespace ZQV {
 
 class RenderPipeline;
 
-/// One of the driver's draws that is written with a count of 0 in front of the draws that may need it.
+/// A draw of the driver's own, written with a count of 0 in front of the application's draws that may need it.
 struct SpeculativeDraw {
-    void* start = nullptr;  ///< Of all its words. Null when there is none.
+    void* start = nullptr;  ///< Where its words begin. Null when there is no draw.
     GpuAddress end = 0;
     uint32_t* count = nullptr;
 
-    /// Makes the GPU jump over it if it has nothing to draw, and says so.
+    /// If the count has stayed 0, makes the GPU jump over the draw, and returns true.
     bool skipIfUnused() const;
 };
 
-/// The one that clears visibility results, as a list that can still shrink until the submission.
+/// The draw that clears visibility results. Its list can still shrink when the parts of a pass are joined.
 struct VisibilityClear : SpeculativeDraw {
     uint16_t* slots = nullptr;
 };
 
-/// The visibility results of one part of a pass.
+/// The visibility results that one part of a pass counts into.
 struct VisibilityUse {
-    std::vector<bool> cleared;            ///< By the index of a result.
-    std::vector<VisibilityClear> clears;  ///< Those of a sub-encoder that are complete.
+    std::vector<bool> cleared;            ///< Indexed by result.
+    std::vector<VisibilityClear> clears;  ///< The complete lists of a sub-encoder.
 
-    /// Takes the results that earlier parts have counted into, which are set in `counted`, out of this part's clears.
-    /// Then sets this part's results there, too. Returns the number of clearing draws that have become empty.
+    /// Takes the results that earlier parts have counted into, which are set in `counted`, out of this part's clears,
+    /// and then sets this part's results there. Returns the number of clearing draws that have become empty.
     uint32_t keepResults(std::vector<bool>& counted);
 };
 
-/// A pass whose parts are being joined. Each adds what it has decided and counted, in the order of their creation.
+/// What the parts of a pass have decided and counted. Each part adds its share, in the order of their creation.
 struct JoinedPass {
     PassDecisions decisions;
-    std::vector<bool> countedVisibility;  ///< By the index of a result.
-    uint16_t usedTransfers = 0;           ///< DepthStencilAccess bits.
-    /// Fences that wait for fragments. Each of the pass's commands updates them, as the last one stores the
+    std::vector<bool> countedVisibility;  ///< Indexed by result.
+    uint16_t usedTransfers = 0;           ///< DepthStencilTransfer bits.
+    /// The fences that wait for fragments. Each command of the pass updates them, as the last one stores the
     /// attachments.
     std::vector<uint16_t> fragmentUpdates;
 };
 
-/// The block of the forced stall before the depth store, which the pass jumps over unless its end calls for it.
+/// A draw at the start of the pass that stalls the GPU. The pass jumps over it, and back at its end if that is needed.
 struct StallBlock {
     GpuAddress start = 0;
     void* finalLink = nullptr;
 };
 
-/// What decides how much memory the programs of a mesh draw may spill to.
+/// What the spill memory of a mesh draw depends on.
 struct MeshDrawSizes {
     const RenderPipeline* pipeline = nullptr;
-    uint32_t objectBytes = 0;  ///< Of threadgroup memory.
+    uint32_t objectBytes = 0;  ///< Threadgroup memory.
     uint32_t objectThreads = 0;
     uint32_t meshThreads = 0;
 
     bool operator==(const MeshDrawSizes&) const = default;
 };
 
-/// All that belongs to the open hardware pass. A new one begins with a new struct.
 struct HardwarePass {
-    /// What the tiling side and the fragment side each have.
+    /// The state of the tiling side or of the fragment side.
     struct Side {
         SpillInfoGen3 spill;
         ScsParameters scsParameters{};
@@ -76,35 +75,35 @@ struct HardwarePass {
     HardwarePass(const SpillCoreFigures& cores) : geometry{SpillInfoGen3(cores)}, fragment{SpillInfoGen3(cores)} {}
 
     Side& sideOf(RenderStage which) { return isFragmentSide(which) ? fragment : geometry; }
-    /// Tells the command of a side's spill memory. Due whenever its needs have grown.
+    /// Writes a side's spill memory into the command. Call this whenever its needs have grown.
     void writeSpill(const Side& side) const {
         const bool isGeometry = &side == &geometry;
         side.spill.allocateUSCSpillBuffer(isGeometry ? record->tiling.spill : record->render.common.spill,
                                           /*limit=*/isGeometry);
     }
-    /// Makes this pass, and its record, stand for the part's, too.
+    /// Makes this pass and its record cover the part's, too.
     void join(const HardwarePass& part);
 
     ZQVRenderCommandRec* record = nullptr;
-    bool isSetUp = false;  ///< Otherwise the resource list was too small for it, and it is skipped.
+    bool isSetUp = false;  ///< False when the resource list had no room for the pass, which is then skipped.
     bool mayBeLight = true;
     bool hasOwnScissorEntries = false;
     bool executesIndirectCommands = false;
     uint64_t workEstimate = 0;  ///< In primitives.
     uint32_t barrierCount = 0;
-    uint32_t maxTileProgramRegisters = 0;  ///< It goes into the tile word.
-    uint16_t depthStencilUse = 0;          ///< DepthStencilAccess bits of all of its states.
+    uint32_t maxTileProgramRegisters = 0;
+    uint16_t depthStencilUse = 0;  ///< The DepthStencilTransfer bits of all draws.
     TableIndexRecord tableIndices;
     PoolRecord<PassDeviceTables> indirectionTable;
     VisibilityClear visibilityClear;
     SpeculativeDraw ratePatchDraw;
     StallBlock stallBlock;
-    MeshDrawSizes spilledMeshDraw;  ///< The last one that the spill memory was sized for.
+    MeshDrawSizes spilledMeshDraw;  ///< The last sizes for which spill memory was reserved.
     Side geometry;
     Side fragment;
 };
 
-/// What a context's hardware passes add up to. It outlives a split.
+/// The sum over a context's hardware passes. It outlives splits.
 struct PassTotals {
     struct Side {
         explicit Side(FenceGroupPool& fences) : waits(fences), updates(fences) {}

@@ -59,7 +59,7 @@ bool RenderIndirectExecutionContextGen4::needsRangeDraw() const {
 }
 
 bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline& pipeline, Pool stream) {
-    // Also holds the barrier and the link that end the stream.
+    // Includes the barrier and the link at the end of the stream.
     constexpr size_t kStreamBytes = 208;
     const VertexProgramVariant& program = *pipeline.vertex_variant();
     loader_.addProgramResources(program);
@@ -106,7 +106,7 @@ GpuAddress RenderIndirectExecutionContextGen4::appendRangeInBuffer(GpuAddress co
         batch_.rangeCount = &draw->vertexCount;
     }
 
-    // Until the range program has run, both stand for an empty range.
+    // Both stand for an empty range until the range program has run.
     const auto callSlot = pools[kCallSlots].take<RenderCallSlot>();
     callSlot->returnWord = VDM::kReturnWord;
     const GpuAddress drawArguments = pools[kPatchUpDrawArguments].put(NYQDrawPrimitivesIndirectArguments{0, 1, 0, 0});

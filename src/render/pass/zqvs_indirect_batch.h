@@ -1,6 +1,6 @@
-// The draws that prepare indirect commands before the control stream calls them. All executions between two barriers
-// form a batch. Where its first one stands, the stream makes one detour: through the draws that resolve ranges in
-// buffers, a barrier, the draws that patch the commands up, and another barrier.
+// The driver's draws that prepare indirect commands. All executions between two barriers form a batch. At the first
+// one, the control stream makes a detour: through draws that read ranges from buffers, a barrier, draws that patch the
+// commands, and another barrier.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_render_execution.h"
@@ -14,7 +14,7 @@ class RenderPassContext;
 class RenderUSCStateLoader;
 struct HardwarePass;
 
-/// What render commands are patched up for.
+/// The encoder's state that is patched into commands.
 struct InheritedRenderState {
     const RenderPipeline* pipeline = nullptr;
     std::array<uint32_t, 5> isp{};
@@ -27,27 +27,27 @@ using PreparedRenderCommands = PreparedCommands<InheritedRenderState>;
 
 class RenderIndirectExecutionContextGen4 {
 public:
-    /// Compiles the two programs, if this is the device's first encoder of its generation.
+    /// Compiles the two programs for the device's first encoder of this generation.
     RenderIndirectExecutionContextGen4(RenderPassContext& context, HardwarePass& pass, RenderUSCStateLoader& loader);
 
-    /// Makes room in the main stream for the detour's link, unless a batch is open. Until an execution is appended,
-    /// the link leads straight on.
+    /// Makes room for the link to the detour, unless a batch is open. It leads straight on until an execution is
+    /// appended.
     [[nodiscard]] bool placeLinkSlot();
-    /// Lists the programs and reserves for one execution, and for the batch's end. In the pools of geometry programs
-    /// that is on top of what is reserved already.
+    /// Lists the programs and reserves room for one execution and for the end of the batch. Adds to what is already
+    /// reserved in the pools of geometry programs.
     [[nodiscard]] bool reserve(bool rangeIsInBuffer);
-    /// The process ends if the pool of range records cannot be set up.
+    /// Ends the process if the pool of range records cannot be set up.
     void setUpRangeRecords();
 
-    /// Whether a barrier must close the batch before the commands can be patched up for that.
+    /// Whether a barrier must close the batch first: it may have patched the same commands for other state.
     bool excludes(const PreparedRenderCommands& next) const { return prepared_.excludes(next); }
     void add(const PreparedRenderCommands& prepared) { prepared_.add(prepared); }
 
     void appendDirectRange(GpuAddress commands, GpuAddress parameters, uint32_t commandCount);
-    /// Returns the slot that the main stream must call.
+    /// Returns the address that the main stream must call.
     GpuAddress appendRangeInBuffer(GpuAddress commands, GpuAddress parameters, GpuAddress range);
 
-    /// Closes the batch, if one is open. It needs no room.
+    /// Closes the batch, if one is open. Needs no room.
     void patchVDMControlStreamAndReset();
 
 private:
@@ -55,16 +55,16 @@ private:
     void emitDriverDraw(const RenderPipeline& pipeline, std::array<GpuAddress, 2> arguments, Pool stream);
     void emitPatchUpProgram(GpuAddress commands, GpuAddress parameters);
     void endStream(Pool stream, uint32_t barrier, GpuAddress next);
-    /// A range draw reads one run of records.
+    /// Whether the next range record does not follow the ones that the last range draw reads.
     bool needsRangeDraw() const;
 
     struct Batch {
         void* linkSlot = nullptr;
         GpuAddress returnAddress = 0;
         GpuAddress patchUpStreamStart = 0;  ///< 0 while the batch is closed.
-        GpuAddress rangeStreamStart = 0;    ///< 0 without a range in a buffer.
-        uint32_t* rangeCount = nullptr;     ///< In the last range draw.
-        GpuAddress nextRangeRecord = 0;     ///< Behind those that it reads.
+        GpuAddress rangeStreamStart = 0;    ///< 0 if no range is read from a buffer.
+        uint32_t* rangeCount = nullptr;     ///< The count in the last range draw.
+        GpuAddress nextRangeRecord = 0;     ///< The address behind the records that the last range draw reads.
     };
 
     RenderPassContext& context_;
@@ -73,7 +73,7 @@ private:
     const RenderPipeline& patchUpPipeline_;
     const RenderPipeline& rangePipeline_;
     Batch batch_;
-    PreparedExecutions<InheritedRenderState> prepared_;  ///< By the batch.
+    PreparedExecutions<InheritedRenderState> prepared_;  ///< The commands that the batch prepares.
 };
 
 }  // namespace ZQV

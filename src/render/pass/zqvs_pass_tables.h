@@ -1,5 +1,5 @@
-// The scissor table and the depth-bias table of one hardware pass, and the records through which its draws select
-// their entries. A table is one run of memory: when its pool moves, the entries move with it.
+// The scissor table and the depth-bias table of one hardware pass, and the records with which draws select their
+// entries. A table lies in one buffer: when its pool gets another, the entries are moved.
 #pragma once
 
 #include "hardware/commands/zqvs_render_command.h"
@@ -13,16 +13,16 @@ class PassTables {
 public:
     explicit PassTables(DataBufferAllocator& pools) : pools_(pools) {}
 
-    /// Both tables start empty, and `record` names them from now on.
+    /// Empties both tables, and lets `record` name them.
     void beginPass(ZQV3DCommandCommonRec& record);
 
     uint32_t scissorCount() const { return count<ScissorBits>(Pool::Scissor); }
     uint32_t depthBiasCount() const { return count<DepthBiasBits>(Pool::DepthBias); }
-    /// Whether the table may have that many more entries: its index is 16 bits wide, and it must fit one buffer.
+    /// Whether that many more entries fit into the table. Its indices have 16 bits, and it cannot outgrow its buffer.
     bool canHoldScissors(uint32_t more) const { return canHold<ScissorBits>(Pool::Scissor, more); }
     bool canHoldDepthBiases(uint32_t more) const { return canHold<DepthBiasBits>(Pool::DepthBias, more); }
 
-    // Each is false when the table cannot hold the entries, or the resource list refuses a fresh buffer.
+    // False when the table cannot hold the entries, or the resource list is full.
 
     [[nodiscard]] bool reserveScissorSpace(uint32_t entries) {
         return canHoldScissors(entries) &&
@@ -36,20 +36,20 @@ public:
         return pools_[Pool::TableIndices].fits(sizeof(TableIndexRecord)) || moveIndexRecords();
     }
 
-    // Behind those reservations. The first two return the new entry's index.
+    // Only after a reservation. The first two return the index of the new entry.
 
     uint16_t appendScissor(const ScissorBits& entry) { return append(Pool::Scissor, entry); }
     uint16_t appendDepthBias(const DepthBiasBits& entry) { return append(Pool::DepthBias, entry); }
-    /// Also writes the 8-byte pointer into the control stream.
+    /// Writes the record, and a pointer to it into the control stream.
     void emitIndexRecord(const TableIndexRecord& indices) {
         pools_[Pool::DrawStream].put(StateRecordPointer::make(pools_[Pool::TableIndices].put(indices), sizeof indices));
     }
 
     GpuAddress scissorAddress(uint32_t index) const { return record_->scissorTable + index * sizeof(ScissorBits); }
-    /// The record names a scissor entry, and must go on naming it when that moves.
+    /// Call this for a patch record that holds the address of a scissor entry. It is corrected when the table moves.
     void trackScissorPatch(VRRPatchRecord& patch) { scissorPatches_.push_back(&patch); }
 
-    /// Appends another pass's entries, for which room is reserved, and makes its records select them here.
+    /// Appends the entries of another pass, which must be reserved. Its index records then select them here.
     void join(PassTables& part);
 
 private:
@@ -79,7 +79,7 @@ private:
 
     DataBufferAllocator& pools_;
     ZQV3DCommandCommonRec* record_ = nullptr;
-    std::vector<std::span<uint8_t>> earlierIndexRecords_;  ///< In buffers that the pool has left.
+    std::vector<std::span<uint8_t>> earlierIndexRecords_;  ///< Index records in full buffers.
     std::vector<VRRPatchRecord*> scissorPatches_;
 };
 

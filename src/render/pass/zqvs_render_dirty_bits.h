@@ -1,4 +1,4 @@
-// What a render encoder has changed since the last draw. Setters mark; the draw emits what is marked, and clears it.
+// The state that has changed since a render encoder's last draw. Setters set bits, and the next draw clears them.
 #pragma once
 
 #include "bindings/zqvs_stage_bindings.h"
@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// The tile stage has none: each of its dispatches binds everything.
+/// The tile stage has no bits: each tile dispatch binds everything.
 inline constexpr PerRenderStage<StageDirtyBits> kStageDirtyBits{
     {{kVertexDirtyBits, kFragmentDirtyBits, {}, kObjectDirtyBits, kMeshDirtyBits}}};
 
@@ -14,7 +14,7 @@ constexpr StageDirtyBits dirtyBitsOf(RenderStage stage) {
     return kStageDirtyBits[stage];
 }
 
-/// The bits of `renderStateBits` outside the stages' groups, which StageDirtyBits names.
+/// Bits of RenderDirtyBits::renderStateBits. StageDirtyBits has those of the stages' bindings.
 struct RenderStateBit {
     static constexpr uint64_t kVertexProgram = bit(0);
     static constexpr uint64_t kFragmentProgram = bit(1);
@@ -28,36 +28,37 @@ struct RenderStateBit {
     static constexpr uint64_t kCullState = bit(49);
     static constexpr uint64_t kTableIndices = bit(50);
     static constexpr uint64_t kScissorEntries =
-        bit(54);  ///< Those in the table are of another pass, or hold other depths.
+        bit(54);  ///< The scissor table is new, or its entries have other depths.
     static constexpr uint64_t kDepthRanges = bit(55);
 
-    /// Something that has no bit of its own keeps the next draw from taking the short path.
+    /// For changes without a bit of their own. Keeps the next draw from taking the short path.
     static constexpr uint64_t kFullFlush = bit(63);
 
-    /// Not for the tile stage.
+    /// `stage` must not be the tile stage.
     static constexpr uint64_t programOf(RenderStage stage) {
         constexpr uint64_t kBits[] = {kVertexProgram, kFragmentProgram, 0, kObjectProgram, kMeshProgram};
         return kBits[toUnderlying(stage)];
     }
 
-    /// Either asks for the stage's program to be emitted.
+    /// Any of these bits lets the draw emit the stage's program.
     static constexpr uint64_t kEmitVertex = kVertexProgram | kVertexDirtyBits.reemitMask();
     static constexpr uint64_t kEmitFragment = kFragmentProgram | kFragmentDirtyBits.reemitMask();
-    /// All that binding a buffer, a texture or a sampler to the vertex or the fragment stage can set.
+    /// The bits that setting a buffer, texture or sampler of the vertex or fragment stage can set.
     static constexpr uint64_t kBindings = kVertexDirtyBits.bindingMask() | kFragmentDirtyBits.bindingMask();
-    /// Those that ask for a state record.
+    /// Each of these bits stands for a state record.
     static constexpr uint64_t kAllFixedFunction = kVertexOutput | kISPState | kRasterToken | kCullState | kTableIndices;
-    /// All fixed-function state, as a new encoder has it.
+    /// All fixed-function state, for a new encoder.
     static constexpr uint64_t kInitial = kAllFixedFunction | kDepthBias | kScissorEntries;
-    /// The same with the scissor: what a tile dispatch replaces.
+    /// The state that a tile dispatch overwrites.
     static constexpr uint64_t kAfterTileDispatch = kInitial | kScissor;
-    /// What one of the driver's own draws replaces.
+    /// The state that a draw of the driver's own overwrites.
     static constexpr uint64_t kAfterDriverDraw = kInitial | kVertexProgram | kMeshProgram;
 };
 
 struct RenderPassBit {
-    static constexpr uint32_t kPassType = 1 << 0;  ///< No draw that rasterises has settled the background's mask yet.
-    static constexpr uint32_t kVisibilityBuffer = 1 << 1;  ///< It has still to be listed.
+    /// No draw has rasterised yet, so the type of the background's pass control mask is open.
+    static constexpr uint32_t kPassType = 1 << 0;
+    static constexpr uint32_t kVisibilityBuffer = 1 << 1;  ///< The visibility buffer is not in the resource list yet.
     static constexpr uint32_t kDefaultAmplification = 1 << 2;
 };
 
@@ -77,7 +78,7 @@ struct RenderDirtyBits {
         (*this)[stage].markValue(value);
         renderStateBits |= dirtyBitsOf(stage).argumentsChanged();
     }
-    /// The bits that ask for a program with these arguments to be emitted again.
+    /// The bits with which the draw emits a program again, because arguments in these groups have changed.
     [[gnu::always_inline]] uint64_t reemitBits(RenderStage stage, const ArgumentGroups& groups) const {
         const StageDirtyBits bits = dirtyBitsOf(stage);
         return renderStateBits & bits.argumentsChanged()

@@ -1,6 +1,5 @@
-// The draws that the driver puts in front of the application's: the one that clears the visibility results that they
-// use, and the one that maps their rectangles through a mutable rate map. Each starts with a count of 0, which rises as
-// the pass is encoded.
+// The driver's draws at the start of a pass. One clears the visibility results that the application's draws count into,
+// and one maps their rectangles through a mutable rate map. Each begins with a count of 0.
 #include "device/objects/zqva_rasterization_rate_map.h"
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "render/pass/zqvs_render_pass_context.h"
@@ -67,7 +66,7 @@ void RenderPassContext::appendVisibilitySlot(uint16_t slot) {
 }
 
 void RenderPassContext::finalizeVisibilityClear() {
-    // The slots are drawn as a line strip, which needs two. The pool keeps room for that one behind its limit.
+    // A line strip needs at least two slots. The pool keeps room for the second behind its limit.
     if (pass_.visibilityClear.start && *pass_.visibilityClear.count == 1) {
         appendVisibilitySlot(pass_.visibilityClear.slots[0]);
     }
@@ -106,7 +105,7 @@ bool RenderPassContext::reserveRatePatches(uint32_t count) {
     if (pass_.ratePatchDraw.start && pools[Pool::TileDispatch].fits(size)) {
         return true;
     }
-    // A draw reads one run of records, so a fresh buffer needs a draw of its own.
+    // A draw reads contiguous records, so a new buffer needs another draw.
     skipIfUnused(pass_.ratePatchDraw);
     return pools.tryReserve(Pool::TileDispatch, size) && emitVRRPatchDraw();
 }

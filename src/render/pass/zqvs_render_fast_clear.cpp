@@ -1,12 +1,12 @@
-// A pass that draws nothing and only clears compressed attachments touches no tile. Vertex programs write the
-// macroblocks' headers and then their texels.
+// Fast clears. A pass without draws that only clears compressed attachments runs no tiles: vertex programs write the
+// macroblocks' headers, and then their texels.
 #include "programs/driver/zqvs_driver_programs.h"
 #include "render/pass/zqvs_render_pass_context.h"
 #include "render/pass/zqvs_render_trace.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {
-/// One image of an attachment or of its resolve target.
+/// The clear of one image: an attachment, or its resolve target.
 struct RenderPassContext::FastClearImage {
     uint32_t attachment;
     uint32_t texelSize;
@@ -69,7 +69,7 @@ bool RenderPassContext::emitFastClearDraws() {
         }
     }
 
-    // One program for each texel size, and for it the last attachment first.
+    // Sorted by program, and then from the last attachment to the first.
     std::stable_sort(images.begin(), images.end(), [](const FastClearImage& left, const FastClearImage& right) {
         return std::tie(left.texelSize, right.attachment) < std::tie(right.texelSize, left.attachment);
     });

@@ -1,4 +1,4 @@
-// A render encoder's passes as a whole: their creation, and what is recorded for all of them.
+// What concerns all hardware passes of a render encoder: fences, timestamps, decisions about attachments, and joining.
 #include "render/pass/zqvs_render_pass_context.h"
 
 #include "platform/travik/commands/sync.h"
@@ -65,7 +65,7 @@ bool RenderPassContext::setCounterSampleLocation(const NYQCounterSampleBuffer* b
 
 void RenderPassContext::decide(const PassDecision& decision) {
     if (const auto* target = std::get_if<PassDecision::ResolveTarget>(&decision.what)) {
-        retainResource(target->image.resource);  // It may be the end of the pass that uses it.
+        retainResource(target->image.resource);  // A part of the pass in another command buffer may use the target.
     }
     if (role.isParallelSubEncoder) {
         decisions_.push_back(decision);
@@ -109,7 +109,7 @@ void RenderPassContext::addDecisionsTo(JoinedPass& pass) {
     closeSequences();
     linkPatchCount_ += totals_.visibility.keepResults(pass.countedVisibility);
     for (const PassDecision& decision : std::exchange(decisions_, {})) {
-        // An earlier part may need what the attachment held.
+        // The attachment must be loaded after all if an earlier part needs its contents.
         if (!std::holds_alternative<PassDecision::Cleared>(decision.what) ||
             !(pass.usedTransfers & DepthStencilTransfer::load(decision.attachment))) {
             pass.decisions.push_back(decision);
@@ -120,8 +120,8 @@ void RenderPassContext::addDecisionsTo(JoinedPass& pass) {
 
 bool RenderPassContext::makeRoomFor(RenderPassContext& part) {
     const bool samplesOnItsOwn = !counterSampling_.covers(part.counterSampling_) && canSplit();
-    // Of a part's command buffer only the open pass is taken, so it must hold nothing else. The lists come last: their
-    // objects are released when this hardware pass has run, which is too early for a part that has one of its own.
+    // Only the open pass is taken out of the part's command buffer, which must hold nothing else. The lists come last:
+    // their objects are released when this hardware pass has run, too early for a part that runs in one of its own.
     return !samplesOnItsOwn && part.storage.segments().size() == 1 &&
            tables_.reserveScissorSpace(part.tables_.scissorCount()) &&
            tables_.reserveDepthBiasSpace(part.tables_.depthBiasCount()) &&

@@ -1,5 +1,5 @@
-// The hardware passes of a render encoder: what opens one, the driver's own draws in it, and what closes it. It knows
-// nothing of what the application has bound. A RenderContext does, which draws between the two ends.
+// The base class of render contexts that begins and ends hardware passes, and writes the driver's own draws into them.
+// It knows nothing of what the application has bound.
 #pragma once
 
 #include "hardware/raster/zqvs_raster_token.h"
@@ -22,8 +22,8 @@ inline constexpr NYQRenderStages kGeometrySideStages = NYQRenderStageVertex | NY
 inline constexpr NYQRenderStages kFragmentSideStages = NYQRenderStageFragment | NYQRenderStageTile;
 inline constexpr NYQRenderStages kAllRenderStages = kGeometrySideStages | kFragmentSideStages;
 
-/// Which of several hardware passes applies the load actions, and which the store actions. The others reload and store
-/// everything. Sub-encoders are those of a parallel encoder, or the encoders of a pass that spans command buffers.
+/// Decides which hardware pass applies the load actions, and which one the store actions. The others reload and store
+/// everything. A sub-encoder belongs to a parallel encoder, or to a pass that runs through several command buffers.
 struct PassRole {
     bool isParallelSubEncoder = false;
     bool isFirstSubEncoder = false;
@@ -37,7 +37,7 @@ struct PassRole {
 
 struct RenderContextConfig {
     CommandEncoding encoding;
-    Framebuffer& framebuffer;  ///< It must outlive the context.
+    Framebuffer& framebuffer;  ///< Must outlive the context.
     const NYQRenderPassDescriptor& descriptor;
     PassRole role{};
     bool captureProgramAddressTable = false;
@@ -45,10 +45,10 @@ struct RenderContextConfig {
 
 class RenderPassContext : public ContextCommon {
 public:
-    /// Called once the whole pass has been written, which for a sub-encoder is after its own end.
+    /// `handler` is called once the whole pass has been written. For a sub-encoder, that is after its own end.
     void setEndHandler(std::function<void()> handler) { endHandler_ = std::move(handler); }
 
-    // Ordering. All of the encoder's hardware passes wait for its fences and update them.
+    // Ordering. Each of the encoder's hardware passes waits for all its fences, and updates them all.
 
     void updateFence(const NYQFence* fence, NYQRenderStages after) {
         if (checkObject(fence, "fence")) {
@@ -63,14 +63,14 @@ public:
     void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
     bool setCounterSampleLocation(const NYQCounterSampleBuffer* buffer, const std::array<uint64_t, 4>& indices);
 
-    // What is decided about the attachments. One part of a pass only records it, for addDecisionsTo().
+    // Decisions about attachments. A part of a pass only records them, until addDecisionsTo() joins them.
 
     void decide(const PassDecision& decision);
     void setStoreAction(uint32_t attachment, NYQStoreAction action);
-    /// Lists the target. The caller must split if that has filled the resource list.
+    /// Lists the target. The caller must split the pass if that has filled the resource list.
     void setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t attachment);
-    /// Once the part's encoder has ended.
+    /// Call this once the part's encoder has ended.
     void addDecisionsTo(JoinedPass& pass);
 
     // For tools.
@@ -80,19 +80,19 @@ public:
     bool tracesRays() const {
         return totals_.geometry.rayPayload.hasPayloads() || totals_.fragment.rayPayload.hasPayloads();
     }
-    /// Empty unless the pass has become a fast clear.
+    /// The programs of a pass that has become a fast clear, else empty.
     std::span<const DriverVertexProgramVariant* const> fastClearPrograms() const { return fastClearPrograms_; }
-    /// The draws that the GPU jumps over.
+    /// The number of the driver's draws that the GPU jumps over.
     uint32_t linkPatchCount() const { return linkPatchCount_; }
 
     const CommandEncoding encoding;
     Framebuffer& framebuffer;
     PassRole role;
-    RenderDirtyBits dirty;  ///< The driver's draws mark what they replace.
+    RenderDirtyBits dirty;  ///< Here, since the driver's draws overwrite state.
     UsageWords telemetryUsage{Usage::Render};
 
 protected:
-    /// How a hardware pass is ended.
+    /// A split suspends the pass. The control stream of a joined pass has already been ended, in its last part.
     enum class PassEnd { Suspended, Last, Joined };
 
     RenderPassContext(const EncoderLinks& links, const RenderContextConfig& config);
@@ -121,22 +121,22 @@ protected:
 
     // Begin.
 
-    /// Opens a command for a new hardware pass. Without room for what each has, `pass_.isSetUp` is false.
+    /// Opens a command for a new hardware pass. If the resource list has no room for it, `pass_.isSetUp` is false.
     void beginHardwarePass();
 
-    // What programs need of the open pass: resources, spill memory and the flags of its command.
+    // What programs and draws need of the open command: resources, spill memory and flags.
 
-    /// The pipeline has a program for the stage.
     void allowFor(const RenderPipeline& pipeline, RenderStage which);
-    /// Later hardware passes allow for the table, too, whenever the stage has a program. It may be null.
+    /// `table` may be null. It counts for later hardware passes, too, as long as the stage has a program.
     void allowForEmulation(const EmulationTable* table, RenderStage which);
     void allowForMeshDraw(const MeshDrawSizes& sizes) {
         if (pass_.spilledMeshDraw != sizes) {
             growSpillFor(sizes);
         }
     }
-    /// For indirect commands that bring any of the device's pipelines.
+    /// For indirect commands with pipelines of their own, which may be any of the device's.
     void allowForEveryPipeline(bool hasVertexDraws, bool hasMeshDraws);
+    /// For a draw with this fragment program.
     void allowForFragments(const FragmentProgramVariant& variant, const ProgramView& view) {
         FragmentFeature& feature = pass_.record->render.common.fragmentFeature;
         if (feature == FragmentFeature::None && (variant.accessesMemory || view.needs.writtenTextures.any())) {
@@ -158,35 +158,34 @@ protected:
     bool hasClearedVisibility(uint32_t result) const {
         return result < totals_.visibility.cleared.size() && totals_.visibility.cleared[result];
     }
-    /// Makes room for the clear of one more result.
     [[nodiscard]] bool reserveVisibilityClear();
     void clearVisibility(uint32_t result);
-    /// Only for a mutable rate map.
+    /// Only for a pass with a mutable rate map.
     [[nodiscard]] bool reserveRatePatches(uint32_t count);
     VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
 
-    // Joining. Another context has encoded a later part of the pass, and left its hardware pass open.
+    // Joining a later part of the pass, whose hardware pass another context has left open.
 
-    /// Whether the part can run in this hardware pass. What it uses is listed here, too.
+    /// False if the part must run in a hardware pass of its own. Otherwise its resources are listed here, too.
     [[nodiscard]] bool makeRoomFor(RenderPassContext& part);
-    /// Makes this hardware pass stand for the part's, too. The caller links their control streams.
+    /// Makes this hardware pass cover the part's work. The caller links the control streams.
     void join(RenderPassContext& part);
 
-    // End. `stores` says whether this hardware pass applies the store actions.
+    // End. `stores` is true for the hardware pass that applies the store actions.
 
-    /// Settles what has been written ahead of the draws that it serves.
+    /// Completes what was written ahead of draws: the clears of visibility results, and the batch of indirect commands.
     void closeSequences();
-    /// For a pass that has drawn nothing and stores only clears. Instead of finishPass().
+    /// Takes the place of finishPass() if the pass has drawn nothing and stores only clears.
     void convertToFastClear();
-    /// Whether its tiles can be stored and reloaded in the middle of the pass.
+    /// Whether another hardware pass can go on with what the tiles hold.
     bool canSplit() const { return !framebuffer.anyMemoryless() && !totals_.hasVisibilityGroups; }
-    /// Otherwise it stores all that its tiles hold, for the next one to reload.
+    /// Makes the hardware pass store everything, for the next one to reload.
     void storeAsPartialRender();
     void finishPass(bool stores, PassEnd end, const StageBindings& fragment);
     void emitEndCommandStream(bool stores, bool samplesDepth);
     void finalizeScsParametersFrom(const RenderPassContext& head);
     void writePassTail();
-    /// With `copiesDepth`, depth that lies in the bounce buffer is copied now.
+    /// With `copiesDepth`, depth in the bounce buffer is copied back now.
     void commitCommon(bool copiesDepth);
     void reportEnd();
 
@@ -198,7 +197,6 @@ private:
     bool setupPass();
     void writePassRecord();
     bool setupContextSwitchAreas();
-    /// In the spill memory, which starts empty.
     void allowForDriverPrograms();
     bool emitStallBlock();
     bool setupPassArguments();
@@ -232,7 +230,7 @@ private:
     const std::unique_ptr<ProgramAddressCapture> capture_;
     SpillParamsTile tileSpillParams_;
     uint32_t linkPatchCount_ = 0;
-    PerRenderStage<const EmulationTable*> emulationTables_{};  ///< The last that each stage has needed.
+    PerRenderStage<const EmulationTable*> emulationTables_{};  ///< The last table that each stage has needed.
     StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
     RenderCounterSamplingContextGen1 counterSampling_;
     PassDecisions decisions_;
@@ -250,7 +248,7 @@ protected:
     RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, pass_};
 };
 
-/// What a store action that is set while the pass is open counts as.
+/// The telemetry of a store action that is set while the pass is open.
 Usage usageOfStoreAction(uint32_t attachment, NYQStoreAction action);
 
 }  // namespace ZQV

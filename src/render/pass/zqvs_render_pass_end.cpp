@@ -1,4 +1,4 @@
-// Closing a hardware pass, and the commands that follow an encoder's last one.
+// Ending a hardware pass, and the copies and resolves that follow an encoder's last one.
 #include "programs/driver/zqvs_driver_intersection_table.h"
 #include "render/pass/zqvs_render_pass_context.h"
 #include "render/pass/zqvs_render_trace.h"
@@ -77,7 +77,7 @@ void RenderPassContext::writeLoadsAndStores(bool stores) {
                                        pass_.maxTileProgramRegisters);
 }
 
-/// Its words fit the room that the stream's pool keeps behind its limit.
+/// Needs no reservation: the stream's pool keeps room for these words behind its limit.
 void RenderPassContext::emitEndCommandStream(bool stores, bool samplesDepth) {
     if (pass_.stallBlock.finalLink && samplesDepth && !(stores && framebuffer.discardsDepth())) {
         stream().put(VDM::Link::to(pass_.stallBlock.start));
@@ -86,7 +86,7 @@ void RenderPassContext::emitEndCommandStream(bool stores, bool samplesDepth) {
     stream().put(VDM::kEndWord);
 }
 
-/// The lists stay as they are: later commands of the pass need them again.
+/// The fence lists are kept, since later commands of the pass need them again.
 void RenderPassContext::encodeFences(bool stores) {
     const bool resolveUpdatesFences = stores && framebuffer.needsSeparateResolve();
     telemetryUsage.set(Usage::Fences,
@@ -118,7 +118,7 @@ void RenderPassContext::writePassTail() {
         encodeTimestampLists(totals_.geometry.startTimestamps, totals_.geometry.endTimestamps,
                              totals_.fragment.startTimestamps, totals_.fragment.endTimestamps);
     }
-    totals_.geometry.startTimestamps.clear();  // They belong to the first command alone.
+    totals_.geometry.startTimestamps.clear();  // Only the first command takes them.
     totals_.fragment.startTimestamps.clear();
     render.trace = trace;
     tiling.fixed184 = ZQVTACommandRec::kFixed184;

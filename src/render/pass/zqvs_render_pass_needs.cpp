@@ -1,5 +1,5 @@
-// What programs need of the pass that they run in: resources, spill memory and the flags of its command. Binding a
-// pipeline asks for it, and each new hardware pass asks again.
+// What programs need of the command that they run in: resources, spill memory and flags. Asked for when a pipeline is
+// bound, and for each new hardware pass.
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"

@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// A triangle that covers the whole target, as three times (x, y, z).
+/// The (x, y, z) of three vertices, whose triangle covers the whole target.
 constexpr std::array<float, 9> kStallTriangle{-1, 1, 0, 3, 1, 0, -1, -3, 0};
 
 constexpr Framebuffer::PassProgram startingType(bool firstSegment) {
@@ -23,7 +23,7 @@ RenderUSCStateLoader::RenderUSCStateLoader(const Framebuffer& framebuffer, DataB
                                           framebuffer.threadgroupMemoryLength)
                       .specLM) {}
 
-// ---- Any program ----
+// Any program
 
 void RenderUSCStateLoader::addProgramResources(const ProgramVariant& variant) {
     variant.esl_state.forEachResource([&](const TravikNyxelResource* resource) {
@@ -56,7 +56,7 @@ GpuAddress RenderUSCStateLoader::emitProgram(const ProgramVariant& variant, cons
     return program.gpu;
 }
 
-// ---- The programs that load and store tiles ----
+// The programs that load and store tiles
 
 GpuAddress RenderUSCStateLoader::emitBackgroundObjectArguments(const BackgroundObjectProgramVariant& variant,
                                                                const BackgroundObjectProgramKey* key) {
@@ -176,7 +176,7 @@ bool RenderUSCStateLoader::setupBlitCommand(ZQV3DCommandCommonRec& record) {
     return setupFastRenderPrograms(record, Framebuffer::PassProgram::Main);
 }
 
-// ---- Draws ----
+// Draws
 
 [[gnu::flatten]] void RenderUSCStateLoader::emitVertexProgramVariantAndArguments(const VertexProgramVariant& variant,
                                                                                  const ProgramView& view,

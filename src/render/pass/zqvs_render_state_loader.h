@@ -1,6 +1,6 @@
-// Places the state-load programs of a render pass with their arguments: those that load and store its tiles, and
-// those of each draw. Draws reserve first and then emit without checks; the rest reserves for itself. Whatever returns
-// false has written nothing more, because the resource list refused a fresh buffer.
+// Writes the state-load programs of a render pass and their arguments, both for the programs that load and store tiles
+// and for draws. Draws reserve first and then emit without checks; the other functions reserve for themselves. They
+// return false when the resource list is full, and have then written nothing more.
 #pragma once
 
 #include "hardware/raster/zqvs_ppp_records.h"
@@ -13,16 +13,16 @@
 
 namespace ZQV {
 
-/// Where a program's two parts go.
+/// The pools for a program's arguments and for its state-load program.
 struct ProgramPools {
     Pool arguments;
     Pool program;
 };
 inline constexpr ProgramPools kGeometryProgramPools{Pool::Arguments, Pool::StateLoad};
-/// For the driver's programs of the fragment side.
+/// For fragment-side programs of the driver's own.
 inline constexpr ProgramPools kTileProgramPools{Pool::FragmentArguments, Pool::FragmentStateLoad};
 
-/// Reserves in one of the three draw streams. When it must move, the old buffer ends with a link to the new one.
+/// Reserves room in one of the three draw streams. If that takes a new buffer, the old one ends with a link to it.
 [[nodiscard]] inline bool reserveDrawStream(DataBufferAllocator& pools, Pool stream, size_t size,
                                             eZQVDataBufferReserveFlags flags = kReserveAtCursor) {
     const DataBuffer& buffer = pools[stream];
@@ -36,14 +36,14 @@ inline constexpr ProgramPools kTileProgramPools{Pool::FragmentArguments, Pool::F
     return true;
 }
 
-/// Writes a state record and points the stream at it. Both are reserved.
+/// Writes a state record, and a pointer to it into the stream. Room for both must be reserved.
 template <class Record>
 void emitStateRecord(DataBufferAllocator& pools, const Record& record, Pool recordPool = Pool::RenderState,
                      Pool stream = Pool::DrawStream) {
     pools[stream].put(StateRecordPointer::make(pools[recordPool].put(record), sizeof record));
 }
 
-/// All that one of the driver's own draws sets.
+/// Writes the fixed-function state of a draw of the driver's own.
 inline void emitDriverDrawState(DataBufferAllocator& pools, const DriverDrawRecords& records,
                                 Pool stream = Pool::DrawStream) {
     records.forEach([&](const auto& record) { emitStateRecord(pools, record, Pool::RenderState, stream); });
@@ -57,18 +57,19 @@ public:
 
     // The programs that load and store tiles.
 
-    /// When a command begins. `firstSegment` is false for one that reloads what an earlier one stored.
+    /// Called when a command begins. `firstSegment` is false if it reloads what an earlier command has stored.
     [[nodiscard]] bool setupRenderCommand(ZQVRenderCommandRec& record, bool firstSegment);
-    /// When it ends, and its store actions are final. With `fixedIndex`, the background has no pass control mask.
-    /// `maxTileProgramRegisters` is the most that one of its tile programs has.
+    /// Called when the command ends and its store actions are final. With `fixedIndex`, the background has no pass
+    /// control mask. `maxTileProgramRegisters` is the largest count of the pass's tile programs.
     void emitDriverProgramArguments(ZQVRenderCommandRec& record, bool firstSegment, bool fixedIndex,
                                     uint32_t maxTileProgramRegisters);
-    /// For a fast render command that only moves depth and stencil. Both raise `fastRenderSpillBytes`.
+    /// For a fast render command that only moves depth and stencil. Raises `fastRenderSpillBytes`.
     [[nodiscard]] bool setupResolveCommand(ZQV3DCommandCommonRec& record);
-    /// For one that loads and stores the framebuffer, whose store actions are final. Also writes the tile word.
+    /// The same for one that loads and stores the framebuffer, whose store actions are final. Also writes the tile
+    /// word.
     [[nodiscard]] bool setupBlitCommand(ZQV3DCommandCommonRec& record);
 
-    // Any program. Take a variant's view once, for both the reservation and the emission.
+    // Any program.
 
     void addProgramResources(const ProgramVariant& variant);
     [[nodiscard]] bool reserveProgram(const ProgramView& view, ProgramPools where,
@@ -79,7 +80,7 @@ public:
                    ? pools_.tryReserveMore(where.arguments, arguments) && pools_.tryReserveMore(where.program, program)
                    : pools_.tryReserve(where.arguments, arguments) && pools_.tryReserve(where.program, program);
     }
-    /// Assembles the arguments, writes the state-load program and returns its address.
+    /// Writes the arguments and the state-load program, and returns the program's address.
     GpuAddress emitProgram(const ProgramVariant& variant, const ProgramView& view, ProgramPools where,
                            const ArgumentSections& sections, const LdShdrTransform& transform, ProgramVariantType type);
 
@@ -87,14 +88,14 @@ public:
     ProgramPools fragmentPools() const {
         return {pools_.protectionOptions() ? Pool::FragmentArguments : Pool::FragmentState, Pool::FragmentStateLoad};
     }
-    /// With a pipeline's own needs, when it has them, in place of the variant's.
+    /// `allocation` is what the pipeline has linked, if that differs from the variant's own.
     LdShdrTransform fragmentLoadTransform(std::optional<ShaderAllocation> allocation = {}) const {
         return {allocation, tileMemory_};
     }
 
     // Draws.
 
-    /// The argument groups that the changes since the last draw make stale. Null variants contribute nothing.
+    /// The argument groups that have changed since the last draw. Variants may be null.
     uint64_t extractProgramVariantArgumentDirtyBits(const VertexProgramVariant* vertex,
                                                     const FragmentProgramVariant* fragment,
                                                     const RenderDirtyBits& dirty) {
@@ -107,7 +108,7 @@ public:
                dirtyFragmentGroups(fragment, dirty);
     }
 
-    /// In place, since copying a record whose fields have just been stored stalls the processor.
+    /// Writes in place: copying a record whose fields have just been stored stalls the processor.
     static void writeVertexWords(VertexShaderWords& words, const VertexShaderWords& ofVariant, GpuAddress program,
                                  uint32_t amplificationCount) {
         words = ofVariant;
@@ -121,31 +122,32 @@ public:
         bool rasterizes = true;
         uint32_t provokingVertex = 0;
         uint32_t amplificationCount = 1;
-        bool withStateRecord = false;  ///< The word that names the variant's varying counts follows.
+        bool withStateRecord = false;  ///< Also writes the word that names the variant's state record.
         Pool stream = Pool::DrawStream;
     };
     void emitVertexProgramVariantAndArguments(const VertexProgramVariant& variant, const ProgramView& view,
                                               const ArgumentSections& sections, const VertexDraw& draw);
-    /// For the fast clear, the visibility clear and, after its state-record word, the tile dispatch.
+    /// For the vertex programs of fast clears, visibility clears and tile dispatches.
     void emitVertexProgramVariantAndArguments(const DriverVertexProgramVariant& variant,
                                               const ArgumentSections& sections);
-    /// All of a draw but its draw word, for a program that has `arguments` as its two buffers. Lists the program.
+    /// Writes a draw up to its draw word, for a program that has `arguments` as its two buffers. Lists the program.
     void emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
                              std::array<GpuAddress, 2> arguments, Pool stream);
-    /// For any program of the fragment stage. `varyingTable` is the address of the version that the draw needs.
+    /// For any program of the fragment stage. `varyingTable` is the address of the table for the draw's provoking
+    /// vertex.
     void emitFragmentProgramVariantAndArguments(const ProgramVariant& variant, const ProgramView& view,
                                                 const FragmentStateWords& words, GpuAddress varyingTable,
                                                 const ArgumentSections& sections, const LdShdrTransform& transform,
                                                 ProgramVariantType type = ProgramVariantType::Fragment);
 
-    // Reservations, on top of what is reserved already unless they say otherwise.
+    // Reservations.
 
     [[nodiscard]] bool reserveVertexBarrier(Pool stream = Pool::DrawStream,
                                             eZQVDataBufferReserveFlags flags = kReserveAtCursor) {
         return reserveDrawStream(pools_, stream, sizeof(uint32_t), flags);
     }
     [[nodiscard]] bool reserveBatchingDrawDataBufferSpace(const ProgramView& vertex);
-    /// Before the command's stream begins, so it needs no link. Covers the caller's records and draw too.
+    /// Only before the command's stream begins, since it makes no link. Includes the caller's state records and draw.
     [[nodiscard]] bool reserveStallZStoreWA(const PassthroughVertexProgramVariant& vertex,
                                             const DummyFeedbackFragmentProgramVariant& fragment);
     /// Lists and emits both programs, with their state words.
@@ -177,10 +179,10 @@ private:
 
     PlacedProgram place(const ProgramView& view, ProgramPools where);
     void track(const ProgramVariant& variant, const ProgramView& view, PoolRecord<> program, ProgramVariantType type);
-    /// 0 when there is no room. An uber program is told `key`, if there is one, instead of the table's own.
+    /// Returns 0 when there is no room. An uber program is told `key`, if given, instead of the framebuffer's own.
     GpuAddress emitBackgroundObjectArguments(const BackgroundObjectProgramVariant& variant,
                                              const BackgroundObjectProgramKey* key = nullptr);
-    /// The program is placed when the command begins, and its arguments are filled in when it ends.
+    /// Places the program when the command begins. emitEndOfTileArgumentsLate() fills its arguments in when it ends.
     bool emitEndOfTileArgumentsEarly(const EndOfTileProgramVariant& variant, PlacedProgram& placed,
                                      EndOfTileRec& record);
     void emitEndOfTileArgumentsLate(const EndOfTileProgramVariant& variant, Framebuffer::PassProgram type,
@@ -191,9 +193,9 @@ private:
     DataBufferAllocator& pools_;
     TravikResourceList& resourceList_;
     StateLoaderProgramsTracker* const tracker_;
-    const std::optional<uint64_t> tileMemory_;  ///< The instruction that declares the tile's memory.
+    const std::optional<uint64_t> tileMemory_;
 
-    // Of the open command. The main ones are empty where the partial ones serve for both.
+    // The programs of the open command. The main ones are empty where the partial ones serve for both.
     GpuAddress mainBackgroundProgramAddress_ = 0;
     GpuAddress partialBackgroundProgramAddress_ = 0;
     PlacedProgram mainEndOfTile_;

@@ -11,7 +11,7 @@ enum RenderTrace : uint32_t {
     kRenderTraceSplit = 2,
     kRenderTraceSpill = 3,
     kRenderTraceMemoryFlag = 4,
-    // A program is bound. At each of these come its promoted buffers, and at the next code its spill bytes.
+    // A program is bound. Its promoted buffers come with these codes, and its spill bytes with the code after each.
     kRenderTraceVertexProgram = 130,
     kRenderTraceFragmentProgram = 194,
     kRenderTraceTileProgram = 450,

@@ -12,7 +12,7 @@ struct TileDispatchKeyWord {
     static constexpr BitField<2> kHasLayer{};
 };
 
-// Both faces pass every test and write neither depth nor stencil, and nothing is culled or clipped.
+// Every depth and stencil test passes, depth and stencil are not written, and nothing is culled or clipped.
 constexpr std::array<uint32_t, 9> kTileDispatchISPRecord{0x000000FC, 0x24950000, 0x24950000, 0x77200F00, 0x77200F00,
                                                          0x0E000000, 0x77200F00, 0x77200F00, 0x0E000000};
 constexpr std::array<uint32_t, 4> kTileDispatchRasterRecord{0x00610000, 0xC0, 0xC0, 0};
@@ -27,9 +27,9 @@ struct TileSpan {
     uint32_t count;
 };
 
-/// Returns how many triangles a region may need: one when a thread runs for every pixel, else one for each tile.
+/// Returns the most triangles that a region needs: one if each pixel has a thread, else one for each tile.
 uint32_t fillRegionBlock(TileRegionBlock& block, const TileDispatch& dispatch, const Framebuffer& framebuffer) {
-    // An edge that lay exactly on a tile's would reach into the next one.
+    // Keeps an edge that lies on a tile's border out of the next tile.
     const double inset = dispatch.isIndirect ? 0 : 1.0 / 256;
     const bool isFullTile =
         dispatch.threadsWidth == framebuffer.tileWidth && dispatch.threadsHeight == framebuffer.tileHeight;
@@ -115,7 +115,8 @@ std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2
 
     loader_.addProgramResources(variant);
     EndOfTileDriverArgumentTable table = framebuffer.endOfTileArguments(Framebuffer::PassProgram::Main);
-    constexpr BitField<40, 8> kEndOfTileMark{};  // Its meaning is unknown; no other program has it.
+    // Only set for the software end-of-tile program. The meaning is unknown.
+    constexpr BitField<40, 8> kEndOfTileMark{};
     LdShdrTransform transform = loader_.fragmentLoadTransform();
     kEndOfTileMark.set(*transform.specLM, true);
     const TileProgram program{variant, variant.fragmentStateWords, ArgumentSections::driverOnly(&table), transform,
@@ -148,7 +149,7 @@ void RenderTileDispatchEncoderGen2::emitFixedState(uint64_t outputState) {
     emitStateRecord(pools, kTileDispatchRasterRecord);
 }
 
-/// Threads also run for the parts of the last tiles that lie outside the framebuffer.
+/// The scissor covers whole tiles, since threads also run for the pixels outside the framebuffer.
 void RenderTileDispatchEncoderGen2::encodeAndEmitScissor() {
     const Framebuffer& framebuffer = loader_.framebuffer();
     const auto wholeTiles = [](uint32_t size, uint32_t tileSize) {

@@ -1,6 +1,5 @@
 // Runs a program once for each tile, in the middle of a pass. The hardware has no command for that, so a dispatch is a
-// draw: a vertex program of the driver's lays triangles over the tiles, and the tile program takes the place of the
-// fragment program.
+// draw: a vertex program covers the tiles with triangles, and the tile program takes the place of the fragment program.
 #pragma once
 
 #include "render/pass/zqvs_hardware_pass.h"
@@ -21,31 +20,31 @@ struct TileProgram {
 struct TileDispatch {
     uint32_t threadsWidth = 0;
     uint32_t threadsHeight = 0;
-    std::span<const NYQRegion> regions{};  ///< In pixels: one, or one for each layer of a rate map.
-    std::optional<uint32_t> layer{};       ///< Without one, all layers.
-    /// The regions lie in GPU memory, where an earlier draw of the pass moves them by up to a tile.
+    std::span<const NYQRegion> regions{};  ///< In pixels. One region, or one for each layer of a rate map.
+    std::optional<uint32_t> layer{};       ///< All layers if empty.
+    /// The GPU reads the regions from memory, where an earlier draw maps them through a mutable rate map.
     bool isIndirect = false;
 };
 
-/// How many tiles a region touches in each direction.
+/// The number of tiles that a region touches in each direction.
 std::array<uint32_t, 2> tilesIn(const NYQRegion& region, const Framebuffer& framebuffer);
 
 class RenderTileDispatchEncoderGen2 {
 public:
     struct Draw {
         uint32_t primitives = 0;
-        GpuAddress regionBlock = 0;  ///< Of an indirect dispatch.
+        GpuAddress regionBlock = 0;  ///< Only for an indirect dispatch.
     };
 
-    /// The pass must be the context's open one, so that a spill descriptor only ever grows.
+    /// `pass` is the context's open hardware pass, whose spill memory grows with each dispatch.
     RenderTileDispatchEncoderGen2(RenderUSCStateLoader& loader, PassTables& tables, HardwarePass& pass)
         : loader_(loader), tables_(tables), pass_(pass) {}
 
-    // Both give nothing, and have written nothing, when the pass must be split first.
+    // Both return nothing, and have written nothing, when the pass must be split first.
 
-    /// The program, which may be null, has had its resources listed.
+    /// `program` may be null. Its resources must be listed.
     std::optional<Draw> dispatchThreads(const TileProgram* program, const TileDispatch& dispatch);
-    /// Over the whole framebuffer, with a thread for each pixel.
+    /// Covers the whole framebuffer with one thread for each pixel.
     std::optional<Draw> dispatchSoftwareEndOfTile(const SWEndOfTileProgramVariant& variant);
 
 private:
