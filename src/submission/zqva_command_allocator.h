@@ -1,5 +1,5 @@
-// The newer interface's command allocator. Beside the memory of command buffers it keeps the state blocks of their
-// encoders, and it counts as activity of the device from its first command buffer until its reset.
+// The newer interface's command allocator. It owns the memory of command buffers and the state blocks of their
+// encoders. From its first command buffer until its reset, the device counts as active.
 #pragma once
 
 #include "memory/zqvs_pooled_allocator.h"
@@ -12,7 +12,7 @@ namespace ZQV {
 
 class Device;
 
-/// Destroys a lent object and returns its block. Until then it keeps the block's allocator alive.
+/// Destroys the object and returns its block. Keeps the command allocator alive until then.
 struct LentDeleter {
     PooledAllocator* blocks = nullptr;
     void* object = nullptr;
@@ -25,17 +25,16 @@ struct LentDeleter {
     }
 };
 
-/// An object in a block of a command allocator. It converts to Lent<void>, for an owner that cannot name its class.
+/// An object in a block of a command allocator. Lent<void> is for owners that do not know the class.
 template <class T>
 using Lent = std::unique_ptr<T, LentDeleter>;
 
-/// A command allocator's blocks for one kind of state. They come back on the thread that commits, while another may
-/// encode with the allocator.
+/// A command allocator's blocks for one kind of state. Thread-safe, since one thread may commit while another encodes.
 class StateBlockCache : private PooledAllocator {
 public:
     explicit StateBlockCache(NYQObject& allocator) : PooledAllocator(SIZE_MAX, 0), allocator_(allocator) {}
 
-    /// Null when the host has no memory.
+    /// Returns null when the host has no memory.
     template <class T, class... Arguments>
     Lent<T> make(Arguments&&... arguments) {
         T* const object = PooledAllocator::make<T>(std::forward<Arguments>(arguments)...).release();
@@ -62,11 +61,11 @@ public:
     void reset() override;
     void alertCommandBufferActivityStart();
 
-    // One encoder is open at a time, so each of these three holds a single block.
+    // These three hold a single block each, since only one encoder is open at a time.
     StateBlockCache encoderBlock{*this};
     StateBlockCache framebufferBlock{*this};
     StateBlockCache auxiliaryBlock{*this};
-    // Mergeable render encoders keep theirs until their command buffers are committed.
+    // Parts of a pass keep their blocks until their command buffers are committed.
     StateBlockCache renderChunks{*this};
     StateBlockCache framebufferChunks{*this};
 

@@ -20,7 +20,7 @@ struct CoalescingPreferences {
     bool blitDisabled = any || ZQVQ7TFamilyCommandBuffer::isBlitEncoderCoalescingDisabled();
 };
 
-/// `nextIsSkipped` is what the command buffer asks of its passes by now.
+/// `nextIsSkipped` tells whether the command buffer now asks for its work to be skipped.
 Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
                                      const EncoderCounterSamplingContext& nextSamples, bool nextIsSkipped) {
     if (!parked->canBeContinued() || !parked->counterSampling().canBeContinuedBy(nextSamples) ||
@@ -31,7 +31,7 @@ Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
     return parked.object();
 }
 
-/// For the kernel. The number goes to the next group when this one is gone, so the storage holds it until completion.
+/// Returns the group's number for the kernel. Keeps the group alive until completion, as its number is then reused.
 uint16_t numberOf(const NYQResourceGroup& group, TravikNyxelCommandBufferStorage& storage) {
     NYQResourceListAddResource(storage.retainedResourceList(), &group);
     return group.groupIndex();
@@ -131,7 +131,7 @@ void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCo
 
 void ZQVQ7TFamilyCommandBuffer::reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers,
                                                  uint64_t kernelEncoderID, uint64_t parallelEncoderID) {
-    static constexpr uint8_t kNeverReached = 0;  // The GPU does not tell how far it got in a pass.
+    static constexpr uint8_t kNeverReached = 0;  // The GPU reports a joined pass only as a whole.
     const auto takeStateOfKernelEncoder = [&](uint64_t encoderID) {
         if (reportsEncoderStatus()) {
             _impl->progressMarkers.push_back({&kNeverReached, encoderID, kernelEncoderID});
@@ -172,7 +172,7 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCo
 
 Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitCommandEncoder(
     const EncoderCounterSamplingContext& nextSamples) {
-    // Blits leave no progress markers, so joined encoders could not be told apart.
+    // Blits write no progress markers, so the status of several in one pass could not be told apart.
     if (sys::onlyOne<CoalescingPreferences>().blitDisabled || !previousBlit_ ||
         core().settings.disableBlitEncoderCoalescing || core().settings.disableEncoderCoalescing ||
         reportsEncoderStatus()) {
@@ -183,7 +183,8 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitComma
 
 bool ZQVQ7TFamilyCommandBuffer::checkCanBeginSampledEncoder(const char* encoderKind) const {
     if (!core().shaderSampling.isMapped() && !core().shaderSampling.isEmptyMapping()) {
-        sys::reportFailure("Sampling not enabled on %sCommand.device", encoderKind);  // It will only take no samples.
+        // The encoder works, but takes no samples.
+        sys::reportFailure("Sampling not enabled on %sCommand.device", encoderKind);
     }
     return checkCanBeginEncoder("Already have uncommitted context");
 }
@@ -275,7 +276,7 @@ void ZQVQ7TFamilyCommandBuffer::commit() {
         prepareDebugBuffer();
     }
     core().flushSparseMappings();
-    // The texture heap may have become sparse while this command buffer was being encoded.
+    // The texture heap may have become sparse during encoding.
     useDeviceResidencySet();
     _impl->resourceGroupUsage.releaseBindingBlock();
     gtpContinuePreParse({kernelCommandWindow().start, kernelCommandWindow().current});

@@ -1,5 +1,5 @@
-// The classic interface's command buffer, without its encoder factories, which name every encoder class and so lie in
-// the bundle. It parks and continues encoders, writes the resource-group commands, and commits.
+// The classic interface's command buffer. It keeps ended encoders open so that the next one can continue their pass,
+// writes resource-group commands, and commits. Its encoder factories are in the bundle.
 #pragma once
 
 #include "submission/zqva_command_buffer_base.h"
@@ -16,13 +16,13 @@ public:
     void configure(const NYQCommandBufferDescriptor& descriptor);
 
     NYQCommandBufferErrorOptions getSupportedAndEnabledErrorOptions() const;
-    /// Whether encoders must leave progress markers.
+    /// Whether encoders must write progress markers.
     bool reportsEncoderStatus() const {
         return getSupportedAndEnabledErrorOptions() & NYQCommandBufferErrorOptionEncoderExecutionStatus;
     }
     bool capturesProgramAddressTable() const { return _captureProgramAddressTable; }
     bool clonesIntersectionFunctionTablesPerDispatch() const { return _cloneIntersectionFunctionTablesPerDispatch; }
-    /// Reported to the device's telemetry at commit.
+    /// Adds to the telemetry that is reported at commit.
     void markUsage(Usage usage) { usage_.set(usage); }
 
     // Parking.
@@ -35,30 +35,30 @@ public:
         previousRender_ = std::move(encoder);
     }
 
-    /// Ends the pass of every parked encoder.
+    /// Ends the passes of all parked encoders.
     void commitEncoder() final;
     void endPreviousRenderCommandEncoder(const NYQRenderPassDescriptor* nextPass);
 
-    // Coalescing. Each gives the parked encoder, with the next pass's samples taken over, when that pass may continue
-    // it; the caller then makes it the current encoder again.
+    // Coalescing. These return the parked encoder if the next pass can continue its pass, and null otherwise. The
+    // caller then makes it the current encoder again. It takes over the next pass's counter samples.
 
     Ref<NYQCommandEncoder> tryCoalescingPreviousComputeCommandEncoder(const std::type_info& nextEncoderClass,
                                                                       const EncoderCounterSamplingContext& nextSamples,
                                                                       bool nextAllowsCoalescing);
     Ref<NYQCommandEncoder> tryCoalescingPreviousBlitCommandEncoder(const EncoderCounterSamplingContext& nextSamples);
 
-    // The preferences as they are now. The two rules above read them once in a process.
+    // The current preferences. Coalescing reads them only once in a process.
     static bool isComputeEncoderCoalescingDisabled();
     static bool isBlitEncoderCoalescingDisabled();
     static bool isEncoderCoalescingDisabled();
 
-    /// What the factories of sampled encoders begin with. `encoderKind` is "Render" or "Compute".
+    /// The first check of the factories of sampled encoders. `encoderKind` is "Render" or "Compute".
     bool checkCanBeginSampledEncoder(const char* encoderKind) const;
 
-    /// Copies the segments of one of a parallel encoder's command buffers, and keeps its memory until they have run.
+    /// Copies the segments of a sub-encoder's command buffer, and keeps its memory until they have run.
     void appendCommandsOf(TravikNyxelCommandBuffer& subCommandBuffer);
-    /// Reports on the encoders of those command buffers that the GPU runs as the encoder `kernelEncoderID`. The
-    /// parallel encoder gets the worst of its passes' states.
+    /// For sub-encoders whose parts were joined into one pass. They get the status of the kernel encoder
+    /// `kernelEncoderID`, and the parallel encoder gets the worst of them all.
     void reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers, uint64_t kernelEncoderID,
                           uint64_t parallelEncoderID);
 
@@ -66,7 +66,7 @@ public:
 
     // Resource groups.
 
-    /// For one of a parallel encoder's command buffers.
+    /// For the command buffer of a sub-encoder.
     void takeResourceGroupsOf(const ZQVQ7TFamilyCommandBuffer& parent) {
         _impl->resourceGroupUsage.takeGroupsOf(parent._impl->resourceGroupUsage);
     }

@@ -1,4 +1,4 @@
-// What the driver's command buffers of both generations share: the state block, and the links for their encoders.
+// The common base of both generations' command buffers: the state block, and the links for their encoders.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -8,7 +8,6 @@
 
 namespace ZQV {
 
-/// `Platform` is the platform's command buffer of one generation.
 template <class Platform>
 class CommandBufferBase : public Platform {
 public:
@@ -25,8 +24,7 @@ public:
                 this->globalTraceObjectID()};
     }
 
-    /// False, having reported why, when there can be no new encoder. Every factory begins with this, and so does what
-    /// writes commands without one.
+    /// Reports and returns false if no encoder can begin. Called first by whatever encodes.
     bool checkCanBeginEncoder(
         const char* complaint = "A command encoder is already encoding to this command buffer") const {
         if (!this->checkIsOpen()) {
@@ -51,7 +49,7 @@ protected:
         return _impl != nullptr;
     }
 
-    /// Keeps the pages of the sparse texture heap resident, once the device has one.
+    /// Keeps the pages of the device's sparse texture heap resident, if it has one.
     void useDeviceResidencySet() {
         if (NYQResidencySet* set = device_->internalResidencySet()) {
             this->useInternalResidencySet(set);

@@ -1,5 +1,4 @@
-// The classic interface's command queue. It makes command buffers, keeps the priority that they start from, and tells
-// telemetry who is using the GPU.
+// The classic interface's command queue.
 #pragma once
 
 #include "device/profiling/zqva_telemetry.h"
@@ -10,7 +9,7 @@ namespace ZQV {
 class Device;
 class ZQVQ7TFamilyCommandBuffer;
 
-/// The flags with which the kernel is asked for a queue.
+/// Flags of the kernel's request to create a queue.
 struct QueueCreationFlags {
     static constexpr BitField<0, 32> kPartition{};
     static constexpr uint32_t kWholeDevice = 0xFFFFFFFF;
@@ -36,7 +35,7 @@ public:
     bool setGPUPriority(uint32_t priority, uint16_t offset) final;
     uint32_t currentPriority() const { return priority_.load(std::memory_order_relaxed); }
 
-    // This GPU keeps no counters for a queue.
+    // This GPU has no counters for queues.
     std::optional<CounterNames> availableCounters() const final { return std::nullopt; }
     std::optional<CounterNames> getRequestedCounters() const final { return std::nullopt; }
     std::optional<CounterNames> counterInfo() const final { return std::nullopt; }
@@ -47,13 +46,13 @@ public:
     void setStatEnabled(bool) final {}
 
     Device& core() const { return *device_; }
-    /// Tells telemetry of a commit and, the first time, where the queue was made.
+    /// Counts a commit in the telemetry. The first one also reports where the queue was made.
     void reportCommit();
 
 protected:
     ~ZQVQ7TFamilyCommandQueue() override;
 
-    /// An uninitialised command buffer of the class that can make every kind of encoder.
+    /// Returns an uninitialised command buffer, of the bundle's class that can make encoders.
     virtual Ref<ZQVQ7TFamilyCommandBuffer> allocCommandBuffer() const = 0;
 
 private:
@@ -67,7 +66,7 @@ private:
     std::atomic<bool> backtraceLogged_ = false;
 };
 
-/// The signpost that marks both ends of a classic queue's life, when the preference asks for it.
+/// Emits the signpost for the creation or destruction of a classic queue, if the preference asks for it.
 void emitCommandQueueLifetime(const Device& device, const char* message);
 
 }  // namespace ZQV

@@ -1,5 +1,5 @@
-// The base of every encoder's implementation. It opens and closes the encoder's kernel commands, owns its data-buffer
-// pools, and lists the resources that each command uses.
+// The base class of all encoder implementations. It opens and closes the encoder's kernel commands, owns its
+// data-buffer pools, and lists the resources that each command uses.
 #pragma once
 
 #include "hardware/shader/zqvs_ray_payload.h"
@@ -11,7 +11,7 @@
 
 namespace ZQV {
 
-/// Asks the kernel for a timestamp in one sample of a counter buffer.
+/// A request for a timestamp in one sample of a counter buffer.
 struct ZQVTimestampEntry {
     static ZQVTimestampEntry in(const NYQ4CounterHeap& heap, uint64_t index);
 
@@ -22,7 +22,7 @@ struct ZQVTimestampEntry {
 };
 using TimestampList = std::span<const ZQVTimestampEntry>;
 
-/// Tells the ray-tracing hardware where the sections of the shader constant space lie.
+/// The layout of the shader constant space, for the ray-tracing hardware.
 struct ScsPerKickParameters {
     uint64_t fixed0;
     uint32_t userPayloadsStart;
@@ -40,13 +40,13 @@ struct ScsParameters : PoolRecord<ScsPerKickParameters> {
     const TravikNyxelBuffer* resource = nullptr;
 };
 
-/// Numbers the application's draws, dispatches and blits, so that tools can ask which tokens a call used.
+/// Numbers the application's draws, dispatches and blits. Tools ask which numbers a call used.
 struct CommandTokens {
-    uint32_t running = 0;  ///< Moved on by the encoder.
-    uint32_t first = 0;    ///< The first that has not been reported.
+    uint32_t running = 0;  ///< The next token. The driver's own work takes some, too.
+    uint32_t first = 0;    ///< The first token that has not been reported.
     uint32_t end = 0;
 
-    /// One that is refused has no tokens.
+    /// A command that is refused gets no tokens.
     void beginUserCommand() { first = end = running; }
     void endUserCommand() { end = running; }
 };
@@ -58,17 +58,17 @@ public:
 
     // Kernel commands.
 
-    /// Opens a command at the storage's position. The encoder's record of `recordSize` bytes follows the head, and is
-    /// not cleared. Pointers into the command are good until endCommand(), which may move it.
+    /// Opens a command. Its record of `recordSize` bytes follows the head, and is not cleared. Pointers into the
+    /// command are valid until endCommand(), which may move it.
     ZQVStreamHardwareCommandRec& newCommand(SegmentKind kind, uint32_t recordSize);
-    /// Opens a command and returns its record, zeroed.
+    /// Opens a command and returns its zeroed record.
     template <class Record>
     Record& newCommand(SegmentKind kind) {
         Record* record = newCommand(kind, sizeof(Record)).template record<Record>();
         std::memset(static_cast<void*>(record), 0, sizeof(Record));
         return *record;
     }
-    /// Appends the pass's resource groups and write ranges. The encoder resets their tracker afterwards.
+    /// Also appends the pass's resource groups and write ranges. The encoder must reset their tracker afterwards.
     void endCommand();
 
     bool isCommandOpen() const { return commandOpen_; }
@@ -76,22 +76,22 @@ public:
     ZQVStreamHardwareCommandRec& command() const {
         return reinterpret_cast<SegmentHead*>(storage.kernelCommands.start + commandOffset_)->command;
     }
-    /// The GPU will not run the open command. If it was the first, the next one is.
+    /// Makes the GPU skip the open command. If it was the command buffer's first, the next one is marked as such.
     void skipCommand();
-    /// The same, with one report for the encoder: the command has work whose resources its list cannot hold.
+    /// Skips the command because its resource list is full. Reported once for each encoder.
     void dropCommandWithoutRoom();
-    /// Likewise for rays that need more than the memory that a pass has for their stacks.
+    /// Skips the command because its rays need more stack memory than a pass has.
     void dropCommandOfLargeRays();
 
-    /// Up to four lists: the start and the end of a pass, and of its fragment side.
+    /// The lists are those for the start and the end of a pass, and then of its fragment side.
     void encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third = {},
                               TimestampList fourth = {});
 
-    // Resources. To list one for the GPU is to hold it until completion.
+    // Resources. What is listed for the GPU must live until completion, so most of these functions also retain it.
 
-    /// Holds an object of the application's, if the command buffer retains references.
+    /// Keeps an application's object alive until completion, if the command buffer retains references.
     void retainObject(const NYQObject* object) { NYQResourceListAddResource(apiResourceList, object); }
-    /// The same for a resource, with the sparse heap that a texture does not keep alive itself.
+    /// Also retains the sparse heap of a texture, which the texture itself does not keep alive.
     void retainResource(const TravikNyxelResource* resource) {
         retainObject(resource);
         if (const TextureResidency* texture = resource ? TextureResidency::of(*resource) : nullptr;
@@ -99,18 +99,18 @@ public:
             retainSparseHeapOf(*texture);
         }
     }
-    /// Leaves it to the caller to tell the resource-group tracker.
+    /// Does not tell the resource-group tracker.
     uint32_t addResource(const TravikNyxelResource& resource, ResourceUsage usage) {
         retainResource(&resource);
         return listWithoutHolding(resource, usage);
     }
-    /// For a resource that only the driver holds, and may let go of: it is kept alive in any command buffer.
+    /// For a resource that only the driver owns. Kept alive even if the command buffer retains no references.
     uint32_t addDriverResource(const TravikNyxelResource& resource, ResourceUsage usage = kUsageDriver) {
         storage.driverObjects.add(&resource);
         return listWithoutHolding(resource, usage);
     }
-    /// Only for what somebody else is sure to keep until completion: the storage its pools, the device its tables and
-    /// programs, a pipeline that has been bound its own memory, and a binding whatever is in its slot.
+    /// Only for resources that something else keeps alive until completion: the storage keeps its pools, the device its
+    /// tables and programs, a bound pipeline its memory, and a binding what is in its slot.
     uint32_t listWithoutHolding(const TravikNyxelResource& resource, ResourceUsage usage) {
         return listWithoutHolding(resource.res().info, usage);
     }
@@ -118,42 +118,39 @@ public:
         return TravikResourceListAddResource(&resourceList, info, usage);
     }
 
-    /// Lists a resource with everything that it consists of, and reports it to the tracker with `usage`.
+    /// Lists a resource with its auxiliary resources, and reports it to the resource-group tracker with `usage`.
     uint32_t useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
     void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags);
     void useResidencySets(std::span<NYQResidencySet* const> sets);
 
-    // Declarations: memory that programs reach without a binding. They are valid for the rest of the encoder, in
-    // whichever commands that goes on.
+    // Declarations of memory that programs use without a binding. They hold for all further commands of the encoder.
 
-    /// Lists it as useResourceCommon() does, with the memory of a function table's functions.
+    /// Lists the resource as useResourceCommon() does. For a function table, also lists the memory of its functions.
     void declareResource(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
         declare({&resource, nullptr, listFlags, usage});
     }
     void declareHeap(const NYQHeap& heap, ResourceUsage listFlags) {
         declare({nullptr, &heap, listFlags, ResourceUsage{}});
     }
-    /// For a new command, since the application cannot see that there is one. If it cannot hold all declarations, the
-    /// oldest lapse: they must leave room for work, or no command would run at all.
+    /// Call this for each command after the first. Drops the oldest declarations if they leave no room for work.
     void relistDeclarations();
-    /// For a new encoder.
     void forgetDeclarations() { declarations_.clear(); }
 
     // Ray tracing.
 
-    /// A zeroed record, for finalizeScsParameters() to fill when the pass ends.
+    /// Returns a zeroed record, which finalizeScsParameters() fills when the pass ends.
     ScsParameters createScsParameters(Pool pool);
     static void finalizeScsParameters(ScsPerKickParameters& record, const RayPayloadSizeAlignImpl& payload);
 
     // Tools.
 
-    /// Makes the GPU's samples name this encoder, unless the tool samples on its own.
+    /// Gives this encoder an identifier for the GPU's program samples, unless the tool reads them itself.
     void takeSamplingIdentifier();
-    /// This GPU samples only where a pass begins and ends. Programs that were built before it are not told.
+    /// Reports that this GPU samples counters only where a pass begins and ends, except to programs older than the GPU.
     void refuseCounterSample(const char* encoderKind) const;
-    /// The tokens of the user commands since the last call. False when there are none.
+    /// Returns the first and last command token since the last call, or false if there are none.
     bool userDrawTokenIndex(uint32_t* tokenIndexMin, uint32_t* tokenIndexMax);
-    /// Emits an event that carries both trace identifiers, while a trace is being recorded.
+    /// Emits a trace event with the identifiers of the command buffer and the encoder, if a trace is being recorded.
     void traceEvent(uint32_t code, uint64_t third = 0, uint64_t fourth = 0) const {
         if (TravikTraceEnabled()) [[unlikely]] {
             TravikDeviceTraceEvent(nullptr, kTravikTraceClassDriver, code, commandBufferTraceID, encoderTraceID, third,
@@ -161,24 +158,24 @@ public:
         }
     }
 
-    /// Whether the command buffer wants its work left out.
+    /// Whether the command buffer asks for its work to be skipped.
     bool skipRender() const;
     void filterCounters(uint32_t firstBatch, uint32_t lastBatch) {
         trace.firstCounterBatch = firstBatch;
         trace.lastCounterBatch = lastBatch;
     }
-    /// The range holds for whole commands, so no other encoder may share one with this.
+    /// The range counts for whole commands, so the encoder then cannot share one with others.
     bool filtersCounters() const { return trace.firstCounterBatch != 0 || trace.lastCounterBatch != UINT32_MAX; }
-    /// Whether the command buffer still asks for the protection that the pools have had since this began.
+    /// Whether the command buffer's protection options are still those with which the pools were made.
     bool hasCurrentProtection() const;
-    /// For a context that outlives its encoder object: takes over what it would still ask of that.
+    /// Call this before the encoder object is destroyed. Copies what the context still needs of it.
     void detachFromEncoder();
 
     Device& device;
     CommandBuffer& commandBuffer;
     TravikNyxelCommandBufferStorage& storage;
     TravikResourceList& resourceList;
-    NYQResourceList* const apiResourceList;  ///< Null when the command buffer retains no references.
+    NYQResourceList* const apiResourceList;  ///< Null if the command buffer retains no references.
     ResourceGroupUsage& resourceGroupUsage;
     DataBufferAllocator pools;
     SidebandBufferAllocator sideband;
@@ -186,18 +183,18 @@ public:
     CommandTokens commandTokens;
     const uint64_t commandBufferTraceID;
     const uint64_t encoderTraceID;
-    /// For profiling tools. Each command's record gets a copy.
+    /// Copied into each command's record, for profiling tools.
     CommandTraceRec trace{.encoderTraceId = static_cast<uint32_t>(encoderTraceID),
                           .sampled = 0,
                           .reserved5 = {},
                           .firstCounterBatch = 0,
                           .lastCounterBatch = UINT32_MAX};
-    /// Programs may write one through a handle in memory. Set by useResourceCommon().
+    /// Whether a compressed texture was declared as written. Programs may then write it through a handle in memory.
     bool declaresCompressedWrites = false;
     uint8_t writtenCompressionKinds = 0;
 
 private:
-    /// A resource, or else a heap.
+    /// Either `resource` or `heap` is null.
     struct Declaration {
         const TravikNyxelResource* resource;
         const NYQHeap* heap;
@@ -219,8 +216,8 @@ private:
     std::string detachedLabel_;
     bool detachedSkipRender_ = false;
     const TravikResourceInfo profileControlBuffer_;
-    std::vector<Declaration> declarations_;  ///< The latest last.
-    size_t distinctDeclarations_ = 0;        ///< When repeats were last looked for.
+    std::vector<Declaration> declarations_;  ///< In the order of the calls.
+    size_t distinctDeclarations_ = 0;        ///< The size of `declarations_` after repeats were last removed.
     size_t commandOffset_ = 0;
     bool commandOpen_ = false;
     bool hasReportedDrop_ = false;

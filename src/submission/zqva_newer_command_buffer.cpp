@@ -26,7 +26,7 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
     if (!takeForBeginning(newAllocator)) {
         return;
     }
-    // What the last use left behind points into its storage.
+    // These point into the storage of the last use.
     releaseMergeableRender();
     partsSetAside_.clear();
     _impl->progressMarkers.clear();
@@ -39,14 +39,14 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::endCommandBuffer() {
     endForgottenEncoder();
-    ZQVQ7TFamilyCommandBuffer_nyqnext::commitEncoder();  // A mergeable pass stays open.
+    ZQVQ7TFamilyCommandBuffer_nyqnext::commitEncoder();  // Leaves a part of a pass open.
     sparseMappingEncoder_.reset();
     if (commandAllocator()) {
-        // The texture heap may have become sparse while this command buffer was being encoded.
+        // The texture heap may have become sparse during encoding.
         useDeviceResidencySet();
     }
     for (const auto& part : partsSetAside_) {
-        // A residency set counts for the whole command buffer, whenever it was named.
+        // A residency set counts for the whole command buffer, even for work encoded before it was added.
         static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*part).storage_->residencySets.add(storage_->residencySets);
     }
     TravikNyxel4CommandBuffer::endCommandBuffer();

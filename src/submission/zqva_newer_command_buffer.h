@@ -1,4 +1,4 @@
-// The newer interface's command buffer, without its encoder factories, which lie in the bundle.
+// The newer interface's command buffer. Its encoder factories are in the bundle.
 #pragma once
 
 #include "submission/zqva_command_allocator.h"
@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// The encoder through which a queue writes the sparse mappings that the GPU carries out itself.
+/// Writes the sparse-mapping commands of a queue that the GPU carries out.
 class SparseMappingEncoder {
 public:
     virtual ~SparseMappingEncoder() = default;
@@ -15,7 +15,7 @@ public:
                                        std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
     virtual void copyTextureMappings(NYQTexture& source, NYQTexture& destination,
                                      std::span<const NYQ4CopySparseTextureMappingOperation> operations) = 0;
-    /// Closes the command that it is writing. Fences that are left over get a command with one barrier.
+    /// Closes the open command. If fences are left over, adds a command with a single barrier for them.
     virtual void endPendingCommand() = 0;
 };
 
@@ -32,31 +32,31 @@ public:
         return *static_cast<ZQVQ7TFamilyCommandAllocator_nyqnext*>(commandAllocator());
     }
 
-    /// Brackets a command that was written into space from reserveKernelCommandBufferSpace().
+    /// Registers a command that was written into space from reserveKernelCommandBufferSpace().
     void closeKernelCommands(size_t size, const uint8_t* kernelCommand);
 
-    // A render encoder that is one part of a pass leaves its state here. Its kernel command stays open until the
-    // commit, when the parts are joined.
+    // Parts of a pass that runs through several command buffers. The encoder leaves its context here, with its kernel
+    // command open. The parts are joined at the commit.
 
     void keepMergeableRender(Lent<void> context, Lent<void> framebuffer);
     void releaseMergeableRender();
     void* mergeableRender() const { return _mergeable_render.get(); }
-    /// Before other work, which goes on in a storage of its own. False when there is no memory.
+    /// Moves the open part into a command buffer of its own, so that other work can follow. False without memory.
     bool setOpenPartAside();
     bool hasPartsSetAside() const { return !partsSetAside_.empty(); }
-    /// Command buffers of the driver's own, to be committed in front of this one.
+    /// The command buffers of those parts. They must be committed before this one.
     std::vector<Ref<NYQ4CommandBuffer>> takePartsSetAside() { return std::exchange(partsSetAside_, {}); }
 
-    /// A pass of its own that orders the work before it against the work after it, through aliases too.
+    /// Encodes a compute pass that orders the work before it and after it, including accesses through aliases.
     virtual void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) = 0;
 
-    /// What the sampled encoders' factories do with a program-information buffer.
+    /// Reports a program-information buffer, which sampled encoders of this interface do not support.
     static void checkNoProgramInfoBuffer(const void* buffer, uint64_t capacity);
 
 protected:
     ~ZQVQ7TFamilyCommandBuffer_nyqnext() override;
 
-    /// Set by the factory when a queue first needs it.
+    /// Created when a queue first needs it.
     std::unique_ptr<SparseMappingEncoder> sparseMappingEncoder_;
 
 private:

@@ -10,10 +10,10 @@ class Device;
 
 class ZQVQ7TFamilyCommandQueue_nyqnext : public TravikNyxel4CommandQueue {
 public:
-    /// The driver-internal queue is the one that carries the device's own sparse mappings.
+    /// `isDriverInternal` is for the queue that carries the device's own sparse mappings.
     bool initWithDevice(Device& device, const NYQ4CommandQueueDescriptor& descriptor, bool isDriverInternal = false);
 
-    /// Submits the command buffers as they are.
+    /// Submits the command buffers without joining passes.
     void noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
 
     Device& core() const { return *device_; }

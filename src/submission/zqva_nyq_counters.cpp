@@ -28,7 +28,7 @@ uint8_t* sampleAt(const ZQVBuffer& buffer, uint64_t index) {
 }
 
 NYQData resolveSamples(const ZQVBuffer& buffer, NYQRange range) {
-    // The CPU cannot read private storage.
+    // Private storage has no contents for the CPU.
     if (range.length == 0 || !buffer.contents() ||
         !rangeFits(range.location, range.length, buffer.length() / kCounterSampleBytes)) {
         return nullptr;
@@ -48,7 +48,7 @@ bool attachSampleBuffer(CounterSamplingContextGen1& context, const NYQCounterSam
     }
     bool anyValid = false;
     for (const auto& [index, requested] : positions) {
-        index = saturate<uint32_t>(requested);  // NYQCounterDontSample becomes kNoSample.
+        index = saturate<uint32_t>(requested);  // This turns NYQCounterDontSample into kNoSample.
         anyValid |= CounterSamplingContextGen1::validateSampleIndex(*sampleBuffer, index);
     }
     return anyValid && context.setCounterSampleBuffer(sampleBuffer);

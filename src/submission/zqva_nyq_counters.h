@@ -1,5 +1,4 @@
-// The two kinds of timestamp storage, and the positions in them that a pass descriptor asks to have sampled. The
-// kernel writes the timestamps; each is 8 bytes.
+// Timestamps: the two kinds of objects that hold them, and the samples that a pass descriptor asks for.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -53,27 +52,27 @@ private:
 struct CounterSamplingContextGen1 {
     static constexpr uint32_t kNoSample = CounterSampleRec::kNone;
 
-    /// Takes the sample buffer's storage. Reports and refuses a sample buffer that is not this driver's.
+    /// Reports and refuses a sample buffer that is not this driver's.
     bool setCounterSampleBuffer(const NYQCounterSampleBuffer* sampleBuffer);
-    /// False for kNoSample, and for an index that is too large, which is reported and becomes kNoSample.
+    /// Returns false for kNoSample. An index that is too large is reported, and becomes kNoSample.
     static bool validateSampleIndex(const NYQCounterSampleBuffer& sampleBuffer, uint32_t& index);
-    /// For a command's record. Only the first command samples the start.
+    /// Returns the samples for a command's record. Clears `start`, since only the first command samples it.
     CounterSampleRec take(uint32_t& start, uint32_t end) const;
 
     Ref<ZQVBuffer> storage;
 };
 
-/// The positions of a compute or blit pass.
+/// The samples of a compute or blit pass.
 struct EncoderCounterSamplingContext : CounterSamplingContextGen1 {
     EncoderCounterSamplingContext() = default;
     explicit EncoderCounterSamplingContext(const NYQPassSampleBufferAttachments& attachments) { attach(attachments); }
 
     /// Later attachments override earlier ones.
     void attach(const NYQPassSampleBufferAttachments& attachments);
-    /// False when no buffer is taken: there is none, it is not this driver's, or neither index is one of its samples.
+    /// Returns false, with no buffer set, if there is none, if it is not this driver's, or if neither index is valid.
     bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, uint64_t start, uint64_t end);
 
-    /// Whether one pass can take the samples of both: at most a start at its start, and an end at its end.
+    /// Whether one pass can take both passes' samples. It has only one sample at its start and one at its end.
     bool canBeContinuedBy(const EncoderCounterSamplingContext& next) const {
         return next.startIndex == kNoSample && endIndex == kNoSample &&
                (!storage || !next.storage || storage == next.storage);
@@ -93,20 +92,20 @@ using BlitCounterSamplingContextGen1 = EncoderCounterSamplingContext;
 struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
     RenderCounterSamplingContextGen1() = default;
     explicit RenderCounterSamplingContextGen1(const NYQRenderPassSampleBufferAttachments& attachments);
-    /// The start and the end of the tiling side, then those of the fragment side. Fails as that of
-    /// EncoderCounterSamplingContext does.
+    /// `indices` are the start and end of the tiling side, and then of the fragment side. Returns false as
+    /// EncoderCounterSamplingContext::setLocation() does.
     bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, const std::array<uint64_t, 4>& indices);
 
     CounterSampleRec takeVertex() { return take(vertexStartIndex, vertexEndIndex); }
     CounterSampleRec takeFragment() { return take(fragmentStartIndex, fragmentEndIndex); }
     void forgetStart() { vertexStartIndex = fragmentStartIndex = kNoSample; }
-    /// Whether a pass that takes these samples also takes those of an encoder that goes on with it.
+    /// Whether this pass's samples include those of `next`, which continues it.
     bool covers(const RenderCounterSamplingContextGen1& next) const {
         return !next.storage ||
                (next.storage == storage && (next.vertexStartIndex & next.fragmentStartIndex) == kNoSample &&
                 next.vertexEndIndex == vertexEndIndex && next.fragmentEndIndex == fragmentEndIndex);
     }
-    /// Where it does not, but must: takes what one buffer can hold of both.
+    /// For passes that must be joined even without covers(). Takes what one buffer can hold of both passes' samples.
     void continueWith(const RenderCounterSamplingContextGen1& next) {
         if (!storage) {
             *this = next;

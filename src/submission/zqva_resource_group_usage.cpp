@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t kExpectedActiveResources = 128;
 
-/// A view belongs to the groups of its parent, and is reported as that.
+/// A view belongs to its parent's groups, and is reported as the parent.
 const _TravikNyxelResource& ownerOf(const _TravikNyxelResource& record) {
     return record.parent ? *record.parent : record;
 }

@@ -1,5 +1,5 @@
-// Works out, pass by pass, which of a command buffer's declared resource groups were touched and which address ranges
-// were written. Without declared groups it reports the largest written resources instead.
+// Tracks which of a command buffer's resource groups each pass uses, and which address ranges it writes. Without
+// groups, it reports the largest written resources.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -28,7 +28,6 @@ enum class ResourceGroupBindingType : uint32_t {
     ComputeTexture = VertexTexture,
 };
 
-/// A set of group indices.
 struct ResourceGroupUsageList {
     TravikGroupSet words{};
 
@@ -37,7 +36,7 @@ struct ResourceGroupUsageList {
     void erase(uint16_t group) { words[group / 64] &= ~bit(group % 64); }
     bool empty() const { return (words[0] | words[1] | words[2] | words[3]) == 0; }
     uint32_t size() const;
-    /// The highest group that is also among `others`.
+    /// The highest group in both sets.
     std::optional<uint16_t> highestOf(const TravikGroupSet& others) const;
 };
 
@@ -49,15 +48,15 @@ struct ResourceGroupReport {
     bool ungroupedWrites = false;
 
     bool empty() const { return rangeCount == 0 && groups.empty(); }
-    /// False when the range overlaps or touches one that is there.
+    /// Returns false if the range overlaps or touches an earlier one.
     bool addRange(const ZQVResourceGroupWriteRange& range);
 };
 
-/// A resource, or one subresource of an attachment, as the tracker keeps it.
+/// A tracked resource, or one subresource of an attachment.
 struct TrackedRange {
     const _TravikNyxelResource* record;
-    GpuAddress address;  ///< Rounded up to a whole unit.
-    uint32_t size;       ///< In the units of a write range.
+    GpuAddress address;  ///< Rounded up to the unit of write ranges.
+    uint32_t size;       ///< In units of write ranges.
     ResourceUsage usage;
 
     static TrackedRange of(const _TravikNyxelResource& record, GpuAddress address, uint64_t bytes,
@@ -70,7 +69,7 @@ struct TrackedRange {
     }
 };
 
-/// Keeps the 15 largest written resources of a pass, and the one that was displaced last.
+/// The 15 largest written resources of a pass, and the one that was displaced last.
 class PassiveResourceGroupUsage {
 public:
     void bindPassiveResource(const TrackedRange& range);
@@ -87,13 +86,13 @@ private:
         uint32_t resourceID;
     };
 
-    /// From kRoot on a heap, smallest first. The slots from first_ to end_ are in use.
+    /// A min-heap from index kRoot on. The entries from first_ to end_ are in use.
     std::array<Entry, kSlots> slots_;
     uint32_t first_ = kRoot;
     uint32_t end_ = kRoot;
 };
 
-/// Shared by the encoders of one command buffer. It allocates nothing until a group is declared.
+/// Shared by the encoders of a command buffer. Allocates nothing until a group is declared.
 class ResourceGroupUsage {
 public:
     static constexpr uint32_t kSlotsPerBindingType = 128;
@@ -102,26 +101,26 @@ public:
 
     // Declaring groups.
 
-    /// The kernel is told only of groups with `tagOne`; the others just select the writes that are reported.
+    /// Only groups with `tagOne` are reported to the kernel. The others select which writes are.
     void setResourceGroup(uint16_t group, bool tagOne);
     void dropResourceGroup(uint16_t group, bool tagOne);
-    /// A group that is declared for a dashboard has no tag.
+    /// For groups that are declared for a dashboard.
     void setUntaggedGroup(uint16_t group);
     void clearUsedGroup(uint16_t group) { used_.erase(group); }
     bool groupsActive() const { return groupsActive_; }
-    /// For a command buffer whose commands will join those of `parent`.
+    /// For the command buffer of a sub-encoder, whose commands are copied into that of `parent`.
     void takeGroupsOf(const ResourceGroupUsage& parent);
 
     // Within a pass.
 
-    /// The resource, or null, is put into an argument slot.
+    /// Sets the resource of an argument slot. It may be null.
     void setResource(const TravikNyxelResource* resource, ResourceGroupBindingType type, uint32_t slot) {
         if (bindings_) [[unlikely]] {
             setSlotTags(resource, type, slot);
         }
     }
 
-    /// A draw or dispatch uses the resource that was put into the slot.
+    /// Called when a draw or dispatch uses the resource in the slot.
     void bindResource(const _TravikNyxelResource& record, ResourceGroupBindingType type, uint32_t slot,
                       ResourceUsage usage) {
         if (groupsActive_) [[unlikely]] {
@@ -131,27 +130,25 @@ public:
         }
     }
 
-    /// For a resource that has no argument slot.
+    /// For a resource without an argument slot.
     void setAndBindResource(const TravikNyxelResource& resource, ResourceUsage usage) {
         if ((groupsActive_ || (usage & kPassiveWrites)) && resource.res().kind != TravikResourceKind::None) {
             setAndBind(TrackedRange::of(resource.res(), usage));
         }
     }
 
-    /// One subresource of an attachment: the GPU address and the bytes that its texture gives for it.
     void setAndBindRenderTarget(const TravikNyxelResource& resource, GpuAddress address, uint64_t bytes) {
         setAndBind(TrackedRange::of(resource.res(), address, bytes, kUsageFragmentReadWrite));
     }
 
     // At the end of a pass.
 
-    /// The pass has become part of this one's.
     void join(const ResourceGroupUsage& part);
     ResourceGroupReport getUsedResourceGroupsAndWriteRanges() const;
-    /// Forgets the pass. The declared groups stay.
+    /// Clears everything but the declared groups.
     void reset();
 
-    /// At commit, when nothing more is bound.
+    /// Called at commit.
     void releaseBindingBlock();
 
 private:
@@ -168,7 +165,7 @@ private:
         bool tagOne;
     };
 
-    /// The tags of the resource in each argument slot, one bit for each.
+    /// The tags of the resource in each argument slot, as bits.
     struct BindingBlock {
         using Table = std::array<uint64_t, toUnderlying(ResourceGroupBindingType::Count) * kSlotsPerBindingType / 64>;
         Table tagOne{};
@@ -196,7 +193,7 @@ private:
     PooledAllocator& bindingBlocks_;
     ResourceGroupUsageList used_, tagOne_, otherTag_;
     std::vector<ActiveEntry> active_;
-    std::optional<KeyIndex> activeIndex_;  ///< By resource identifier.
+    std::optional<KeyIndex> activeIndex_;  ///< Indexed by resource identifier.
     PassiveResourceGroupUsage passive_;
 };
 

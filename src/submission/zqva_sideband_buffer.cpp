@@ -18,7 +18,7 @@ SidebandBufferAllocator::Block SidebandBufferAllocator::allocate(uint32_t size, 
             ZQV_FATAL("Unable to allocate space required in sideband buffer");
         }
     }
-    // The offset is what is aligned: the buffer moves, and the kernel sees it at the start of a page.
+    // Aligns the offset and not the address: the buffer may move, and the kernel maps it at the start of a page.
     const size_t offset = alignUp(buffer.used(), alignment);
     buffer.current = buffer.start + offset + size;
     return {buffer.start + offset, narrow<uint32_t>(offset)};

@@ -1,4 +1,4 @@
-// The sideband buffer holds the records of a kernel command that vary in length: its fences and its timestamps.
+// The sideband buffer, which holds the variable-length records of kernel commands: fences and timestamps.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -17,7 +17,7 @@ public:
 
     explicit SidebandBufferAllocator(TravikNyxelCommandBufferStorage& storage) : storage_(storage) {}
 
-    /// Failure ends the process.
+    /// Ends the process if there is no memory.
     Block allocate(uint32_t size, uint32_t alignment = 1);
 
 private:
@@ -27,8 +27,8 @@ private:
 struct FenceEncoder {
     enum class AfterEncoding : bool { Keep, Clear };
 
-    /// Writes the command's fence record; false when there is no fence. Any list may be null. The second pair is that
-    /// of a render command's fragment side.
+    /// Writes the command's fence record. Returns false if there are no fences. Any list may be null. The second pair
+    /// is for a render command's fragment side.
     static bool encode(SidebandBufferAllocator& sideband, AfterEncoding after, ZQVStreamHardwareCommandRec& command,
                        FenceList* waits, FenceList* updates, FenceList* secondWaits = nullptr,
                        FenceList* secondUpdates = nullptr);

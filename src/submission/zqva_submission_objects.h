@@ -20,12 +20,12 @@ public:
 private:
     KernexConnect kernel_ = nullptr;
     uint64_t executionSize_ = 0;
-    uint32_t identifier_ = 0;  ///< 0 when the kernel has refused.
+    uint32_t identifier_ = 0;  ///< 0 if the kernel has refused the profile.
 };
 
 using TravikNyxelDebugCommandEncoder = TravikNyxelCommandEncoder<NYQDebugCommandEncoder>;
 
-/// This GPU has neither captures nor dumps, so the encoder accepts every request and leaves no trace.
+/// Accepts every request without effect, since this GPU has neither captures nor dumps.
 class ZQVQ7TFamilyDebugContext final : public TravikNyxelDebugCommandEncoder {
 public:
     static Ref<ZQVQ7TFamilyDebugContext> create(TravikNyxelCommandBuffer& commandBuffer);

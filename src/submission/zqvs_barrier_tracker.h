@@ -1,4 +1,4 @@
-// Collects an encoder's queue barriers, in the GPU's stage masks, until its kernel command ends.
+// The queue barriers of an encoder, as GPU stage masks.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -30,17 +30,17 @@ constexpr StageMask toStageMask(NYQStages stages) {
 }
 
 struct BarrierTracker {
-    StageBarrier backFacing{};   ///< This encoder waits for the queue's earlier work. Holds for one command.
-    StageBarrier frontFacing{};  ///< The queue's later work waits for this encoder. Holds for all its commands.
-    /// Barriers that also cover aliasing resources, which the encoder realises itself.
+    StageBarrier backFacing{};   ///< Earlier work of the queue that the next command waits for.
+    StageBarrier frontFacing{};  ///< Later work of the queue that waits for the encoder. Counts for all its commands.
+    /// The same two for barriers that also cover aliasing resources, for which the encoder writes words.
     StageBarrier aliasBackFacing{};
     StageBarrier aliasFrontFacing{};
-    /// Kept by the encoder, and copied into each of its commands.
+    /// Set by the encoder, and copied into each of its commands.
     StageSummary stages{};
     bool aliasBarrierPending = false;
     bool aliasBarriersEnabled = true;
 
-    /// True for the first alias barrier of a command: the encoder must then write a barrier word.
+    /// Returns true for a command's first alias barrier. The encoder must then write a barrier word.
     bool addBackFacingBarrier(NYQStages afterQueueStages, NYQStages beforeStages, NYQ4VisibilityOptions options) {
         const bool alias = isAlias(options);
         (alias ? aliasBackFacing : backFacing) |= {toStageMask(afterQueueStages), toStageMask(beforeStages)};
@@ -52,8 +52,8 @@ struct BarrierTracker {
             {toStageMask(afterStages), toStageMask(beforeQueueStages)};
     }
 
-    /// When a command ends: it waits for both sides of the alias barriers that it could write no words for. Returns
-    /// what the encoder still owes to later work, which must not find stale caches.
+    /// Call this when a command ends, which then waits for both sides of its alias barriers. Returns what later work
+    /// must wait for, in a command that invalidates caches.
     [[nodiscard]] StageBarrier foldAliasBarriers() {
         backFacing |= aliasBackFacing;
         frontFacing |= aliasBackFacing;
@@ -62,7 +62,7 @@ struct BarrierTracker {
         return aliasFrontFacing;
     }
 
-    /// This command then stands for the part's work, too.
+    /// Adds the barriers of a part that is joined into this pass.
     void join(const BarrierTracker& part) {
         backFacing |= part.backFacing;
         frontFacing |= part.frontFacing;

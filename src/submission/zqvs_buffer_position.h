@@ -1,4 +1,4 @@
-// Where in memory a command's data lies: the arguments of an indirect draw or dispatch, indices, either side of a blit.
+// The place of a command's data in memory: indirect arguments, indices, or a side of a blit.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -6,10 +6,9 @@
 
 namespace ZQV {
 
-/// A place in any resource, taken as plain memory.
 struct BufferPosition {
     GpuAddress address = 0;
-    const NYQResource* resource = nullptr;  ///< Null where somebody else keeps it resident.
+    const NYQResource* resource = nullptr;  ///< Null if the memory is resident without being listed.
 
     static BufferPosition in(const NYQResource& resource, uint64_t offset) {
         return {resource.res().hardwareAddress + offset, &resource};

@@ -1,4 +1,4 @@
-// What the encoders of one command buffer share, in both generations of the interface.
+// The state that the encoders of a command buffer share, in both generations of the interface.
 #pragma once
 
 #include "submission/zqva_resource_group_usage.h"
@@ -14,10 +14,10 @@ namespace ZQV {
 
 class Device;
 
-/// Lets the status of a kernel command be told apart for each of the encoders that were joined into it.
+/// One of several encoders in the same kernel command. The marker tells whether the GPU got that far.
 struct ProgressMarker {
-    const uint8_t* marker;  ///< In the progress-marker pool; 0 until the GPU has got this far.
-    uint64_t encoderID;     ///< Of the encoder that the application saw.
+    const uint8_t* marker;  ///< Points into the progress-marker pool. The byte is 0 until the GPU gets there.
+    uint64_t encoderID;     ///< The identifier that the application knows.
     uint64_t kernelEncoderID;
 };
 
@@ -25,12 +25,12 @@ struct CommandBuffer {
     CommandBuffer(PooledAllocator& bindingBlocks, const TravikNyxelCommandBuffer* classicObject, uint32_t queuePriority)
         : classic(classicObject), priority(queuePriority), resourceGroupUsage(bindingBlocks) {}
 
-    /// The flags word of a kernel command that is being opened.
+    /// Returns the flags of a new kernel command, and marks the first one as such.
     uint32_t takeCommandFlags();
 
     const TravikNyxelCommandBuffer* const classic;  ///< Null in the newer generation.
     const uint32_t priority;
-    /// A skipped first command sets it again.
+    /// Set again if the first command is skipped.
     bool firstKernelCommandPending = true;
     bool computeEncoderCreated = false;
     uint32_t deadlineProfileID = 0;
@@ -38,13 +38,13 @@ struct CommandBuffer {
     ResourceGroupUsage resourceGroupUsage;
 };
 
-/// What ties an encoder's context to its command buffer, which hands it out with linksFor(encoder).
+/// What an encoder's context needs of its command buffer, which returns it from linksFor(encoder).
 struct EncoderLinks {
     Device& device;
     CommandBuffer& commandBuffer;
     TravikNyxelCommandBufferStorage& storage;
     const NYQCommandEncoder& encoder;
-    /// Holds the profile-control programs, which every command may run.
+    /// The memory of the profile-control programs, which any command may run.
     TravikResourceInfo profileControlBuffer;
     uint32_t protectionOptions;
     uint64_t commandBufferTraceID;

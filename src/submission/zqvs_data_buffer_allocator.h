@@ -1,5 +1,5 @@
-// An encoder's bump allocators over GPU memory, one for each data-buffer pool. A hot path reserves once, which is a
-// compare and an add, and then takes from the pool without further checks.
+// An encoder's bump allocators for GPU memory, one for each data-buffer pool. A hot path reserves once, which takes a
+// compare and an add, and then writes without further checks.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -21,14 +21,14 @@ struct PoolRecord {
     explicit operator bool() const { return cpu != nullptr; }
 };
 
-/// Where one pool stands. All is null until the pool is set up.
+/// The current buffer of a pool. Everything is null until the pool is set up.
 struct DataBuffer {
     uint8_t* cursor = nullptr;
-    /// No record ends beyond it. The configured reserve lies behind it, so a link or a closing word always fits.
+    /// The end of usable memory. The tail behind it always has room for a link or a closing word.
     uint8_t* limit = nullptr;
     uint8_t* reservedEnd = nullptr;
-    uint64_t gpuOffset = 0;   ///< GPU address minus CPU address.
-    uint8_t* base = nullptr;  ///< Where the current command's data in this buffer begins.
+    uint64_t gpuOffset = 0;   ///< The GPU address minus the CPU address.
+    uint8_t* base = nullptr;  ///< Where the current command's data begins.
     TravikNyxelBuffer* resource = nullptr;
 
     GpuAddress gpuAddressOf(const void* bytes) const { return reinterpret_cast<uintptr_t>(bytes) + gpuOffset; }
@@ -38,7 +38,7 @@ struct DataBuffer {
         return size <= PTRDIFF_MAX && static_cast<ptrdiff_t>(size) <= limit - position;
     }
 
-    // Inside a reservation.
+    // Only within a reservation.
 
     template <class T = uint8_t>
     PoolRecord<T> take(size_t size = sizeof(T), size_t alignment = 1) {
@@ -47,7 +47,7 @@ struct DataBuffer {
         return {reinterpret_cast<T*>(start), gpuAddressOf(start)};
     }
 
-    /// The value need not be aligned.
+    /// `alignment` may be less than the type's.
     template <class T>
     GpuAddress put(const T& value, size_t alignment = 1) {
         const PoolRecord<> record = take(sizeof value, alignment);
@@ -55,7 +55,7 @@ struct DataBuffer {
         return record.gpu;
     }
 
-    /// For stream writers: `pool.advanceTo(writeJump(pool.words(), target))`.
+    /// For functions that write words and return the new end: `pool.advanceTo(writeJump(pool.words(), target))`.
     uint32_t* words() const { return reinterpret_cast<uint32_t*>(cursor); }
     void advanceTo(void* position) { cursor = static_cast<uint8_t*>(position); }
 };
@@ -72,7 +72,7 @@ public:
     const DataBuffer& operator[](Pool pool) const { return pools_[toUnderlying(pool)]; }
     uint32_t protectionOptions() const { return protectionOptions_; }
 
-    /// Makes `size` bytes writable at the cursor, in a fresh buffer if need be. Failure ends the process.
+    /// Makes `size` bytes writable at the cursor, in a new buffer if necessary. Ends the process if that fails.
     DataBuffer& reserve(Pool pool, size_t size) {
         if (!tryReserve(pool, size)) [[unlikely]] {
             moveToUnlistedBuffer(pool, size);
@@ -80,8 +80,8 @@ public:
         return (*this)[pool];
     }
 
-    /// False, with the pool as it was, when the resource list refuses a fresh buffer. A request that a fresh buffer
-    /// cannot hold ends the process. The pool has moved if its `resource` has changed.
+    /// Returns false, with the pool unchanged, if it needs a new buffer and the resource list is full. Ends the process
+    /// if the request exceeds a buffer. A changed `resource` shows that the pool has a new buffer.
     [[nodiscard]] bool tryReserve(Pool pool, size_t size, Growth growth = Growth::Fresh) {
         DataBuffer& buffer = (*this)[pool];
         if (!buffer.fits(size) && !growFor(pool, size, growth)) [[unlikely]] {
@@ -91,7 +91,7 @@ public:
         return true;
     }
 
-    /// Like tryReserve(), for `size` bytes on top of what is reserved and not yet taken.
+    /// Like tryReserve(), but adds to what is reserved and not yet taken.
     [[nodiscard]] bool tryReserveMore(Pool pool, size_t size) {
         const DataBuffer& buffer = (*this)[pool];
         return tryReserve(pool,
@@ -103,7 +103,7 @@ public:
     PoolRecord<T> allocate(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
         return reserve(pool, size + alignment - 1).template take<T>(size, alignment);
     }
-    /// Null when the resource list refuses a fresh buffer.
+    /// Returns null if the resource list is full.
     template <class T = uint8_t>
     PoolRecord<T> tryAllocate(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
         return tryReserve(pool, size + alignment - 1) ? (*this)[pool].template take<T>(size, alignment)
@@ -114,7 +114,7 @@ public:
         return reserve(pool, sizeof value + alignment - 1).put(value, alignment);
     }
 
-    /// The pool, set up first if it is an on-demand one that has not been used yet.
+    /// Returns the pool, and sets up an on-demand one at its first use.
     DataBuffer& initialized(Pool pool) {
         if (!(*this)[pool].cursor) [[unlikely]] {
             initializeOnDemandDataBufferSlow(pool);
@@ -125,24 +125,25 @@ public:
     uint8_t* getPointer(Pool pool) { return initialized(pool).cursor; }
     uint8_t* getBasePointer(Pool pool) { return initialized(pool).base; }
 
-    /// Moves the pool to a fresh buffer. False, with the pool as it was, when the resource list refuses that.
+    /// Gives the pool a new buffer. Returns false, with the pool unchanged, if the resource list is full.
     [[nodiscard]] bool grow(Pool pool, Growth growth = Growth::Fresh);
-    /// Like grow(), to a buffer twice as large. Every later buffer of the pool has that size too.
+    /// Like grow(), but doubles the size of this and all later buffers of the pool.
     [[nodiscard]] bool resize(Pool pool);
 
-    /// For a context that can leave a command out: reserve() then goes on where the resource list refuses a buffer.
+    /// For contexts that can skip a command. With a full resource list, reserve() then takes memory that the GPU cannot
+    /// read.
     void allowUnlistedMemory() { allowsUnlistedMemory_ = true; }
-    /// Whether the open command has data that the GPU could not read.
+    /// Whether the open command has data in such a buffer, and must be skipped.
     bool hasUnlistedMemory() const { return hasUnlistedMemory_; }
-    /// Moves the pool to the buffer that the resource list has just refused, or ends the process.
+    /// Takes the buffer that the resource list has just refused, or ends the process.
     void moveToUnlistedBuffer(Pool pool, size_t size);
 
-    /// Between commands: leaves the pool's buffer for good, so that no later encoder shares it.
+    /// Only between commands. Gives the pool's buffer up, so that no later encoder shares it.
     void retire(Pool pool);
 
-    /// At the start of a command: sets up each pool that is not on demand, or has been used.
+    /// Sets up all pools that are not on demand, or are in use.
     void beginCommand();
-    /// At its end: tells the storage how far each buffer is used.
+    /// Tells the storage how much of each buffer is used.
     void endCommand();
 
     [[noreturn, gnu::cold]] static void exhausted(Pool pool, size_t size, const char* cause);
@@ -167,27 +168,27 @@ private:
     const uint32_t protectionOptions_;
     bool allowsUnlistedMemory_ = false;
     bool hasUnlistedMemory_ = false;
-    /// The last is the current one. The others stay, as records in them may still be waiting to be scheduled.
+    /// The last one is current. Records in the others may still be waiting to be scheduled.
     std::vector<std::unique_ptr<uint8_t[]>> cpuOnlyBuffers_;
 };
 
 enum eZQVDataBufferReserveFlags : uint32_t {
     kReserveAtCursor = 0,
-    /// Adds to the pool's current reservation, and carries that into a fresh buffer.
+    /// Adds to what is reserved and not yet taken.
     kReserveExtend = 1,
 };
 
-/// How a compute control stream goes on in a fresh buffer.
+/// How a compute control stream continues in a new buffer.
 struct CDMLinkStyle {
     bool withCpuPointer = false;
-    /// The link is made outside any substream; this one is selected again behind it.
+    /// The substream to select again after the link, which must stand outside of any.
     uint32_t substream = CDM::kNoSubstream;
 };
 
 void zqvaSwitchCDMBuffer(Pool pool, DataBufferAllocator& allocator, size_t size, CDMLinkStyle link);
 
-/// Makes `size` bytes of a compute control stream writable. When the pool must move, the old buffer ends with a jump
-/// to the new one. Failure ends the process.
+/// Reserves `size` bytes of a compute control stream, or ends the process. A full buffer ends with a jump to the new
+/// one.
 inline DataBuffer& zqvaReserveCDMTokenSpace(Pool pool, DataBufferAllocator& allocator, size_t size,
                                             CDMLinkStyle link = {},
                                             eZQVDataBufferReserveFlags flags = kReserveAtCursor) {
@@ -202,7 +203,7 @@ inline DataBuffer& zqvaReserveCDMTokenSpace(Pool pool, DataBufferAllocator& allo
     return stream;
 }
 
-/// Places the areas in which the GPU saves a command's state when it switches to another context.
+/// Allocates the memory where the GPU saves a command's state when it switches to another context.
 class ContextSwitcherGen3 {
 public:
     struct RenderAreas {
@@ -214,7 +215,7 @@ public:
     explicit ContextSwitcherGen3(const ZQVGPUCoreConfig& core);
 
     void setupComputeCommand(ZQVComputeCommandRec& record, DataBufferAllocator& allocator) const;
-    /// For either kind of render command. False when the resource list refuses a fresh buffer.
+    /// For both kinds of render commands. Returns false if the resource list is full.
     [[nodiscard]] bool reserveRenderAreas(DataBufferAllocator& allocator) const;
     RenderAreas setupRenderCommand(DataBufferAllocator& allocator) const;
     GpuAddress setupFastRenderCommand(DataBufferAllocator& allocator) const;

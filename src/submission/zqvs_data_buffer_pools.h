@@ -1,5 +1,4 @@
-// The pools in which encoders place the GPU-visible records of their commands, and how each kind of encoder sets
-// them up.
+// The setup of the pools that hold the GPU-visible records of commands, for each kind of encoder.
 #pragma once
 
 #include "device/zqvs_data_buffer_params.h"
@@ -7,21 +6,21 @@
 namespace ZQV {
 
 struct DataBufferConfig {
-    /// What must be free in the pool's buffer at the start of a command, or a fresh one is taken.
+    /// If less is free at the start of a command, it gets a new buffer.
     uint64_t minimumBytes = 0;
-    /// Both are kept free at the end of every buffer: for the GPU's prefetch, and for the link to the next buffer.
+    /// Both stay free at the end of every buffer: for the GPU's prefetch, and for the link to the next buffer.
     uint64_t tailReserveBytes = 0;
     uint64_t linkReserveBytes = 0;
-    /// 0 for a pool that the encoder does not have.
+    /// 0 if the encoder does not use the pool.
     uint32_t resourceUsageFlags = 0;
 
     constexpr uint64_t reservedBytes() const { return tailReserveBytes + linkReserveBytes; }
 };
 
-/// By logical pool: an alternate pool is set up like the one that it stands for.
+/// Indexed by logical pool. Alternate pools are set up like the pools that they replace.
 using DataBufferConfigs = std::array<DataBufferConfig, kLogicalPoolCount>;
 
-// Each table is built once, from the first configuration that it is asked for.
+// Each of these tables is built once, from the `core` of the first call.
 const DataBufferConfigs& computeDataBufferConfigs(const ZQVGPUCoreConfig& core);
 /// For the newer interface's compute encoder, which also blits.
 const DataBufferConfigs& unifiedComputeDataBufferConfigs(const ZQVGPUCoreConfig& core);

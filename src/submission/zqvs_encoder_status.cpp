@@ -28,7 +28,7 @@ StatusMap readWorstStatuses(std::span<const uint8_t> buffer) {
     return statuses;
 }
 
-/// A kernel encoder's status passes to those of its application's encoders whose marker the GPU never reached.
+/// Gives a kernel encoder's status to each of its application encoders whose marker the GPU has not reached.
 void spreadOverJoinedEncoders(StatusMap& statuses, std::span<const ProgressMarker> markers) {
     std::optional<uint64_t> kernelEncoderID;
     std::optional<uint32_t> status;

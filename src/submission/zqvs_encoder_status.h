@@ -12,7 +12,7 @@ struct DebugBufferHead {
     uint32_t entryCount;
     uint32_t reserved;
 
-    /// The GPU writes up to two entries for each segment.
+    /// The size for the two entries that the GPU may write for each segment.
     static constexpr uint64_t bytesFor(uint64_t segmentCount) {
         return sizeof(DebugBufferHead) + 2 * segmentCount * sizeof(uint64_t);
     }
@@ -23,7 +23,7 @@ struct EncoderStatusWord {
     static constexpr BitField<57, 2> kStatus{};
 };
 
-/// An encoder that is known to be faulted stays so.
+/// Fills in the error state of each encoder that is not faulted already.
 void decodeEncoderStatus(std::span<const uint8_t> debugBuffer, std::span<const ProgressMarker> markers,
                          std::span<NYQCommandBufferEncoderInfo> infos);
 

@@ -1,5 +1,5 @@
-// A classic encoder may leave its pass open at endEncoding() and park itself with its command buffer, which later
-// either ends the pass or lets the next encoder continue it. These are the command buffer's views of such encoders.
+// Interfaces of classic encoders that leave their pass open at endEncoding(). The command buffer parks them, and later
+// either ends the pass or lets the next encoder continue it.
 #pragma once
 
 #include "submission/zqva_nyq_counters.h"
@@ -16,7 +16,7 @@ namespace ZQV {
 class CoalescingEncoder {
 public:
     virtual void deferredEndEncoding() = 0;
-    /// False when its pass is gone or will be skipped, has updated a fence or uses substreams.
+    /// False if the pass has ended, will be skipped, has updated a fence, or uses substreams.
     virtual bool canBeContinued() const = 0;
     virtual EncoderCounterSamplingContext& counterSampling() = 0;
 
@@ -26,14 +26,14 @@ protected:
 
 class DeferringRenderEncoder {
 public:
-    /// `nextPass`, when a render pass follows, lets it settle store actions that are still open.
+    /// `nextPass` is the render pass that follows, or null. Store actions that are still open depend on it.
     virtual void deferredEndEncoding(const NYQRenderPassDescriptor* nextPass) = 0;
 
 protected:
     ~DeferringRenderEncoder() = default;
 };
 
-/// Holds an encoder that also derives from `View`, or nothing.
+/// Owns an encoder that also derives from `View`, or is empty.
 template <class View>
 class Parked {
 public:

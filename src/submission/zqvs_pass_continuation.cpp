@@ -6,7 +6,7 @@
 namespace ZQV {
 namespace {
 
-/// A cleared attachment cannot be carried over, and one that is stored or resolved must stay so.
+/// The next pass must clear nothing, and must store and resolve what the previous one does.
 bool canFollow(const ZQVRenderCommandRec& previousPass, const ZQVRenderCommandRec& nextPass) {
     using Word = AttachmentActionsWord;
     const uint64_t previous = previousPass.render.common.attachmentActions;
@@ -61,7 +61,7 @@ void gtpContinuePreParse(std::span<uint8_t> kernelCommands) {
         } else if (endsSequence(header.type)) {
             sequence.end();
         }
-        // The kernel refuses a size of 0; the walk need only end.
+        // A size of 0 must not keep the loop from ending. The kernel refuses it anyway.
         offset += header.size != 0 ? header.size : kernelCommands.size();
     }
 }

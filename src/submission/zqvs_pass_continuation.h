@@ -1,5 +1,4 @@
-// At commit, marks the render passes that continue the one before on the same attachments. The GPU then goes from one
-// to the next without leaving its tiles.
+// Marks render passes that continue the one before on the same attachments, so that the GPU keeps its tiles.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,4 @@
-// How a command uses a resource, as the kernel's resource lists and the resource-group tracker are told; and what
-// the encoders' base needs to know of the resources that consist of several.
+// How commands use resources, for the kernel's lists and the resource-group tracker, and resources that have several.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -15,20 +14,20 @@ namespace ZQV {
 /// A set of eZQVAllocationListResourceFlags.
 using ResourceUsage = uint32_t;
 
-/// Where the kernel's meaning of a bit is unknown, it is named for its use.
+/// The names tell what the driver uses each bit for. The kernel's meaning of some is unknown.
 enum eZQVAllocationListResourceFlags : ResourceUsage {
-    /// Any use, and writing, by compute or by the vertex, object and mesh stages.
+    /// Use and writes by compute, or by the vertex, object and mesh stages.
     kUsageRead = 0x1,
     kUsageWrite = 0x2,
     kUsageReadWrite = kUsageRead | kUsageWrite,
-    /// Any use, and writing, by the fragment and tile stages.
+    /// Use and writes by the fragment and tile stages.
     kUsageFragmentRead = 0x4,
     kUsageFragmentWrite = 0x8,
     kUsageFragmentReadWrite = kUsageFragmentRead | kUsageFragmentWrite,
     kUsageFirmware = 0x10,
     kUsageFirmwareWrite = 0x20,
     kUsageIndirect = 0x40,
-    /// Code and tables that the driver owns.
+    /// Code and tables of the driver.
     kUsageDriver = 0x80,
     kUsageCounters = 0x100,
     kUsageIndirectCommands = 0x200,
@@ -41,13 +40,13 @@ enum eZQVAllocationListResourceFlags : ResourceUsage {
     kUsageShaderWrites = kUsageWrite | kUsageFragmentWrite,
 };
 
-/// A texture's record points here with its `driverData`, unless everything would be zero.
+/// The `driverData` of a texture's record. Null if everything would be zero.
 struct TextureResidency {
-    /// The pages and the page queue of the texture's sparse heap, if it has one. They are null once the heap has gone.
+    /// The pages and the page queue of the texture's sparse heap. Null if there is no heap or it has been destroyed.
     std::span<TravikNyxelResource* const> auxiliaryResources;
     bool isCompressed = false;
     uint8_t compressionKind = 0;
-    /// That heap, which the texture does not keep alive.
+    /// The sparse heap. The texture does not keep it alive.
     const WeakRef<NYQHeap>* sparseHeap = nullptr;
 
     static const TextureResidency* of(const TravikNyxelResource& resource) {
@@ -57,12 +56,12 @@ struct TextureResidency {
     }
 };
 
-/// An intersection function table's record points here with its `driverData`.
+/// The `driverData` of an intersection function table's record.
 class FunctionTableResidency {
 public:
-    /// Lists the memory that the table's functions need. `objects` may be null.
+    /// Lists the memory of the table's functions. `objects` may be null.
     virtual void bindResources(NYQResourceList* objects, TravikResourceList* kernelList, ResourceUsage usage) const = 0;
-    /// The block of its buffer slots.
+    /// The memory of the table's buffer slots.
     virtual const TravikNyxelResource& companionResource() const = 0;
 
     static const FunctionTableResidency* of(const TravikNyxelResource& resource) {
