@@ -1,5 +1,4 @@
 #include "platform/system/clock.h"
-#include "platform/system/exit.h"
 #include "platform/system/hold_counts.h"
 #include "platform/travik/control.h"
 #include "platform/travik/device.h"
@@ -543,21 +542,6 @@ TEST(TravikDeviceTest, ObjectsToResourcesThatOutliveIt) {
     }
     travikControl().onViolation = handler;
     EXPECT_EQ(violation, "1 resources are left when their device goes");
-}
-
-/// One thread takes down a device while another ends the process.
-TEST(TravikDeviceTest, AllowsForWhatExitLeavesOfIt) {
-    const auto exitWithDevice = [] {
-        std::atexit([] {
-            TravikDevice device;
-            Ref survivor = makeRef<TravikNyxelBuffer>();
-            survivor->initWithDevice(device, 0, TravikResourceArgs::linear(64, 0));
-            survivor.reset();
-        });
-        sys::leaveObjectsAtExit();
-        std::exit(EXIT_SUCCESS);
-    };
-    EXPECT_EXIT(exitWithDevice(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
 
 }  // namespace

@@ -6,10 +6,6 @@
 namespace nyxel::sys {
 
 /// From now on exit() leaves all objects as they are, before it comes to any global that has been initialised by now.
-/// Call it only a few times in a process: exit() frees what it has noted of many calls, and may have interrupted the
-/// allocator.
 void leaveObjectsAtExit();
-/// Whether exit() has come to that. Another thread may be taking down a device at that moment, and cannot end it.
-bool leavesObjects();
 
 }  // namespace nyxel::sys

@@ -18,13 +18,7 @@ constinit std::atomic<bool> exitHasBegun = false;
 }  // namespace
 
 void sys::leaveObjectsAtExit() {
-    struct Registration : ProcessLock<std::mutex> {};  // A forked process may find the host's own lock taken.
-    const std::lock_guard guard(onlyOne<Registration>());
     std::atexit([] { exitHasBegun = true; });
-}
-
-bool sys::leavesObjects() {
-    return exitHasBegun;
 }
 
 namespace detail {

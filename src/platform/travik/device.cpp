@@ -3,7 +3,6 @@
 #include "platform/nyxel/file.h"
 #include "platform/nyxel/library.h"
 #include "platform/system/delayed_action.h"
-#include "platform/system/exit.h"
 #include "platform/system/fork.h"
 #include "platform/system/host.h"
 #include "platform/travik/commands/sync.h"
@@ -89,8 +88,8 @@ TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
 TravikDevice::~TravikDevice() {
     upkeep_.reset();
     purge();
-    const size_t left = addressSpace_->allocationCount();
-    if (left != 0 && travikControl().checkSubmissions && !sys::leavesObjects()) {
+    // Only tests are told. In a process that ends, other threads may take down a device without what it has made.
+    if (const size_t left = addressSpace_->allocationCount(); left != 0 && travikControl().onViolation) {
         travikControl().reportViolation("%zu resources are left when their device goes", left);
     }
 }

@@ -48,21 +48,6 @@ void TravikChannel::inspect(TravikNyxelCommandBufferStorage& storage, const Trav
     }
 }
 
-namespace {
-
-/// By then an application has made the globals that its frames use, too.
-constexpr uint64_t kSubmissionsOfStart = 500;
-
-/// Globals that hold a device and its queues have been initialised by the first submission, and others later.
-void leaveGlobalsAtExit(bool hasStarted) {
-    static constinit std::atomic<bool> isDone[2]{};
-    if (!isDone[hasStarted].exchange(true)) {
-        sys::leaveObjectsAtExit();
-    }
-}
-
-}  // namespace
-
 void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
                         TravikCompletion completion) noexcept {
     if (!storage.markSubmitted()) {
@@ -70,11 +55,15 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
         return;
     }
     inspect(storage, args);
+    // Globals that hold the device and its queues have been initialised by now.
+    if (static constinit std::atomic<bool> isFirst = true; isFirst && isFirst.exchange(false)) [[unlikely]] {
+        sys::leaveObjectsAtExit();
+    }
     if (process_ != sys::processNumber()) [[unlikely]] {
         sys::reportFailure("A forked process uses a queue of its parent's. That may never return; make a new device");
     }
 
-    std::unique_lock guard(lock_);
+    const std::lock_guard guard(lock_);
     const std::span<const TravikSegmentInfo> segments = storage.segments();
     size_t next = 0;
     for (const TravikEventOperation& operation : storage.eventOperations) {
@@ -84,11 +73,6 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
     }
     pending_.push_back(
         {.completion = std::move(completion), .submission = &storage, .segments = segments.subspan(next)});
-    const uint64_t count = ++submissions_;
-    guard.unlock();
-    if (count == 1 || count == kSubmissionsOfStart) [[unlikely]] {
-        leaveGlobalsAtExit(count != 1);
-    }
 }
 
 void TravikChannel::add(TravikEventOperation operation) noexcept {

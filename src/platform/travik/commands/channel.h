@@ -91,7 +91,6 @@ private:
     TravikNyxelResidencySetList residencySets_;
     std::vector<Work> pending_;
     size_t next_ = 0;
-    uint64_t submissions_ = 0;
     /// Somebody sees to the pending list: a thread, or what its head waits for.
     bool busy_ = false;
     /// While the GPU has stopped for an event.
