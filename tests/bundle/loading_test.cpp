@@ -1,6 +1,5 @@
 #include "platform/kernex/kernel.h"
 #include "platform/nyxel/bundle.h"
-#include "platform/system/fork.h"
 #include "platform/system/recorder.h"
 #include "tests/support/process.h"
 
@@ -8,8 +7,6 @@
 #include <nyxel/device.h>
 
 #include <gmock/gmock.h>
-
-#include <thread>
 
 namespace nyxel {
 namespace {
@@ -44,20 +41,6 @@ TEST(Loading, ThreadsThatAskGetOneDeviceAsLongAsItLives) {
     });
     EXPECT_EQ(kernel::openConnectionCount(), 0u);
 }
-
-/// As the initialiser of an application's plug-in does, while the renderer's thread waits for the loader.
-TEST(Loading, AThreadGetsADeviceWhileAnotherIsInTheLoader) {
-    const std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
-    std::jthread([] { EXPECT_TRUE(NYQCreateSystemDefaultDevice()); });
-}
-
-#ifndef NYXEL_SANITIZED  // A forked process may find the sanitizers' own locks taken.
-/// Here the initialiser starts a program.
-TEST(Loading, AProcessForksWhileAThreadWaitsForTheLoader) {
-    const std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
-    test::runInForkedProcess([] { EXPECT_TRUE(NYQCreateSystemDefaultDevice()); });
-}
-#endif
 
 TEST(Loading, ThePrincipalClassRefuses) {
     const sys::Recorder recorder;

@@ -7,7 +7,6 @@
 #include "platform/nyxel/library.h"
 #include "platform/system/clock.h"
 #include "platform/system/digest.h"
-#include "platform/system/fork.h"
 #include "platform/system/work_queue.h"
 
 #include <dlfcn.h>
@@ -218,7 +217,6 @@ NYQCompileFunctionRequestData NYQCompileFunctionRequestData::newVisibleRequestWi
 }
 
 Ref<NYQCompiler> NYQCompiler::initWithTargetData(Configuration configuration) {
-    const std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
     // The back end is never unloaded, since requests may outlive their compiler.
     void* plugin = dlopen(configuration.pluginPath.c_str(), RTLD_NOW | RTLD_LOCAL);
     auto* backend = reinterpret_cast<BackendEntryPoint*>(plugin ? dlsym(plugin, kBackendEntryPointName) : nullptr);

@@ -92,7 +92,6 @@ std::vector<NYQBundle*> NYQBundle::allBundles() {
 }
 
 std::string NYQBundle::systemDriverPath() {
-    const std::shared_lock guard(sys::onlyOne<sys::LoaderLock>());
     Dl_info library{};
     dladdr(reinterpret_cast<void*>(&registry), &library);
     return std::filesystem::absolute(library.dli_fname).parent_path() / "ZQVNyxelQ7T_A0.bundle";
@@ -117,7 +116,6 @@ Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* err
         sys::leaveObjectsAtExit();
     }
     const std::string executable = path_ + "/" + *infoValue("BundleExecutable");
-    std::shared_lock loading(sys::onlyOne<sys::LoaderLock>());
     void* library = dlopen(executable.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) {
         return fail(error, NYQBundleError::CannotLoad, dlerror());
@@ -127,7 +125,6 @@ Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* err
         dlclose(library);
         return fail(error, NYQBundleError::NoEntryPoint, executable + " does not export " + kBundleEntryPointName);
     }
-    loading.unlock();
     Ref<NYQDevice> device;
     createDevice(infoValue(classKey).value_or("").c_str(), acceleratorPort, &device);
     if (!device) {

@@ -81,33 +81,6 @@ void detail::removeLockOfProcess(const void* lock) {
     Forks::shared().remove(lock);
 }
 
-void SharedLoader::lock_shared() {
-    int callers = callers_;
-    while (callers == kForking || !callers_.compare_exchange_weak(callers, callers + 1)) {
-        if (callers == kForking) {
-            std::this_thread::sleep_for(std::chrono::microseconds(20));
-            callers = callers_;
-        }
-    }
-}
-
-void SharedLoader::unlock_shared() {
-    if (--callers_ == 0) {
-        refusals_ = 0;
-    }
-}
-
-bool SharedLoader::try_lock() {
-    constexpr int kMostRefusals = 5000;  // A fork tries again every 100 microseconds or so.
-    int none = 0;
-    return callers_.compare_exchange_strong(none, kForking) || ++refusals_ > kMostRefusals;
-}
-
-void SharedLoader::unlock() {
-    int forking = kForking;
-    callers_.compare_exchange_strong(forking, 0);
-}
-
 InForkedProcess::InForkedProcess(void (*action)()) {
     Forks::shared().add(action);
 }

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <shared_mutex>
 #include <type_traits>
 
 namespace nyxel::sys {
@@ -64,30 +63,5 @@ struct InForkedProcess {
 inline uint32_t processNumber() {
     return detail::process.load(std::memory_order_relaxed);
 }
-
-/// Held by whoever calls the host's loader of libraries, through std::shared_lock: a forked process may find the
-/// loader's own locks taken, so a fork waits. Threads do not wait for each other here. One of them may be initialising
-/// an application's library that asks for a device, and then has the loader to itself.
-class SharedLoader {
-public:
-    void lock_shared();
-    void unlock_shared();
-
-    /// Gives in to a fork after half a second of refusals. Whoever still calls the loader then most likely waits for
-    /// it, as it is the forking thread that initialises a library.
-    bool try_lock();
-    void unlock();
-    /// For a forked process: those who called the loader are its parent's.
-    void beginAnew() { callers_ = refusals_ = 0; }
-
-private:
-    static constexpr int kForking = -1;
-
-    std::atomic<int> callers_ = 0;
-    std::atomic<int> refusals_ = 0;  ///< Since nobody called the loader.
-};
-struct LoaderLock : ProcessLock<SharedLoader> {
-    const InForkedProcess inForkedProcess{[] { onlyOne<LoaderLock>().beginAnew(); }};
-};
 
 }  // namespace nyxel::sys
