@@ -69,11 +69,9 @@ uint32_t Mempool::allocate(uint32_t count, uint32_t requestedIndex) {
         }
     }
     if (first == 0 && requestedIndex == 0) {
-        first = ownIndices_.whileNobodyKeeps([&] {
-            collectIndices();
-            const std::lock_guard guard(lock_);
-            return takeFreeRun(count, /*mayGrow=*/false);
-        });
+        collectIndices();
+        const std::lock_guard guard(lock_);
+        first = takeFreeRun(count, /*mayGrow=*/false);
     }
     if (first != 0) {
         noteInUse(first + count - 1);
@@ -102,8 +100,7 @@ uint32_t Mempool::takeOwnIndex() {
 uint32_t Mempool::takeInAdvance(OwnIndices& own) {
     const std::lock_guard guard(lock_);
     // The pool does not grow for indices that are taken in advance.
-    const uint32_t run =
-        ownIndices_.mayKeep() ? std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun)) : 1;
+    const uint32_t run = std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun));
     uint32_t first = run > 1 ? free_.pop(run) : 0;
     if (first != 0 && !backIndex(first + run - 1)) {
         free_.push(first, first + run - 1);
@@ -160,12 +157,11 @@ void Mempool::deallocate(uint32_t first, uint32_t count) {
     }
     ownIndices_.withOwn([&](OwnIndices& own) {
         own.free.push_back(first);
-        const bool mayKeep = ownIndices_.mayKeep();
-        if (own.free.size() < kMostOwnIndices && mayKeep) {
+        if (own.free.size() < kMostOwnIndices) {
             return;
         }
         const std::lock_guard guard(lock_);
-        const auto kept = mayKeep ? own.free.begin() + kMostOwnIndices / 2 : own.free.end();
+        const auto kept = own.free.begin() + kMostOwnIndices / 2;
         std::for_each(own.free.begin(), kept, [this](uint32_t index) { free_.push(index, index); });
         own.free.erase(own.free.begin(), kept);
     });

@@ -106,21 +106,17 @@ TEST_F(MempoolTest, WithoutMemoryAThreadGetsWhatOthersHaveGivenBack) {
     EXPECT_FALSE(Range(pool, 2));
 }
 
-TEST_F(MempoolTest, WithoutMemoryThreadsGetWhatNobodyUses) {
+TEST_F(MempoolTest, ThreadsLoseNoIndex) {
     pool.growToInitialCapacity();
     travikControl().fault(TravikFailure::Resource).failAlways();
-    std::atomic<int> unused = 15;
     test::runOnThreads(8, [&](unsigned thread) {
         std::mt19937 random(thread);
         std::vector<Range> own;
         for (int i = 0; i < 5000; ++i) {
             if (random() % 2 == 0 && !own.empty()) {
                 own.pop_back();
-                ++unused;
-            } else if (--unused >= 0) {
-                ASSERT_TRUE(own.emplace_back(pool));
             } else {
-                ++unused;
+                own.emplace_back(pool);
             }
         }
     });

@@ -51,21 +51,6 @@ public:
         }
     }
 
-    /// Calls `look`, for a thread that has found none of what the threads keep. Until that returns, nobody keeps more.
-    template <class F>
-    decltype(auto) whileNobodyKeeps(F&& look) {
-        struct Search {
-            explicit Search(std::atomic<uint32_t>& searches) : count(searches) { ++count; }
-            ~Search() { --count; }
-            std::atomic<uint32_t>& count;
-        };
-        const Search search(searches_);
-        return look();
-    }
-    /// Ask it with the lock of the place where you would keep something: who looks for that either finds it there, or
-    /// has begun before you ask.
-    bool mayKeep() const { return searches_.load() == 0; }
-
     /// Without the lock, for members that are atomic.
     T& unguardedOwn() { return ownPlace().value; }
     T* unguarded(size_t place) {
@@ -93,10 +78,7 @@ private:
         return *place;
     }
 
-    /// Made and looked for in one order that all threads agree on. So if somebody says what is wanted and then visits
-    /// every place, a thread whose place is not there yet will know of it.
     std::array<std::atomic<Place*>, kPlaces> places_{};
-    std::atomic<uint32_t> searches_ = 0;
 };
 
 /// Things that are kept for their next use. What a thread has taken goes back to its place, whichever thread is done

@@ -126,9 +126,7 @@ void TravikAllocation::destroy() {
         if (reservedSize_ != 0) {
             share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
         }
-        // Within the lock, so that whoever collects these addresses finds them all.
-        if (reservedStart_ < kOrdinaryStart || share.freedAddresses.size() >= kMostFreedAddresses ||
-            !space_->shares_.mayKeep()) {
+        if (reservedStart_ < kOrdinaryStart || share.freedAddresses.size() >= kMostFreedAddresses) {
             space_->giveBackAddresses(share);
         }
     });
@@ -209,8 +207,7 @@ std::optional<uint64_t> TravikAddressSpace::reserveInCommon(uint64_t size, const
 
 std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size, const Placement& placement) {
     if (placement.pinnedAddress != 0 || placement.inAperture || placement.alignment > kTravikPageSize ||
-        size > kLeastInAdvance ||
-        (share.endOfAddresses - share.nextAddress < size && !(shares_.mayKeep() && reserveInAdvance(share, size)))) {
+        size > kLeastInAdvance || (share.endOfAddresses - share.nextAddress < size && !reserveInAdvance(share, size))) {
         return reserveInCommon(size, placement);
     }
     return std::exchange(share.nextAddress, share.nextAddress + size);
@@ -290,11 +287,13 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
         allocation->memory_ = std::move(memory);
         return true;
     };
-    const bool isAllocated = shares_.withOwn(tryAllocate) || shares_.whileNobodyKeeps([&] {
+    if (!shares_.withOwn(tryAllocate)) {
         collectAddresses();
-        return shares_.withOwn(tryAllocate);
-    });
-    return isAllocated ? std::move(allocation) : nullptr;
+        if (!shares_.withOwn(tryAllocate)) {
+            return nullptr;
+        }
+    }
+    return allocation;
 }
 
 std::optional<TravikMappedRange> TravikAddressSpace::resolve(uint64_t gpuAddress) const {

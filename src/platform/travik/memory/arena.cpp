@@ -26,10 +26,8 @@ Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) 
         return addresses_.allocate(size, alignment);
     };
     if (!address && !(address = takeFree()) && ofThreads_) {
-        address = ofThreads_->kept.whileNobodyKeeps([&] {
-            collectKeptPieces();
-            return takeFree();
-        });
+        collectKeptPieces();
+        address = takeFree();
         ofThreads_->refusals += !address;
     }
     if (!address) {
@@ -62,7 +60,7 @@ bool TravikArena::keep(Piece piece) {
             kept.seenRefusals = refusals;
             kept.toReturn = kReturnedAfterRefusal;
         }
-        if (kept.toReturn != 0 || kept.pieces.size() == kMostKeptPieces || !ofThreads_->kept.mayKeep()) {
+        if (kept.toReturn != 0 || kept.pieces.size() == kMostKeptPieces) {
             kept.toReturn -= kept.toReturn != 0;
             return false;
         }
