@@ -62,7 +62,7 @@ private:
     Part& takePart();
     /// Nothing when no chunk of the part has room.
     Place takeBlock(Part& part, uint64_t blockSize);
-    /// Returns the new chunk, which is one free block.
+    /// Returns the new chunk, which is one free block. Ends the process if there is no memory for it.
     Place addChunk(Part& part, uint64_t blockSize);
     static void addFree(Chunk& chunk, Block* block);
     static void noteLargest(Chunk& chunk, unsigned sizeClass);

@@ -16,25 +16,10 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstring>
-#include <fstream>
 #include <random>
-
-#ifndef NYXEL_SANITIZED  // They have their own.
-static std::atomic<bool> hostKeepsMappings = false;
-
-/// In place of the C library's.
-int munmap(void* memory, size_t size) noexcept {
-    if (hostKeepsMappings) {
-        errno = ENOMEM;
-        return -1;
-    }
-    return static_cast<int>(syscall(SYS_munmap, memory, size));
-}
-#endif
 
 namespace nyxel {
 namespace {
@@ -313,30 +298,6 @@ TEST(TravikMemoryLife, ManySmallPiecesTakeNoMoreThanTheirSizeAndGoBackInASecond)
     EXPECT_EQ(std::ranges::count_if(tiles, isResident), 0);
 }
 
-#ifndef NYXEL_SANITIZED
-bool isMapped(const TravikMapping& mapping) {
-    unsigned char state = 0;
-    return mincore(mapping.memory, 1, &state) == 0;
-}
-
-/// It does so once a process has very many, and one more would have to be cut in two.
-TEST(TravikMemoryLife, AddressesThatTheHostDoesNotTakeBackServeAgain) {
-    constexpr uint64_t kSize = 100 * ZQV::MiB;
-    hostKeepsMappings = true;
-    const TravikMapping first = TravikMapMemory(kSize);
-    static_cast<uint8_t*>(first.memory)[0] = 1;
-    TravikUnmapMemory(first);
-    TravikTrimMappedMemory(true);
-    const TravikMapping second = TravikMapMemory(kSize);
-    hostKeepsMappings = false;
-    EXPECT_EQ(second.memory, first.memory);
-    EXPECT_EQ(static_cast<uint8_t*>(second.memory)[0], 0);
-    TravikUnmapMemory(second);
-    TravikTrimMappedMemory(true);
-    EXPECT_FALSE(isMapped(second));
-}
-#endif
-
 TEST(TouchedPages, AreToldAsRunsOrOneByOne) {
     const uint64_t pageSize = sysconf(_SC_PAGESIZE);
     const std::span memory(static_cast<uint8_t*>(mmap(nullptr, 1000 * pageSize, PROT_READ | PROT_WRITE,
@@ -423,30 +384,6 @@ TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess
     EXPECT_EQ(calls, 1);
 }
 
-#ifndef NYXEL_SANITIZED  // Their allocators end a process that is refused memory.
-void leaveNoMoreAddressesThan(uint64_t bytes) {
-    uint64_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    const rlim_t most = pages * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) + bytes;
-    const rlimit limit{most, most};
-    EXPECT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
-}
-
-TEST_F(TravikMemoryTest, SmallMemoryIsNotRefusedWhileLargeIsKept) {
-    for (const bool isTrimmed : {false, true}) {  // Then only its addresses are kept.
-        test::runInChildProcess([=] {
-            std::vector<Ref<TravikMemory>> small(25);
-            TravikUnmapMemory(TravikMapMemory(small.size() * ZQV::MiB));
-            isTrimmed ? TravikTrimMappedMemory(true) : void();
-            leaveNoMoreAddressesThan(0);
-            for (Ref<TravikMemory>& each : small) {
-                ASSERT_TRUE(each = TravikMemory::allocate(400'000));
-            }
-        });
-    }
-}
-#endif
-
 TEST_F(TravikMemoryTest, SparseMappingsReplaceAndSplitEachOther) {
     auto sparse = makeRef<TravikNyxelBuffer>();
     ASSERT_TRUE(sparse->initPlacementSparse(device, {.size = 18 * GiB}, NYQSparsePageSize::Size16K, 0, {}));
@@ -515,15 +452,6 @@ TEST_F(TravikMemoryTest, SubAllocationsNeverOverlapAndComeZeroed) {
     EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
     const auto fresh = device.allocBufferSubData(64, 0, 16);
     EXPECT_EQ(device.addressSpace().allocationCount(), 1u) << "in memory that has gone";
-}
-
-TEST_F(TravikMemoryTest, WithoutMemoryAThreadUsesTheRoomBetweenTheBuffersOfAnother) {
-    Ref<TravikSubResource> others;
-    test::runOnThreads(1, [&](unsigned) { others = device.allocBufferSubData(64, 0, 16); });
-    travikControl().fault(TravikFailure::Resource).failAlways();
-    const Ref<TravikSubResource> own = device.allocBufferSubData(64, 0, 16);
-    ASSERT_TRUE(own);
-    EXPECT_EQ(&own->backing(), &others->backing());
 }
 
 TEST(TravikDeviceTest, ObjectsToResourcesThatOutliveIt) {

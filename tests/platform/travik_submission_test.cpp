@@ -294,25 +294,6 @@ TEST_F(TravikSubmissionTest, WhatABurstOfResourcesHasLeftIsReturnedOnce) {
     EXPECT_EQ(mallocTrims, before + 1);
 }
 
-TEST_F(TravikSubmissionTest, WithoutMemoryAThreadGetsThePoolBufferThatAnotherKeeps) {
-    uint64_t kept = 0;
-    for (const bool staysInStorage : {false, true}) {
-        const auto takeAndReturn = [&] {
-            Ref<Storage> storage = newStorage();
-            TravikNyxelCommandBufferStorageAllocResourceAtIndex(*storage, 3);
-            const uint64_t address = storage->resourceInfo[3].gpuAddress;
-            if (staysInStorage) {
-                device.recycleStorage(std::move(storage));
-            }
-            return address;
-        };
-        test::runOnThreads(1, [&](unsigned) { kept = takeAndReturn(); });
-        travikControl().fault(TravikFailure::Resource).failAlways();
-        EXPECT_NE(kept, 0u);
-        EXPECT_EQ(takeAndReturn(), kept);
-    }
-}
-
 TEST_F(TravikSubmissionTest, PoolBuffersComeBackPatternedAndFollowTheArguments) {
     const Ref<Storage> storage = newStorage();
     const auto take = [&](uint32_t pool) {

@@ -125,19 +125,15 @@ Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResour
     if (length > TravikArenaPool::kArenaSize || alignment > kTravikPageSize) {
         return nullptr;
     }
-    const auto allocate = [&](TravikArenaPool& pool) { return pool.allocate(length, options, alignment); };
-    Ref<TravikSubResource> piece = primaries_.withOwn(allocate);
+    Ref<TravikSubResource> piece =
+        primaries_.withOwn([&](TravikArenaPool& pool) { return pool.allocate(length, options, alignment); });
     if (piece) {
         return piece;
     }
-    Ref<TravikArena> arena = newPrimaryBuffer(TravikArenaPool::kArenaSize, options, 0);
-    if (!arena) {
-        // Those of the other threads may have room.
-        primaries_.forEach([&](TravikArenaPool& pool) { piece = piece ? piece : allocate(pool); });
-        return piece;
+    if (Ref<TravikArena> arena = newPrimaryBuffer(TravikArenaPool::kArenaSize, options, 0)) {
+        piece = arena->allocate(length, alignment);
+        primaries_.withOwn([&](TravikArenaPool& pool) { pool.add(std::move(arena)); });
     }
-    piece = arena->allocate(length, alignment);
-    primaries_.withOwn([&](TravikArenaPool& pool) { pool.add(std::move(arena)); });
     return piece;
 }
 
@@ -184,11 +180,7 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
 }
 
 void TravikDevice::giveBack(bool all) {
-    if (all) {
-        releaseIdleStorages();
-    } else {
-        idleStorages_.takeUnneeded();
-    }
+    all ? idleStorages_.takeAll() : idleStorages_.takeUnneeded();
     for (size_t place = 0; place < decltype(primaries_)::kPlaces; ++place) {
         std::vector<Ref<TravikArena>> arenas;  // They go after the lock.
         primaries_.with(place, [&](TravikArenaPool& pool) { arenas = pool.takeUnused(); });

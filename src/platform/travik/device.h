@@ -57,8 +57,6 @@ public:
     /// The storage of classic command buffers, which is kept for the next one, with the pool buffers that it then has.
     Ref<TravikNyxelCommandBufferStorage> takeStorage();
     void recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage);
-    /// Lets go of all that are kept, so that their pool buffers go back to the pools.
-    void releaseIdleStorages() { idleStorages_.takeAll(); }
     static size_t ownStoragePlace() { return decltype(idleStorages_)::ownPlace(); }
 
     /// Gives back whatever is only cached.

@@ -10,9 +10,8 @@
 namespace nyxel {
 namespace {
 
-/// From this length on, free addresses go back: always, or when there is no other memory.
+/// From this length on, free addresses go back to the host.
 constexpr uint64_t kMostFreeAddresses = 32 * ZQV::MiB;
-constexpr uint64_t kFewAddresses = 512 * ZQV::KiB;
 
 }  // namespace
 
@@ -64,31 +63,7 @@ void TravikHostMemory::giveBack(void* memory, uint64_t size) {
         }
         free_.allocateAt(piece.start, piece.end - piece.start);
     }
-    unmap(piece);
-}
-
-/// The piece is taken. It is free again if the host refuses it.
-bool TravikHostMemory::unmap(Piece piece) {
-    const uint64_t size = piece.end - piece.start;
-    if (munmap(reinterpret_cast<void*>(piece.start), size) == 0) {
-        return true;
-    }
-    const std::lock_guard guard(lock_);
-    free_.free(piece.start, size);
-    return false;
-}
-
-void TravikHostMemory::giveBackAddresses() {
-    Piece piece;
-    do {
-        const std::lock_guard guard(lock_);
-        const uint64_t size = free_.largestFreePiece(1);
-        if (size < kFewAddresses) {
-            return;
-        }
-        piece.start = *free_.allocate(size, 1);
-        piece.end = piece.start + size;
-    } while (unmap(piece));
+    munmap(reinterpret_cast<void*>(piece.start), piece.end - piece.start);
 }
 
 }  // namespace nyxel

@@ -18,14 +18,11 @@ public:
     /// Aligned as the GPU's pages. Null when the host has no such memory.
     void* take(uint64_t size);
     void giveBack(void* memory, uint64_t size);
-    /// For when the host has no more to give.
-    void giveBackAddresses();
 
 private:
     using Piece = RangeAllocator::Piece;
 
     Piece map(uint64_t size) const;
-    bool unmap(Piece piece);
 
     const uint64_t leastMapped_;
     const int advice_;

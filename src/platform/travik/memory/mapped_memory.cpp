@@ -228,13 +228,7 @@ TravikMapping TravikMapMemory(uint64_t size) {
     if (kept) {
         setInUse({kept, mapped}, true);
         std::memset(kept, 0, mapped < kSmallMemorySize ? size : 0);
-        return mapping;
-    }
-    mapping.memory = HostMemory::of(mapped).take(mapped);
-    if (!mapping.memory) {
-        TravikTrimMappedMemory(true);
-        HostMemory::shared().small.giveBackAddresses();
-        HostMemory::shared().large.giveBackAddresses();
+    } else {
         mapping.memory = HostMemory::of(mapped).take(mapped);
     }
     return mapping;

@@ -1,30 +1,10 @@
 #include "platform/travik/memory/resource_pool.h"
 
-#include "platform/system/fork.h"
 #include "platform/travik/device.h"
 
 #include <cstring>
 
 namespace nyxel {
-namespace {
-
-/// One that any thread keeps, for when no new one can be made.
-Ref<TravikNyxelBuffer> takeFromAnybody(TravikDevice& device, sys::Stock<Ref<TravikNyxelBuffer>>& idle, uint64_t size) {
-    struct OneAtATime : sys::ProcessLock<sys::UnfairLock> {};  // Or one could miss what another is looking through.
-    const std::lock_guard guard(sys::onlyOne<OneAtATime>());
-    device.releaseIdleStorages();
-    Ref<TravikNyxelBuffer> found;
-    for (Ref<TravikNyxelBuffer>& buffer : idle.takeAll()) {
-        if (!found && buffer->length() == size) {
-            found = std::move(buffer);
-        } else {
-            idle.give(std::move(buffer));
-        }
-    }
-    return found;
-}
-
-}  // namespace
 
 void TravikNyxelResourcePool::setResourceArgs(const TravikResourceArgs& args) {
     const std::lock_guard guard(argsLock_);
@@ -42,7 +22,7 @@ Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size, Ref<Tr
         TravikResourceArgs args = resourceArgs();
         args.size = size;
         buffer = makeRef<TravikNyxelBuffer>();
-        if (!buffer->initWithDevice(device_, options_, args) && !(buffer = takeFromAnybody(device_, idle_, size))) {
+        if (!buffer->initWithDevice(device_, options_, args)) {
             return nullptr;
         }
     }
