@@ -85,16 +85,6 @@ ZQVQ7TFamilyDevice::~ZQVQ7TFamilyDevice() {
     _impl.reset();
 }
 
-void ZQVQ7TFamilyDevice::_incrementCommandQueueCount() {
-    TravikNyxelDevice::_incrementCommandQueueCount();
-    _telemetry.commandQueueCreated();
-}
-
-void ZQVQ7TFamilyDevice::_decrementCommandQueueCount() {
-    TravikNyxelDevice::_decrementCommandQueueCount();
-    _telemetry.commandQueueDestroyed();
-}
-
 void ZQVQ7TFamilyDevice::_purgeDevice() {
     core().purgeDevice(1);
     TravikNyxelDevice::_purgeDevice();

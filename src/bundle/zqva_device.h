@@ -247,8 +247,8 @@ public:
     void setDisableEncoderCoalescing(bool off) final { settings().disableEncoderCoalescing = off; }
 
     // The platform's hooks.
-    void _incrementCommandQueueCount() final;
-    void _decrementCommandQueueCount() final;
+    void _incrementCommandQueueCount() final { _telemetry.commandQueueCreated(); }
+    void _decrementCommandQueueCount() final { _telemetry.commandQueueDestroyed(); }
     void _purgeDevice() final;
     void shrinkHeaps() final { core().heaps.shrink(); }
 

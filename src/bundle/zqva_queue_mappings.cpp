@@ -22,7 +22,6 @@ bool takesPagesOf(const NYQHeap* heap, uint64_t firstPage, const Texture& textur
 
 ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping(const NYQTexture& texture,
                                                                       const NYQAllocation* source) {
-    clearLastCommittedCommandBuffer();
     if (!mappingCommandBuffer_) {
         mappingCommandBuffer_ = allocateMappingCommandBuffer();
     }

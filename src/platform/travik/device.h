@@ -106,7 +106,6 @@ public:
     uint64_t globalTraceObjectID() const { return globalTraceObjectID_; }
     uint64_t segmentByteThreshold() const { return segmentByteThreshold_; }
     void setSegmentByteThreshold(uint64_t bytes) { segmentByteThreshold_ = bytes; }
-    uint32_t commandQueueCount() const { return commandQueueCount_; }
 
     uint64_t registryID() const override { return deviceRef_->registryID(); }
     uint64_t currentAllocatedSize() const override;
@@ -125,8 +124,8 @@ public:
 
     // Hooks that the platform calls. An override calls the base too.
 
-    virtual void _incrementCommandQueueCount() { ++commandQueueCount_; }
-    virtual void _decrementCommandQueueCount() { --commandQueueCount_; }
+    virtual void _incrementCommandQueueCount() = 0;
+    virtual void _decrementCommandQueueCount() = 0;
     virtual void _purgeDevice() { deviceRef_->purge(); }
     virtual void shrinkHeaps() = 0;
 
@@ -135,7 +134,6 @@ private:
     uint16_t kernelOptions_ = 0;
     uint64_t globalTraceObjectID_ = 0;
     uint64_t segmentByteThreshold_ = 0;
-    std::atomic<uint32_t> commandQueueCount_ = 0;
 };
 
 }  // namespace nyxel

@@ -11,8 +11,6 @@
 namespace nyxel {
 namespace {
 
-constexpr uint32_t kPriorityCount = 6;
-
 constexpr ZQV::EventCommand emptyEventCommand() {
     return {{{}, sizeof(ZQV::EventCommand)}, {}};
 }
@@ -25,15 +23,6 @@ bool reportCommitted() {
 }  // namespace
 
 constinit thread_local bool TravikCallingHandlers::onThisThread_ = false;
-
-bool TravikNyxelCommandQueue::setGPUPriority(uint32_t priority, uint16_t offset) {
-    if (priority >= kPriorityCount) {
-        return false;
-    }
-    priority_ = priority;
-    priorityOffset_ = offset;
-    return true;
-}
 
 void TravikNyxelCommandQueue::haveCalledHandlers() {
     ++returnedCalls_;

@@ -63,12 +63,9 @@ private:
 
 class TravikNyxelCommandQueue : public TravikCommandQueueBase<NYQCommandQueue> {
 public:
-    bool setGPUPriority(uint32_t priority) override { return TravikNyxelCommandQueue::setGPUPriority(priority, 0); }
-    bool setGPUPriority(uint32_t priority, uint16_t offset) override;
-
-    /// What the kernel was last told.
-    uint32_t kernelPriority() const { return priority_; }
-    uint16_t kernelPriorityOffset() const { return priorityOffset_; }
+    // The stand-in has nothing to schedule, so it only says whether there is such a priority.
+    bool setGPUPriority(uint32_t priority) override { return priority < kPriorityCount; }
+    bool setGPUPriority(uint32_t priority, uint16_t) override { return priority < kPriorityCount; }
 
     /// Counts the calls of its command buffers' handlers, which return in the order of their submission.
     void willCallHandlers() { ++submittedCalls_; }
@@ -78,8 +75,8 @@ public:
     void waitForCalls(uint64_t calls) const;
 
 private:
-    std::atomic<uint32_t> priority_ = 0;
-    std::atomic<uint16_t> priorityOffset_ = 0;
+    static constexpr uint32_t kPriorityCount = 6;
+
     std::atomic<uint64_t> submittedCalls_ = 0;
     std::atomic<uint64_t> returnedCalls_ = 0;
 };

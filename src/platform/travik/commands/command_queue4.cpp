@@ -266,9 +266,7 @@ void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> comma
     const TravikDeallocatorsLater later;
     const Ref self(this);  // As above.
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
-        auto& submitted = static_cast<TravikNyxel4CommandBuffer&>(*commandBuffer);
-        lastCommitted_ = submitted.globalTraceObjectID();
-        submitted.addTo(channel());
+        static_cast<TravikNyxel4CommandBuffer&>(*commandBuffer).addTo(channel());
     }
     if (feedback) {
         channel().add(TravikCompletion{.target = feedback, .run = [](NYQObject& self, TravikChannel& channel) {

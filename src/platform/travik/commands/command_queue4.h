@@ -96,9 +96,6 @@ public:
     /// Handlers may run before it returns, so the caller touches nothing afterwards that they could let go of.
     void _commit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
 
-    /// The trace identifier of the command buffer that was committed last; 0 once a mapping has followed it.
-    uint64_t lastCommittedCommandBuffer() const { return lastCommitted_; }
-
 protected:
     bool initWithDevice(TravikDevice& device, const NYQ4CommandQueueDescriptor& descriptor,
                         const TravikQueueArgs& args);
@@ -109,7 +106,6 @@ protected:
     virtual Ref<TravikNyxel4CommandBuffer> allocateMappingCommandBuffer() = 0;
     /// Closes a run of page-table commands, so that a segment may follow.
     void endTier1MappingCommands();
-    void clearLastCommittedCommandBuffer() { lastCommitted_ = 0; }
 
     std::mutex mappingLock_;
     Ref<TravikNyxel4CommandBuffer> mappingCommandBuffer_;
@@ -118,8 +114,6 @@ protected:
 private:
     void add(TravikEventOperation operation);
     void addMappings();
-
-    std::atomic<uint64_t> lastCommitted_ = 0;
 };
 
 }  // namespace nyxel

@@ -12,33 +12,25 @@ namespace nyxel {
 
 class TravikNyxelComputeCommandEncoder : public TravikNyxelCommandEncoder<NYQComputeCommandEncoder> {
 public:
-    /// How many barriers the application has asked for, whether the driver needed them or not.
-    uint32_t memoryBarrierCount() const { return memoryBarrierCount_; }
+    // Profiling tools would show these and the barriers, but the stand-in has no such tools. It checks only that the
+    // calls come in time, and that groups are closed no more often than opened.
 
-    void insertDebugSignpost(std::string_view text) final {
-        whileEncoding([&] { debugSignposts_.emplace_back(text); });
-    }
-    void pushDebugGroup(std::string_view name) final {
-        whileEncoding([&] { debugGroups_.emplace_back(name); });
+    void insertDebugSignpost(std::string_view) final { isEncoding(); }
+    void pushDebugGroup(std::string_view) final {
+        whileEncoding([&] { ++openDebugGroups_; });
     }
     void popDebugGroup() final {
-        if (!isEncoding()) {
-            return;
+        if (isEncoding()) {
+            openDebugGroups_ == 0 ? sys::reportFailure("No debug group is open") : void(--openDebugGroups_);
         }
-        debugGroups_.empty() ? sys::reportFailure("No debug group is open") : debugGroups_.pop_back();
     }
-    std::span<const std::string> debugSignposts() const { return debugSignposts_; }
-    /// Those that are open, outermost first.
-    std::span<const std::string> debugGroups() const { return debugGroups_; }
 
 protected:
-    void memoryBarrierNotificationWithScope(NYQBarrierScope) { ++memoryBarrierCount_; }
-    void memoryBarrierNotificationWithResources(std::span<const NYQResource* const>) { ++memoryBarrierCount_; }
+    void memoryBarrierNotificationWithScope(NYQBarrierScope) {}
+    void memoryBarrierNotificationWithResources(std::span<const NYQResource* const>) {}
 
 private:
-    uint32_t memoryBarrierCount_ = 0;
-    std::vector<std::string> debugSignposts_;
-    std::vector<std::string> debugGroups_;
+    uint32_t openDebugGroups_ = 0;
 };
 
 using TravikNyxel4ComputeCommandEncoder = TravikNyxel4CommandEncoder<NYQ4ComputeCommandEncoder>;
