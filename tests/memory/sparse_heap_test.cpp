@@ -43,18 +43,21 @@ protected:
         return loadUnaligned<uint64_t>(core.deviceRef.addressSpace().resolve(address).value().bytes);
     }
 
-    uint64_t waitsOfACommit() {
-        const uint64_t before = travikControl().eventWaits();
-        device->newCommandQueue()->commandBuffer()->commit();
-        return travikControl().eventWaits() - before;
-    }
-    uint64_t waitsOfANewerCommit() {
-        const uint64_t before = travikControl().eventWaits();
+    void commit() { device->newCommandQueue()->commandBuffer()->commit(); }
+    void commitNewer() {
         const auto commandBuffer = device->newCommandBuffer();
         commandBuffer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
         commandBuffer->endCommandBuffer();
         device->newNYQ4CommandQueue()->commit(std::array{commandBuffer.get()});
-        return travikControl().eventWaits() - before;
+    }
+    /// Whether a commit waits for an event. The wait fails, so the next commit waits again.
+    static bool waits(sys::FunctionRef<void()> commit) {
+        sys::FaultTrigger& wait = travikControl().fault(TravikFailure::EventWait);
+        wait.failNth(1);
+        commit();
+        const bool hasWaited = !wait.armed();
+        wait.disarm();
+        return hasWaited;
     }
 
     Mempool& pool = core.textureHeap;
@@ -78,12 +81,12 @@ TEST_F(SparseHeapTest, DescriptorsSurviveTheSwitch) {
 
 TEST_F(SparseHeapTest, TilesAreMappedOnDemandAndTheNextCommitWaitsOnce) {
     ASSERT_TRUE(switchToSparse());
-    EXPECT_EQ(waitsOfACommit(), 1u);
     const Range run(pool, kTile);
     EXPECT_THAT(heapTiles, ElementsAre(1, 2));
-
-    travikControl().fault(TravikFailure::EventWait).failNth(1);
-    EXPECT_THAT((std::array{waitsOfACommit(), waitsOfANewerCommit(), waitsOfACommit()}), ElementsAre(1, 1, 0));
+    EXPECT_TRUE(waits([&] { commit(); }));
+    EXPECT_TRUE(waits([&] { commitNewer(); }));
+    commit();
+    EXPECT_FALSE(waits([&] { commit(); }));
 
     // The free tile is used up first. A large request gets a heap of its own, and the doubling goes on after it.
     for (const uint32_t tile : {2, 22, 23}) {

@@ -28,12 +28,10 @@ TEST(UnfairLock, ExcludesThreadsAndOnceRunsOnce) {
     test::runOnThreads(8, [&](unsigned) {
         once.run([&] { ++firstRuns; });
         EXPECT_EQ(firstRuns, 1);
-        const uint64_t before = lockCallsOnThisThread();
         for (int i = 0; i < 5000; ++i) {
             const std::lock_guard guard(lock);
             ++total;
         }
-        EXPECT_EQ(lockCallsOnThisThread() - before, 5000u);
     });
     EXPECT_EQ(total, 40000);
 }

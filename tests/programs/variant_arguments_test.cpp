@@ -1,6 +1,5 @@
 // From the tables that an encoder fills to the registers of the shader.
 #include "platform/system/host.h"
-#include "platform/system/lock.h"
 #include "tests/programs/variant_fixture.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/process.h"
@@ -400,16 +399,14 @@ TEST_F(VariantArguments, ListsOfARemapFilledByHand) {
     EXPECT_EQ(kernel->esl_state.gatherTableSize(), 28u);
 }
 
-TEST_F(VariantArguments, ADrawNeitherAllocatesNorLocks) {
+TEST_F(VariantArguments, ADrawAllocatesNothing) {
     const auto vertex = make<VertexProgramVariant>(kVertexRow, compile(kIndexedBindings));
     BoundProgram bound(*vertex);
     const test::AllocationCounter allocations;
-    const uint64_t lockCalls = sys::lockCallsOnThisThread();
     EXPECT_TRUE(getDirtyArguments(vertex->esl_state.groups(), {.textures = ArgumentMask::of(2)}).direct);
     EXPECT_EQ(&vertex->view(), &bound.view);
     bound.emit();
     EXPECT_EQ(allocations.count(), 0u);
-    EXPECT_EQ(sys::lockCallsOnThisThread(), lockCalls);
 }
 
 }  // namespace

@@ -15,11 +15,7 @@ namespace {
 constexpr uint32_t kContended = 1u << 31;
 constexpr int kSpins = 200;  ///< About a microsecond: longer than such a lock is held, and shorter than a sleep.
 
-struct ThreadState {
-    uint32_t number = 0;
-    uint64_t lockCalls = 0;
-};
-[[gnu::tls_model("initial-exec")]] thread_local ThreadState thisThread;
+[[gnu::tls_model("initial-exec")]] constinit thread_local uint32_t numberOfThisThread = 0;
 
 void pause() {
 #if defined(__x86_64__)
@@ -42,7 +38,7 @@ public:
             free_.push_back(++highest_);
         }
         std::ranges::pop_heap(free_, std::greater());
-        thisThread.number = free_.back();
+        numberOfThisThread = free_.back();
         free_.pop_back();
         pthread_setspecific(key_, this);
     }
@@ -55,7 +51,7 @@ private:
     /// Runs after the thread's other destructors. If one of the host's still takes a lock, this runs once more.
     void takeFromThisThread() {
         const std::lock_guard guard(mutex_);
-        free_.push_back(std::exchange(thisThread.number, 0));
+        free_.push_back(std::exchange(numberOfThisThread, 0));
         std::ranges::push_heap(free_, std::greater());
     }
 
@@ -68,14 +64,13 @@ private:
 }  // namespace
 
 uint32_t threadNumber() {
-    if (thisThread.number == 0) [[unlikely]] {
+    if (numberOfThisThread == 0) [[unlikely]] {
         ThreadNumbers::shared().giveToThisThread();
     }
-    return thisThread.number;
+    return numberOfThisThread;
 }
 
 bool UnfairLock::try_lock() {
-    ++thisThread.lockCalls;
     uint32_t unlocked = 0;
     return word_.compare_exchange_strong(unlocked, threadNumber(), std::memory_order_acquire);
 }
@@ -129,7 +124,6 @@ ReadMostlyLock::Readers& ReadMostlyLock::ownReaders() {
 // A reader counts itself and then looks for a writer; a writer shows itself and then looks for readers. Both do so in
 // one order that all threads agree on, so at least one of the two sees the other.
 void ReadMostlyLock::lock_shared() {
-    ++thisThread.lockCalls;
     std::atomic<uint32_t>& count = ownReaders().count;
     for (;;) {
         count.fetch_add(1, std::memory_order_seq_cst);
@@ -160,10 +154,6 @@ void ReadMostlyLock::unlock() {
     isWriting_.store(false, std::memory_order_release);
     isWriting_.notify_all();
     writers_.unlock();
-}
-
-uint64_t lockCallsOnThisThread() {
-    return thisThread.lockCalls;
 }
 
 void Once::runFirst(FunctionRef<void()> action) {

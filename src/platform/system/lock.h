@@ -52,9 +52,6 @@ private:
     UnfairLock writers_;
 };
 
-/// How often the calling thread has taken or tried any of these locks, for the tests of lock-free paths.
-uint64_t lockCallsOnThisThread();
-
 /// Runs an action once. Callers that arrive meanwhile wait for it; later ones take no lock.
 class Once {
 public:

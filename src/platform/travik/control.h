@@ -3,7 +3,6 @@
 #pragma once
 
 #include "platform/system/fault.h"
-#include "platform/system/per_thread.h"
 
 #include <array>
 #include <atomic>
@@ -75,10 +74,6 @@ class TravikControl : public TravikSettings {
 public:
     sys::FaultTrigger& fault(TravikFailure point) { return faults_[static_cast<size_t>(point)]; }
 
-    /// How often the CPU has waited for a shared event.
-    uint64_t eventWaits() const { return eventWaits_.sum(0); }
-    void countEventWait() { eventWaits_.add(0); }
-
     /// Submissions then wait, and everything behind them on their queue, until releaseCompletions().
     void holdCompletions() { holding_ = true; }
     void releaseCompletions();
@@ -99,7 +94,6 @@ private:
     std::array<sys::FaultTrigger, static_cast<size_t>(TravikFailure::Count)> faults_;
     std::mutex holdLock_;
     std::atomic<bool> holding_ = false;
-    sys::Counters<1> eventWaits_;
     std::vector<std::function<void()>> deferred_;
 };
 

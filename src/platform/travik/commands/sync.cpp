@@ -96,7 +96,6 @@ void TravikNyxelEvent::signal(uint64_t value, std::vector<Ref<TravikChannel>>& r
 }
 
 bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) {
-    travikControl().countEventWait();
     if (travikControl().shouldFail(TravikFailure::EventWait)) {
         return false;
     }
