@@ -384,17 +384,6 @@ TEST_F(TravikSubmissionTest, ListedMemoryMustLiveUntilItsCommandHasRun) {
     travikControl().onViolation = handler;
 }
 
-TEST(TravikEventNames, ComeRoundToThoseThatNoEventHas) {
-    TravikEventNames names(4);
-    for (const uint32_t name : {1, 2, 3, 4}) {
-        EXPECT_EQ(names.take(), name);
-    }
-    names.giveBack(1);
-    names.giveBack(3);
-    EXPECT_EQ(names.take(), 1u);
-    EXPECT_EQ(names.take(), 3u);
-}
-
 TEST(TravikTrace, ThreadsThatComeAndGoUseUpNoIdentifiers) {
     std::set<uint64_t> identifiers, thousands;
     for (int i = 0; i < 500; ++i) {

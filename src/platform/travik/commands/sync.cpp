@@ -17,9 +17,7 @@ using ZQV::KernelCommandType;
 
 namespace {
 
-TravikEventNames& eventNames() {
-    return sys::onlyOne<TravikEventNames>();
-}
+constinit std::atomic<uint32_t> lastEventName = 0;
 
 }  // namespace
 
@@ -48,25 +46,8 @@ TravikNyxelFence::TravikNyxelFence(TravikDevice& device, uint16_t index)
     setDevice(device.object());
 }
 
-uint32_t TravikEventNames::take() {
-    const std::lock_guard guard(lock_);
-    do {
-        last_ = last_ % highest_ + 1;
-    } while (!taken_.insert(last_).second);
-    return last_;
-}
-
-void TravikEventNames::giveBack(uint32_t name) {
-    const std::lock_guard guard(lock_);
-    taken_.erase(name);
-}
-
-TravikNyxelEvent::TravikNyxelEvent(TravikDevice& device) : _eventName(eventNames().take()) {
+TravikNyxelEvent::TravikNyxelEvent(TravikDevice& device) : _eventName(++lastEventName) {
     setDevice(device.object());
-}
-
-TravikNyxelEvent::~TravikNyxelEvent() {
-    eventNames().giveBack(_eventName);
 }
 
 uint64_t TravikNyxelEvent::signaledValue() const {

@@ -11,7 +11,6 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
-#include <unordered_set>
 #include <vector>
 
 namespace nyxel {
@@ -48,29 +47,12 @@ inline uint16_t TravikFenceIndex(const NYQFence& fence) {
     return static_cast<const TravikNyxelFence&>(fence)._fenceIndex;
 }
 
-/// The 32-bit names by which the kernel knows the events of a process. They come round after days, when older events
-/// may still have theirs.
-class TravikEventNames {
-public:
-    explicit TravikEventNames(uint32_t highest = UINT32_MAX) : highest_(highest) {}
-
-    uint32_t take();
-    void giveBack(uint32_t name);
-
-private:
-    sys::ProcessLock<sys::UnfairLock> lock_;
-    std::unordered_set<uint32_t> taken_;
-    uint32_t last_ = 0;
-    const uint32_t highest_;
-};
-
 /// Every event is of this class, whether the application may share it or not.
 class TravikNyxelEvent : public NYQSharedEvent {
 public:
     explicit TravikNyxelEvent(TravikDevice& device);
-    ~TravikNyxelEvent() override;
 
-    const uint32_t _eventName;
+    const uint32_t _eventName;  ///< By which the kernel knows the event.
 
     uint64_t signaledValue() const override;
     void setSignaledValue(uint64_t value) override;
