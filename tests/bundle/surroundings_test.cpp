@@ -1,7 +1,6 @@
-// Applications that fork, and hosts that give the driver no thread.
+// Applications that fork, and tests of applications.
 #include "platform/kernex/kernex.h"
 #include "platform/nyxel/bundle.h"
-#include "platform/system/fault.h"
 #include "platform/system/log.h"
 #include "platform/system/recorder.h"
 #include "tests/support/process.h"
@@ -55,18 +54,6 @@ struct Application {
     NYQComputePipelineDescriptor descriptor;
     Ref<NYQComputePipelineState> pipeline;
 };
-
-TEST(Surroundings, WithoutAThreadThereIsNoDevice) {
-    test::runInChildProcess([] {
-        sys::FaultTrigger& creation = sys::systemFaults().threadCreation;
-        creation.failAlways();
-        Ref<NYQError> error;
-        EXPECT_FALSE(NYQCreateSystemDefaultDevice(&error));
-        EXPECT_THAT(error->localizedDescription(), testing::HasSubstr("no thread"));
-        creation.disarm();
-        EXPECT_TRUE(NYQCreateSystemDefaultDevice());
-    });
-}
 
 /// Each of an application's tests may make a device, and the same mistake.
 TEST(Surroundings, ANewDeviceTellsOfMistakesAnew) {

@@ -34,7 +34,6 @@ void commitNewer(NYQDevice& device, NYQ4CommandQueue& queue, std::function<void(
 }
 
 struct Handlers : testing::Test {
-    Handlers() { EXPECT_TRUE(sys::startServing()); }  // As for any device that an application gets.
     ~Handlers() override {
         device.reset();
         sys::waitUntilIdle();

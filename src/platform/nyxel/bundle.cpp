@@ -4,7 +4,6 @@
 #include "platform/system/exit.h"
 #include "platform/system/fork.h"
 #include "platform/system/log.h"
-#include "platform/system/work_queue.h"
 
 #include <nyxel/device.h>
 
@@ -109,9 +108,6 @@ std::optional<std::string> NYQBundle::infoValue(std::string_view key) const {
 }
 
 Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* error, std::string_view classKey) const {
-    if (!sys::startServing()) {
-        return fail(error, NYQBundleError::NoDevice, "A device needs a thread, and the host has no thread to give");
-    }
     if (static constinit std::atomic<bool> isFirst = true; isFirst.exchange(false)) {
         sys::leaveObjectsAtExit();
     }

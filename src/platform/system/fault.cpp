@@ -11,7 +11,6 @@ void disarmSystemFaults() {
     SystemFaults& faults = systemFaults();
     faults.hostAllocation.disarm();
     faults.workQueueCreation.disarm();
-    faults.threadCreation.disarm();
     faults.notificationStateRead.disarm();
 }
 

@@ -31,7 +31,6 @@ private:
 struct SystemFaults {
     FaultTrigger hostAllocation;
     FaultTrigger workQueueCreation;
-    FaultTrigger threadCreation;
     FaultTrigger notificationStateRead;
 };
 

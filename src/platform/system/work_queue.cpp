@@ -29,11 +29,6 @@ class ThreadPool {
 public:
     static ThreadPool& shared() { return onlyOne<ThreadPool>(); }
 
-    bool start() {
-        const std::lock_guard guard(mutex_);
-        return threads_ != 0 || callThread();
-    }
-
     void submit(Task task, WorkKind kind) {
         const std::lock_guard guard(mutex_);
         lanes_[kind != WorkKind::QueueHandlers].ready.push_back({std::move(task), kind != WorkKind::Drivers});
@@ -108,18 +103,19 @@ private:
         }
     }
 
-    bool callThread() {
+    void callThread() {
         if (!resting_.empty()) {
             resting_.back()->isCalled = true;
             resting_.back()->called.notify_one();
             resting_.pop_back();
         } else if (startThread([] { shared().serve(); })) {
             ++threads_;
+        } else if (threads_ == 0) {
+            crash("Nyxel: The host has no thread to give");
         } else {
-            return false;
+            return;
         }
         ++called_;
-        return true;
     }
 
     void serve() {
@@ -248,9 +244,6 @@ private:
 
 /// Nothing is allocated for the thread: a process that ends while it starts would seem to have lost that.
 bool startThread(void (*body)()) {
-    if (systemFaults().threadCreation.fires()) {
-        return false;
-    }
     const auto run = [](void* function) -> void* {
         leaveSettingsOfStarter();
         reinterpret_cast<void (*)()>(function)();
@@ -259,10 +252,6 @@ bool startThread(void (*body)()) {
     const WithoutSignals withoutSignals;
     pthread_t thread{};
     return pthread_create(&thread, nullptr, run, reinterpret_cast<void*>(body)) == 0 && pthread_detach(thread) == 0;
-}
-
-bool startServing() {
-    return ThreadPool::shared().start();
 }
 
 void waitUntilIdle() {

@@ -110,9 +110,6 @@ private:
 /// Starts a thread that nobody joins. False when the host has none to give.
 bool startThread(void (*body)());
 
-/// Sees to it that there is a thread to serve the queues, which then stays. False when the host has none to give.
-bool startServing();
-
 /// Waits until no queue has asynchronous work left. For tests; never call it from such work.
 void waitUntilIdle();
 
