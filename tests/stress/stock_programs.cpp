@@ -1,7 +1,12 @@
 #include "platform/system/log.h"
 #include "tests/stress/stock.h"
 
+#include <gtest/gtest.h>
+
+#include <unistd.h>
+
 #include <cstdio>
+#include <cstdlib>
 #include <future>
 
 namespace nyxel::test {
@@ -103,16 +108,21 @@ Ref<State> awaited(Ref<NYQError>* error, auto start) {
     return state;
 }
 
-/// An archive in a file that has no name, so that a walk which ends the process leaves none behind.
+/// An archive in a file that loses its name once it is written, so that a walk which ends the process leaves none
+/// behind.
 class ArchiveFile {
 public:
     explicit ArchiveFile(const NYQBinaryArchive& archive) {
-        madeOrExplained([&](auto error) { return archive.serializeToURL(path(), error); });
+        std::string name = testing::TempDir() + "archive-XXXXXX";
+        close(mkstemp(name.data()));
+        madeOrExplained([&](auto error) { return archive.serializeToURL(name, error); });
+        file_.reset(std::fopen(name.c_str(), "r"));
+        unlink(name.c_str());
     }
     std::string path() const { return sys::format("/dev/fd/%d", fileno(file_.get())); }
 
 private:
-    const std::unique_ptr<FILE, int (*)(FILE*)> file_{made([] { return std::tmpfile(); }), std::fclose};
+    std::unique_ptr<FILE, int (*)(FILE*)> file_{nullptr, std::fclose};
 };
 
 }  // namespace

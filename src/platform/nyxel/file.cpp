@@ -46,53 +46,13 @@ bool moveAll(std::span<Byte> bytes, Move move) {
     return true;
 }
 
-bool writeParts(OpenFile& file, std::span<const std::span<const uint8_t>> parts) {
+bool writeParts(OpenFile file, std::span<const std::span<const uint8_t>> parts) {
     for (const std::span<const uint8_t> part : parts) {
         if (!moveAll(part, [&](auto... rest) { return write(file.descriptor(), rest...); })) {
             return false;
         }
     }
-    return file.close();
-}
-
-fs::path folderOf(const fs::path& file) {
-    return file.has_parent_path() ? file.parent_path() : ".";
-}
-
-/// Nothing if one of the links is the system's name for an open file: its owner waits for the bytes in that very file.
-std::optional<fs::path> behindLinks(fs::path file) {
-    std::error_code failure;
-    for (fs::path target; !(target = fs::read_symlink(file, failure)).empty();) {
-        if (fs::canonical(folderOf(file), failure).string().starts_with("/proc/")) {
-            return std::nullopt;
-        }
-        file = folderOf(file) / target;
-    }
-    return file;
-}
-
-/// Nothing if no other file can take the place. `old` is null where there is none yet.
-std::optional<bool> replaceFile(const std::string& path, const struct stat* old,
-                                std::span<const std::span<const uint8_t>> parts) {
-    const std::optional<fs::path> target = behindLinks(path);
-    if (!target) {
-        return std::nullopt;
-    }
-    std::random_device random;
-    const fs::path fresh = folderOf(*target) / sys::format(".nyxel-%08x%08x", random(), random());
-    OpenFile file(fresh, O_WRONLY | O_CREAT | O_EXCL, old ? old->st_mode & ACCESSPERMS : DEFFILEMODE);
-    if (!file) {
-        const bool forbidden = errno == EACCES || errno == EPERM || errno == EROFS;
-        return forbidden ? std::nullopt : std::optional(false);
-    }
-    const bool alike = !old || (fchown(file.descriptor(), old->st_uid, old->st_gid) == 0 &&
-                                fchmod(file.descriptor(), old->st_mode & ALLPERMS) == 0);
-    const bool written = alike && writeParts(file, parts);
-    if (written && rename(fresh.c_str(), target->c_str()) == 0) {
-        return true;
-    }
-    unlink(fresh.c_str());
-    return alike && !written ? std::optional(false) : std::nullopt;
+    return file && file.close();
 }
 
 }  // namespace
@@ -109,18 +69,21 @@ std::optional<std::vector<uint8_t>> readFile(const std::string& path) {
 }
 
 bool writeFile(const std::string& path, std::span<const std::span<const uint8_t>> parts) {
-    OpenFile old(path, O_WRONLY);
-    if (!old && errno != ENOENT) {
-        return false;
+    std::error_code failure;
+    const fs::file_status old = fs::status(path, failure);
+    if (fs::exists(old) && !fs::is_regular_file(old)) {
+        return writeParts(OpenFile(path, O_WRONLY), parts);
     }
-    struct stat status;
-    const bool isRegular = old && fstat(old.descriptor(), &status) == 0 && S_ISREG(status.st_mode);
-    if (!old || isRegular) {
-        if (const std::optional<bool> replaced = replaceFile(path, old ? &status : nullptr, parts)) {
-            return *replaced;
-        }
+    const fs::path target = fs::weakly_canonical(path, failure);  // A link to the old file stays.
+    std::random_device random;
+    const fs::path fresh = target.string() + sys::format(".%08x%08x", random(), random());
+    const auto mode = fs::exists(old) ? static_cast<mode_t>(old.permissions()) & ACCESSPERMS : DEFFILEMODE;
+    if (writeParts(OpenFile(fresh, O_WRONLY | O_CREAT | O_EXCL, mode), parts) &&
+        rename(fresh.c_str(), target.c_str()) == 0) {
+        return true;
     }
-    return old && (!isRegular || ftruncate(old.descriptor(), 0) == 0) && writeParts(old, parts);
+    unlink(fresh.c_str());
+    return false;
 }
 
 }  // namespace nyxel
