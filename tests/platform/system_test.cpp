@@ -229,8 +229,7 @@ TEST(Log, LeavesTheApplicationsLocaleInPlace) {
     EXPECT_EQ(uselocale(nullptr), LC_GLOBAL_LOCALE);
 }
 
-TEST(Digest, MatchesKnownAnswers) {
-    EXPECT_EQ(toHex(Sha1::of("abc", 3)), "a9993e364706816aba3e25717850c26c9cd0d89d");
+TEST(Digest, MatchesAKnownAnswer) {
     EXPECT_EQ(toHex(Sha256::of("abc", 3)), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
 }
 

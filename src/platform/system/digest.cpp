@@ -9,60 +9,32 @@
 namespace nyxel::sys {
 namespace {
 
-template <size_t Length>
-struct Algorithm;
-
-template <>
-struct Algorithm<SHA_DIGEST_LENGTH> {
-    using Context = SHA_CTX;
-    static constexpr auto init = SHA1_Init;
-    static constexpr auto update = SHA1_Update;
-    static constexpr auto finish = SHA1_Final;
-};
-
-template <>
-struct Algorithm<SHA256_DIGEST_LENGTH> {
-    using Context = SHA256_CTX;
-    static constexpr auto init = SHA256_Init;
-    static constexpr auto update = SHA256_Update;
-    static constexpr auto finish = SHA256_Final;
-};
-
-template <size_t Length>
-auto* contextIn(std::byte* state) {
-    return std::launder(reinterpret_cast<typename Algorithm<Length>::Context*>(state));
+SHA256_CTX* contextIn(std::byte* state) {
+    return std::launder(reinterpret_cast<SHA256_CTX*>(state));
 }
 
 }  // namespace
 
-template <size_t Length>
-Hasher<Length>::Hasher() {
-    using Context = typename Algorithm<Length>::Context;
-    static_assert(sizeof(Context) <= sizeof state_);
-    Algorithm<Length>::init(new (state_) Context);
+Sha256::Sha256() {
+    static_assert(sizeof(SHA256_CTX) <= sizeof state_);
+    SHA256_Init(new (state_) SHA256_CTX);
 }
 
-template <size_t Length>
-void Hasher<Length>::update(const void* bytes, size_t size) {
-    Algorithm<Length>::update(contextIn<Length>(state_), bytes, size);
+void Sha256::update(const void* bytes, size_t size) {
+    SHA256_Update(contextIn(state_), bytes, size);
 }
 
-template <size_t Length>
-auto Hasher<Length>::finish() -> Digest {
+auto Sha256::finish() -> Digest {
     Digest digest;
-    Algorithm<Length>::finish(digest.data(), contextIn<Length>(state_));
+    SHA256_Final(digest.data(), contextIn(state_));
     return digest;
 }
 
-template <size_t Length>
-auto Hasher<Length>::of(const void* bytes, size_t size) -> Digest {
-    Hasher hasher;
-    hasher.update(bytes, size);
-    return hasher.finish();
+auto Sha256::of(const void* bytes, size_t size) -> Digest {
+    Sha256 digest;
+    digest.update(bytes, size);
+    return digest.finish();
 }
-
-template class Hasher<SHA_DIGEST_LENGTH>;
-template class Hasher<SHA256_DIGEST_LENGTH>;
 
 std::string toHex(std::span<const uint8_t> digest) {
     constexpr char kDigits[] = "0123456789abcdef";

@@ -1,4 +1,4 @@
-// SHA-1 and SHA-256. A running digest lives on the stack and allocates nothing.
+// SHA-256. A running digest lives on the stack and allocates nothing.
 #pragma once
 
 #include <array>
@@ -9,13 +9,11 @@
 
 namespace nyxel::sys {
 
-/// The length of the digest in bytes selects the algorithm.
-template <size_t Length>
-class Hasher {
+class Sha256 {
 public:
-    using Digest = std::array<uint8_t, Length>;
+    using Digest = std::array<uint8_t, 32>;
 
-    Hasher();
+    Sha256();
     void update(const void* bytes, size_t size);
     Digest finish();
 
@@ -24,9 +22,6 @@ public:
 private:
     alignas(8) std::byte state_[112];
 };
-
-using Sha1 = Hasher<20>;
-using Sha256 = Hasher<32>;
 
 /// Two lower-case digits a byte.
 std::string toHex(std::span<const uint8_t> digest);
