@@ -1,14 +1,24 @@
-#include "platform/system/sleeping_guard.h"
-
 #include <nyxel/device.h>
 #include <nyxel/device_object.h>
 
+#include <chrono>
+#include <thread>
+
 namespace nyxel {
 
-/// Only a trace that starts reads other threads' labels.
-class NYQDeviceObject::LabelGuard : sys::SleepingGuard {
+/// Threads hardly ever meet here: only a trace that starts reads the labels of other threads' objects.
+class NYQDeviceObject::LabelGuard {
 public:
-    explicit LabelGuard(const NYQDeviceObject& object) : SleepingGuard(object.labelIsGuarded_) {}
+    explicit LabelGuard(const NYQDeviceObject& object) : isTaken_(object.labelIsGuarded_) {
+        while (isTaken_.exchange(true, std::memory_order_acquire)) {
+            std::this_thread::sleep_for(std::chrono::microseconds(20));  // Lets a thread of any priority go on.
+        }
+    }
+    ~LabelGuard() { isTaken_.store(false, std::memory_order_release); }
+    LabelGuard(const LabelGuard&) = delete;
+
+private:
+    std::atomic<bool>& isTaken_;
 };
 
 std::string NYQDeviceObject::label() const {

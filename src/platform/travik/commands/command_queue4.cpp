@@ -1,7 +1,6 @@
 #include "platform/travik/commands/command_queue4.h"
 
 #include "platform/system/log.h"
-#include "platform/system/sleeping_guard.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
 #include "support/zqvs_misuse.h"
@@ -31,7 +30,7 @@ void TravikNyxel4CommandAllocator::setHwResourcePool(const TravikResourcePools& 
 }
 
 Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::takeStorage() {
-    const sys::SleepingGuard guard(storagesAreGuarded_);
+    const std::lock_guard guard(storagesLock_);
     if (storagesInUse_ == storages_.size()) {
         storages_.push_back(makeRef<TravikNyxelCommandBufferStorage>(*deviceRef_));
     }
@@ -48,7 +47,7 @@ Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage(
 void TravikNyxel4CommandAllocator::reset() {
     std::vector<Ref<TravikNyxelCommandBufferStorage>> storages;
     {
-        const sys::SleepingGuard guard(storagesAreGuarded_);
+        const std::lock_guard guard(storagesLock_);
         storages.swap(storages_);
         storagesInUse_ = 0;
     }
@@ -57,14 +56,14 @@ void TravikNyxel4CommandAllocator::reset() {
     for (const auto& storage : storages) {
         storage->releaseResources();  // That may call the application, so it takes no lock.
     }
-    const sys::SleepingGuard guard(storagesAreGuarded_);
+    const std::lock_guard guard(storagesLock_);
     if (storages_.empty()) {
         storages_.swap(storages);
     }
 }
 
 uint64_t TravikNyxel4CommandAllocator::allocatedSize() const {
-    const sys::SleepingGuard guard(storagesAreGuarded_);
+    const std::lock_guard guard(storagesLock_);
     uint64_t size = 0;
     for (const auto& storage : storages_) {
         size += storage->allocatedSize();

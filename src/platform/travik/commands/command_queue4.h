@@ -28,8 +28,7 @@ private:
     TravikDevice* deviceRef_ = nullptr;
     TravikResourcePools ownPools_;
     bool aliasesDevicePools_ = false;
-    /// While the next two are used.
-    mutable std::atomic<bool> storagesAreGuarded_ = false;
+    mutable sys::UnfairLock storagesLock_;
     /// Those in use since the last reset come first.
     std::vector<Ref<TravikNyxelCommandBufferStorage>> storages_;
     size_t storagesInUse_ = 0;
