@@ -53,4 +53,22 @@ struct indirectTGOptParams {
 };
 static_assert(offsetof(indirectTGOptParams, isThreadsDispatch) == 44 && sizeof(indirectTGOptParams) == 48);
 
+/// Tells the range kernel and the patch kernel what to execute of an indirect command buffer.
+struct ComputeExecutionRecord {
+    static constexpr size_t kAlignment = 32;
+
+    uint32_t firstCommand;
+    uint32_t lastCommand;
+    GpuAddress range;
+    GpuAddress callStub;  ///< The patch kernel points it at the range's first command.
+    uint8_t inheritsPipeline;
+    uint8_t reserved25[7];
+    GpuAddress pipelineState;
+    GpuAddress rangeKernelSizes;  ///< The patch kernel fills them in.
+    uint16_t maxRangeKernelThreads;
+    uint16_t reserved50;
+    uint32_t reserved52;
+};
+static_assert(offsetof(ComputeExecutionRecord, maxRangeKernelThreads) == 48 && sizeof(ComputeExecutionRecord) == 56);
+
 }  // namespace ZQV

@@ -4,12 +4,12 @@
 
 #include "bindings/zqvs_device_pool_bindings.h"
 #include "bindings/zqvs_stage_bindings.h"
+#include "compute/pass/zqvs_indirect_batch.h"
+#include "compute/pass/zqvs_virtual_substreams.h"
 #include "compute/zqvs_coalescing_tracker.h"
 #include "compute/zqvs_compute_arguments.h"
 #include "compute/zqvs_control_flow.h"
 #include "compute/zqvs_held_resources.h"
-#include "compute/zqvs_indirect_execution.h"
-#include "compute/zqvs_virtual_substreams.h"
 #include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/zqvs_extent.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
@@ -167,7 +167,7 @@ public:
         encodeBarrier(visibility);
         needsFlush() = false;
         if (!usesSubstreams()) {
-            indirectExecution_.forgetExecutions();
+            indirectBatch_.forgetExecutions();
         }
     }
     /// A barrier after which indirect dispatches see what was written before it, too.
@@ -425,7 +425,7 @@ private:
     RayPayloadSizeAlignImpl rayPayload_;
     DevicePoolBindings devicePools_;
     ThreadgroupOptimizer optimizer_;
-    ComputeIndirectExecutionContextGen4 indirectExecution_{pools};
+    ComputeIndirectExecutionContextGen4 indirectBatch_{pools};
     const TravikNyxelResource* proxy_ = nullptr;
     FenceList waitFences_, updateFences_;
 

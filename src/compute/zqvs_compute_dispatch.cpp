@@ -195,8 +195,8 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     if (writesCompressedTextures()) {
         requireFlush();
     }
-    pass_.record->indirectExecutionCount = indirectExecution_.executionCount();
-    pass_.record->indirectExecutionAddress = indirectExecution_.rangeEntry();
+    pass_.record->indirectExecutionCount = indirectBatch_.executionCount();
+    pass_.record->indirectExecutionAddress = indirectBatch_.rangeEntry();
 
     launch.stateLoadProgram = emitStateLoad(variant, view, bindings_.sections(), transform_);
     uint32_t* words = emitLaunch(stream, launch);

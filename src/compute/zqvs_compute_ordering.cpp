@@ -72,7 +72,7 @@ void ComputeContext::joinSubstreams(DataBuffer& stream) {
         stream.put(CDM::BarrierWord::make(std::exchange(needsFlush_[substream], false)));
     }
     stream.advanceTo(substreams_.writeReset(stream.words()));
-    indirectExecution_.forgetExecutions();
+    indirectBatch_.forgetExecutions();
 }
 
 /// Returns how often the current substream had signalled before.
@@ -229,7 +229,7 @@ void ComputeContext::settle() {
     leaveSection();
     endPreparations();
     const bool hasSignals = usesSubstreams() && std::ranges::max(substreams_.signals) != 0;
-    if (hasSignals || indirectExecution_.hasExecutions() || std::ranges::max(needsFlush_)) {
+    if (hasSignals || indirectBatch_.hasExecutions() || std::ranges::max(needsFlush_)) {
         waitForAllWork();
     }
 }
@@ -257,7 +257,7 @@ void ComputeContext::handleControlFlowEpilogue() {
 
 void ComputeContext::insertBarrierForCoalescingImpl() {
     getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
-    indirectExecution_.forgetExecutions();  // Encoders that share commands keep the barrier.
+    indirectBatch_.forgetExecutions();  // Encoders that share commands keep the barrier.
 }
 
 bool ComputeContext::canBeContinued() const {

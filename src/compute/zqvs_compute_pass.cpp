@@ -136,7 +136,7 @@ void ComputeContext::listCounterSampleBuffer() {
 void ComputeContext::endComputePass(bool restart) {
     closeSection();
     endPreparations();
-    indirectExecution_.forgetExecutions();
+    indirectBatch_.forgetExecutions();
     if (restart) {
         traceEnd();
     }

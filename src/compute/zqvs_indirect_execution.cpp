@@ -1,5 +1,4 @@
-#include "compute/zqvs_indirect_execution.h"
-
+// Running a range of an indirect command buffer.
 #include "compute/zqvs_compute_context.h"
 #include "hardware/isa/zqvs_abi_state_load.h"
 #include "indirect/zqva_indirect_command_buffer.h"
@@ -16,46 +15,6 @@ constexpr size_t kRangeKernelSizesAlignment = 32;
 constexpr size_t kInheritedStateLoadBytes = 112;
 
 }  // namespace
-
-// The side streams
-
-void ComputeIndirectExecutionContextGen4::openRangeStream() {
-    if (isOpen()) {
-        return;
-    }
-    DataBuffer& stream =
-        zqvaReserveCDMTokenSpace(Pool::ComputeStream, pools_, CDM::kJumpWithCpuTargetBytes, {.withCpuPointer = true});
-    placeholder_ = stream.words();
-    stream.advanceTo(CDM::writeJumpWithCpuTarget(placeholder_, 0, nullptr));
-    returnPoint_ = positionOf(Pool::ComputeStream);
-    rangeEntry_ = positionOf(Pool::IndirectRangeStream);
-}
-
-void ComputeIndirectExecutionContextGen4::openPatchStream() {
-    if (!patchEntry_) {
-        patchEntry_ = positionOf(Pool::IndirectPatchStream);
-    }
-}
-
-void ComputeIndirectExecutionContextGen4::closeSideStream(Pool pool, uint32_t barrier, PoolRecord<> next) {
-    DataBuffer& stream =
-        zqvaReserveCDMTokenSpace(pool, pools_, sizeof barrier + CDM::kJumpWithCpuTargetBytes, {.withCpuPointer = true});
-    stream.put(barrier);
-    stream.advanceTo(CDM::writeJumpWithCpuTarget(stream.words(), next.gpu, next.cpu));
-}
-
-[[gnu::noinline]] void ComputeIndirectExecutionContextGen4::patchCDMControlStreamAndReset() {
-    const PoolRecord<> entry = patchEntry_ ? patchEntry_ : rangeEntry_;
-    CDM::writeJumpWithCpuTarget(placeholder_, entry.gpu, entry.cpu);
-    if (patchEntry_) {
-        closeSideStream(Pool::IndirectPatchStream, CDM::BarrierWord::kPlain, rangeEntry_);
-    }
-    closeSideStream(Pool::IndirectRangeStream, CDM::BarrierWord::kAfterCommandListWrites, returnPoint_);
-    rangeEntry_ = patchEntry_ = {};
-    executionCount_ = 0;
-}
-
-// The context's part
 
 void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer,
                                              const IndirectExecutionRange& range) {
@@ -75,7 +34,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
     const PreparedKernelCommands prepared(buffer, range, {inheritsPipeline ? pipeline_ : nullptr, range.first});
     leaveSection();
-    if (indirectExecution_.excludes(prepared)) {
+    if (indirectBatch_.excludes(prepared)) {
         waitForAllWork();  // The GPU must have read the commands as they are.
     }
 
@@ -90,7 +49,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     });
     const GpuAddress callee = [&] {
         const RestartsBlocked blocked(*this);
-        indirectExecution_.addExecution(prepared);
+        indirectBatch_.addExecution(prepared);
         return encodeExecutionKernels(buffer, range);
     }();
 
@@ -175,7 +134,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     const ComputePipeline& rangeKernel = getComputeRangeExecutionShader(device);
     const uint32_t maxThreads = rangeKernel.variant().max_total_threads_per_threadgroup;
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
-    indirectExecution_.openRangeStream();
+    indirectBatch_.openRangeStream();
 
     const auto record = pools.allocate<ComputeExecutionRecord>(Pool::Arguments, sizeof(ComputeExecutionRecord),
                                                                ComputeExecutionRecord::kAlignment);
@@ -205,7 +164,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
         pools.put(Pool::ComputeState, std::array<CDM::Extent, 2>{{{0, 1, 1}, {0, 1, 1}}}, kRangeKernelSizesAlignment);
     const BufferPosition rangeKernelSizes{sizes, dataBufferResource(/*alternatePool=*/true)};
 
-    indirectExecution_.openPatchStream();
+    indirectBatch_.openPatchStream();
     run(getComputePatchExecutionShader(device), 1, 1, Pool::IndirectPatchStream);
     executeKernelThreadsIndirectWithPipelineInternal(rangeKernel, rangeKernelSizes, Pool::IndirectRangeStream);
     return callStub;
@@ -231,8 +190,8 @@ GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandB
 }
 
 void ComputeContext::finishIndirectExecution() {
-    if (indirectExecution_.isOpen()) [[unlikely]] {
-        indirectExecution_.patchCDMControlStreamAndReset();
+    if (indirectBatch_.isOpen()) [[unlikely]] {
+        indirectBatch_.patchCDMControlStreamAndReset();
         endRunOfDispatches();
     }
 }

@@ -1,5 +1,5 @@
 // Indirect command buffers and function tables in a compute pass.
-#include "compute/zqvs_indirect_execution.h"
+#include "compute/zqvs_compute_arguments.h"
 
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"

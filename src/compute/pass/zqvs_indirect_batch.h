@@ -1,8 +1,6 @@
-// Running a range of an indirect command buffer. Before the pass calls into the buffer's commands, a kernel of the
-// driver's must cut the list to the range; and when the range lies in GPU memory, another must read it first. Those
-// kernels go into two side streams, which all executions between two barriers enter through one jump.
-//
-// The kernels rewrite the commands in place: the last of the range returns, and all take the inherited pipeline.
+// The kernels that prepare indirect commands before a pass calls them. The range kernel rewrites the commands in place:
+// the last of the range returns, and all take the inherited pipeline. If the range lies in GPU memory, the patch kernel
+// reads it first. Each has a side stream, which all executions between two barriers enter through one jump.
 #pragma once
 
 #include "indirect/zqvs_command_execution.h"
@@ -21,30 +19,12 @@ struct InheritedKernelState {
 };
 using PreparedKernelCommands = PreparedCommands<InheritedKernelState>;
 
-/// What both kernels are told of one execution.
-struct ComputeExecutionRecord {
-    static constexpr size_t kAlignment = 32;
-
-    uint32_t firstCommand;
-    uint32_t lastCommand;
-    GpuAddress range;
-    GpuAddress callStub;  ///< The patch kernel points it at the range's first command.
-    uint8_t inheritsPipeline;
-    uint8_t reserved25[7];
-    GpuAddress pipelineState;
-    GpuAddress rangeKernelSizes;  ///< The patch kernel fills them in.
-    uint16_t maxRangeKernelThreads;
-    uint16_t reserved50;
-    uint32_t reserved52;
-};
-static_assert(offsetof(ComputeExecutionRecord, maxRangeKernelThreads) == 48 && sizeof(ComputeExecutionRecord) == 56);
-
 class ComputeIndirectExecutionContextGen4 {
 public:
     explicit ComputeIndirectExecutionContextGen4(DataBufferAllocator& pools) : pools_(pools) {}
 
     bool isOpen() const { return static_cast<bool>(rangeEntry_); }
-    /// Each does nothing when it is open already. The first leaves room for the jump in the pass's stream.
+    /// Places the jump in the pass's stream, unless that has been done.
     void openRangeStream();
     void openPatchStream();
     void addExecution(const PreparedKernelCommands& prepared) {

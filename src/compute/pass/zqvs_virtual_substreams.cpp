@@ -1,4 +1,4 @@
-#include "compute/zqvs_virtual_substreams.h"
+#include "compute/pass/zqvs_virtual_substreams.h"
 
 #include <algorithm>
 #include <utility>
