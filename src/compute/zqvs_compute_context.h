@@ -72,15 +72,14 @@ public:
     /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
     bool isPassDropped() const { return pass_.listOverflowed || pass_.hasBrokenControlFlow; }
 
-    /// 16-byte aligned memory for the GPU to read. The alternate pool is protected when the command buffer is.
+    /// 16-byte aligned memory for records. What kernels write goes into Pool::ComputeState, which is protected when the
+    /// command buffer is.
     template <class T = uint8_t>
-    PoolRecord<T> allocateDataBuffer(size_t size = sizeof(T), bool alternatePool = false) {
-        return pools.allocate<T>(alternatePool ? Pool::ComputeState : Pool::Arguments, alignUp(size, 16), 16);
+    PoolRecord<T> allocateDataBuffer(size_t size = sizeof(T), Pool pool = Pool::Arguments) {
+        return pools.allocate<T>(pool, alignUp(size, 16), 16);
     }
-    /// The buffer behind what was last allocated.
-    const TravikNyxelResource* dataBufferResource(bool alternatePool = false) const {
-        return pools[alternatePool ? Pool::ComputeState : Pool::Arguments].resource;
-    }
+    /// The buffer that the pool's latest record lies in.
+    const TravikNyxelResource* dataBufferResource(Pool pool = Pool::Arguments) const { return pools[pool].resource; }
 
     // ---- Binding ----
 

@@ -67,7 +67,7 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosi
             encodeMemoryBarrier();
         }
         listIndirectArguments(arguments.resource);
-        output = allocateDataBuffer(indirectTGOptParams::kOutputBytes, /*alternatePool=*/true);
+        output = allocateDataBuffer(indirectTGOptParams::kOutputBytes, Pool::ComputeState);
     });
 
     indirectTGOptParams& entry = optimizer_.tables.entries.cpu[(*optimizer_.tables.count.cpu)++];
@@ -80,7 +80,7 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosi
     entry.simdGroups = narrow<uint16_t>(device.spillFigures.enabledCoreCount * entry.simdGroupsPerCore);
     entry.isThreadsDispatch = isThreadsDispatch;
 
-    executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(/*alternatePool=*/true)});
+    executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(Pool::ComputeState)});
 }
 
 /// Those of the current run, which will be blanked, if no dispatch has joined it: a builder puts hundreds of barriers

@@ -162,7 +162,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     const GpuAddress callStub = record->callStub = pools.put(Pool::ComputeState, stub, alignof(uint32_t));
     const GpuAddress sizes = record->rangeKernelSizes =
         pools.put(Pool::ComputeState, std::array<CDM::Extent, 2>{{{0, 1, 1}, {0, 1, 1}}}, kRangeKernelSizesAlignment);
-    const BufferPosition rangeKernelSizes{sizes, dataBufferResource(/*alternatePool=*/true)};
+    const BufferPosition rangeKernelSizes{sizes, dataBufferResource(Pool::ComputeState)};
 
     indirectBatch_.openPatchStream();
     run(getComputePatchExecutionShader(device), 1, 1, Pool::IndirectPatchStream);

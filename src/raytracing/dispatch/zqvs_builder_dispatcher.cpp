@@ -68,11 +68,11 @@ Device& BuilderDispatcher::device() const {
 }
 
 BuilderBuffer<std::byte> BuilderDispatcher::allocateInline(size_t size, KernelAccess access) {
-    const bool alternatePool = access == KernelAccess::ReadWrite;
-    const auto record = context_.allocateDataBuffer<std::byte>(size, alternatePool);
-    const NYQResource* pool = context_.dataBufferResource(alternatePool);
-    context_.heldResources.add({pool, usageFor(access), /*isTracked=*/false});
-    return {record.gpu, record.cpu, pool};
+    const Pool pool = access == KernelAccess::ReadWrite ? Pool::ComputeState : Pool::Arguments;
+    const auto record = context_.allocateDataBuffer<std::byte>(size, pool);
+    const NYQResource* buffer = context_.dataBufferResource(pool);
+    context_.heldResources.add({buffer, usageFor(access), /*isTracked=*/false});
+    return {record.gpu, record.cpu, buffer};
 }
 
 BuilderBuffer<std::byte> BuilderDispatcher::BuilderBufferForPrivateAllocation(size_t size, KernelAccess access) {
