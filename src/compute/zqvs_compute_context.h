@@ -4,21 +4,14 @@
 
 #include "bindings/zqvs_device_pool_bindings.h"
 #include "bindings/zqvs_stage_bindings.h"
-#include "compute/pass/zqvs_indirect_batch.h"
-#include "compute/pass/zqvs_virtual_substreams.h"
+#include "compute/pass/zqvs_compute_pass_context.h"
 #include "compute/zqvs_coalescing_tracker.h"
 #include "compute/zqvs_compute_arguments.h"
 #include "compute/zqvs_control_flow.h"
 #include "compute/zqvs_held_resources.h"
-#include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/zqvs_extent.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
-#include "programs/profiling/zqvs_program_address_capture.h"
-#include "submission/zqva_context.h"
-#include "submission/zqva_nyq_counters.h"
 #include "submission/zqvs_buffer_position.h"
-
-#include <nyxel/compute_pass.h>
 
 namespace ZQV {
 
@@ -27,19 +20,7 @@ struct EmulationTable;
 
 enum class eZQVBarrierVisibility : uint32_t { Device, ResourceAlias };
 
-struct ComputeContextConfig {
-    CommandEncoding encoding = CommandEncoding::Classic;
-    NYQDispatchType dispatchType = NYQDispatchType::Serial;
-    uint32_t substreamCount = 0;
-    ComputeCounterSamplingContextGen1 counterSampling{};
-    /// Every pass counts as acceleration-structure work.
-    bool usedForRaytracingEmulation = false;
-    bool captureProgramAddressTable = false;
-    /// With capture only.
-    bool cloneIntersectionFunctionTables = false;
-};
-
-class ComputeContext final : public ContextCommon, private ResidencyObserver {
+class ComputeContext final : public ComputePassContext, private ResidencyObserver {
 public:
     ComputeContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs, const ComputeContextConfig& config);
     ~ComputeContext();
@@ -61,26 +42,6 @@ public:
     /// A restart around commands of another kind, which order themselves by writing to the proxy resource.
     void suspendComputePass();
     void resumeComputePass();
-    const TravikNyxelResource& getProxyResourceForRestart();
-
-    /// Of the open pass.
-    ZQVComputeCommandRec& record() const { return *pass_.record; }
-    bool isConcurrent() const { return dispatchType_ == NYQDispatchType::Concurrent; }
-    CommandEncoding encoding() const { return encoding_; }
-    uint32_t substreamCount() const { return substreamCount_; }
-    bool usesSubstreams() const { return substreamCount_ != 0; }
-    /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
-    bool isPassDropped() const { return pass_.listOverflowed || pass_.hasBrokenControlFlow; }
-
-    /// 16-byte aligned memory for records. What kernels write goes into Pool::ComputeState, which is protected when the
-    /// command buffer is.
-    template <class T = uint8_t>
-    PoolRecord<T> allocateDataBuffer(size_t size = sizeof(T), Pool pool = Pool::Arguments) {
-        return pools.allocate<T>(pool, alignUp(size, 16), 16);
-    }
-    /// The buffer that the pool's latest record lies in.
-    const TravikNyxelResource* dataBufferResource(Pool pool = Pool::Arguments) const { return pools[pool].resource; }
-
     // ---- Binding ----
 
     /// Null until one is bound.
@@ -185,10 +146,6 @@ public:
     }
     void flushAndInvalidate();
 
-    void updateFence(const NYQFence& fence);
-    void waitForFence(const NYQFence& fence);
-    bool hasUpdatedFence() const { return !updateFences_.empty(); }
-
     uint32_t currentSubstream() const { return substreams_.current; }
     /// Inside a section, for the current virtual substream.
     void setSubstream(uint32_t substream);
@@ -211,24 +168,7 @@ public:
     /// The beginning of the one that continues it.
     void continueWith(const ComputeContextConfig& next);
 
-    // ---- Tools ----
-
-    /// Null unless the encoder captures.
-    ProgramAddressCapture* capture() const { return capture_.get(); }
-    Ref<_NYQProgramAddressTable> newProgramAddressTable() const;
-    /// The trace events of an encoder's or a pass's two ends.
-    void traceBegin() const;
-    void traceEnd() const;
-
-    ComputeCounterSamplingContextGen1 counterSampling;
-    /// For the start and the end of the open pass.
-    std::vector<ZQVTimestampEntry> startTimestamps, endTimestamps;
-    /// The encoder adds them to the device's when it ends.
-    UsageWords telemetryUsage;
     uint32_t distribution = CDM::LaunchDistributionWord::make();
-    // Copied into the record of each pass.
-    bool hasBuilderWork = false;
-    bool isBuilderPass = false;
 
     /// Whoever adds to them lets go of them once the kernels are encoded.
     HeldResources heldResources;
@@ -271,25 +211,6 @@ private:
         uint32_t* barrier = nullptr;
     };
 
-    /// All that belongs to the open kernel command. A new one begins with a new struct.
-    struct Pass {
-        /// Implicit, so that a pass begins as `= {device.spillFigures}`.
-        Pass(const SpillCoreFigures& cores) : spill(cores) {}
-
-        ZQVComputeCommandRec* record = nullptr;
-        bool isEmpty = true;
-        // Each costs the pass its command.
-        bool listOverflowed = false;
-        bool hasBrokenControlFlow = false;
-        bool listsDevicePools = false;  ///< Some kernel may read them without saying so.
-        uint32_t dispatchesSinceBarrier = 0;
-        uint32_t longestRun = 0;
-        const ComputePipeline* enqueuedPipeline = nullptr;  ///< The last that the command was given.
-        ScsPerKickParameters* scsParameters = nullptr;
-        PassDeviceTables* deviceTables = nullptr;
-        SpillInfoGen3 spill;
-    };
-
     /// While it lives, work that finds the resource list full is dropped with its command.
     class RestartsBlocked {
     public:
@@ -310,12 +231,8 @@ private:
     };
 
     // zqvs_compute_pass.cpp
-    void setupCommandRecord();
     void bindPassRecords(bool restart);
-    void listCounterSampleBuffer();
     void listHeldResource(const HeldResource& held);
-    void encodeSideRecords();
-    void bindComputeUSCSpillBuffer();
     void suspendBefore(const TravikNyxelResource& proxy);
     void resumeAfter(const TravikNyxelResource& proxy);
     template <class Prepare>
@@ -333,12 +250,12 @@ private:
             noteResident(resource, usage);
         }
     }
-    bool tracksSeams() const { return isConcurrent() && encoding_ == CommandEncoding::Classic; }
+    bool tracksSeams() const { return isConcurrent() && encoding() == CommandEncoding::Classic; }
     void noteResident(const TravikNyxelResource& resource, ResourceUsage usage) override;
     void unbindAll();
     /// Of textures that a kernel names by a handle in memory. Only the classic generation's applications declare them.
     bool mayWriteCompressedHandles() const {
-        return (encoding_ == CommandEncoding::Newer && driverScopeDepth_ == 0) || declaresCompressedWrites;
+        return (encoding() == CommandEncoding::Newer && driverScopeDepth_ == 0) || declaresCompressedWrites;
     }
     bool writesCompressedTextures() const;
     void requireFlush();
@@ -405,28 +322,20 @@ private:
     ComputeCoalescingResourceTracker& getComputeCoalescingResourceTrackerImpl();
     void insertBarrierForCoalescingImpl();
 
-    const CommandEncoding encoding_;
-    NYQDispatchType dispatchType_;
-    const uint32_t substreamCount_;
     const bool usedForRaytracingEmulation_;
     const bool clonesIntersectionTables_;
     /// What a dispatch leaves of the resource list for the pools to grow by, until the next one looks again.
     const uint32_t entriesForPools_ = std::clamp(resourceList.capacity() / 8, 6u, 16u);
     const Pool argumentPool_ = pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments;
 
-    Pass pass_;
-
     // What outlives a restart of the pass.
     bool restartsBlocked_ = false;
     std::array<bool, SubstreamProgress::kSubstreams> needsFlush_{};
     /// The last that a kernel has needed.
     const EmulationTable* emulationTable_ = nullptr;
-    RayPayloadSizeAlignImpl rayPayload_;
     DevicePoolBindings devicePools_;
     ThreadgroupOptimizer optimizer_;
     ComputeIndirectExecutionContextGen4 indirectBatch_{pools};
-    const TravikNyxelResource* proxy_ = nullptr;
-    FenceList waitFences_, updateFences_;
 
     // What is bound.
     const ComputePipeline* pipeline_ = nullptr;
@@ -439,13 +348,12 @@ private:
     StageDirtyState dirtySlots_;
     uint64_t dirtyBits_ = 0;
     StageBindings bindings_{*this,
-                            encoding_,
-                            StageBindingRules::ofCompute(encoding_),
+                            encoding(),
+                            StageBindingRules::ofCompute(encoding()),
                             {.slots = dirtySlots_, .summary = dirtyBits_, .texturesNeedResidency = 1},
                             arguments_,
                             arguments_.buffers};
 
-    SubstreamProgress substreams_;
     std::map<uint32_t, ProgressPoint> progressPoints_;
     VirtualSubstreamSection section_;
     GpuAddress sectionReturnPoint_ = 0;
@@ -457,8 +365,6 @@ private:
     std::optional<ComputeCoalescingResourceTracker> coalescingTracker_;
     NYQDispatchType previousDispatchType_ = NYQDispatchType::Serial;
     StageMask previousStages_ = 0;
-
-    std::unique_ptr<ProgramAddressCapture> capture_;
 };
 
 class ComputeContext::DriverKernelScope {

@@ -175,7 +175,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     }
 
     withRoomInList([&] {
-        if (capture_) [[unlikely]] {
+        if (capture()) [[unlikely]] {
             duplicateShaderAddresses();
         }
         bindDispatchSizes(dispatch, launch);
@@ -206,8 +206,8 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     if (!isConcurrent() && stream == Pool::ComputeStream) {
         encodeLastingBarrier();
     }
-    if (capture_) [[unlikely]] {
-        capture_->appendProgramAddressTables(*pipeline_);
+    if (capture()) [[unlikely]] {
+        capture()->appendProgramAddressTables(*pipeline_);
     }
     return words;
 }
@@ -218,7 +218,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
         return;
     }
     const Ref<ClonedFunctionTables> clones =
-        pipeline_->function_tables->cloneIFTs(device, &capture_->tracker, &storage.driverObjects, &resourceList);
+        pipeline_->function_tables->cloneIFTs(device, &capture()->tracker, &storage.driverObjects, &resourceList);
     devicePools_.substituteIntersectionTables(clones->heap());
 }
 
@@ -347,8 +347,8 @@ GpuAddress ComputeContext::emitStateLoad(const ProgramVariant& variant, const Pr
 
     const PoolRecord<> program = pools[Pool::StateLoad].take(view.programBytes(), kStateLoadAlignment);
     view.emitStateLoad(program.cpu, block.gpu, sections, transform);
-    if (capture_) [[unlikely]] {
-        capture_->tracker.record(
+    if (capture()) [[unlikely]] {
+        capture()->tracker.record(
             {ProgramVariantType::Compute, program.gpu, {program.cpu, view.programBytes()}, variant.function_id});
     }
     return program.gpu;

@@ -1,10 +1,9 @@
 // What orders the dispatches of a pass: barriers, fences, substreams, and the seam between two encoders.
 #include "compute/zqvs_compute_context.h"
-#include "platform/travik/commands/sync.h"
 
 namespace ZQV {
 
-// Barriers and fences
+// Barriers
 
 uint32_t* ComputeContext::encodeBarrier(eZQVBarrierVisibility visibility) {
     finishIndirectExecution();
@@ -13,7 +12,7 @@ uint32_t* ComputeContext::encodeBarrier(eZQVBarrierVisibility visibility) {
         reserveSection();
         return nullptr;
     }
-    const bool alias = encoding_ == CommandEncoding::Newer && visibility == eZQVBarrierVisibility::ResourceAlias;
+    const bool alias = encoding() == CommandEncoding::Newer && visibility == eZQVBarrierVisibility::ResourceAlias;
     uint32_t* word = reserveStream(sizeof *word).take<uint32_t>().cpu;
     *word = CDM::BarrierWord::make(needsFlush(), alias);
     endRunOfDispatches();
@@ -36,16 +35,6 @@ void ComputeContext::endPreparations() {
 
 void ComputeContext::endRunOfDispatches() {
     pass_.longestRun = std::max(pass_.longestRun, std::exchange(pass_.dispatchesSinceBarrier, 0));
-}
-
-void ComputeContext::updateFence(const NYQFence& fence) {
-    retainObject(&fence);
-    updateFences_.insertFence(TravikFenceIndex(fence));
-}
-
-void ComputeContext::waitForFence(const NYQFence& fence) {
-    retainObject(&fence);
-    waitFences_.insertFence(TravikFenceIndex(fence));
 }
 
 // Hardware substreams

@@ -5,41 +5,20 @@
 namespace ZQV {
 namespace {
 
-enum PassTraceCode : uint32_t { kTracePassBegin = 0x40, kTracePassEnd = 0x41, kTracePassRestart = 0x42 };
+constexpr uint32_t kTracePassRestart = 0x42;
 
 }  // namespace
 
 ComputeContext::ComputeContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs,
                                const ComputeContextConfig& config)
-    : ContextCommon(links, poolConfigs),
-      counterSampling(config.counterSampling),
-      encoding_(config.encoding),
-      dispatchType_(config.dispatchType),
-      substreamCount_(config.substreamCount),
+    : ComputePassContext(links, poolConfigs, config),
       usedForRaytracingEmulation_(config.usedForRaytracingEmulation),
       clonesIntersectionTables_(config.cloneIntersectionFunctionTables),
-      pass_(device.spillFigures),
-      devicePools_(device),
-      waitFences_(device.fenceGroups),
-      updateFences_(device.fenceGroups),
-      capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr) {
-    pools.allowUnlistedMemory();
-    telemetryUsage = {Usage::Compute, isConcurrent() ? Usage::ConcurrentCompute : Usage::SequentialCompute};
+      devicePools_(device) {
     bindings_.observer = tracksSeams() ? this : nullptr;
-    if (capture_) {
-        capture_->appendProfileControl();
-    }
 }
 
 ComputeContext::~ComputeContext() = default;
-
-void ComputeContext::traceBegin() const {
-    traceEvent(kTracePassBegin);
-}
-
-void ComputeContext::traceEnd() const {
-    traceEvent(kTracePassEnd, resourceList.capacity() - resourceList.remaining(), resourceList.all().size());
-}
 
 // Beginning
 
@@ -51,7 +30,6 @@ void ComputeContext::beginComputePass(bool restart) {
         // The signals of the last command have all happened, and this one will never repeat them.
         ++substreams_.epoch;
     }
-    pass_ = {device.spillFigures};
     devicePools_.forget();
 
     setupCommandRecord();
@@ -85,23 +63,6 @@ void ComputeContext::beginComputePass(bool restart) {
     }
 }
 
-void ComputeContext::setupCommandRecord() {
-    pass_.record = &newCommand<ZQVComputeCommandRec>(SegmentKind::Compute);
-    pass_.record->controlStream = pools.getGPUAddress(Pool::ComputeStream);
-    pass_.record->fixed164 = ZQVComputeCommandRec::kFixed164;
-    if (usesSubstreams()) {
-        pass_.record->usesSubstreams = 1;
-        substreams_ = {.epoch = substreams_.epoch};
-    }
-
-    pools.initialized(Pool::ComputeState);
-    ContextSwitcherGen3(device.coreConfig).setupComputeCommand(*pass_.record, pools);
-    for (GpuAddress& slot : pass_.record->contextSwitchSlots) {
-        slot = pools.allocate<uint64_t>(Pool::ComputeState).gpu;
-    }
-    pass_.record->fixed144 = 1;
-}
-
 void ComputeContext::bindPassRecords(bool restart) {
     if (!restart) {
         setStageInRegion({.size = {0, 0, 0}});
@@ -123,12 +84,6 @@ void ComputeContext::bindPassRecords(bool restart) {
 void ComputeContext::listHeldResource(const HeldResource& held) {
     held.isTracked ? useResourceCommon(*held.resource, held.usage, held.usage)
                    : listWithoutHolding(*held.resource, held.usage);
-}
-
-void ComputeContext::listCounterSampleBuffer() {
-    if (counterSampling.storage) {
-        addResource(*counterSampling.storage, kUsageCounterSamples);
-    }
 }
 
 // Ending
@@ -180,23 +135,6 @@ void ComputeContext::endComputePass(bool restart) {
     device.telemetry.raise(Peak::ConcurrentComputeDispatchCount, std::exchange(pass_.longestRun, 0));
 }
 
-void ComputeContext::encodeSideRecords() {
-    if (FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), &waitFences_, &updateFences_)) {
-        telemetryUsage.set(Usage::Fences);
-    }
-    pass_.record->trace = trace;
-    pass_.record->counters = counterSampling.take();
-    if (!startTimestamps.empty() || !endTimestamps.empty()) {
-        encodeTimestampLists(startTimestamps, endTimestamps);
-        startTimestamps.clear();
-        endTimestamps.clear();
-    }
-}
-
-void ComputeContext::bindComputeUSCSpillBuffer() {
-    pass_.spill.allocateUSCSpillBuffer(pass_.record->spill, /*limit=*/false);
-}
-
 // Restarts
 
 void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
@@ -238,15 +176,6 @@ void ComputeContext::resumeComputePass() {
     resumeAfter(getProxyResourceForRestart());
 }
 
-const TravikNyxelResource& ComputeContext::getProxyResourceForRestart() {
-    constexpr size_t kProxyBytes = 16;
-    if (!proxy_) {
-        pools.initialized(Pool::Proxy);
-        proxy_ = pools.reserve(Pool::Proxy, kProxyBytes).resource;
-    }
-    return *proxy_;
-}
-
 [[gnu::noinline]] bool ComputeContext::tryRestart() {
     // No jump can lead from one command into the next.
     if (restartsBlocked_ || controlFlow.hasOpenBlock()) {
@@ -254,18 +183,6 @@ const TravikNyxelResource& ComputeContext::getProxyResourceForRestart() {
     }
     restartComputePass();
     return true;
-}
-
-// Tools
-
-Ref<_NYQProgramAddressTable> ComputeContext::newProgramAddressTable() const {
-    if (!capture_) {
-        return makeRef<_NYQProgramAddressTable>();
-    }
-    if (rayPayload_.hasPayloads()) {
-        capture_->appendDriverIntersectionTable();
-    }
-    return capture_->copyProgramAddressTable();
 }
 
 }  // namespace ZQV

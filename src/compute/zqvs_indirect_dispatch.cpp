@@ -104,7 +104,7 @@ void ComputeContext::insertIndirectTGOptKernel() {
         return;
     }
     const DriverKernelScope scope(*this, createTGOptimizationDriverShaderAndBufferIfNeeded(device));
-    const std::string_view label = capture_ ? std::exchange(capture_->label, "driver-tg-opt") : std::string_view();
+    const std::string_view label = capture() ? std::exchange(capture()->label, "driver-tg-opt") : std::string_view();
 
     // The launch may restart the pass, which inserts a run of its own: that one must leave the slots to this one.
     const BufferPosition outerEntries{arguments_.buffers.gpu(kComputeSlotOptimizerEntries),
@@ -122,8 +122,8 @@ void ComputeContext::insertIndirectTGOptKernel() {
 
     bindAddress(kComputeSlotOptimizerEntries, outerEntries.address, outerEntries.resource);
     bindAddress(kComputeSlotOptimizerCount, outerCount.address, outerCount.resource);
-    if (capture_) {
-        capture_->label = label;
+    if (capture()) {
+        capture()->label = label;
     }
 }
 

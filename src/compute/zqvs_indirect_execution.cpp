@@ -85,7 +85,7 @@ void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectComman
     } else {
         allowForEveryIndirectPipeline(buffer.supportsRayTracing());
     }
-    if (buffer.flags().inheritsBuffers() && encoding_ == CommandEncoding::Classic) {
+    if (buffer.flags().inheritsBuffers() && encoding() == CommandEncoding::Classic) {
         listInheritedBuffers(inheritsPipeline ? pipeline_->variant().writtenBuffers
                                               : IndirectPipelineNeeds::of(device).with([](const auto& figures) {
                                                     return figures.buffersWrittenByKernels;
