@@ -164,27 +164,9 @@ void ComputeContext::bindDirtyResources() {
     dirtyBits_ = 0;
 }
 
-void ComputeContext::noteResident(const TravikNyxelResource& resource, ResourceUsage usage) {
-    getComputeCoalescingResourceTrackerImpl().addResource(resource.res().info.resourceID, usage);
-}
-
-/// As in a new encoder. What the pass itself has bound stays.
-void ComputeContext::unbindAll() {
-    pipeline_ = nullptr;
-    bindings_.unbindAll();
-    arguments_.threadgroupLengths = {};
-    imageblockSize_ = {};
-    setStageInRegion({.size = {0, 0, 0}});
-}
-
 bool ComputeContext::writesCompressedTextures() const {
     return (mayWriteCompressedHandles() && pipeline_->loader_runtime_state.has_texture_stores) ||
            bindings_.writesCompressedTexture();
-}
-
-void ComputeContext::requireFlush() {
-    needsFlush() = true;
-    pass_.record->needsFlush = 1;
 }
 
 }  // namespace ZQV

@@ -1,5 +1,5 @@
-// What stands behind every encoder that runs kernels: the compute encoders of both generations, shader blits and the
-// acceleration-structure builder. It turns bound state and dispatches into one kernel command for each pass.
+// What is bound for kernels, and their dispatches. Every encoder that runs kernels has such a context: the compute
+// encoders of both generations, shader blits and the acceleration-structure builder.
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
@@ -17,8 +17,6 @@ namespace ZQV {
 
 class ZQVQ7TFamilyIndirectCommandBuffer;
 struct EmulationTable;
-
-enum class eZQVBarrierVisibility : uint32_t { Device, ResourceAlias };
 
 class ComputeContext final : public ComputePassContext, private ResidencyObserver {
 public:
@@ -42,6 +40,7 @@ public:
     /// A restart around commands of another kind, which order themselves by writing to the proxy resource.
     void suspendComputePass();
     void resumeComputePass();
+
     // ---- Binding ----
 
     /// Null until one is bound.
@@ -119,44 +118,17 @@ public:
 
     // ---- Ordering ----
 
-    /// Returns the word, or null where none is written. The next barrier flushes too, since the caller may blank this
-    /// one: between two encoders, and behind a run of the threadgroup optimiser.
-    uint32_t* encodeBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
-    /// One that stays, so that no later barrier has to flush for it.
-    void encodeLastingBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
-        encodeBarrier(visibility);
-        needsFlush() = false;
-        if (!usesSubstreams()) {
-            indirectBatch_.forgetExecutions();
+    /// A barrier after which indirect dispatches see what was written before it, too.
+    void encodeMemoryBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
+        encodeLastingBarrier(visibility);
+        if (isConcurrent() && !usesSubstreams()) {
+            insertIndirectTGOptKernel();
         }
     }
-    /// A barrier after which indirect dispatches see what was written before it, too.
-    void encodeMemoryBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
-    /// Makes `size` bytes of a control stream writable.
-    DataBuffer& reserveStream(size_t size, Pool stream = Pool::ComputeStream) {
-        return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
-    }
-    void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
-    /// A word of the application's, which takes effect between its dispatches, in a section too. The sizes and the
-    /// commands of those behind it are read behind it.
-    void writeWordInPlace(uint32_t word) {
-        leaveSection();
-        endPreparations();
-        writeStreamWord(word);
-    }
-    void flushAndInvalidate();
-
-    uint32_t currentSubstream() const { return substreams_.current; }
-    /// Inside a section, for the current virtual substream.
-    void setSubstream(uint32_t substream);
-    void signalProgress(uint32_t value);
-    void waitForProgress(uint32_t value);
 
     void beginVirtualSubstream();
     uint32_t nextVirtualSubstream();
     void waitForVirtualSubstream(uint32_t index);
-    void endVirtualSubstream();
-    bool hasOpenSection() const { return section_.isOpen(); }
 
     ControlFlowContext controlFlow{*this};
 
@@ -195,22 +167,6 @@ private:
         }
     };
 
-    /// What one run of the kernel that chooses threadgroups for indirect dispatches reads.
-    struct OptimizerTables {
-        PoolRecord<indirectTGOptParams> entries;
-        PoolRecord<uint16_t> count;
-        const TravikNyxelResource* entriesResource = nullptr;
-        const TravikNyxelResource* countResource = nullptr;
-    };
-
-    struct ThreadgroupOptimizer {
-        bool isUnused() const { return tables.count && *tables.count.cpu == 0; }
-
-        OptimizerTables tables;
-        uint32_t* launch = nullptr;
-        uint32_t* barrier = nullptr;
-    };
-
     /// While it lives, work that finds the resource list full is dropped with its command.
     class RestartsBlocked {
     public:
@@ -224,22 +180,19 @@ private:
         const bool wasBlocked_;
     };
 
-    struct ProgressPoint {
-        uint32_t substream = 0;
-        uint32_t count = 0;
-        uint32_t epoch = 0;
-    };
+    // The command.
 
-    // zqvs_compute_pass.cpp
     void bindPassRecords(bool restart);
     void listHeldResource(const HeldResource& held);
     void suspendBefore(const TravikNyxelResource& proxy);
     void resumeAfter(const TravikNyxelResource& proxy);
+    bool restartFullSection();
     template <class Prepare>
     void withRoomInList(Prepare prepare);
     bool isListNearlyFull() const { return resourceList.remaining() < entriesForPools_; }
 
-    // zqvs_compute_bindings.cpp
+    // From the bound state to the command.
+
     void bindFastDivideBuffer();
     void bindEmulationTable(uint32_t groups);
     void prepareForEnqueue(bool force);
@@ -258,9 +211,9 @@ private:
         return (encoding() == CommandEncoding::Newer && driverScopeDepth_ == 0) || declaresCompressedWrites;
     }
     bool writesCompressedTextures() const;
-    void requireFlush();
 
-    // zqvs_compute_dispatch.cpp
+    // Dispatches.
+
     bool beginUserDispatch(const NYQSize& threadsPerThreadgroup);
     bool endUserDispatch(bool encoded);
     bool dispatchSlices(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup);
@@ -272,23 +225,23 @@ private:
     void sizeLocalMemory(const ProgramView& view, const CDM::Launch& launch);
     void resizeLocalMemory(uint32_t bytes, uint32_t threads);
     void checkSpill(const SpillThreadgroup& group);
-    void reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, bool indirect);
+    void reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, CDM::LaunchForm form);
     GpuAddress emitStateLoad(const ProgramVariant& variant, const ProgramView& view, const ArgumentSections& sections,
                              const LdShdrTransform& transform);
-    uint32_t* emitLaunch(Pool stream, const CDM::Launch& launch);
     void duplicateShaderAddresses();
 
-    // zqvs_indirect_dispatch.cpp
+    // Dispatches whose sizes lie in GPU memory.
+
     bool canUseThreadgroupOptimizer() const;
     void executeIndirectKernelWithThreadgroupOptimization(BufferPosition arguments, bool isThreadsDispatch,
                                                           const NYQSize& threadsPerThreadgroup);
     void executeKernelWithImprovedIndirectCommon(BufferPosition sizes, Pool stream = Pool::ComputeStream);
     void insertIndirectTGOptKernel();
     OptimizerTables optimizerTables();
-    void retireThreadgroupOptimizer();
     void listIndirectArguments(const NYQResource* resource);
 
-    // zqvs_indirect_execution.cpp
+    // Executions of indirect command buffers.
+
     void executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
                                        const IndirectExecutionRange& range);
     void prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
@@ -298,27 +251,17 @@ private:
     GpuAddress encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
                                       const IndirectExecutionRange& range);
     GpuAddress emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
-    void finishIndirectExecution();
 
-    // zqvs_compute_ordering.cpp
-    CDMLinkStyle linkStyleOf(Pool stream) const;
-    void endPreparations();
-    void endRunOfDispatches();
-    void reserveSection();
-    void selectSubstream(uint32_t substream);
-    /// A barrier on the current substream has yet to flush compressed textures.
-    bool& needsFlush() { return needsFlush_[substreams_.current % SubstreamProgress::kSubstreams]; }
-    uint32_t encodeSignal();
-    void joinSubstreams(DataBuffer& stream);
-    void waitForAllWork();
-    void settle();
-    void leaveSection();
-    void closeSection();
+    // What blocks of control flow need of the pass.
+
     void handleControlFlowFailure() { pass_.hasBrokenControlFlow = true; }
     void handleFirstControlFlowPrologue();
     void handleLastControlFlowEpilogue();
     void handleControlFlowPrologue();
     void handleControlFlowEpilogue();
+
+    // Encoders that share a pass.
+
     ComputeCoalescingResourceTracker& getComputeCoalescingResourceTrackerImpl();
     void insertBarrierForCoalescingImpl();
 
@@ -330,12 +273,10 @@ private:
 
     // What outlives a restart of the pass.
     bool restartsBlocked_ = false;
-    std::array<bool, SubstreamProgress::kSubstreams> needsFlush_{};
+    bool sectionSuspended_ = false;  ///< By a restart of the pass.
     /// The last that a kernel has needed.
     const EmulationTable* emulationTable_ = nullptr;
     DevicePoolBindings devicePools_;
-    ThreadgroupOptimizer optimizer_;
-    ComputeIndirectExecutionContextGen4 indirectBatch_{pools};
 
     // What is bound.
     const ComputePipeline* pipeline_ = nullptr;
@@ -353,14 +294,6 @@ private:
                             {.slots = dirtySlots_, .summary = dirtyBits_, .texturesNeedResidency = 1},
                             arguments_,
                             arguments_.buffers};
-
-    std::map<uint32_t, ProgressPoint> progressPoints_;
-    VirtualSubstreamSection section_;
-    GpuAddress sectionReturnPoint_ = 0;
-    uint32_t savedSubstream_ = 0;
-    bool sectionSuspended_ = false;  ///< By a restart of the pass.
-    /// The lane of the application's section that goes on in the pass's own stream, once its schedule is closed.
-    std::optional<uint32_t> laneInStream_;
 
     std::optional<ComputeCoalescingResourceTracker> coalescingTracker_;
     NYQDispatchType previousDispatchType_ = NYQDispatchType::Serial;
@@ -393,13 +326,6 @@ void ComputeContext::withRoomInList(Prepare prepare) {
         }
         pass_.listOverflowed |= resourceList.isFull();
     }
-}
-
-inline CDMLinkStyle ComputeContext::linkStyleOf(Pool stream) const {
-    if (stream != Pool::ComputeStream) {
-        return {.withCpuPointer = true};
-    }
-    return {.substream = usesSubstreams() ? substreams_.current : CDM::kNoSubstream};
 }
 
 }  // namespace ZQV

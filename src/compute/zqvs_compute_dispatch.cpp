@@ -191,7 +191,8 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
                            localMemory_->threadgroupBytes, SpecLM::kMaxLocalMemory);
         return nullptr;
     }
-    reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch.kind));
+    reserveEnqueueDatabufferSpace(stream, view,
+                                  isIndirect(launch.kind) ? CDM::LaunchForm::IndirectGrid : CDM::LaunchForm::Direct);
     if (writesCompressedTextures()) {
         requireFlush();
     }
@@ -199,7 +200,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     pass_.record->indirectExecutionAddress = indirectBatch_.rangeEntry();
 
     launch.stateLoadProgram = emitStateLoad(variant, view, bindings_.sections(), transform_);
-    uint32_t* words = emitLaunch(stream, launch);
+    uint32_t* words = emitLaunch(stream, variant.launchTemplate, launch);
     if (TravikTraceEnabled() && variant.report_compiled_event) [[unlikely]] {
         traceEvent(kTraceDispatchArguments, variant.esl_state.bufferUnion().low, variant.writtenBuffers.low);
     }
@@ -326,18 +327,10 @@ void ComputeContext::checkSpill(const SpillThreadgroup& group) {
     }
 }
 
-void ComputeContext::reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, bool indirect) {
+void ComputeContext::reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, CDM::LaunchForm form) {
     pools.reserve(argumentPool_, view.argumentBytes() + ArgumentLayout::kAlignment - 1);
     pools.reserve(Pool::StateLoad, view.programBytes() + kStateLoadAlignment - 1);
-
-    const size_t launchBytes = CDM::launchBytes(indirect ? CDM::LaunchForm::IndirectGrid : CDM::LaunchForm::Direct);
-    if (section_.isOpen()) [[unlikely]] {
-        pools.initialized(Pool::CpuOnly);
-        pools.reserve(Pool::CpuOnly, launchBytes);
-        reserveSection();
-    } else {
-        reserveStream(launchBytes + (isConcurrent() ? 0 : sizeof(uint32_t)), stream);
-    }
+    reserveLaunch(stream, form);
 }
 
 GpuAddress ComputeContext::emitStateLoad(const ProgramVariant& variant, const ProgramView& view,
@@ -352,18 +345,6 @@ GpuAddress ComputeContext::emitStateLoad(const ProgramVariant& variant, const Pr
             {ProgramVariantType::Compute, program.gpu, {program.cpu, view.programBytes()}, variant.function_id});
     }
     return program.gpu;
-}
-
-uint32_t* ComputeContext::emitLaunch(Pool stream, const CDM::Launch& launch) {
-    DataBuffer& out = pools[section_.isOpen() ? Pool::CpuOnly : stream];
-    uint32_t* const words = out.words();
-    out.advanceTo(CDM::writeLaunch(words, pipeline_->variant().launchTemplate, launch));
-    if (section_.isOpen()) [[unlikely]] {
-        section_.addLaunch({words, out.words()}, std::exchange(needsFlush(), false));
-    }
-    ++commandTokens.running;
-    ++pass_.dispatchesSinceBarrier;
-    return words;
 }
 
 }  // namespace ZQV

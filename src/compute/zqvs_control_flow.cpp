@@ -201,7 +201,7 @@ PendingJump ControlFlowContext::emitPredicateProgram(eZQVCompareFunction functio
         context_.device, controlFlowPredicateKey(toUnderlying(function)));
     program.esl_state.forEachResource(
         [&](const TravikNyxelResource* resource) { context_.listWithoutHolding(*resource, kUsageDriver); });
-    context_.reserveEnqueueDatabufferSpace(Pool::ComputeStream, program.view(), /*indirect=*/false);
+    context_.reserveEnqueueDatabufferSpace(Pool::ComputeStream, program.view(), CDM::LaunchForm::Direct);
     const GpuAddress stateLoad = context_.emitStateLoad(
         program, program.view(), ArgumentSections::configurableLayout(&sizes, buffers.data(), {}, {}, {}), {});
 
@@ -220,6 +220,30 @@ PendingJump ControlFlowContext::emitPredicateProgram(eZQVCompareFunction functio
     *continuation.cpu = *target.cpu = stream.gpuAddress();
     reenterSubstream();
     return {.slot = target.cpu};
+}
+
+// What blocks need of the pass
+
+void ComputeContext::handleFirstControlFlowPrologue() {
+    if (!pass_.isEmpty) {
+        restartComputePass();
+    }
+}
+
+void ComputeContext::handleControlFlowPrologue() {
+    pass_.enqueuedPipeline = nullptr;
+    settle();
+}
+
+void ComputeContext::handleControlFlowEpilogue() {
+    pass_.listOverflowed |= resourceList.isFull();
+    handleControlFlowPrologue();
+}
+
+void ComputeContext::handleLastControlFlowEpilogue() {
+    if (isPassDropped()) {
+        restartComputePass();
+    }
 }
 
 }  // namespace ZQV

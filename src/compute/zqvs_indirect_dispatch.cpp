@@ -7,7 +7,7 @@
 namespace ZQV {
 
 bool ComputeContext::canUseThreadgroupOptimizer() const {
-    return !(isConcurrent() && usesSubstreams()) && !section_.isOpen() &&
+    return !(isConcurrent() && usesSubstreams()) && !hasOpenSection() &&
            canResizeThreadgroup(pipeline_->variant().view());
 }
 
@@ -100,7 +100,7 @@ ComputeContext::OptimizerTables ComputeContext::optimizerTables() {
 }
 
 void ComputeContext::insertIndirectTGOptKernel() {
-    if (section_.isOpen()) {
+    if (hasOpenSection()) {
         return;
     }
     const DriverKernelScope scope(*this, createTGOptimizationDriverShaderAndBufferIfNeeded(device));
@@ -124,18 +124,6 @@ void ComputeContext::insertIndirectTGOptKernel() {
     bindAddress(kComputeSlotOptimizerCount, outerCount.address, outerCount.resource);
     if (capture()) {
         capture()->label = label;
-    }
-}
-
-/// No later dispatch joins the current run. If none has, it is blanked.
-void ComputeContext::retireThreadgroupOptimizer() {
-    const ThreadgroupOptimizer run = std::exchange(optimizer_, {});
-    if (!run.isUnused()) {
-        return;
-    }
-    std::fill_n(run.launch, CDM::launchBytes(CDM::LaunchForm::Direct) / sizeof(uint32_t), CDM::BarrierWord::kEmpty);
-    if (run.barrier) {
-        *run.barrier = CDM::BarrierWord::kEmpty;
     }
 }
 

@@ -189,11 +189,4 @@ GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandB
     return program.gpu;
 }
 
-void ComputeContext::finishIndirectExecution() {
-    if (indirectBatch_.isOpen()) [[unlikely]] {
-        indirectBatch_.patchCDMControlStreamAndReset();
-        endRunOfDispatches();
-    }
-}
-
 }  // namespace ZQV

@@ -28,7 +28,7 @@ ComputePassContext::ComputePassContext(const EncoderLinks& links, const DataBuff
     }
 }
 
-void ComputePassContext::setupCommandRecord() {
+void ComputePassContext::beginCommand() {
     pass_ = {device.spillFigures};
     pass_.record = &newCommand<ZQVComputeCommandRec>(SegmentKind::Compute);
     pass_.record->controlStream = pools.getGPUAddress(Pool::ComputeStream);

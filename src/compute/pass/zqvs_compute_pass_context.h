@@ -12,7 +12,13 @@
 
 #include <nyxel/compute_pass.h>
 
+#include <map>
+
 namespace ZQV {
+
+struct indirectTGOptParams;
+
+enum class eZQVBarrierVisibility : uint32_t { Device, ResourceAlias };
 
 struct ComputeContextConfig {
     CommandEncoding encoding = CommandEncoding::Classic;
@@ -28,7 +34,7 @@ struct ComputeContextConfig {
 
 class ComputePassContext : public ContextCommon {
 public:
-    /// The record of the open pass.
+    /// The record of the open command.
     ZQVComputeCommandRec& record() const { return *pass_.record; }
     bool isConcurrent() const { return dispatchType_ == NYQDispatchType::Concurrent; }
     CommandEncoding encoding() const { return encoding_; }
@@ -45,12 +51,61 @@ public:
     }
     /// The buffer that the pool's latest record lies in.
     const TravikNyxelResource* dataBufferResource(Pool pool = Pool::Arguments) const { return pools[pool].resource; }
-    /// A resource that stands for the work of a suspended pass: commands that write it run one after the other.
+    /// A resource that stands for all work of the encoder: commands that write it run one after the other.
     const TravikNyxelResource& getProxyResourceForRestart();
+
+    // Barriers and fences.
+
+    /// Returns the word, or null inside a section of virtual substreams. The caller may blank the word, so the next
+    /// barrier flushes the same textures again.
+    uint32_t* encodeBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
+        finishIndirectBatch();
+        if (hasOpenSection()) [[unlikely]] {
+            addBarrierToSection();
+            return nullptr;
+        }
+        const bool alias = encoding_ == CommandEncoding::Newer && visibility == eZQVBarrierVisibility::ResourceAlias;
+        uint32_t* word = reserveStream(sizeof *word).take<uint32_t>().cpu;
+        *word = CDM::BarrierWord::make(needsFlush(), alias);
+        endRunOfDispatches();
+        return word;
+    }
+    /// A barrier that stays, so that no later one has to flush for it.
+    void encodeLastingBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
+        encodeBarrier(visibility);
+        needsFlush() = false;
+        if (!usesSubstreams()) {
+            indirectBatch_.forgetExecutions();
+        }
+    }
+    /// Makes `size` bytes of a control stream writable.
+    DataBuffer& reserveStream(size_t size, Pool stream = Pool::ComputeStream) {
+        return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
+    }
+    void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
+    /// A word of the application's, which takes effect between its dispatches, in a section too. The sizes and the
+    /// commands of those behind it are read behind it.
+    void writeWordInPlace(uint32_t word) {
+        leaveSection();
+        endPreparations();
+        writeStreamWord(word);
+    }
+    void flushAndInvalidate();
 
     void updateFence(const NYQFence& fence);
     void waitForFence(const NYQFence& fence);
     bool hasUpdatedFence() const { return !updateFences_.empty(); }
+
+    // Substreams.
+
+    uint32_t currentSubstream() const { return substreams_.current; }
+    /// Inside a section, for the current virtual substream.
+    void setSubstream(uint32_t substream);
+    void signalProgress(uint32_t value);
+    void waitForProgress(uint32_t value);
+    /// Whether dispatches go to virtual substreams.
+    bool hasOpenSection() const { return section_.isOpen(); }
+    void endVirtualSubstream();
 
     // For tools.
 
@@ -90,25 +145,143 @@ protected:
         SpillInfoGen3 spill;
     };
 
+    /// What one run of the kernel that chooses threadgroups for indirect dispatches reads.
+    struct OptimizerTables {
+        PoolRecord<indirectTGOptParams> entries;
+        PoolRecord<uint16_t> count;
+        const TravikNyxelResource* entriesResource = nullptr;
+        const TravikNyxelResource* countResource = nullptr;
+    };
+    struct ThreadgroupOptimizer {
+        bool isUnused() const { return tables.count && *tables.count.cpu == 0; }
+
+        OptimizerTables tables;
+        uint32_t* launch = nullptr;
+        uint32_t* barrier = nullptr;
+    };
+
     ComputePassContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs,
                        const ComputeContextConfig& config);
 
-    /// Begins a new command.
-    void setupCommandRecord();
+    void beginCommand();
+    void encodeSideRecords();
     void listCounterSampleBuffer();
     /// Tells the command of the spill memory that its kernels need. Due when `pass_.spill` has grown.
     void bindComputeUSCSpillBuffer();
-    void encodeSideRecords();
+
+    // Launches. Inside a section they are only listed.
+
+    void reserveLaunch(Pool stream, CDM::LaunchForm form) {
+        if (hasOpenSection()) [[unlikely]] {
+            reserveLaunchInSection(form);
+        } else {
+            reserveStream(CDM::launchBytes(form) + (isConcurrent() ? 0 : sizeof(uint32_t)), stream);
+        }
+    }
+    uint32_t* emitLaunch(Pool stream, const CDM::CDMLaunchTemplate& prepared, const CDM::Launch& launch) {
+        DataBuffer& out = pools[hasOpenSection() ? Pool::CpuOnly : stream];
+        uint32_t* const words = out.words();
+        out.advanceTo(CDM::writeLaunch(words, prepared, launch));
+        if (hasOpenSection()) [[unlikely]] {
+            section_.addLaunch({words, out.words()}, std::exchange(needsFlush(), false));
+        }
+        ++commandTokens.running;
+        ++pass_.dispatchesSinceBarrier;
+        return words;
+    }
+    /// The next barrier on the current substream has to flush compressed textures.
+    void requireFlush() {
+        needsFlush() = true;
+        pass_.record->needsFlush = 1;
+    }
+
+    // What is put off until a later call.
+
+    /// Closes the side streams of the kernels that prepare indirect commands.
+    void finishIndirectBatch() {
+        if (indirectBatch_.isOpen()) [[unlikely]] {
+            indirectBatch_.patchCDMControlStreamAndReset();
+            endRunOfDispatches();
+        }
+    }
+    /// No later dispatch joins the current run. If none has, it is blanked.
+    void retireThreadgroupOptimizer();
+    /// The driver's kernels that run ahead of indirect work serve no more of it. They would read too early what the
+    /// work behind a wait may read.
+    void endPreparations() {
+        retireThreadgroupOptimizer();
+        finishIndirectBatch();
+    }
+    void endRunOfDispatches() {
+        pass_.longestRun = std::max(pass_.longestRun, std::exchange(pass_.dispatchesSinceBarrier, 0));
+    }
+    void waitForAllWork();
+    /// Leaves nothing to a later call. The GPU may jump over what that call writes, or come by it again, so this runs
+    /// wherever its ways part or meet, and before each jump back. Whatever a pass puts off has to be settled here.
+    void settle();
+
+    // Substreams, hardware and virtual.
+
+    void selectSubstream(uint32_t substream);
+    /// Whether beginVirtualSubstream() has had no endVirtualSubstream() yet.
+    bool isInSection() const { return hasOpenSection() || laneInStream_; }
+    /// Makes room for what openSection() writes.
+    void reserveSection();
+    void openSection();
+    void closeSection();
+    /// For what has its place between the launches, in the pass's own stream: jumps, signals, the commands of other
+    /// buffers. The lanes go on there, one behind the other, and one that waits for another waits for all.
+    void leaveSection() {
+        if (hasOpenSection()) [[unlikely]] {
+            laneInStream_ = section_.currentLane();
+            closeSection();
+        }
+    }
+    uint32_t nextLane();
+    void waitForLane(uint32_t lane);
+    /// The next section begins with the current lane.
+    void keepLane() { section_.keepLane(); }
+    uint32_t currentLane() const { return section_.currentLane(); }
 
     Pass pass_;
     NYQDispatchType dispatchType_;
     RayPayloadSizeAlignImpl rayPayload_;
+    ThreadgroupOptimizer optimizer_;
+    ComputeIndirectExecutionContextGen4 indirectBatch_{pools};
     SubstreamProgress substreams_;
     FenceList waitFences_, updateFences_;
 
 private:
+    struct ProgressPoint {
+        uint32_t substream = 0;
+        uint32_t count = 0;
+        uint32_t epoch = 0;
+    };
+
+    CDMLinkStyle linkStyleOf(Pool stream) const {
+        if (stream != Pool::ComputeStream) {
+            return {.withCpuPointer = true};
+        }
+        return {.substream = usesSubstreams() ? substreams_.current : CDM::kNoSubstream};
+    }
+    /// A barrier on the current substream has yet to flush compressed textures.
+    bool& needsFlush() { return needsFlush_[substreams_.current % SubstreamProgress::kSubstreams]; }
+    void joinSubstreams(DataBuffer& stream);
+    uint32_t encodeSignal();
+    /// Makes room for the schedule with which the open section closes.
+    void reserveSchedule();
+    void addBarrierToSection();
+    void reserveLaunchInSection(CDM::LaunchForm form);
+
     const CommandEncoding encoding_;
     const uint32_t substreamCount_;
+    std::array<bool, SubstreamProgress::kSubstreams> needsFlush_{};
+    VirtualSubstreamSection section_;
+    GpuAddress sectionReturnPoint_ = 0;
+    uint32_t savedSubstream_ = 0;
+    /// The lane of the application's section that goes on in the pass's own stream, once its schedule is closed.
+    std::optional<uint32_t> laneInStream_;
+    std::map<uint32_t, ProgressPoint> progressPoints_;
     const TravikNyxelResource* proxy_ = nullptr;
     const std::unique_ptr<ProgramAddressCapture> capture_;
 };

@@ -1,5 +1,5 @@
-// The life of a compute context, and the two ends of its passes.
 #include "compute/zqvs_compute_context.h"
+
 #include "programs/driver/zqvs_driver_intersection_table.h"
 
 namespace ZQV {
@@ -20,8 +20,6 @@ ComputeContext::ComputeContext(const EncoderLinks& links, const DataBufferConfig
 
 ComputeContext::~ComputeContext() = default;
 
-// Beginning
-
 void ComputeContext::beginComputePass(bool restart) {
     if (restart) {
         traceEvent(kTracePassRestart);
@@ -32,7 +30,7 @@ void ComputeContext::beginComputePass(bool restart) {
     }
     devicePools_.forget();
 
-    setupCommandRecord();
+    beginCommand();
     devicePools_.listIndirectHeaps(storage);
     pass_.listOverflowed = resourceList.isFull();
     if (device.nullTexture.buffer) {
@@ -86,8 +84,6 @@ void ComputeContext::listHeldResource(const HeldResource& held) {
                    : listWithoutHolding(*held.resource, held.usage);
 }
 
-// Ending
-
 void ComputeContext::endComputePass(bool restart) {
     closeSection();
     endPreparations();
@@ -133,56 +129,6 @@ void ComputeContext::endComputePass(bool restart) {
     resourceGroupUsage.reset();
     endRunOfDispatches();
     device.telemetry.raise(Peak::ConcurrentComputeDispatchCount, std::exchange(pass_.longestRun, 0));
-}
-
-// Restarts
-
-void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
-    sectionSuspended_ = section_.isOpen();
-    if (sectionSuspended_) {
-        section_.keepLane();
-    }
-    if (coalescingTracker_) {
-        coalescingTracker_->seamBarrier = nullptr;  // The barriers that speak for it end with this command.
-    }
-    listWithoutHolding(proxy, kUsageReadWrite);
-    endComputePass(/*restart=*/true);
-}
-
-void ComputeContext::resumeAfter(const TravikNyxelResource& proxy) {
-    const uint32_t substream = substreams_.current;
-    beginComputePass(/*restart=*/true);
-    listWithoutHolding(proxy, kUsageRead);
-    if (substream != 0) {
-        selectSubstream(substream);  // A command begins outside of all substreams.
-    }
-    if (sectionSuspended_) {
-        const RestartsBlocked blocked(*this);
-        beginVirtualSubstream();
-    }
-}
-
-void ComputeContext::restartComputePass() {
-    const TravikNyxelResource& proxy = *pools[Pool::ComputeStream].resource;
-    suspendBefore(proxy);
-    resumeAfter(proxy);
-}
-
-void ComputeContext::suspendComputePass() {
-    suspendBefore(getProxyResourceForRestart());
-}
-
-void ComputeContext::resumeComputePass() {
-    resumeAfter(getProxyResourceForRestart());
-}
-
-[[gnu::noinline]] bool ComputeContext::tryRestart() {
-    // No jump can lead from one command into the next.
-    if (restartsBlocked_ || controlFlow.hasOpenBlock()) {
-        return false;
-    }
-    restartComputePass();
-    return true;
 }
 
 }  // namespace ZQV

@@ -1,0 +1,65 @@
+// What encoders do that share a pass.
+#include "compute/zqvs_compute_context.h"
+
+namespace ZQV {
+
+[[gnu::noinline]] ComputeCoalescingResourceTracker& ComputeContext::getComputeCoalescingResourceTrackerImpl() {
+    return coalescingTracker_ ? *coalescingTracker_ : coalescingTracker_.emplace();
+}
+
+void ComputeContext::noteResident(const TravikNyxelResource& resource, ResourceUsage usage) {
+    getComputeCoalescingResourceTrackerImpl().addResource(resource.res().info.resourceID, usage);
+}
+
+void ComputeContext::insertBarrierForCoalescingImpl() {
+    getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
+    indirectBatch_.forgetExecutions();  // Encoders that share commands keep the barrier.
+}
+
+bool ComputeContext::canBeContinued() const {
+    // A command that will be skipped must not take the next encoder's work with it, and its kernels find one private
+    // data.
+    return !hasUpdatedFence() && !filtersCounters() && !usesSubstreams() && !isPassDropped() &&
+           !controlFlow.hasOpenBlock() && !isInSection() &&
+           pass_.deviceTables->privateData == storage.privateData.address() && hasCurrentProtection();
+}
+
+void ComputeContext::continueWith(const ComputeContextConfig& next) {
+    if (isConcurrent()) {
+        insertBarrierForCoalescingImpl();
+    }
+    if (next.dispatchType == NYQDispatchType::Concurrent || next.substreamCount >= 2) {
+        getComputeCoalescingResourceTrackerImpl().merge();
+    }
+    distribution = CDM::LaunchDistributionWord::make();
+    previousStages_ = barriers.stages.work;
+    previousDispatchType_ = std::exchange(dispatchType_, next.dispatchType);
+    bindings_.observer = tracksSeams() ? this : nullptr;
+
+    // The next encoder's indirect arguments may be this one's results, and the tracker must see all that it uses.
+    retireThreadgroupOptimizer();
+    pass_.enqueuedPipeline = nullptr;
+    unbindAll();
+    forgetDeclarations();
+    heldResources.clear();
+    listCounterSampleBuffer();
+    devicePools_.listIndirectHeaps(storage);
+}
+
+/// As in a new encoder. What the pass itself has bound stays.
+void ComputeContext::unbindAll() {
+    pipeline_ = nullptr;
+    bindings_.unbindAll();
+    arguments_.threadgroupLengths = {};
+    imageblockSize_ = {};
+    setStageInRegion({.size = {0, 0, 0}});
+}
+
+void ComputeContext::eraseSeamUnlessNeeded() {
+    if (isConcurrent() && previousDispatchType_ == NYQDispatchType::Concurrent &&
+        (previousStages_ & barriers.backFacing.source) == 0) {
+        getComputeCoalescingResourceTrackerImpl().eraseSeamUnlessNeeded();
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,78 @@
+// How a pass goes on in a new kernel command, and what may need that for want of room in the resource list.
+#include "compute/zqvs_compute_context.h"
+
+namespace ZQV {
+
+void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
+    sectionSuspended_ = hasOpenSection();
+    if (sectionSuspended_) {
+        keepLane();
+    }
+    if (coalescingTracker_) {
+        coalescingTracker_->seamBarrier = nullptr;  // The barriers that speak for it end with this command.
+    }
+    listWithoutHolding(proxy, kUsageReadWrite);
+    endComputePass(/*restart=*/true);
+}
+
+void ComputeContext::resumeAfter(const TravikNyxelResource& proxy) {
+    const uint32_t substream = currentSubstream();
+    beginComputePass(/*restart=*/true);
+    listWithoutHolding(proxy, kUsageRead);
+    if (substream != 0) {
+        selectSubstream(substream);  // A command begins outside of all substreams.
+    }
+    if (sectionSuspended_) {
+        const RestartsBlocked blocked(*this);
+        beginVirtualSubstream();
+    }
+}
+
+void ComputeContext::restartComputePass() {
+    const TravikNyxelResource& proxy = *pools[Pool::ComputeStream].resource;
+    suspendBefore(proxy);
+    resumeAfter(proxy);
+}
+
+void ComputeContext::suspendComputePass() {
+    suspendBefore(getProxyResourceForRestart());
+}
+
+void ComputeContext::resumeComputePass() {
+    resumeAfter(getProxyResourceForRestart());
+}
+
+[[gnu::noinline]] bool ComputeContext::tryRestart() {
+    // No jump can lead from one command into the next.
+    if (restartsBlocked_ || controlFlow.hasOpenBlock()) {
+        return false;
+    }
+    restartComputePass();
+    return true;
+}
+
+// Virtual substreams
+
+void ComputeContext::beginVirtualSubstream() {
+    if (!isInSection()) {
+        withRoomInList([&] { reserveSection(); });
+        openSection();
+    }
+}
+
+/// The lane that goes on behind the restart waits for all that came before.
+bool ComputeContext::restartFullSection() {
+    return hasOpenSection() && resourceList.isFull() && tryRestart();
+}
+
+uint32_t ComputeContext::nextVirtualSubstream() {
+    return restartFullSection() ? currentLane() : nextLane();
+}
+
+void ComputeContext::waitForVirtualSubstream(uint32_t index) {
+    if (!restartFullSection()) {
+        waitForLane(index);
+    }
+}
+
+}  // namespace ZQV
