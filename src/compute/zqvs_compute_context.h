@@ -25,8 +25,8 @@ public:
 
     // ---- The pass ----
 
-    void beginComputePass(bool restart = false);
-    void endComputePass(bool restart = false);
+    void beginComputePass();
+    void endComputePass();
     /// Goes on in a new command, which the kernel runs after this one. All that is bound stays.
     void restartComputePass();
     /// Before work that takes pool memory: what a pool grows by while the list is full costs the pass its command.
@@ -182,8 +182,11 @@ private:
 
     // The command.
 
-    void bindPassRecords(bool restart);
-    void listHeldResource(const HeldResource& held);
+    /// Opens a command, and lists what any kernel may reach.
+    void openCommand();
+    /// Binds the command's own records, and again what outlives a command.
+    void prepareCommand();
+    void bindPassRecords();
     void suspendBefore(const TravikNyxelResource& proxy);
     void resumeAfter(const TravikNyxelResource& proxy);
     bool restartFullSection();
@@ -265,7 +268,6 @@ private:
     ComputeCoalescingResourceTracker& getComputeCoalescingResourceTrackerImpl();
     void insertBarrierForCoalescingImpl();
 
-    const bool usedForRaytracingEmulation_;
     const bool clonesIntersectionTables_;
     /// What a dispatch leaves of the resource list for the pools to grow by, until the next one looks again.
     const uint32_t entriesForPools_ = std::clamp(resourceList.capacity() / 8, 6u, 16u);

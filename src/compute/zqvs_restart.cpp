@@ -2,6 +2,11 @@
 #include "compute/zqvs_compute_context.h"
 
 namespace ZQV {
+namespace {
+
+constexpr uint32_t kTracePassRestart = 0x42;
+
+}  // namespace
 
 void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
     sectionSuspended_ = hasOpenSection();
@@ -12,12 +17,17 @@ void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
         coalescingTracker_->seamBarrier = nullptr;  // The barriers that speak for it end with this command.
     }
     listWithoutHolding(proxy, kUsageReadWrite);
-    endComputePass(/*restart=*/true);
+    traceEnd();
+    endComputePass();
 }
 
 void ComputeContext::resumeAfter(const TravikNyxelResource& proxy) {
     const uint32_t substream = currentSubstream();
-    beginComputePass(/*restart=*/true);
+    traceEvent(kTracePassRestart);
+    traceBegin();
+    bindings_.restoreResourceGroups();
+    openCommand();
+    prepareCommand();
     listWithoutHolding(proxy, kUsageRead);
     if (substream != 0) {
         selectSubstream(substream);  // A command begins outside of all substreams.

@@ -16,10 +16,11 @@ ComputePassContext::ComputePassContext(const EncoderLinks& links, const DataBuff
       counterSampling(config.counterSampling),
       pass_(device.spillFigures),
       dispatchType_(config.dispatchType),
-      waitFences_(device.fenceGroups),
-      updateFences_(device.fenceGroups),
       encoding_(config.encoding),
       substreamCount_(config.substreamCount),
+      usedForRaytracingEmulation_(config.usedForRaytracingEmulation),
+      waitFences_(device.fenceGroups),
+      updateFences_(device.fenceGroups),
       capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr) {
     pools.allowUnlistedMemory();
     telemetryUsage = {Usage::Compute, isConcurrent() ? Usage::ConcurrentCompute : Usage::SequentialCompute};
@@ -44,6 +45,53 @@ void ComputePassContext::beginCommand() {
         slot = pools.allocate<uint64_t>(Pool::ComputeState).gpu;
     }
     pass_.record->fixed144 = 1;
+    if (usedForRaytracingEmulation_) {
+        barriers.stages.work |= kStageAccelerationStructure;
+    }
+}
+
+void ComputePassContext::finishCommand() {
+    closeSection();
+    endPreparations();
+    indirectBatch_.forgetExecutions();
+
+    // Before a restart too, since the end of a command forgets what it was to wait for.
+    const StageBarrier owed = barriers.foldAliasBarriers();
+    const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
+                              !barriers.frontFacing.empty() || !owed.empty();
+    if (pass_.hasBrokenControlFlow) {
+        sys::reportFailure("A compute pass has no effect: a control-flow block lacks its start, end or condition");
+    }
+    if (pass_.listOverflowed && !pass_.isEmpty) {
+        dropCommandWithoutRoom();
+    } else if (skipRender() || isPassDropped() || (pass_.isEmpty && !ordersOthers)) {
+        skipCommand();
+    } else if (pass_.isEmpty) {
+        encodeLastingBarrier();
+    }
+    if (usesSubstreams()) {
+        writeStreamWord(CDM::selectSubstreamWord(CDM::kNoSubstream));
+    }
+    // Every buffer of the stream keeps room for this word behind its limit.
+    pass_.record->controlStreamEnd = pools[Pool::ComputeStream].put(CDM::kTerminateWord);
+
+    encodeSideRecords();
+    finalizeScsParameters(*pass_.scsParameters, rayPayload_);
+    if (finishRayTracing(*this, rayPayload_, pass_.record->rayTracing, pass_.spill)) {
+        bindComputeUSCSpillBuffer();
+    }
+    pass_.record->hasSparseWork = hasBuilderWork;
+    pass_.record->isBuilderPass = isBuilderPass;
+    if (pass_.spill.checkSpillParamsForCompute({}, {})) {
+        bindComputeUSCSpillBuffer();
+    }
+
+    pass_.record = nullptr;
+    endCommand();
+    ++substreams_.epoch;  // All signals have happened, and no later command repeats them.
+    resourceGroupUsage.reset();
+    endRunOfDispatches();
+    device.telemetry.raise(Peak::ConcurrentComputeDispatchCount, std::exchange(pass_.longestRun, 0));
 }
 
 void ComputePassContext::encodeSideRecords() {

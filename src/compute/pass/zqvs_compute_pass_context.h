@@ -40,8 +40,6 @@ public:
     CommandEncoding encoding() const { return encoding_; }
     uint32_t substreamCount() const { return substreamCount_; }
     bool usesSubstreams() const { return substreamCount_ != 0; }
-    /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
-    bool isPassDropped() const { return pass_.listOverflowed || pass_.hasBrokenControlFlow; }
 
     /// 16-byte aligned memory for records. What kernels write goes into Pool::ComputeState, which is protected when the
     /// command buffer is.
@@ -78,13 +76,9 @@ public:
             indirectBatch_.forgetExecutions();
         }
     }
-    /// Makes `size` bytes of a control stream writable.
-    DataBuffer& reserveStream(size_t size, Pool stream = Pool::ComputeStream) {
-        return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
-    }
     void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
-    /// A word of the application's, which takes effect between its dispatches, in a section too. The sizes and the
-    /// commands of those behind it are read behind it.
+    /// For a word that has to take effect between the dispatches before and behind it, even in a section of virtual
+    /// substreams. Indirect work behind it reads its arguments behind it, too.
     void writeWordInPlace(uint32_t word) {
         leaveSection();
         endPreparations();
@@ -98,7 +92,6 @@ public:
 
     // Substreams.
 
-    uint32_t currentSubstream() const { return substreams_.current; }
     /// Inside a section, for the current virtual substream.
     void setSubstream(uint32_t substream);
     void signalProgress(uint32_t value);
@@ -152,6 +145,7 @@ protected:
         const TravikNyxelResource* entriesResource = nullptr;
         const TravikNyxelResource* countResource = nullptr;
     };
+    /// That run, and the barrier behind it.
     struct ThreadgroupOptimizer {
         bool isUnused() const { return tables.count && *tables.count.cpu == 0; }
 
@@ -164,12 +158,20 @@ protected:
                        const ComputeContextConfig& config);
 
     void beginCommand();
-    void encodeSideRecords();
+    /// Closes the pass's control stream and its record.
+    void finishCommand();
+    /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
+    bool isPassDropped() const { return pass_.listOverflowed || pass_.hasBrokenControlFlow; }
     void listCounterSampleBuffer();
     /// Tells the command of the spill memory that its kernels need. Due when `pass_.spill` has grown.
     void bindComputeUSCSpillBuffer();
 
-    // Launches. Inside a section they are only listed.
+    /// Makes `size` bytes of a control stream writable.
+    DataBuffer& reserveStream(size_t size, Pool stream = Pool::ComputeStream) {
+        return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
+    }
+
+    // Launches. Inside a section of virtual substreams they are only listed.
 
     void reserveLaunch(Pool stream, CDM::LaunchForm form) {
         if (hasOpenSection()) [[unlikely]] {
@@ -195,42 +197,24 @@ protected:
         pass_.record->needsFlush = 1;
     }
 
-    // What is put off until a later call.
-
-    /// Closes the side streams of the kernels that prepare indirect commands.
-    void finishIndirectBatch() {
-        if (indirectBatch_.isOpen()) [[unlikely]] {
-            indirectBatch_.patchCDMControlStreamAndReset();
-            endRunOfDispatches();
-        }
-    }
-    /// No later dispatch joins the current run. If none has, it is blanked.
+    /// Lets no later dispatch join the optimiser's current run. A run that none has joined is blanked.
     void retireThreadgroupOptimizer();
-    /// The driver's kernels that run ahead of indirect work serve no more of it. They would read too early what the
-    /// work behind a wait may read.
-    void endPreparations() {
-        retireThreadgroupOptimizer();
-        finishIndirectBatch();
-    }
-    void endRunOfDispatches() {
-        pass_.longestRun = std::max(pass_.longestRun, std::exchange(pass_.dispatchesSinceBarrier, 0));
-    }
     void waitForAllWork();
-    /// Leaves nothing to a later call. The GPU may jump over what that call writes, or come by it again, so this runs
-    /// wherever its ways part or meet, and before each jump back. Whatever a pass puts off has to be settled here.
+    /// Writes whatever the pass has put off until a later call. The GPU could jump over what that call writes, or run
+    /// it repeatedly, so this is due at each jump and at each target of one.
     void settle();
 
     // Substreams, hardware and virtual.
 
+    uint32_t currentSubstream() const { return substreams_.current; }
     void selectSubstream(uint32_t substream);
     /// Whether beginVirtualSubstream() has had no endVirtualSubstream() yet.
     bool isInSection() const { return hasOpenSection() || laneInStream_; }
     /// Makes room for what openSection() writes.
     void reserveSection();
     void openSection();
-    void closeSection();
-    /// For what has its place between the launches, in the pass's own stream: jumps, signals, the commands of other
-    /// buffers. The lanes go on there, one behind the other, and one that waits for another waits for all.
+    /// Closes the section before words that have their place between its launches, such as jumps and signals. The later
+    /// lanes run one after the other in the pass's own stream, and one that waits for another waits for all.
     void leaveSection() {
         if (hasOpenSection()) [[unlikely]] {
             laneInStream_ = section_.currentLane();
@@ -248,8 +232,6 @@ protected:
     RayPayloadSizeAlignImpl rayPayload_;
     ThreadgroupOptimizer optimizer_;
     ComputeIndirectExecutionContextGen4 indirectBatch_{pools};
-    SubstreamProgress substreams_;
-    FenceList waitFences_, updateFences_;
 
 private:
     struct ProgressPoint {
@@ -266,23 +248,44 @@ private:
     }
     /// A barrier on the current substream has yet to flush compressed textures.
     bool& needsFlush() { return needsFlush_[substreams_.current % SubstreamProgress::kSubstreams]; }
+    void endRunOfDispatches() {
+        pass_.longestRun = std::max(pass_.longestRun, std::exchange(pass_.dispatchesSinceBarrier, 0));
+    }
+    /// Closes the side streams of the kernels that prepare indirect commands.
+    void finishIndirectBatch() {
+        if (indirectBatch_.isOpen()) [[unlikely]] {
+            indirectBatch_.patchCDMControlStreamAndReset();
+            endRunOfDispatches();
+        }
+    }
+    /// Lets the kernels that the driver runs ahead of indirect work serve no more of it. They would read the arguments
+    /// of work behind a wait before that wait.
+    void endPreparations() {
+        retireThreadgroupOptimizer();
+        finishIndirectBatch();
+    }
+    void encodeSideRecords();
     void joinSubstreams(DataBuffer& stream);
     uint32_t encodeSignal();
     /// Makes room for the schedule with which the open section closes.
     void reserveSchedule();
     void addBarrierToSection();
     void reserveLaunchInSection(CDM::LaunchForm form);
+    void closeSection();
 
     const CommandEncoding encoding_;
     const uint32_t substreamCount_;
+    const bool usedForRaytracingEmulation_;
     std::array<bool, SubstreamProgress::kSubstreams> needsFlush_{};
+    SubstreamProgress substreams_;
     VirtualSubstreamSection section_;
     GpuAddress sectionReturnPoint_ = 0;
     uint32_t savedSubstream_ = 0;
-    /// The lane of the application's section that goes on in the pass's own stream, once its schedule is closed.
+    /// The current lane after leaveSection(), until the application ends its section.
     std::optional<uint32_t> laneInStream_;
     std::map<uint32_t, ProgressPoint> progressPoints_;
     const TravikNyxelResource* proxy_ = nullptr;
+    FenceList waitFences_, updateFences_;
     const std::unique_ptr<ProgramAddressCapture> capture_;
 };
 
