@@ -96,7 +96,7 @@ public:
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) override;
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t index) override;
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t index) override;
-    /// This GPU's shaders cannot use one.
+    /// Does nothing: this GPU's shaders cannot use a depth-stencil state.
     void setDepthStencilState(const NYQDepthStencilState*, uint32_t) override {}
 
 private:
@@ -108,7 +108,7 @@ private:
 
     const Ref<const ZQVQ7TFamilyIndirectArgumentBufferLayout> layout_;
     Ref<NYQBuffer> argumentBuffer_;
-    std::span<std::byte> writable_;  ///< From the offset on.
+    std::span<std::byte> writable_;  ///< The argument buffer's bytes from its offset on.
 };
 
 }  // namespace ZQV

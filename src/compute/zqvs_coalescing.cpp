@@ -1,4 +1,4 @@
-// What encoders do that share a pass.
+// How encoders share a pass.
 #include "compute/zqvs_compute_context.h"
 
 namespace ZQV {
@@ -13,12 +13,12 @@ void ComputeContext::noteResident(const TravikNyxelResource& resource, ResourceU
 
 void ComputeContext::insertBarrierForCoalescingImpl() {
     getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
-    indirectBatch_.forgetExecutions();  // Encoders that share commands keep the barrier.
+    indirectBatch_.forgetExecutions();  // If both encoders use the same commands, the barrier stays.
 }
 
 bool ComputeContext::canBeContinued() const {
-    // A command that will be skipped must not take the next encoder's work with it, and its kernels find one private
-    // data.
+    // A command that will be skipped must not take the next encoder's work along. The command buffer's private data may
+    // have changed, and a command has only one.
     return !hasUpdatedFence() && !filtersCounters() && !usesSubstreams() && !isPassDropped() &&
            !controlFlow.hasOpenBlock() && !isInSection() &&
            pass_.deviceTables->privateData == storage.privateData.address() && hasCurrentProtection();
@@ -46,7 +46,7 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     devicePools_.listIndirectHeaps(storage);
 }
 
-/// As in a new encoder. What the pass itself has bound stays.
+/// Removes all bindings, except the pass's own records.
 void ComputeContext::unbindAll() {
     pipeline_ = nullptr;
     bindings_.unbindAll();

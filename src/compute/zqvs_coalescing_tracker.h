@@ -24,7 +24,7 @@ public:
         usages_[position].pending |= usage;
     }
 
-    /// The current encoder becomes one of the earlier ones.
+    /// Counts the current encoder among the earlier ones.
     void merge() {
         for (Usages& usage : usages_) {
             usage.merged |= std::exchange(usage.pending, 0);
@@ -40,7 +40,7 @@ public:
         }
     }
 
-    /// The word before the current encoder's work, if it has one.
+    /// The barrier before the current encoder's work. Null if it has to stay.
     uint32_t* seamBarrier = nullptr;
 
 private:

@@ -5,12 +5,12 @@
 
 namespace ZQV {
 
-/// Tools count the slots from the last one, which is their 0.
+/// Tools count backwards from the last slot: 0, -1, -2 and so on.
 constexpr uint32_t toolsDispatchSlot(int32_t index) {
     return static_cast<uint32_t>(index) + kComputeSlotCount - 1;
 }
 
-/// Tells a kernel which rows of a grid its launch covers, where grids are cut into slices. Zero for a whole grid.
+/// Tells a kernel which rows its launch covers of a grid that was cut into slices. All zero for a whole grid.
 struct DispatchOriginRecord {
     CDM::Extent firstThreadgroup;
     CDM::Extent threadgroupsPerGrid;
@@ -35,7 +35,7 @@ struct StageInRegionRecord {
 
 /// Asks the threadgroup optimiser, a kernel of the driver's, for the launch of one indirect dispatch.
 struct indirectTGOptParams {
-    /// How many one run of the optimiser serves.
+    /// The most dispatches that one run of the optimiser serves.
     static constexpr uint16_t kMaxEntries = 96;
     static constexpr uint16_t kSimdGroupsPerCore = 96;
     static constexpr size_t kOutputBytes = 32;

@@ -1,4 +1,4 @@
-// What the context itself binds for its kernels, and the way from all that is bound to the open command.
+// What a context binds for its kernels, and how the open command learns of it.
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
@@ -36,7 +36,7 @@ void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
 }
 
 void ComputeContext::bindFastDivideBuffer() {
-    // The device keeps it, so that not every command has to.
+    // The device keeps the buffer alive, so no command has to.
     const ZQVBuffer* buffer = fastIntegerDivideBuffer(device);
     bindings_.setMemoryToList(kComputeSlotFastDivide, buffer ? buffer->gpuAddress() : 0, buffer);
 }
@@ -144,7 +144,7 @@ void ComputeContext::prepareForEnqueue(bool force) {
 
 [[gnu::noinline]] void ComputeContext::bindPipelineToCommand() {
     if (!pass_.enqueuedPipeline) {
-        bindings_.setProgram({});  // The command lists nothing yet.
+        bindings_.setProgram({});  // A new command lists nothing, so every slot in use counts as marked.
     }
     bindings_.setProgram(pipeline_->variant().use(), driverScopeDepth_ != 0);
     pass_.enqueuedPipeline = pipeline_;

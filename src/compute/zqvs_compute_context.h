@@ -27,30 +27,29 @@ public:
 
     void beginComputePass();
     void endComputePass();
-    /// Goes on in a new command, which the kernel runs after this one. All that is bound stays.
+    /// Ends the kernel command, and continues in a new one with all that is bound.
     void restartComputePass();
-    /// Before work that takes pool memory: what a pool grows by while the list is full costs the pass its command.
+    /// Due before work that takes memory from pools: without room to list a new buffer, the command would be dropped.
     void restartIfListIsNearlyFull() {
         if (isListNearlyFull()) [[unlikely]] {
             tryRestart();
         }
     }
-    /// False, with nothing done, inside a control-flow block.
+    /// Restarts the pass, unless a control-flow block is open. Returns whether it did.
     bool tryRestart();
-    /// A restart around commands of another kind, which order themselves by writing to the proxy resource.
+    /// A restart in two halves, for other commands in between. These must write the proxy resource, which orders them.
     void suspendComputePass();
     void resumeComputePass();
 
     // ---- Binding ----
 
-    /// Null until one is bound.
     const ComputePipeline* pipeline() const { return pipeline_; }
     void setPipelineCommon(const ComputePipeline& pipeline);
 
-    // The next four serve both generations. In the newer one the application's slots lie in its argument table, and
-    // what these calls put into them is seen only by the kernels of a DriverKernelScope.
+    // For the driver. In the newer generation, what these put into an application's slot is seen only by kernels of a
+    // DriverKernelScope: the application's kernels read its argument table.
 
-    /// The resource, if there is one, is listed by the dispatches that use the slot.
+    /// Dispatches that use the slot list `resource`, which may be null.
     void bindAddress(uint32_t slot, GpuAddress address, const TravikNyxelResource* resource) {
         if (slot < kUserTableBuffers) {
             bindings_.ownTable();
@@ -70,7 +69,7 @@ public:
         bindings_.ownTable();
         bindings_.setTextureArgument(slot, argument, resource, isCompressed);
     }
-    /// For a sampler of the driver's that has no object.
+    /// Binds a sampler that has no object.
     void setSamplerWord(uint32_t slot, uint64_t word) { bindings_.ownTable().samplers[slot].word = word; }
 
     void setThreadgroupMemoryLength(uint32_t length, uint32_t index) { arguments_.threadgroupLengths[index] = length; }
@@ -78,17 +77,17 @@ public:
     void setImageblockSize(uint32_t width, uint32_t height, uint32_t depth = 0);
     void setToolsDispatchBuffer(GpuAddress address, int32_t index);
 
-    /// What the application binds. Null empties a slot.
+    /// The application's bindings.
     StageBindings& bindings() { return bindings_; }
     void setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride = 0);
     void setStageInRegion(const NYQRegion& region);
-    /// Binds memory that the GPU itself reads on behalf of a dispatch.
+    /// Binds a buffer from which the GPU reads a parameter of dispatches.
     void encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot);
     void declareResource(const TravikNyxelResource& resource, NYQResourceUsage usage);
     void declareHeap(const NYQHeap& heap);
 
     // ---- The application's dispatches ----
-    // They keep the draw tokens and cut grids into slices. Each is false when it dropped the dispatch.
+    // Tools can ask about these, and large grids may be cut into slices. False means that the dispatch was dropped.
 
     bool dispatchThreadgroups(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup);
     bool dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup);
@@ -98,27 +97,27 @@ public:
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, const IndirectExecutionRange& range);
 
     // ---- Any dispatch of the bound pipeline ----
-    // A threadgroup that the pipeline cannot run drops it, silently.
+    // Dropped without a report if the pipeline cannot run its threadgroups.
 
     bool fitsPipeline(const NYQSize& threadsPerThreadgroup) const;
-    /// The same for a dispatch of the application's. It is told when there is no pipeline.
+    /// Like fitsPipeline(), but tells the application why not.
     bool canDispatch(const NYQSize& threadsPerThreadgroup) const;
-    /// Each returns the launch's words, or null.
+    // Both return the launch in the control stream, or null if the dispatch was dropped.
     uint32_t* executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups);
     uint32_t* executeKernelThreadsInternal(const NYQSize& threads, const NYQSize& threadsPerThreadgroup,
                                            Pool stream = Pool::ComputeStream);
-    /// `sizes` holds six 32-bit words: the threads of the grid, then of a threadgroup. Later work waits for it.
+    /// `sizes` holds six 32-bit words: the grid's threads, then a threadgroup's. Later work waits for the dispatch.
     void executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel, BufferPosition sizes,
                                                           Pool stream = Pool::ComputeStream);
-    /// Lets the GPU mark that it has got this far.
+    /// Encodes a kernel that marks progress, from which a failed command buffer tells its encoders' states.
     void issueProgressMarkerDispatch(uint64_t traceID, uint64_t markerID);
 
-    /// Restores the pipeline and the local-memory sizes that the driver's kernels displace.
+    /// For kernels of the driver's own. Its end binds the application's pipeline and local-memory sizes again.
     class DriverKernelScope;
 
     // ---- Ordering ----
 
-    /// A barrier after which indirect dispatches see what was written before it, too.
+    /// A barrier that indirect dispatches respect, too: the kernel that reads their sizes ahead of them runs again.
     void encodeMemoryBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
         encodeLastingBarrier(visibility);
         if (isConcurrent() && !usesSubstreams()) {
@@ -135,14 +134,14 @@ public:
     // ---- Encoders that share a pass ----
 
     bool canBeContinued() const;
-    /// The end of an encoder whose pass stays open.
+    /// At the end of an encoder that has continued a pass: drops the barrier before its work if no resource needs it.
     void eraseSeamUnlessNeeded();
-    /// The beginning of the one that continues it.
+    /// Begins another encoder in the open pass.
     void continueWith(const ComputeContextConfig& next);
 
     uint32_t distribution = CDM::LaunchDistributionWord::make();
 
-    /// Whoever adds to them lets go of them once the kernels are encoded.
+    /// Add to them within a HeldResources::Scope, which ends when the kernels are encoded.
     HeldResources heldResources;
 
 private:
@@ -151,11 +150,11 @@ private:
     struct Dispatch {
         CDM::DispatchKind kind;
         CDM::Extent threadsPerThreadgroup;
-        CDM::Extent grid{};  ///< In the kind's unit.
+        CDM::Extent grid{};  ///< In threads or threadgroups, as `kind` says.
         BufferPosition indirect{};
     };
 
-    /// What a dispatch needs of a core's own memory.
+    /// A dispatch's share of a core's local memory.
     struct LocalMemory {
         uint32_t threadgroupBytes = 0;
         uint32_t threads = 0;
@@ -167,7 +166,7 @@ private:
         }
     };
 
-    /// While it lives, work that finds the resource list full is dropped with its command.
+    /// Prevents restarts while it lives. Work that finds the resource list full is then dropped with its command.
     class RestartsBlocked {
     public:
         explicit RestartsBlocked(ComputeContext& context)
@@ -209,7 +208,7 @@ private:
     bool tracksSeams() const { return isConcurrent() && encoding() == CommandEncoding::Classic; }
     void noteResident(const TravikNyxelResource& resource, ResourceUsage usage) override;
     void unbindAll();
-    /// Of textures that a kernel names by a handle in memory. Only the classic generation's applications declare them.
+    /// Whether kernels may write a compressed texture through a handle in memory. Classic applications declare those.
     bool mayWriteCompressedHandles() const {
         return (encoding() == CommandEncoding::Newer && driverScopeDepth_ == 0) || declaresCompressedWrites;
     }
@@ -269,14 +268,13 @@ private:
     void insertBarrierForCoalescingImpl();
 
     const bool clonesIntersectionTables_;
-    /// What a dispatch leaves of the resource list for the pools to grow by, until the next one looks again.
+    /// Entries of the resource list that a dispatch leaves free, for pools that grow before the next dispatch.
     const uint32_t entriesForPools_ = std::clamp(resourceList.capacity() / 8, 6u, 16u);
     const Pool argumentPool_ = pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments;
 
     // What outlives a restart of the pass.
     bool restartsBlocked_ = false;
     bool sectionSuspended_ = false;  ///< By a restart of the pass.
-    /// The last that a kernel has needed.
     const EmulationTable* emulationTable_ = nullptr;
     DevicePoolBindings devicePools_;
 
@@ -287,7 +285,7 @@ private:
     LdShdrTransform transform_;
     uint32_t driverScopeDepth_ = 0;
     ComputeDriverArgumentTable arguments_{};
-    // Every dispatch gathers all of its arguments, so that only what needs residency counts.
+    // Slots that the command must make resident. Arguments need no marks, since every dispatch gathers all of them.
     StageDirtyState dirtySlots_;
     uint64_t dirtyBits_ = 0;
     StageBindings bindings_{*this,
@@ -318,7 +316,7 @@ private:
     const std::array<uint32_t, kMaxThreadgroupBuffers> threadgroupLengths_;
 };
 
-/// `prepare` lists resources, and does so again in a new command if that leaves too little room in the list.
+/// Runs `prepare`, which lists resources. If too little room is left in the list, runs it again in a new command.
 template <class Prepare>
 void ComputeContext::withRoomInList(Prepare prepare) {
     prepare();

@@ -22,7 +22,8 @@ constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Exte
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
 }
 
-/// Threadgroups that fit a pipeline are never so large that a small grid of them could not be counted.
+/// False, with a report, for a grid with more threads than can be counted. With threadgroups that fit a pipeline, only
+/// a large one can have them.
 bool canCount(const NYQSize& grid, const NYQSize& threadgroup) {
     constexpr uint64_t kSmall = 1 << 20;
     return (grid.width | grid.height | grid.depth) < kSmall || checkGrid(grid, threadgroup, "A dispatch");
@@ -45,7 +46,7 @@ bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
 
 }  // namespace
 
-// The application's dispatches. The direct ones are flattened, so that their kind and their stream are constants.
+// The application's dispatches. Flattening makes constants of a direct dispatch's kind and stream.
 
 bool ComputeContext::fitsPipeline(const NYQSize& size) const {
     // No extent may be 0, and the product of three that pass cannot overflow.
@@ -163,7 +164,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     }
 }
 
-/// In one body, so that the launch stays in registers. The rare steps are marked to stay out of it.
+/// Flattened into one body, so that the launch stays in registers. Rare steps are `noinline`.
 [[gnu::flatten]] uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& dispatch) {
     const ComputeProgramVariant& variant = pipeline_->variant();
     const ProgramView& view = variant.view();

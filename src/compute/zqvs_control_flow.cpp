@@ -139,7 +139,7 @@ void ControlFlowContext::leaveSubstream() {
     }
 }
 
-/// Wherever ways through the stream meet, too: each may have left another substream selected, or none.
+/// Selects the current substream again. Due where paths through the stream meet, too: each may have left another one.
 void ControlFlowContext::reenterSubstream() {
     if (context_.usesSubstreams() || context_.currentSubstream() != 0) {
         context_.writeStreamWord(CDM::selectSubstreamWord(context_.currentSubstream()));
@@ -147,7 +147,7 @@ void ControlFlowContext::reenterSubstream() {
 }
 
 ControlFlowContext::Link ControlFlowContext::emitLink() {
-    // In one piece, so that no link between buffers selects the substream again too early.
+    // Reserved in one piece: a link between buffers would select the substream again too early.
     context_.reserveStream(CDM::kJumpBytes + sizeof(uint32_t));
     leaveSubstream();
     DataBuffer& stream = context_.pools[Pool::ComputeStream];
@@ -177,7 +177,7 @@ GpuAddress ControlFlowContext::addressOf(PredicateOperand operand) {
     }
 }
 
-/// For a comparison that no jump can make: one thread makes it, and points a stub at one of the two ways on.
+/// Compares in a program with one thread, which then points a jump at one of the two paths.
 PendingJump ControlFlowContext::emitPredicateProgram(eZQVCompareFunction function, PredicateOperand left,
                                                      PredicateOperand right) {
     DataBufferAllocator& pools = context_.pools;

@@ -26,10 +26,10 @@ struct ControlFlowCondition {
     uint32_t reference;
 };
 
-/// Where the target of a jump is still to be written.
+/// A jump whose target is not known yet: one in the stream, or one of a predicate program.
 struct PendingJump {
-    uint32_t* link = nullptr;    ///< A jump in the stream, or else
-    GpuAddress* slot = nullptr;  ///< the word from which a predicate program takes it.
+    uint32_t* link = nullptr;    ///< The jump in the stream.
+    GpuAddress* slot = nullptr;  ///< The word from which the program takes the target.
 
     void setTarget(GpuAddress target) const;
 };
@@ -40,7 +40,7 @@ public:
 
     bool hasOpenBlock() const { return !blocks_.empty(); }
 
-    // A closing call is false when the GPU will not run the block.
+    // Those that close a block return whether the GPU will run it.
 
     void encodeStartIf(const ControlFlowCondition& condition) { openTested(BlockKind::If, condition); }
     void encodeStartElse();
@@ -50,9 +50,8 @@ public:
     void encodeStartDoWhile();
     bool encodeEndDoWhile(const ControlFlowCondition& condition);
 
-    /// The stream goes on while `left` compares to `right` as the function says, and takes the jump otherwise. An
-    /// application's conditions hold a word of memory against a number, which a jump does by itself. Conditions of the
-    /// driver's own may compare any two operands, and then take a program.
+    /// Encodes a jump that the GPU takes unless `left` compares to `right` as the function says. The jump itself can
+    /// compare memory with a number, which is all that applications ask for. Other operands take a program.
     PendingJump emitPredicate(CDM::eZQVCompareFunction function, PredicateOperand left, PredicateOperand right);
 
 private:

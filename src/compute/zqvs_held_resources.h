@@ -1,5 +1,5 @@
-// Memory that the driver's kernels reach through records, and so without a slot. The kernels may be launched in a later
-// command than the one that it was listed in, so each command lists all that is held.
+// Memory that the driver's kernels reach through records, and not through a slot. The pass may restart before it
+// launches such a kernel, so each new command lists the memory again.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -14,7 +14,7 @@ namespace ZQV {
 struct HeldResource {
     const TravikNyxelResource* resource;
     ResourceUsage usage;
-    bool isTracked;  ///< The driver's own records are only kept resident.
+    bool isTracked;  ///< By resource groups. The driver's own records are not.
 
     bool operator==(const HeldResource&) const = default;
 };
@@ -33,7 +33,7 @@ public:
 
     std::span<const HeldResource> all() const { return held_; }
 
-    /// Lets go of what has been added while it lives. The rest may not be cleared in the meantime.
+    /// Removes, at its end, what was added while it lived. Don't clear() in the meantime.
     class Scope {
     public:
         explicit Scope(HeldResources& resources) : held_(resources.held_), outerCount_(held_.size()) {}

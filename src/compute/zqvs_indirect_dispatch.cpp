@@ -1,6 +1,6 @@
-// Dispatches whose sizes lie in GPU memory. Where the kernel cannot tell, they go through the threadgroup optimiser: a
-// kernel of the driver's that reads the sizes and writes those of a better launch. A serial pass runs it before each
-// such dispatch; a concurrent pass runs it once behind each barrier, for all that follow.
+// Dispatches whose sizes lie in GPU memory. If a kernel does not depend on its threadgroup's size, the threadgroup
+// optimiser, a kernel of the driver's own, reads the sizes and writes those of a better launch. A serial pass runs it
+// before each such dispatch, and a concurrent pass once behind each barrier, for all dispatches up to the next.
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 
@@ -83,8 +83,8 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosi
     executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(Pool::ComputeState)});
 }
 
-/// Those of the current run, which will be blanked, if no dispatch has joined it: a builder puts hundreds of barriers
-/// between its kernels, and each inserts a run.
+/// Takes over the tables of the current run if no dispatch has joined it: an acceleration-structure builder has
+/// hundreds of barriers between its kernels, each with a run that will be blanked.
 ComputeContext::OptimizerTables ComputeContext::optimizerTables() {
     if (isConcurrent() && optimizer_.isUnused()) {
         return optimizer_.tables;
@@ -106,7 +106,7 @@ void ComputeContext::insertIndirectTGOptKernel() {
     const DriverKernelScope scope(*this, createTGOptimizationDriverShaderAndBufferIfNeeded(device));
     const std::string_view label = capture() ? std::exchange(capture()->label, "driver-tg-opt") : std::string_view();
 
-    // The launch may restart the pass, which inserts a run of its own: that one must leave the slots to this one.
+    // The launch may restart the pass, which inserts another run. So each run restores the two slots that it binds.
     const BufferPosition outerEntries{arguments_.buffers.gpu(kComputeSlotOptimizerEntries),
                                       bindings_.resourceAt(kComputeSlotOptimizerEntries)};
     const BufferPosition outerCount{arguments_.buffers.gpu(kComputeSlotOptimizerCount),

@@ -35,7 +35,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     const PreparedKernelCommands prepared(buffer, range, {inheritsPipeline ? pipeline_ : nullptr, range.first});
     leaveSection();
     if (indirectBatch_.excludes(prepared)) {
-        waitForAllWork();  // The GPU must have read the commands as they are.
+        waitForAllWork();  // An earlier execution still reads the commands as they are.
     }
 
     // The kernels and the call belong in one command, so all that they need is listed before the first is encoded.
@@ -69,7 +69,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     }
 }
 
-/// The driver does not know what the commands use, so it provides for all that they may.
+/// Lists and binds all that the commands may use, since the driver does not know what they do.
 void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
     if (!std::exchange(pass_.listsDevicePools, true)) {
         devicePools_.forgetPools();
@@ -115,7 +115,7 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
     }
 }
 
-/// Comes after the driver's own kernels, behind which the encoder's pipeline has bound the table that serves it.
+/// Call this after the driver's own kernels: behind them, the encoder's pipeline binds its own table again.
 void ComputeContext::bindEmulationTableOfEveryKernel() {
     if (rayPayload_.hasPayloads() && IndirectPipelineNeeds::of(device).ifbEmulationInUse) {
         bindEmulationTable(RaytracingConstantsCommon::kAllEmulatedGroups);
@@ -128,7 +128,7 @@ void ComputeContext::listInheritedBuffers(const ArgumentMask& written) {
     }
 }
 
-/// Returns the list that the pass must call.
+/// Returns the address of the command list that the pass must call.
 GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
                                                   const IndirectExecutionRange& range) {
     const ComputePipeline& rangeKernel = getComputeRangeExecutionShader(device);
@@ -170,7 +170,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     return callStub;
 }
 
-/// Returns the program that shows the commands what the encoder has bound.
+/// Returns a state-load program that gives the commands what the encoder has bound.
 GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
     GpuAddress continuation = kNoContinuation;
     InheritedParts parts{.buffers = buffer.flags().inheritsBuffers(), .attributeStrides = true};

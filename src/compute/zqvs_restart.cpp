@@ -14,7 +14,8 @@ void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
         keepLane();
     }
     if (coalescingTracker_) {
-        coalescingTracker_->seamBarrier = nullptr;  // The barriers that speak for it end with this command.
+        // It stays, since the end of a command forgets which barriers the encoder asked for.
+        coalescingTracker_->seamBarrier = nullptr;
     }
     listWithoutHolding(proxy, kUsageReadWrite);
     traceEnd();
@@ -70,7 +71,7 @@ void ComputeContext::beginVirtualSubstream() {
     }
 }
 
-/// The lane that goes on behind the restart waits for all that came before.
+/// Returns whether it has restarted the pass. The current lane then waits for all work before it.
 bool ComputeContext::restartFullSection() {
     return hasOpenSection() && resourceList.isFull() && tryRestart();
 }

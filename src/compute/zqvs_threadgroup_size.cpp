@@ -33,7 +33,7 @@ struct Growth {
     uint32_t total = kCannotGrow;
 };
 
-// Whole SIMD groups grow by one more; any other size gains a factor of two.
+// A size in whole SIMD groups grows by one group. Any other gains a factor of two.
 Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
     const uint32_t total = totalOf(size);
     const uint32_t others = size[(axis + 1) % 3] * size[(axis + 2) % 3];

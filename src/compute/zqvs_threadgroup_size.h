@@ -1,5 +1,5 @@
 // Grows a threadgroup that is too small, or not a whole number of SIMD groups, to one that fills a core better. Only
-// for kernels that cannot tell: the threads of the grid stay the same.
+// for kernels that do not depend on their threadgroup's size.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"

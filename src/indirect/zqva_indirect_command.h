@@ -13,7 +13,7 @@ namespace ZQV {
 template <class Interface, class Layout>
 class IndirectCommandBase : public Interface {
 public:
-    /// `layout` is the buffer's own.
+    /// `layout` must be a part of `buffer`, which keeps it alive.
     IndirectCommandBase(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const Layout& layout, uint32_t index)
         : buffer_(&buffer), layout_(layout), command_(buffer.command(index)) {}
 
@@ -22,13 +22,13 @@ protected:
     static CDM::Extent threadsOf(const CDM::Extent& groups, const CDM::Extent& groupSize) {
         return {groups[0] * groupSize[0], groups[1] * groupSize[1], groups[2] * groupSize[2]};
     }
-    /// Whole groups only, and none along a side of 0.
+    /// The whole threadgroups that fit. None along a side on which `groupSize` is 0.
     static CDM::Extent groupsOf(const CDM::Extent& threads, const CDM::Extent& groupSize) {
         const auto along = [&](size_t axis) { return groupSize[axis] != 0 ? threads[axis] / groupSize[axis] : 0; };
         return {along(0), along(1), along(2)};
     }
 
-    /// Nothing is bound in a command that inherits its buffers.
+    /// Does nothing if the command inherits its buffers.
     void bindBuffer(IndirectSection<GpuAddress> section, const NYQBuffer* buffer, uint64_t offset, uint32_t index,
                     const char* call = __builtin_FUNCTION()) const {
         const std::span<GpuAddress> table = command_.table(section);
@@ -36,7 +36,7 @@ protected:
             table[index] = (buffer ? buffer->res().programAddress : 0) + offset;
         }
     }
-    /// Tells of a pipeline that has no entry for indirect commands.
+    /// Reports a pipeline that indirect commands cannot run.
     static bool checkSupport(const auto& pipeline, const char* call = __builtin_FUNCTION()) {
         if (!pipeline.supportIndirectCommandBuffers()) {
             sys::reportFailure("%s has no effect: the pipeline was created without supportIndirectCommandBuffers",

@@ -34,7 +34,7 @@ public:
     void resetWithRange(NYQRange range) override;
 
     Type type() const { return static_cast<Type>(layout_.index()); }
-    // Each is only for a buffer of that type.
+    // Only for a buffer of the same type.
     const ComputeIndirectLayout& computeLayout() const { return std::get<ComputeIndirectLayout>(layout_); }
     const RenderIndirectLayout& renderLayout() const { return std::get<RenderIndirectLayout>(layout_); }
     IndirectLayoutFlags flags() const {
@@ -47,7 +47,7 @@ public:
     bool supportsRayTracing() const { return supportsRayTracing_; }
 
     ZQVBuffer& buffer() const { return *_buffer; }
-    /// Control streams take the address of `buffer()` instead, which is never in the aperture.
+    /// The address for programs, which may lie in the aperture. Control streams take that of `buffer()`.
     GpuAddress programAddress() const { return _res.programAddress; }
     bool isInAperture() const { return programAddress() != _buffer->gpuAddress(); }
     IndirectCommandView command(uint32_t index) const {
@@ -62,21 +62,21 @@ private:
     template <class Command, class Layout>
     Ref<Command> commandAt(uint32_t index, const char* call) const;
 
-    std::variant<ComputeIndirectLayout, RenderIndirectLayout> layout_;  ///< In the order of Type.
+    std::variant<ComputeIndirectLayout, RenderIndirectLayout> layout_;  ///< Its index is the buffer's Type.
     NYQIndirectCommandType commandTypes_ = 0;
     bool supportsRayTracing_ = false;
-    uint64_t backingSize_ = 0;  ///< Before it is rounded to pages.
+    uint64_t backingSize_ = 0;  ///< Not rounded up to pages.
     Ref<ZQVQ7TFamilyBuffer> _buffer;
     Mempool::RangeAllocation slot_;
 };
 
-/// Whether the buffer exists and has these commands, which is reported otherwise.
+/// Whether the buffer exists and has these commands. Reports it if not.
 bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const char* call = __builtin_FUNCTION());
-/// Whether its commands are of this type, which is reported otherwise.
+/// Whether the buffer's commands are of this type. Reports it if not.
 bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                       const char* call = __builtin_FUNCTION());
-/// Whether a pass of this type can execute its commands, with or without a pipeline to inherit. Commands outside the
-/// aperture are passed over; all else is reported.
+/// Whether a pass of this type can execute the buffer's commands. Reports it if not, except for a buffer outside the
+/// aperture, whose commands are skipped silently. `hasPipeline` tells whether there is one to inherit.
 bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                     bool hasPipeline);
 

@@ -87,7 +87,7 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
     }
     arguments.threadgroupMemoryBytes = bytes;
 
-    // The program begins with its local-memory instruction.
+    // The command's program begins with this instruction.
     const IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
     SpecLM()
         .setLocalMemory(bytes)

@@ -1,5 +1,5 @@
 // One draw of an indirect command buffer. Its entry in the control stream is a barrier word, pointers to its two state
-// records, a block of state and a block for the draw; padding words fill what a command leaves of them.
+// records, a block of state and a block for the draw. Padding words fill the rest of each.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_render_state.h"
@@ -31,7 +31,7 @@ public:
     void clearBarrier() override { *entryAt(0) = kIndirectPaddingWord; }
     void reset() override;
 
-    // A command has no tile stage.
+    // These do nothing, since a command has no tile stage.
     void setTileArguments(const NYQBuffer*, uint64_t, uint32_t) override {}
     void setThreadgroupMemoryLength(uint32_t, uint32_t, uint32_t) override {}
 
@@ -82,7 +82,7 @@ public:
 private:
     uint32_t* entryAt(uint32_t offset) const { return &command_.at(layout_.entries) + offset / sizeof(uint32_t); }
     uint32_t* stateBlock() const { return entryAt(layout_.stateBlockOffset); }
-    /// Returns the position behind the words.
+    /// Returns the position behind the words that it has written.
     template <class Words>
     static uint32_t* put(uint32_t* out, const Words& words) {
         storeUnaligned(out, words);
@@ -91,9 +91,9 @@ private:
     IndirectOwnPipelineState& ownState() const {
         return reinterpret_cast<IndirectOwnPipelineState&>(command_.at(layout_.pipelineState));
     }
-    /// For a pipeline of the command's own, whose words depend on what is drawn.
+    /// Sets the kind of primitive in the state of the command's own pipeline.
     void setObjectType(ISPObjectType type) const;
-    /// With a `fragmentBytes` of 0 the first pointer is padding.
+    /// Writes the pointers to the two state records. The first is padding if `fragmentBytes` is 0.
     void pointAtStateRecords(size_t fragmentBytes, size_t secondOffset) const;
 
     // The pipeline.
@@ -109,7 +109,7 @@ private:
     void drawMesh(NYQSize grid, NYQSize objectGroupSize, NYQSize meshGroupSize, bool byThreads);
     template <class Draw>
     void finishDraw(uint32_t* stateEnd, const Draw& draw);
-    /// Nothing unless the command is of one of those types.
+    /// The command's draw, if it has one of these types.
     template <class Draw>
     std::optional<Draw> drawOf(NYQIndirectCommandType types) const;
 };

@@ -21,7 +21,7 @@ ISPObjectType objectTypeOfDraw(NYQPrimitiveType type) {
     }
 }
 
-/// Quads read back as points.
+/// The primitive type, as tools read it back. Quads read back as points.
 NYQPrimitiveType primitiveTypeOfDraw(uint32_t header) {
     using enum NYQPrimitiveType;
     for (const NYQPrimitiveType type : {Line, LineStrip, Triangle, TriangleStrip, LineLoop, TriangleFan}) {
@@ -32,7 +32,7 @@ NYQPrimitiveType primitiveTypeOfDraw(uint32_t header) {
     return Point;
 }
 
-/// The usual conversion, except that a subnormal result is rounded to 11 bits and then cut off, though not to 0.
+/// Like floatToHalf(), except that a subnormal result is rounded to 11 bits and then cut off, but never to 0.
 uint16_t tessellationScaleToHalf(float scale) {
     constexpr float kSmallestNormal = 0x1p-14f, kSubnormalUnit = 0x1p-24f;
     constexpr float kIntoNormalRange = 0x1p12f;
@@ -49,7 +49,7 @@ GpuAddress patchBufferAddress(const NYQBuffer* buffer, uint32_t offset) {
     return buffer ? buffer->res().programAddress + offset : IndirectStageArguments::kNoBuffer;
 }
 
-/// Of the whole buffer, whatever the draw's offset.
+/// The length of the whole buffer. The draw's offset is not taken off.
 uint32_t wordsOfBuffer(const NYQBuffer& buffer) {
     return saturate<uint32_t>(divideRoundingUp(buffer.res().length, sizeof(uint32_t)));
 }
@@ -89,7 +89,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::setObjectType(ISPObjectType type) const 
     }
 }
 
-/// Returns the end of the vertex stage's part of the state block.
+/// Writes the arguments and the vertex stage's state. Returns where in the state block further state begins.
 uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType type, uint32_t baseVertex,
                                                              uint32_t baseInstance) {
     command_.at(layout_.drawArguments) = {baseVertex, baseInstance};
@@ -122,7 +122,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPrimitives(NYQPrimitiveType t
                                                               NYQIndexType indexType, const NYQBuffer& indexBuffer,
                                                               uint32_t indexBufferOffset, uint32_t instanceCount,
                                                               int32_t baseVertex, uint32_t baseInstance) {
-    // An entry with room for a patch draw has room for this one.
+    // A buffer for patch draws has room for an indexed draw, too.
     if (!(buffer_->commandTypes() & (NYQIndirectCommandTypeDrawIndexed | NYQIndirectCommandTypesOfPatches))) {
         return;
     }

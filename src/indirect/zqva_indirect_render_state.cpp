@@ -1,5 +1,5 @@
-// A render command's pipeline and bindings. The pipeline's words come from the record that it keeps for commands that
-// the GPU encodes; the command adds its own addresses.
+// A render command's pipeline and bindings. The pipeline's words are copied from the record that commands encoded by
+// the GPU take them from, too. The command adds its own addresses.
 #include "hardware/isa/zqvs_state_instructions.h"
 #include "indirect/zqva_indirect_render_command.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
@@ -132,7 +132,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
         bytes += memory.lengths[slot];
     }
 
-    // Unlike a kernel's, an object program's 64 KiB are encoded like no memory at all.
+    // For an object program, 64 KiB are encoded like no memory at all. A kernel can have them.
     uint32_t total = alignUp(bytes, SpecLM::kGranuleBytes);
     if (total == SpecLM::kMaxLocalMemory) {
         total = 0;
@@ -146,7 +146,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
 
 void ZQVQ7TFamilyIndirectRenderCommand::setToolsDispatchBufferSPI(uint64_t value, uint32_t index,
                                                                   NYQRenderStages stages) {
-    // In the order of IndirectStage.
+    // By IndirectStage.
     constexpr NYQRenderStages kStageBits[] = {NYQRenderStageVertex, NYQRenderStageObject, NYQRenderStageMesh,
                                               NYQRenderStageFragment};
     for (const IndirectStage stage : kIndirectStages) {

@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// An argument table may have more slots than a command can inherit, or fewer. What it lacks reads as 0.
+/// The slots that a command can inherit. An argument table may have more or fewer, and missing ones read as 0.
 template <class Slot>
 std::array<Slot, kUserTableBuffers> inheritedSlots(std::span<const Slot> slots) {
     std::array<Slot, kUserTableBuffers> inherited{};

@@ -1,5 +1,5 @@
-// What executing a range of an indirect command buffer takes in a compute and in a render pass alike: the range, copies
-// of what its commands inherit, and a list of what they have been made ready for.
+// What compute and render passes share when they execute a range of an indirect command buffer: the range, copies of
+// what the commands inherit, and a record of how they were prepared.
 #pragma once
 
 #include "bindings/zqvs_stage_bindings.h"
@@ -23,35 +23,35 @@ struct IndirectExecutionRange {
 
     uint32_t first = 0;
     uint32_t count = 0;
-    /// A NYQIndirectCommandBufferExecutionRange that the GPU reads, in place of those two.
+    /// A NYQIndirectCommandBufferExecutionRange that the GPU reads, in place of `first` and `count`.
     std::optional<BufferPosition> inBuffer{};
 };
 
 // What the commands inherit
 
-/// What a stage of the commands finds of the encoder's, besides the driver's arguments.
+/// What a stage of the commands inherits from the encoder, besides the driver's arguments.
 struct InheritedParts {
     bool buffers = false;
-    bool attributeStrides = false;  ///< With the buffers.
+    bool attributeStrides = false;  ///< Only if the buffers are.
     std::optional<IndirectPipelineResources> pipelineResources{};
 };
 
 inline constexpr size_t kInheritedBlockAlignment = 32;
 
-/// The most that the copies of a stage take.
+/// The most bytes that copyInheritedArguments() writes.
 constexpr size_t inheritedArgumentBytes(size_t driverTableBytes) {
     constexpr size_t kBlocks = 4;
     return kRenderSlotCount * sizeof(GpuAddress) + driverTableBytes + kUserTableBuffers * sizeof(uint32_t) +
            sizeof(IndirectPipelineResources) + kBlocks * (kInheritedBlockAlignment - 1);
 }
-/// Copies what is bound to a stage into a pool that has room for it, for the prologue that gives it to the commands.
+/// Copies what is bound to a stage. The commands' prologue loads it from there. `pool` must have room.
 ABIBufferAddresses copyInheritedArguments(const StageBindings& bindings, std::span<const std::byte> driverTable,
                                           const InheritedParts& parts, DataBuffer& pool);
 
-// What they are made ready for
+// How the commands were prepared
 
-/// The driver's programs rewrite the commands in place: the last of the range returns, and all take the encoder's
-/// `State`.
+/// Commands as the driver's programs rewrite them in place for one execution: the last of the range returns, and all
+/// take the encoder's `State`.
 template <class State>
 struct PreparedCommands {
     PreparedCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const IndirectExecutionRange& range,
@@ -62,7 +62,7 @@ struct PreparedCommands {
           rangeInBuffer(range.inBuffer ? range.inBuffer->address : 0),
           state(taken) {}
 
-    /// Whether a command cannot be ready for both.
+    /// Whether some command would have to be rewritten differently for the two executions.
     bool excludes(const PreparedCommands& other) const {
         const bool mayOverlap =
             (rangeInBuffer | other.rangeInBuffer) != 0 || (first <= other.last && other.first <= last);
@@ -73,21 +73,21 @@ struct PreparedCommands {
     const ZQVQ7TFamilyIndirectCommandBuffer* commands;
     uint32_t first;
     uint32_t last;
-    GpuAddress rangeInBuffer;  ///< In place of those two, or 0.
+    GpuAddress rangeInBuffer;  ///< In place of `first` and `last`, or 0.
     State state;
 };
 
-/// The executions that may still need their commands as they are.
+/// Executions that may still be running, and need their commands as they are.
 template <class State>
 class PreparedExecutions {
 public:
     void add(const PreparedCommands<State>& prepared) { executions_.push_back(prepared); }
-    /// Once later work waits for them.
+    /// Call this when later work waits for all of them.
     void clear() { executions_.clear(); }
     bool empty() const { return executions_.empty(); }
-    /// Whether the commands must not be made ready before these have ended.
+    /// Whether the executions must end before `next` is prepared.
     bool excludes(const PreparedCommands<State>& next) const {
-        // Each compares itself with all before it, so a batch that grew without end would take ever longer.
+        // Each execution is compared with all before it, so the list must not grow without end.
         constexpr size_t kMostExecutions = 1024;
         return executions_.size() == kMostExecutions ||
                std::ranges::any_of(executions_, [&](const auto& each) { return each.excludes(next); });

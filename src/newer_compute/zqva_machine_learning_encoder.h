@@ -40,7 +40,7 @@ public:
                             NYQ4VisibilityOptions options) override {
         whileEncoding([&] { _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options); });
     }
-    /// The engine runs an encoder's work in order.
+    /// Does nothing: an encoder's work runs in order anyway.
     void barrierAfterEncoderStages(NYQStages, NYQStages, NYQ4VisibilityOptions) override {}
 
     void updateFence(NYQFence* fence, NYQStages) override {

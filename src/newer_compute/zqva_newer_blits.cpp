@@ -1,5 +1,5 @@
-// The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass; for the legacy
-// one, the pass makes way.
+// The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass. For the legacy back
+// end, which writes other commands, the pass is suspended.
 #include "newer_compute/zqva_newer_compute_encoder.h"
 #include "platform/nyxel/report_names.h"
 #include "support/zqvs_diagnostics.h"
@@ -30,7 +30,7 @@ constexpr std::string_view labelOf(BlitOperation operation) {
     return {};
 }
 
-/// The first level of the larger texture that fits into the other.
+/// The first mipmap level of a texture of size `larger` that fits into `other`.
 uint32_t firstLevelWithin(NYQSize larger, NYQSize other) {
     uint32_t level = 0;
     while (larger.width >> level > other.width || larger.height >> level > other.height ||
@@ -64,7 +64,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork wo
         return;
     }
     const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
-    // Kernels see textures as plain numbers, of which no filter can take the average.
+    // The shader back end reads texels as plain bits, which it cannot average.
     if (call.operation != BlitOperation::GenerateMipmaps && !BlitUtil::requireLegacyBlit(CommandEncoding::Newer, call))
         [[likely]] {
         return work(createBlitContextIfNeeded());

@@ -54,7 +54,7 @@ Ref<_NYQProgramAddressTable> ZQVQ7TFamilyComputeContext_nyqnext::finish(bool ret
     performEndEncoding();
     Ref<_NYQProgramAddressTable> table = retrievesTable ? _impl->newProgramAddressTable() : nullptr;
 
-    // Later work cannot be made to invalidate its caches, so a pass in between does that.
+    // Later work does not invalidate its caches for memory that it shares by aliasing. A pass in between does.
     const StageBarrier owed = _impl->barriers.aliasFrontFacing;
     destroyImpl();
     if (!owed.empty()) {
@@ -238,7 +238,7 @@ NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
     if (!isEncoding()) {
         return 0;
     }
-    // The three stages lie side by side, and in the same order, in both kinds of mask.
+    // The three stages are neighbours in both kinds of mask, in the same order.
     stagesUsed_ |= _impl->barriers.stages.work;
     return (stagesUsed_ & (kStageDispatch | kStageBlit | kStageAccelerationStructure)) * NYQStageDispatch;
 }
@@ -252,7 +252,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4Times
     }
     const bool splits = hasWork_ && granularity == NYQ4TimestampGranularity::Precise;
     if (splits && _bvh_builder) {
-        _bvh_builder->flush();  // Or the waiting builds would run behind the timestamp.
+        _bvh_builder->flush();  // Deferred builds would otherwise run after the timestamp.
     }
     _impl->retainObject(heap);
     (hasWork_ ? _impl->endTimestamps : _impl->startTimestamps).push_back(ZQVTimestampEntry::in(*heap, index));
@@ -263,7 +263,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4Times
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index) {
-    // The marker gives the pass something to finish.
+    // An empty pass would be skipped, so it gets a progress marker.
     _impl->issueProgressMarkerDispatch(globalTraceObjectID(), globalTraceObjectID());
     _impl->endTimestamps.push_back(ZQVTimestampEntry::in(heap, index));
     _impl->record().hasTimestamps = 1;

@@ -1,5 +1,5 @@
 // The newer interface's compute encoder, which also blits and builds acceleration structures. All three kinds of work
-// go into one compute pass. Each kind's selectors have a file of their own.
+// go into one compute pass.
 #pragma once
 
 #include "blit/encoder/zqva_blit_selectors.h"
@@ -17,7 +17,7 @@ public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                bool captureProgramAddressTable = false);
 
-    /// A pass of its own that orders the work before it against the work after it, through aliases too.
+    /// Encodes a pass without work of its own, which orders earlier against later work, even for aliased memory.
     static void encodeSyncCompute(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer, StageBarrier backFacing,
                                   StageBarrier frontFacing);
 
@@ -45,10 +45,11 @@ public:
 
     void writeTimestampWithGranularity(NYQ4TimestampGranularity granularity, const NYQ4CounterHeap* heap,
                                        uint64_t index) final;
-    /// Makes the whole pass one timestamp, behind all that the command buffer has so far.
+    /// Uses the whole pass for one timestamp, which the GPU writes after all earlier work of the command buffer.
     void encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index);
 
-    // zqva_newer_blits.cpp
+    // Blits.
+
     using BlitSelectors::copyFromTexture;
     void copyFromTexture(NYQTexture* source, NYQTexture* destination) final;
     void fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,
@@ -64,11 +65,12 @@ public:
                                         const NYQOrigin* sourceOrigins, std::span<const NYQSize> sourceSizes,
                                         NYQTexture* destination, const uint64_t* destinationSlices,
                                         const uint64_t* destinationLevels, const NYQOrigin* destinationOrigins) final;
-    /// The offset and the size count bytes.
+    /// `offset` and `size` are in bytes.
     void internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset, uint64_t size,
                                     BufferPosition destination);
 
-    // zqva_newer_acceleration_structures.cpp
+    // Acceleration structures.
+
     void buildAccelerationStructure(NYQAccelerationStructure& structure,
                                     const NYQAccelerationStructureDescriptor& descriptor,
                                     NYQ4BufferRange scratchBuffer) final;
@@ -98,13 +100,13 @@ public:
                                                          NYQGenericBVHDescriptor* into) final;
 
 protected:
-    /// Every operation begins with this. It honours the barriers that `stage` still owes deferred builds, and all that
-    /// is dispatched while the result lives becomes one record of the capture.
+    /// Begins every operation. If `stage` has to wait for deferred builds, they are encoded first. A capture records
+    /// all that is dispatched while the result lives as one command.
     [[nodiscard]] UserCommandScope beginOperation(NYQStages stage, std::string_view label = {});
-    /// Before the pass is suspended for a command of another kind.
+    /// Call this before suspending the pass.
     void prepareForSplit();
 
-    // Each is made by the first operation that needs it.
+    // Made by the first operation that needs them.
     Lent<BlitContext> _blit_context;
     std::unique_ptr<LegacyBlitContext> _legacy_blit_context;
     Pooled<RayTracingGPUBuilderGen1> _bvh_builder;
@@ -128,14 +130,14 @@ private:
     void performEndEncoding();
     void destroyImpl();
 
-    /// What the application's barriers and fences ask of the work that the builder still defers.
+    /// What the application's barriers and fences ask of builds that the builder still defers.
     struct DeferredOrder {
-        NYQStages barrierBeforeStages = 0;  ///< They must still wait for it.
+        NYQStages barrierBeforeStages = 0;  ///< Work of these stages must wait for the builds.
         bool flushNeedsReasourceAliasCFI = false;
         bool flushOnSplit = false;
     };
     DeferredOrder _bvh;
-    bool hasWork_ = false;  ///< The builder's deferred work counts too.
+    bool hasWork_ = false;  ///< Deferred builds count, too.
 };
 
 /// For profiling tools: it always captures.

@@ -77,7 +77,7 @@ void ZQVQ7TFamilyComputeContext::deferredEndEncoding() {
         _impl->issueProgressMarkerDispatch(globalTraceObjectID(), _markerID);
     }
     _impl->endComputePass();
-    // The end of the pass has its own share.
+    // The end of the pass may have added some.
     _impl->device.telemetry.merge(_impl->telemetryUsage);
     destroyImpl();
 }

@@ -277,7 +277,7 @@ public:
                                                uint32_t endIndex) final;
 
 protected:
-    /// For an encoder that a profiling tool samples: `encode` says whether it has encoded the dispatch.
+    /// Encodes a dispatch and tells the profiling tool of it. `encode` returns whether it was not dropped.
     virtual void sample(const NYQSize& /*threadsPerThreadgroup*/, sys::FunctionRef<bool()> /*encode*/) {}
     bool isSampled_ = false;
 
@@ -289,7 +289,7 @@ private:
             return;
         }
         if (isSampled_) [[unlikely]] {
-            const Encode copy = encode;  // So that the usual way needs no address of it.
+            const Encode copy = encode;  // Only the copy has an address, so the usual path keeps `encode` in registers.
             return sample(threadsPerThreadgroup, copy);
         }
         encode();
@@ -297,7 +297,7 @@ private:
     bool checkCoalescingMemoryThreshold() const;
     void destroyImpl() { _impl.reset(); }
 
-    /// Under which the GPU reports this encoder's progress; 0 unless the command buffer asks for that.
+    /// Identifies this encoder in progress markers. 0 unless the command buffer reports its encoders' status.
     uint64_t _markerID = 0;
 };
 

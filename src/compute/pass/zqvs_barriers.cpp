@@ -3,7 +3,7 @@
 namespace ZQV {
 
 void ComputePassContext::flushAndInvalidate() {
-    // The word is also a substream's first signal, so that it has to be counted.
+    // On a substream the same word is a signal, which has to be counted.
     if (usesSubstreams()) {
         leaveSection();
         endPreparations();

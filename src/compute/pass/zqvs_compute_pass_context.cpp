@@ -55,7 +55,7 @@ void ComputePassContext::finishCommand() {
     endPreparations();
     indirectBatch_.forgetExecutions();
 
-    // Before a restart too, since the end of a command forgets what it was to wait for.
+    // Due for each command of an encoder, since the end of a command forgets its barriers.
     const StageBarrier owed = barriers.foldAliasBarriers();
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
                               !barriers.frontFacing.empty() || !owed.empty();

@@ -105,12 +105,12 @@ public:
     /// Null unless the encoder captures.
     ProgramAddressCapture* capture() const { return capture_.get(); }
     Ref<_NYQProgramAddressTable> newProgramAddressTable() const;
-    /// The trace events of an encoder's or a pass's two ends.
+    // Trace events, for an encoder and for each of its commands.
     void traceBegin() const;
     void traceEnd() const;
 
     ComputeCounterSamplingContextGen1 counterSampling;
-    /// For the start and the end of the open pass.
+    /// Written when the open command starts and ends.
     std::vector<ZQVTimestampEntry> startTimestamps, endTimestamps;
     /// The encoder adds them to the device's when it ends.
     UsageWords telemetryUsage;
@@ -126,26 +126,26 @@ protected:
 
         ZQVComputeCommandRec* record = nullptr;
         bool isEmpty = true;
-        // Each costs the pass its command.
+        // The command is skipped if one of these is set.
         bool listOverflowed = false;
         bool hasBrokenControlFlow = false;
-        bool listsDevicePools = false;  ///< Some kernel may read them without saying so.
+        bool listsDevicePools = false;  ///< For kernels that may read any of them.
         uint32_t dispatchesSinceBarrier = 0;
         uint32_t longestRun = 0;
-        const ComputePipeline* enqueuedPipeline = nullptr;  ///< The last that the command was given.
+        const ComputePipeline* enqueuedPipeline = nullptr;  ///< Its resources are listed.
         ScsPerKickParameters* scsParameters = nullptr;
         PassDeviceTables* deviceTables = nullptr;
         SpillInfoGen3 spill;
     };
 
-    /// What one run of the kernel that chooses threadgroups for indirect dispatches reads.
+    /// What one run of the threadgroup optimiser reads, the kernel that chooses threadgroups for indirect dispatches.
     struct OptimizerTables {
         PoolRecord<indirectTGOptParams> entries;
         PoolRecord<uint16_t> count;
         const TravikNyxelResource* entriesResource = nullptr;
         const TravikNyxelResource* countResource = nullptr;
     };
-    /// That run, and the barrier behind it.
+    /// A run of the threadgroup optimiser, with the barrier behind it.
     struct ThreadgroupOptimizer {
         bool isUnused() const { return tables.count && *tables.count.cpu == 0; }
 
@@ -223,7 +223,7 @@ protected:
     }
     uint32_t nextLane();
     void waitForLane(uint32_t lane);
-    /// The next section begins with the current lane.
+    /// Has the next section begin with the current lane.
     void keepLane() { section_.keepLane(); }
     uint32_t currentLane() const { return section_.currentLane(); }
 

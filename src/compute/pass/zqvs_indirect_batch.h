@@ -9,10 +9,10 @@ namespace ZQV {
 
 class ComputePipeline;
 
-/// What compute commands are made ready for.
+/// What compute commands take from the encoder that executes them.
 struct InheritedKernelState {
     const ComputePipeline* pipeline = nullptr;  ///< Null if the commands have their own.
-    /// Counts here only: of two ranges that overlap, even those that end alike wait for one another.
+    /// The first of the range. Ranges that overlap exclude each other unless both ends are the same.
     uint32_t firstCommand = 0;
 
     bool operator==(const InheritedKernelState&) const = default;
@@ -32,9 +32,9 @@ public:
         ++executionCount_;
     }
     bool hasExecutions() const { return !executions_.empty(); }
-    /// Once later work waits for them.
+    /// Call this when later work waits for all executions so far.
     void forgetExecutions() { executions_.clear(); }
-    /// Whether the commands must not be made ready before the executions have ended.
+    /// Whether preparing `next` would rewrite commands that an earlier execution may still read.
     bool excludes(const PreparedKernelCommands& next) const { return executions_.excludes(next); }
 
     /// Links the pass's stream through the patch stream and the range stream, and back.
@@ -51,8 +51,8 @@ private:
     DataBufferAllocator& pools_;
     uint32_t* placeholder_ = nullptr;
     PoolRecord<> returnPoint_, rangeEntry_, patchEntry_;
-    uint32_t executionCount_ = 0;                          ///< Since the streams were opened.
-    PreparedExecutions<InheritedKernelState> executions_;  ///< Those that may still be running.
+    uint32_t executionCount_ = 0;                          ///< In the open streams.
+    PreparedExecutions<InheritedKernelState> executions_;  ///< They may still be running.
 };
 
 }  // namespace ZQV

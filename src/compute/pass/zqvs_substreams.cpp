@@ -6,7 +6,7 @@ namespace ZQV {
 
 void ComputePassContext::selectSubstream(uint32_t substream) {
     writeStreamWord(CDM::selectSubstreamWord(substream));
-    // As at a pass's start, work without a selected substream is the first one's.
+    // Work without a selected substream belongs to the first one, as it does when a pass begins.
     substreams_.current = substream < SubstreamProgress::kSubstreams ? substream : 0;
 }
 
@@ -14,7 +14,7 @@ void ComputePassContext::setSubstream(uint32_t substream) {
     if (section_.isOpen()) {
         section_.setHardwareSubstream(substream);
     } else if (!laneInStream_) {
-        finishIndirectBatch();  // Commands are made ready on the substream that runs them.
+        finishIndirectBatch();  // Indirect commands are prepared on the substream that runs them.
         selectSubstream(substream);
     }
 }
@@ -39,7 +39,7 @@ uint32_t ComputePassContext::encodeSignal() {
         selectSubstream(substream);
     }
     const uint32_t count = substreams_.signals[substream % SubstreamProgress::kSubstreams]++;
-    // Whoever waits for the signal may read the textures.
+    // Work that waits for the signal may read the textures.
     writeStreamWord(std::exchange(needsFlush(), false)
                         ? CDM::BarrierWord::withSignal(CDM::BarrierWord::make(true), count)
                         : CDM::BarrierWord::signal(count));

@@ -9,16 +9,16 @@
 
 namespace ZQV {
 
-/// Where the two hardware substreams of a pass stand.
+/// The state of a pass's two hardware substreams.
 struct SubstreamProgress {
     static constexpr uint32_t kSubstreams = 2;
     static constexpr uint32_t kMaxSignals = CDM::BarrierWord::kProgress.max;
-    /// A barrier on each substream, and a reset.
+    /// For a barrier on each substream, and a reset.
     static constexpr size_t kJoinBytes = (2 * kSubstreams + 2) * sizeof(uint32_t);
 
     uint32_t current = 0;  ///< the selected substream, or CDM::kNoSubstream
     std::array<uint32_t, kSubstreams> signals{};
-    uint32_t epoch = 0;  ///< a signal of an earlier epoch is known to have happened
+    uint32_t epoch = 0;  ///< all signals of earlier epochs have happened
 
     /// Writes nothing when the substream is selected already.
     uint32_t* writeSelect(uint32_t* out, uint32_t substream);
@@ -42,7 +42,7 @@ public:
     /// The words must stay where they are until the section is closed. `needsFlush` is for the barrier behind them.
     void addLaunch(std::span<const uint32_t> words, bool needsFlush = false);
     void addBarrier();
-    /// Holds the whole current lane back. A lane of an earlier section has finished, and a later one cannot be awaited.
+    /// Makes the whole current lane wait. Does nothing unless `lane` is an earlier one of this section.
     void waitForLane(uint32_t lane);
 
     /// Room for all that `close` writes, even after one more launch, barrier, lane or wait.
