@@ -32,7 +32,7 @@ void forEachChunk(const ByteSplit& split, uint64_t chunkBytes, const RunMove& mo
 
 void BlitBackEnd::copyBufferToBuffer(BufferPosition destination, BufferPosition source, uint64_t size) {
     const RunMove move{source.address, destination.address, size};
-    if (move.way() >= size) [[likely]] {
+    if (move.distance() >= size) [[likely]] {
         copyInPieces(destination, source, size);
     } else if (move.overlaps()) {
         copyOverlapping(destination, source, move);
@@ -51,8 +51,8 @@ void BlitBackEnd::copyInPieces(BufferPosition destination, BufferPosition source
 
 /// A move over a short distance would need very short pieces, so it goes through the bounce buffer instead.
 void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition source, const RunMove& move) {
-    const bool bounces = move.way() < kBounceBytes;
-    const uint64_t chunkBytes = alignDown(std::max(move.way(), kBounceBytes), ByteSplit::kWidestElement);
+    const bool bounces = move.distance() < kBounceBytes;
+    const uint64_t chunkBytes = alignDown(std::max(move.distance(), kBounceBytes), ByteSplit::kWidestElement);
     const ByteSplit split(
         destination.address, move.count,
         bounces ? ByteSplit::kWidestElement : ByteSplit::elementBytesFor(destination.address, source.address));

@@ -35,7 +35,7 @@ SparseOverlapOrder overlapOrderOf(const ZQVSparseTextureConstInputs& from, const
         return SparseOverlapOrder::Apart;
     }
     const RunMove move{get_pte_offset(from, 0, 0), get_pte_offset(to, 0, 0), from.tileCount()};
-    return move.goesUp() || move.way() == 0 ? SparseOverlapOrder::StartsInside : SparseOverlapOrder::EndsInside;
+    return move.movesUp() || move.distance() == 0 ? SparseOverlapOrder::StartsInside : SparseOverlapOrder::EndsInside;
 }
 
 /// Only tier-2 textures have a page table that the GPU can change. For tier 1, the kernel-mode driver maps the memory.
@@ -430,7 +430,7 @@ void SparseMapper::moveHeaders(const SparseRequest& request, const Piece& piece,
         return RunMove{run.first, mayOverlap ? target.first : run.first, run.count};
     };
     const RunMove rowMove = moveOf(rows, toRows, isInPlace);
-    const RunMove columnMove = moveOf(columns, toColumns, isInPlace && rowMove.way() == 0 && !fitsThreadgroup);
+    const RunMove columnMove = moveOf(columns, toColumns, isInPlace && rowMove.distance() == 0 && !fitsThreadgroup);
 
     const auto launchMove = [&](uint64_t z, Rect part) {
         const auto headersOf = [](const Subresource& side, uint64_t slice) {
