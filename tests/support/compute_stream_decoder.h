@@ -14,7 +14,7 @@ struct ComputeStep {
     Kind kind = Kind::End;
     ZQV::GpuAddress address = 0;
     std::vector<uint32_t> words{};
-    /// For launches. Direct ones always have the dispatch kind `Threads`, since the words don't tell them apart.
+    /// For launches. Direct ones always have the dispatch kind `Threads`, as their words don't tell the kinds apart.
     ZQV::CDM::Launch launch;
     /// For jumps and calls.
     ZQV::GpuAddress target = 0;

@@ -16,8 +16,8 @@ struct MemoryAccess {
 
     /// The texels of an image's level that are accessed. In a compressed level, whole macroblocks.
     struct Texels {
-        uint64_t image =
-            0;  ///< Identifies the level. Accesses to the same one are compared by rectangles, all others by bytes.
+        /// Identifies the level. Accesses to the same one are compared by rectangles, all others by bytes.
+        uint64_t image = 0;
         uint32_t left = 0, top = 0, right = 0, bottom = 0;
     } texels{};
 

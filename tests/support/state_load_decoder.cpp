@@ -217,7 +217,7 @@ private:
 
     std::span<const uint8_t> program_;
     const StateLoadInputs& inputs_;
-    size_t longest_ = 0;  ///< The longest instruction to look for.
+    size_t longest_ = 0;  ///< The longest instruction that is being tried.
     std::array<General, 132> general_{};
     StateLoadTrace trace_;
 };

@@ -14,7 +14,7 @@ namespace ZQV {
 struct CommandBlit {
     BufferPosition destination;
     uint32_t destinationIndex;
-    BufferPosition source;  ///< Without a resource for a reset.
+    BufferPosition source;  ///< Has no resource if the commands are reset.
     uint32_t sourceIndex;
     uint32_t count;
     bool isCompute;

@@ -44,8 +44,8 @@ struct BVHKernelWord {
 /// The configuration word of both fast-clear programs.
 struct FastClearWord {
     static constexpr uint32_t kEnabled = 1u << 1;
-    static constexpr uint32_t kMetadataOnly =
-        1u << 2;  ///< Only clears compression headers, with one program for all texel sizes.
+    /// Only clears compression headers, with one program for all texel sizes.
+    static constexpr uint32_t kMetadataOnly = 1u << 2;
     static constexpr uint32_t kTexelSizeShift = 3;
     static constexpr uint32_t kTexelSizeMask = 0xFF;
     static constexpr uint32_t kCommon = kEnabled | kMetadataOnly;

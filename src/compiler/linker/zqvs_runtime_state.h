@@ -69,7 +69,7 @@ struct RuntimeState {
 
     bool has_side_effects = false;
     bool reads_tgsrs = false;
-    bool uses_dpg = false;  ///< Some function reads the built-in state.
+    bool uses_dpg = false;  ///< Whether any function reads the pipeline's built-in state.
     bool has_texture_stores = false;
 
     uint32_t max_tptg_from_dylibs = kMaxThreadsPerThreadgroup;

@@ -199,7 +199,7 @@ GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& b
 }
 
 bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const char* call) {
-    constexpr uint64_t kMostKeyframes = 1 << 26;  // The sum over all geometries.
+    constexpr uint64_t kMostKeyframes = 1 << 26;  // The limit for all geometries together.
     uint64_t keyframes = 1, geometries = 1;
     source.visit([&](const auto& descriptor) {
         if constexpr (requires { descriptor.geometryDescriptors; }) {

@@ -146,8 +146,8 @@ struct BVHDescriptor {
     BVHLeafKind leafKind = BVHLeafKind::Triangle;
     uint16_t minPrimitivesPerLeaf = 1;
     uint16_t maxPrimitivesPerLeaf = 1;
-    uint16_t minPrimitivesPerInnerNode =
-        0;  ///< Except in narrow top-down builds, this is the leaf packing code, 3 to 7.
+    /// Except in narrow top-down builds, this is the leaf packing code, 3 to 7.
+    uint16_t minPrimitivesPerInnerNode = 0;
     uint16_t maxPrimitivesPerInnerNode = 0;
     uint32_t usage;
 
