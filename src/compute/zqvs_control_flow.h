@@ -18,7 +18,7 @@ struct PredicateOperand {
     uint64_t value = 0;  ///< The value itself, or its GPU address.
 };
 
-/// Holds while the 32-bit word in the buffer compares to `reference` as the function says.
+/// True if the 32-bit word in the buffer compares to `reference` as `comparison` says.
 struct ControlFlowCondition {
     const NYQBuffer* buffer;
     uint64_t offset;
@@ -40,7 +40,7 @@ public:
 
     bool hasOpenBlock() const { return !blocks_.empty(); }
 
-    // Those that close a block return whether the GPU will run it.
+    // Calls that close a block return whether the GPU will run it.
 
     void encodeStartIf(const ControlFlowCondition& condition) { openTested(BlockKind::If, condition); }
     void encodeStartElse();
