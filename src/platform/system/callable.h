@@ -33,14 +33,14 @@ private:
     Result (*invoke_)(void*, Arguments...);
 };
 
-/// Owns a piece of deferred work. Unlike std::function it takes callables that can only be moved.
+/// Owns a piece of deferred work. Unlike std::function, it takes callables that cannot be copied.
 class Task {
 public:
     template <class F>
         requires(!std::is_same_v<F, Task> && std::is_invocable_v<F&>)
     Task(F work) : work_(std::make_unique<Holder<F>>(std::move(work))) {}
 
-    /// Runs the work and then releases what it captured.
+    /// Runs the work and destroys it. Call this only once.
     void run() { std::exchange(work_, nullptr)->run(); }
 
 private:

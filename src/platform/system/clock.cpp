@@ -13,7 +13,7 @@ namespace {
 // Deliberately not 1/1, so that code which takes ticks for nanoseconds shows.
 constexpr TimebaseInfo kTimebase{40, 3};
 
-/// The time and the armed timers. Under the real clock a thread fires them; under the manual one, advance() does.
+/// The time and the armed timers. A thread fires them, or advance() if there is a manual clock.
 class Clock {
 public:
     static Clock& shared() { return onlyOne<Clock>(); }
@@ -71,7 +71,7 @@ private:
     };
     using AlarmIterator = std::vector<Alarm>::iterator;
 
-    /// A forked process has no thread for the timers yet, and its parent's are not its own.
+    /// For a forked process, which has no timer thread yet. The armed timers belong to its parent.
     void beginAnew() {
         std::ranges::for_each(alarms_, [](Alarm& parents) { std::construct_at(&parents); });
         alarms_.clear();
@@ -87,7 +87,7 @@ private:
         std::erase_if(alarms_, [&](const Alarm& alarm) { return alarm.handler == handler; });
     }
 
-    /// Moves a due alarm to its next deadline, skipping those already missed, or removes it.
+    /// Moves a due alarm to its first deadline that is still to come, or removes it if it has no interval.
     Ref<EventHandler> expire(AlarmIterator alarm) {
         Ref<EventHandler> handler = alarm->handler;
         if (alarm->interval == Duration::zero() || handler->cancelled()) {
@@ -118,7 +118,7 @@ private:
     const Duration wallOffset_ = std::chrono::system_clock::now().time_since_epoch() - steadyTime();
     std::atomic<bool> manual_{false};
     std::atomic<Duration> manualTime_{};
-    std::atomic<Duration> lead_{};  ///< How far manual clocks have moved time from the steady clock.
+    std::atomic<Duration> lead_{};  ///< How far manual clocks have advanced the time beyond the steady clock.
 
     ProcessLock<std::mutex> mutex_;
     std::condition_variable changed_;

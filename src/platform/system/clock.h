@@ -26,7 +26,7 @@ public:
     ~ManualClock();
     ManualClock(const ManualClock&) = delete;
 
-    /// Stops at each deadline on the way, in order, and returns when the handlers have run.
+    /// Fires each timer at its deadline, in order, and returns when their handlers have run.
     void advance(Duration duration);
 };
 

@@ -11,8 +11,8 @@ DelayedAction::DelayedAction(Duration delay, std::function<void()> action)
       }) {}
 
 void DelayedAction::request() {
-    // What is under way in the parent of a forked process is lost in the child. Most often it is, and threads that ask
-    // all the time then write nothing in common.
+    // A forked process does not have its parent's timers, so the flag holds the number of the process. It is read
+    // before it is exchanged: if threads call this all the time, they then only read a cache line that they share.
     const uint32_t process = processNumber();
     if (underWayIn_ != process && underWayIn_.exchange(process) != process) {
         timer_.schedule(delay_);

@@ -1,4 +1,4 @@
-// Something that is done a while after somebody has asked for it, and once for all who ask until then.
+// Runs an action some time after it was requested. Further requests until then have no effect.
 #pragma once
 
 #include "platform/system/event_source.h"
@@ -11,13 +11,13 @@ class DelayedAction {
 public:
     DelayedAction(Duration delay, std::function<void()> action);
 
-    /// What the action is to see has been changed before, under a lock that the action takes.
+    /// Change the data that the action will look at before this call, and under a lock that the action takes, too.
     void request();
 
 private:
     const Duration delay_;
     Timer timer_;
-    std::atomic<uint32_t> underWayIn_ = 0;  ///< The process, or zero.
+    std::atomic<uint32_t> underWayIn_ = 0;  ///< The number of the process in which the timer is running, or 0.
 };
 
 }  // namespace nyxel::sys

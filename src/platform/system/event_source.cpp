@@ -10,7 +10,7 @@ namespace {
 
 constexpr char kMemoryPressureTopic[] = "system.memory-pressure";
 
-/// Who listens for what, and the last value posted to each topic.
+/// The listeners of each topic, and the value that was last posted to it.
 class Topics {
 public:
     static Topics& shared() { return onlyOne<Topics>(); }
@@ -49,7 +49,7 @@ private:
     ProcessLock<std::mutex> mutex_;
     std::map<std::string, Topic> topics_;
 
-    /// Those who listen are the parent's.
+    /// A forked process forgets the listeners without destroying them, as they are its parent's.
     const InForkedProcess inForkedProcess_{[] {
         for (auto& [name, topic] : shared().topics_) {
             std::construct_at(&topic.listeners);

@@ -10,7 +10,7 @@
 
 namespace nyxel::sys {
 
-/// A handler and its queue, shared between the source that owns them and deliveries under way.
+/// The handler of an event source, and the queue on which it runs. Deliveries keep it alive.
 class EventHandler final : public NYQObject {
 public:
     EventHandler(Ref<WorkQueue> queue, std::function<void(uint64_t)> function);
@@ -18,7 +18,7 @@ public:
 
     /// Runs the handler on its queue, unless it was cancelled, and waits for it.
     void deliver(uint64_t value);
-    /// The same with no value, without waiting.
+    /// Submits the handler to its queue with the value 0, and returns at once.
     void deliverSoon();
     void cancel();
     bool cancelled() const { return cancelled_; }
@@ -36,7 +36,7 @@ public:
     EventSource(const EventSource&) = delete;
     EventSource& operator=(const EventSource&) = delete;
 
-    /// Waits for a handler that is running on another thread; none starts afterwards. The destructor cancels too.
+    /// Waits for a handler that is running on another thread. None starts afterwards. The destructor calls this, too.
     void cancel() { handler_->cancel(); }
 
 protected:
@@ -46,13 +46,13 @@ protected:
     const Ref<EventHandler> handler_;
 };
 
-/// Starts disarmed. Timers fire on time, which every leeway allows.
+/// Disarmed until schedule() is called.
 class Timer : public EventSource {
 public:
     Timer(Ref<WorkQueue> queue, std::function<void()> handler);
     ~Timer();
 
-    /// Replaces the schedule: once after `delay`, and then at every `interval` unless that is zero.
+    /// Fires after `delay`, and then repeatedly if `interval` is not zero. Replaces any earlier schedule.
     void schedule(Duration delay, Duration interval = {});
     void disarm();
 };
@@ -65,7 +65,7 @@ public:
     ~MemoryPressureSource();
 };
 
-/// Plays the host's part. Returns when every source's handler has run.
+/// Notifies all sources, as the host would. Returns when their handlers have run.
 void postMemoryPressure(MemoryPressure level);
 
 /// Listens for a named system notification.
@@ -74,7 +74,7 @@ public:
     NotificationSource(std::string name, Ref<WorkQueue> queue, std::function<void()> handler);
     ~NotificationSource();
 
-    /// The state last posted, 0 before that; nothing when it cannot be read.
+    /// The state that was posted last, or 0 before that. Empty if it cannot be read.
     std::optional<uint64_t> state() const;
 
 private:

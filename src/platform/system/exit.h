@@ -1,11 +1,11 @@
-// The end of the process. Nothing needs to be taken down then, and not everything can be: other threads go on, a signal
-// handler that calls exit() may have interrupted the very code that it would need, and a forked process has only copies
-// of its parent's objects.
+// What happens to the driver's objects in exit(). They need not be destroyed, and that could hang or crash: other
+// threads go on, a signal handler that calls exit() may have interrupted the driver, and a forked process has only
+// copies of its parent's objects.
 #pragma once
 
 namespace nyxel::sys {
 
-/// From now on exit() leaves all objects as they are, before it comes to any global that has been initialised by now.
+/// Makes exit() leave all objects as they are, but for those of globals that are initialised after this call.
 void leaveObjectsAtExit();
 
 }  // namespace nyxel::sys

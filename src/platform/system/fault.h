@@ -1,4 +1,4 @@
-// Failure on demand. The platform refuses the n-th request of a kind, so the driver needs no test switch of its own.
+// Makes the platform fail on demand, so that tests need no switches in the driver.
 #pragma once
 
 #include <atomic>
@@ -12,7 +12,7 @@ public:
     void failNth(uint64_t n) { countdown_ = static_cast<int64_t>(n); }
     void failAlways() { countdown_ = kAlways; }
     void disarm() { countdown_ = 0; }
-    /// False once the chosen request has been refused: a sweep over n ends when the trigger stays armed.
+    /// Whether the chosen request is still to come. A test that tries one n after the other stops when this stays true.
     bool armed() const { return countdown_ != 0; }
 
     /// Counts one request, and tells whether to refuse it.
@@ -37,7 +37,7 @@ struct SystemFaults {
 SystemFaults& systemFaults();
 void disarmSystemFaults();
 
-/// Asked before a host allocation whose failure the caller handles.
+/// Whether a test wants the next host allocation to fail. Only for allocations whose failure the caller handles.
 inline bool hostAllocationFails() {
     return systemFaults().hostAllocation.fires();
 }

@@ -29,9 +29,9 @@ public:
         actions_.push_back(action);
     }
 
-    /// Takes all locks, or none: whoever has one of them may need another one first.
+    /// Takes all locks. If one is busy, the others are released before the next attempt, since its owner may need them.
     void prepare() {
-        threadNumber();  // Some locks need it, and it may need one itself.
+        threadNumber();  // Locks use the number, and taking a new one needs a lock itself.
         for (;;) {
             mutex_.lock();
             const auto busy =
@@ -46,7 +46,7 @@ public:
     void goOn() { release(locks_.end()); }
     void goOnInChild() {
         goOn();
-        const auto actions = actions_;  // One may add another.
+        const auto actions = actions_;  // An action may register another one.
         std::ranges::for_each(actions, [](auto action) { action(); });
     }
 
@@ -63,7 +63,7 @@ private:
     std::vector<void (*)()> actions_;
 };
 
-/// As soon as the library is loaded, so that the application's own handlers find these locks free.
+/// Registered when the library is loaded, so that the application's own fork handlers run while these locks are free.
 [[maybe_unused]] const int isRegistered = pthread_atfork(
     [] { Forks::shared().prepare(); }, [] { Forks::shared().goOn(); }, [] { Forks::shared().goOnInChild(); });
 

@@ -1,4 +1,4 @@
-// What a process has only once, and how it outlives a fork: the child gets a copy of it, but only one of the threads.
+// Global state that survives fork(), which copies the parent's memory, but only one of its threads.
 #pragma once
 
 #include <atomic>
@@ -16,11 +16,11 @@ struct LockOfProcess {
 };
 void addLockOfProcess(const LockOfProcess& lock);
 void removeLockOfProcess(const void* lock);
-extern std::atomic<uint32_t> process;  ///< Counts the forks that lead to this one.
+extern std::atomic<uint32_t> process;  ///< 1, and one more for each fork that has led to this process.
 }  // namespace detail
 
-/// A lock of something that exists once in a process. A fork waits for it, so that the child finds it free, and what it
-/// guards whole. Nobody forks while holding it.
+/// A lock for global state. fork() waits until it has all such locks, so the child finds them free and what they guard
+/// consistent. Never call fork() while holding one.
 template <class Lock>
 class ProcessLock : public Lock {
 public:
@@ -31,9 +31,9 @@ public:
     ~ProcessLock() { detail::removeLockOfProcess(this); }
 };
 
-/// What `make` gave when this was first called here. It is never destroyed, as threads may outlive main(). Two threads
-/// may each make one, of which one goes at once. For a static, one would wait for the other: in vain, if a fork came
-/// between.
+/// Returns a global object, which the first call creates with `make`. It is never destroyed, as threads may outlive
+/// main(). Threads may each create one at the same time, and all but one are then destroyed. If a fork came while
+/// another thread initialised a static, the child would wait for that forever.
 template <class Make>
 auto& onlyOne(const Make& make) {
     using T = std::invoke_result_t<const Make&>;
@@ -48,18 +48,17 @@ auto& onlyOne(const Make& make) {
     return *made;
 }
 
-/// The process's only T.
 template <class T>
 T& onlyOne() {
     return onlyOne([] { return T(); });
 }
 
-/// What a forked process begins with, when its locks are free again.
+/// Registers an action that each forked process runs first, when its locks are free again.
 struct InForkedProcess {
     explicit InForkedProcess(void (*action)());
 };
 
-/// What was made in a process with another number belongs to a parent of this one. It is never 0.
+/// Never 0, and different in a forked process. An object that remembers another number was made before the fork.
 inline uint32_t processNumber() {
     return detail::process.load(std::memory_order_relaxed);
 }

@@ -42,7 +42,7 @@ HoldCount* HoldCountStore::take(uint32_t start) {
 
 void HoldCountStore::giveBack(HoldCount& counts) {
     auto& block = *reinterpret_cast<Block*>(reinterpret_cast<uintptr_t>(&counts) & ~(sizeof(Block) - 1));
-    std::unique_ptr<Block> unneeded;  // It goes after the lock.
+    std::unique_ptr<Block> unneeded;  // Destroyed after the lock is released.
     const std::lock_guard guard(lock_);
     if (block.taken == Block::kFull) {
         add(block);

@@ -1,5 +1,5 @@
-// The counts by which threads hold an object, each for itself. Those of several objects share their memory: what a
-// thread counts lies side by side, so that no two threads write to one cache line, and an object takes 128 bytes.
+// Reference counts for Hold: one for each thread and object. Those of 16 objects are stored together, ordered by
+// thread, so that no two threads write to the same cache line and an object needs only 128 bytes.
 #pragma once
 
 #include "platform/system/fork.h"
@@ -11,10 +11,10 @@
 
 namespace nyxel::detail {
 
-/// An object's counts are known by the first thread's.
+/// Hands out a set of counts for an object. The count of the first thread stands for the set.
 class HoldCountStore {
     static constexpr size_t kObjects = 16;
-    static constexpr size_t kThreads = 31;  ///< If there are more, some count together.
+    static constexpr size_t kThreads = 31;  ///< If there are more threads, some share a count.
 
 public:
     using Counts = std::array<HoldCount, kThreads * kObjects>;
@@ -30,13 +30,13 @@ public:
     }
 
 private:
-    /// Aligned to its size, so that an object's counts tell where theirs begins.
+    /// Aligned to its size, so that its address follows from the address of any count in it.
     struct alignas(2048) Block {
         static constexpr uint16_t kFull = 0xFFFF;
 
         Counts counts;
         uint16_t taken = 0;  ///< A bit for each object.
-        // Among those with room.
+        // The links in the list of blocks with free counts.
         Block** link = nullptr;
         Block* next = nullptr;
     };

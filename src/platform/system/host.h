@@ -39,7 +39,7 @@ struct Host {
     std::map<std::string, int64_t, std::less<>> bootArguments;
     /// Each as "domain/flag".
     std::set<std::string> featureFlags;
-    /// By domain.
+    /// The preferences of each domain.
     std::map<std::string, Dictionary, std::less<>> preferences;
     std::optional<uint64_t> overriddenDeviceCreationFlags;
 
@@ -53,13 +53,13 @@ Host& host();
 std::optional<uint64_t> systemControl(std::string_view name);
 std::optional<int64_t> bootArgument(std::string_view name);
 bool featureEnabled(std::string_view domain, std::string_view flag);
-/// The device-capability query. It knows "InternalBuild".
+/// The device-capability query. It only knows "InternalBuild".
 bool deviceCapability(std::string_view question);
 /// The version-set query: whether the program was built for that release or a later one.
 bool programBuiltForAtLeast(uint32_t versionSet);
 bool programSDKAtLeast(uint32_t platform, uint32_t version);
 
-/// Nothing when the preference is absent or of another kind.
+/// Empty if the preference is absent or of another type.
 std::optional<bool> booleanPreference(std::string_view key, std::string_view domain = kNyxelPreferenceDomain);
 std::optional<int64_t> integerPreference(std::string_view key, std::string_view domain = kNyxelPreferenceDomain);
 
@@ -67,7 +67,7 @@ std::optional<int64_t> integerPreference(std::string_view key, std::string_view 
 
 namespace nyxel {
 
-/// True when the platform replaces the device's creation flags, which it then stores.
+/// Replaces the device's creation flags if the platform overrides them, and returns whether it does.
 bool NYQGetOverridenDeviceCreationFlags(uint64_t& flags);
 
 }  // namespace nyxel

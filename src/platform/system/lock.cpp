@@ -13,7 +13,7 @@ namespace nyxel::sys {
 namespace {
 
 constexpr uint32_t kContended = 1u << 31;
-constexpr int kSpins = 200;  ///< About a microsecond: longer than such a lock is held, and shorter than a sleep.
+constexpr int kSpins = 200;  ///< About a microsecond, longer than most owners need.
 
 [[gnu::tls_model("initial-exec")]] constinit thread_local uint32_t numberOfThisThread = 0;
 
@@ -21,14 +21,14 @@ void pause() {
 #if defined(__x86_64__)
     __builtin_ia32_pause();
 #elif defined(__aarch64__)
-    asm volatile("isb");  // takes as long; `yield` takes no time at all
+    asm volatile("isb");  // takes about as long as x86's pause, while `yield` takes no time
 #endif
 }
 
-/// Hands out the lowest number that is free, so that the living threads have small ones.
+/// Assigns the lowest free number, so that the numbers of living threads stay small.
 class ThreadNumbers {
 public:
-    // Neither of these two is inlined, so that threadNumber() is: each call on a lock needs it.
+    // Every call on a lock needs threadNumber(). These two are not inlined, so that it can be.
 
     [[gnu::noinline]] static ThreadNumbers& shared() { return onlyOne<ThreadNumbers>(); }
 
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    /// Runs after the thread's other destructors. If one of the host's still takes a lock, this runs once more.
+    /// Called when a thread ends, and once more if anything takes a lock after this.
     void takeFromThisThread() {
         const std::lock_guard guard(mutex_);
         free_.push_back(std::exchange(numberOfThisThread, 0));
@@ -57,7 +57,7 @@ private:
 
     ProcessLock<std::mutex> mutex_;
     pthread_key_t key_{};
-    std::vector<uint32_t> free_;  ///< A heap, the lowest first.
+    std::vector<uint32_t> free_;  ///< A heap with the lowest number on top.
     uint32_t highest_ = 0;
 };
 
@@ -121,8 +121,8 @@ ReadMostlyLock::Readers& ReadMostlyLock::ownReaders() {
     return readers_[threadNumber() % readers_.size()];
 }
 
-// A reader counts itself and then looks for a writer; a writer shows itself and then looks for readers. Both do so in
-// one order that all threads agree on, so at least one of the two sees the other.
+// A reader counts itself and then checks for a writer. A writer sets its flag and then checks for readers. These
+// operations are sequentially consistent, so at least one of the two sees the other.
 void ReadMostlyLock::lock_shared() {
     std::atomic<uint32_t>& count = ownReaders().count;
     for (;;) {
@@ -143,7 +143,7 @@ void ReadMostlyLock::lock() {
     writers_.lock();
     isWriting_.store(true, std::memory_order_seq_cst);
     for (const Readers& readers : readers_) {
-        // Sleeping lets a reader that has lost its processor go on, whatever its priority. A shorter sleep might not.
+        // Sleeps after a while, as a reader of a lower priority may need this processor to finish.
         for (int spin = 0; readers.count.load(std::memory_order_seq_cst) != 0; ++spin) {
             spin < kSpins ? pause() : std::this_thread::sleep_for(std::chrono::microseconds(20));
         }

@@ -1,4 +1,4 @@
-// The host's locks and once-guard. docs/architecture.md says which of them fits where.
+// The locks of the driver and its platform. docs/architecture.md says which to use for what.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -11,12 +11,12 @@
 
 namespace nyxel::sys {
 
-/// A small number that no other living thread has. It counts from 1, and a later thread gets it again.
+/// A small number, at least 1, that no other living thread has. A later thread may get it.
 uint32_t threadNumber();
 
-/// A one-word, non-recursive lock, held through std::lock_guard or std::unique_lock. It is made to be held for
-/// nanoseconds: who finds it taken spins for a while before sleeping. Locking it twice, or unlocking it on another
-/// thread, ends the process.
+/// A one-word, non-recursive lock for std::lock_guard and std::unique_lock, meant to be held for nanoseconds: a thread
+/// that finds it taken spins for a while before it sleeps. Locking it twice, or unlocking it on another thread, ends
+/// the process.
 class UnfairLock {
 public:
     void lock();
@@ -27,12 +27,12 @@ public:
 private:
     void lockContended(uint32_t self);
 
-    std::atomic<uint32_t> word_{0};  ///< The owner's thread number, and a bit that says that others may wait.
+    std::atomic<uint32_t> word_{0};  ///< The owner's thread number, and a bit for waiting threads.
 };
 
-/// For what all threads read and hardly anybody changes. Readers on different threads write no word in common, so they
-/// do not slow each other down; a writer pays for that, and waits for all of them. Readers hold it through
-/// std::shared_lock, and must not take it again meanwhile. It takes 2 KB: one for a device, not one for each object.
+/// A lock for data that is read all the time and rarely changed. Readers on different threads write to different cache
+/// lines, and so do not slow each other down, but a writer has to wait for each of them. Readers use std::shared_lock,
+/// and must not lock it recursively. It takes 2 KB: use one for a device, not one for each object.
 class ReadMostlyLock {
 public:
     void lock_shared();
@@ -52,7 +52,7 @@ private:
     UnfairLock writers_;
 };
 
-/// Runs an action once. Callers that arrive meanwhile wait for it; later ones take no lock.
+/// Runs an action once. Concurrent callers wait until it has run, and later ones take no lock.
 class Once {
 public:
     void run(FunctionRef<void()> action) {

@@ -25,7 +25,7 @@ struct Printed {
     std::map<std::string, int> timesOfWords;
 };
 
-/// How often a text of these words has been printed with this one, whatever the numbers in it.
+/// Returns how often the text has been printed now. Texts that differ only in their digits are counted together.
 int countPrinted(std::string text) {
     std::erase_if(text, [](char each) { return each >= '0' && each <= '9'; });
     Printed& printed = onlyOne<Printed>();

@@ -9,7 +9,7 @@
 
 namespace nyxel::sys {
 
-/// Fractions have a point, whatever the process's locale: tools read the log.
+/// Formats like printf, but always with a decimal point, whatever the process's locale: tools read the log.
 [[gnu::format(printf, 1, 2)]] std::string format(const char* pattern, ...);
 [[gnu::format(printf, 1, 0)]] std::string formatList(const char* pattern, va_list arguments);
 
@@ -25,13 +25,13 @@ void log(LogLevel level, std::string_view message);
 
 /// The framework's failure reporter, for misuse of the interface. It records the message and returns.
 [[gnu::format(printf, 1, 2)]] void reportFailure(const char* pattern, ...);
-/// The failure for a method that the object does not have.
+/// Reports a call of a method that the object does not have.
 void reportUnrecognizedSelector(const char* className, const char* selector);
 
-/// Tells whoever runs the program what may be wrong with it, on standard error and in the log. A program may go wrong
-/// in each frame, so only the first ten texts are printed that differ in nothing but numbers.
+/// Warns the developer of the application, on standard error and in the log. The same mistake may happen in every
+/// frame, so of the texts that differ only in their numbers, only the first ten are printed.
 [[gnu::cold, gnu::format(printf, 1, 2)]] void printSparingly(const char* pattern, ...);
-/// Then each is printed ten times again. An application's tests may each make the same mistake, and look for its text.
+/// Lets printSparingly() print each text ten times again. An application's tests may each expect the same warning.
 void forgetWhatWasPrinted();
 
 struct SignpostLog {

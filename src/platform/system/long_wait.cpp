@@ -10,15 +10,15 @@
 namespace nyxel::sys {
 namespace {
 
-/// A wait is reported when it is seen for the second time.
+/// How often all waits are checked. One that is found twice is reported.
 constexpr std::chrono::seconds kLookInterval{10};
 
 }  // namespace
 
-/// Each thread has a list of those that it began, which may end on another.
+/// The waits that have not ended, listed by the thread that began them. They may end on another thread.
 struct LongWait::All : PerThread<LongWait*, ProcessLock<UnfairLock>> {
     DelayedAction look{kLookInterval, lookAtAll};
-    /// What waits in its parent has stopped in it.
+    /// The lists of a forked process are emptied, since only its parent still waits.
     const InForkedProcess inForkedProcess{[] {
         onlyOne<All>().forEach([](LongWait*& first) {
             for (LongWait* wait = std::exchange(first, nullptr); wait; wait = std::exchange(wait->next_, nullptr)) {

@@ -1,4 +1,4 @@
-// A program that hangs says nothing itself. So it is told what waits, and for what, if that takes long.
+// Reports waits that take long, so that the developer of a program that hangs learns what it waits for.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -7,15 +7,15 @@
 
 namespace nyxel::sys {
 
-/// Lives for as long as something waits.
+/// Create one for the duration of a wait.
 class LongWait {
 public:
     static constexpr char kForHandler[] =
         "waitUntilCompleted still waits for a handler or a deallocator to return. Either it takes long, or it needs a "
         "lock that the caller holds";
 
-    /// `describe` says what waits for what, or nothing. It must outlive this, and is called on another thread, once,
-    /// after 10 to 20 seconds. It must not take a lock under which anybody begins or ends such a wait.
+    /// `describe` returns a sentence on what waits for what, or nothing. It is called once, on another thread, after 10
+    /// to 20 seconds. It must outlive this, and take no lock that is held while a LongWait is created or destroyed.
     explicit LongWait(FunctionRef<std::string()> describe);
     ~LongWait();
     LongWait(const LongWait&) = delete;

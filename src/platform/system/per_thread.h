@@ -1,4 +1,4 @@
-// What threads need all the time, kept so that they do not meet: each has a place of its own for it.
+// Containers with a part for each thread, so that threads do not compete for locks or cache lines.
 #pragma once
 
 #include "platform/system/lock.h"
@@ -10,8 +10,8 @@
 
 namespace nyxel::sys {
 
-/// One T for each thread, made when the thread first comes. A place has a lock, since others visit it now and then, and
-/// since threads share places where there are more threads than that; its own thread hardly ever waits there.
+/// One T for each thread, created on first use. If there are more threads than places, some of them share a T. Each T
+/// has a lock, for these and for visits by other threads, but is mostly used by its own thread.
 template <class T, class Lock = UnfairLock>
 class PerThread {
 public:
@@ -26,7 +26,7 @@ public:
         }
     }
 
-    /// Calls `use` with the calling thread's own, and returns what that returns. `use` must not come back here.
+    /// Calls `use` with the calling thread's T and returns the result. `use` must not call this container again.
     template <class F>
     decltype(auto) withOwn(F&& use) {
         Place& own = ownPlace();
@@ -34,7 +34,7 @@ public:
         return use(own.value);
     }
 
-    /// Calls `use` with each that there is, one after the other.
+    /// Calls `use` with each T, one after the other.
     template <class F>
     void forEach(F&& use) {
         for (size_t place = 0; place < kPlaces; ++place) {
@@ -42,7 +42,7 @@ public:
         }
     }
 
-    /// Does nothing where no thread has been.
+    /// Calls `use` with the T at this place, if there is one.
     template <class F>
     void with(size_t place, F&& use) {
         if (Place* const found = places_[place].load()) {
@@ -51,7 +51,7 @@ public:
         }
     }
 
-    /// Without the lock, for members that are atomic.
+    /// These two do not take the lock, so they are only for atomic members.
     T& unguardedOwn() { return ownPlace().value; }
     T* unguarded(size_t place) {
         Place* const found = places_[place].load(std::memory_order_acquire);
@@ -81,27 +81,27 @@ private:
     std::array<std::atomic<Place*>, kPlaces> places_{};
 };
 
-/// Things that are kept for their next use. What a thread has taken goes back to its place, whichever thread is done
-/// with it; another one, whose own place is empty, takes only what is there in plenty. So each soon has what it needs
-/// at a time, and things do not wander.
+/// Objects to be reused, in a list for each thread. An object returns to the list of the thread that took it, whichever
+/// thread gives it back. A thread whose list is empty takes from another, but only if that has many. So each thread
+/// soon has as many as it needs.
 template <class T, class Lock = UnfairLock>
 class Stock {
 public:
-    /// What a thread keeps while others look for the like.
+    /// How many objects stay in a list when other threads take from it.
     static constexpr size_t kLeftToOthers = 4;
 
     explicit Stock(size_t mostPerThread = SIZE_MAX) : mostPerThread_(mostPerThread) {}
 
-    /// Of the calling thread. Remember it with what you take if another thread may give that back.
+    /// The place of the calling thread's list. Store it with an object that another thread may give back.
     static size_t ownPlace() { return Places::ownIndex(); }
 
-    /// The last that came in. Empty when something new has to be made. Where threads only take turns, they need leave
-    /// each other nothing.
+    /// Takes the object that was given back last, or nothing if a new one has to be made. With `leftToOthers` 0, any
+    /// object of the other threads will do: for threads that use the stock in turns.
     std::optional<T> take(size_t leftToOthers = kLeftToOthers) {
         if (std::optional<T> item = takeFrom(Places::ownIndex(), 0)) {
             return item;
         }
-        // Most often the same thread gives what this one takes.
+        // Begin with the thread from which the last one came, as it most likely has more.
         std::atomic<size_t>& supplier = places_.unguardedOwn().supplier;
         const size_t first = supplier.load(std::memory_order_relaxed);
         for (size_t i = 0; i < Places::kPlaces; ++i) {
@@ -114,14 +114,14 @@ public:
         return std::nullopt;
     }
 
-    /// Returns the item if there is no room for it, so that it goes after the lock.
+    /// Returns the item if the list is full, so that it is destroyed without the lock.
     std::optional<T> give(T item) {
         places_.unguardedOwn();  // Makes the place.
         return give(std::move(item), ownPlace());
     }
-    /// `place` is that of the thread that took the item.
+    /// `place` is what ownPlace() was for the thread that took the item.
     std::optional<T> give(T item, size_t place) {
-        if (!places_.unguarded(place)) {  // Its thread has never come here, but has had the item from another.
+        if (!places_.unguarded(place)) {  // That thread has no list.
             return give(std::move(item));
         }
         std::optional<T> surplus(std::move(item));
@@ -135,16 +135,16 @@ public:
         return surplus;
     }
 
-    // The caller lets go of these without a lock.
+    // These return the objects, so that the caller can destroy them without a lock.
 
-    /// What nobody has needed since the last call.
+    /// Takes the objects that no thread has needed since the last call.
     std::vector<T> takeUnneeded() {
         return takeFromAll([](const Items& items) { return items.fewest; });
     }
     std::vector<T> takeAll() {
         return takeFromAll([](const Items& items) { return items.kept.size(); });
     }
-    /// That fraction of what each thread keeps, rounded down.
+    /// Takes this fraction of each list, rounded down, oldest first.
     std::vector<T> takeOldest(float fraction) {
         return takeFromAll(
             [=](const Items& items) { return static_cast<size_t>(static_cast<float>(items.kept.size()) * fraction); });
@@ -159,8 +159,8 @@ public:
 private:
     struct Items {
         std::vector<T> kept;
-        size_t fewest = 0;             ///< That were here at any time since takeUnneeded().
-        std::atomic<size_t> count{0};  ///< For threads that look for something without the lock.
+        size_t fewest = 0;             ///< The smallest size of `kept` since takeUnneeded().
+        std::atomic<size_t> count{0};  ///< The size of `kept`, which can be read without the lock.
         std::atomic<size_t> supplier{0};
     };
     using Places = PerThread<Items, Lock>;
@@ -199,7 +199,7 @@ private:
     Places places_;
 };
 
-/// Counters that all threads raise and hardly anybody reads.
+/// Counters that are raised by many threads and rarely read.
 template <size_t kCount>
 class Counters {
 public:
@@ -215,7 +215,7 @@ public:
         }
         return sum;
     }
-    /// The sum, from which the counter starts anew.
+    /// Returns the sum and sets the counter to 0.
     uint64_t take(size_t counter) {
         uint64_t sum = 0;
         for (size_t place = 0; place < Places::kPlaces; ++place) {

@@ -29,7 +29,7 @@ public:
     Recorder(const Recorder&) = delete;
 
     std::vector<std::string> messages(LogLevel level = LogLevel::Error) const;
-    /// The events of that name, or all.
+    /// The events with this name, or all if it is empty.
     std::vector<SignpostEvent> signposts(std::string_view name = {}) const;
     std::vector<AnalyticsEvent> analyticsEvents() const;
     std::vector<std::string> failures() const;
@@ -47,7 +47,7 @@ private:
     Records* outer_;
 };
 
-/// Chooses what happens to a reported failure that no recorder takes. By default it goes to standard error.
+/// Sets the handler for failures without a recorder. By default, they are printed to standard error.
 void setUnrecordedFailureHandler(void (*handler)(const std::string& message));
 
 }  // namespace nyxel::sys

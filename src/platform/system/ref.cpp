@@ -7,7 +7,7 @@
 
 #include <cstdlib>
 
-/// There in a process that looks for leaks at its end. What a global has left is none.
+/// Only exists in a process with the leak sanitizer, which must not report objects that are left at exit.
 extern "C" [[gnu::weak]] void __lsan_ignore_object(const void* object);
 
 namespace nyxel {
@@ -84,8 +84,8 @@ bool WeakLink::expired() const {
 
 }  // namespace detail
 
-// Whoever takes a reference for a count does so before anybody can need it: until then, whatever let the caller reach
-// the object keeps it alive.
+// Raising the count first and taking the reference afterwards is safe: until this returns, the object is kept alive by
+// the reference through which the caller has reached it.
 void Hold::takeOnThisThread() {
     detail::HoldCount* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
@@ -105,7 +105,7 @@ void Hold::takeOnThisThread() {
 }
 
 void NYQObject::releaseShared() const {
-    // Who has the only reference keeps it for as long as it takes to find out who holds the object without one.
+    // The last reference is released only after holds without a reference have got one.
     uint32_t references = references_.load(std::memory_order_acquire);
     while (references != 1) {
         if (references_.compare_exchange_weak(references, references - 1, std::memory_order_acq_rel)) {
@@ -122,15 +122,15 @@ void NYQObject::releaseShared() const {
     }
 }
 
-/// From now on each thread needs a reference for what it holds.
+/// Gives a reference to each thread that holds the object without one. Later holds take references, too.
 void NYQObject::gatherHolds() const {
-    // Where no counts have been needed, nobody may make them any more: a weak reference can still bring holders.
+    // If the object has no counts yet, none may be made from now on: a weak reference can still lead to new holds.
     detail::HoldCount* counts = nullptr;
     if (holdCounts_.compare_exchange_strong(counts, &countsWithReferences(), std::memory_order_acq_rel)) {
         isShared_.store(false, std::memory_order_relaxed);
         return;
     }
-    // More than anybody can let go of meanwhile. What it leaves over goes again below.
+    // Keeps the object alive until its holds are counted.
     constexpr uint32_t kAhead = 1u << 30;
     references_.fetch_add(kAhead, std::memory_order_relaxed);
     isShared_.store(false, std::memory_order_relaxed);

@@ -15,7 +15,8 @@
 namespace nyxel::sys {
 namespace {
 
-/// An exception ends the process where it arises. If anything were cleaned up before that, its text would be lost.
+/// The work runs in a function of its own, so that the noexcept function has nothing to clean up. An exception then
+/// ends the process where it is thrown, and its text is printed.
 [[gnu::noinline]] void runTask(Task& work) {
     work.run();
 }
@@ -23,8 +24,8 @@ namespace {
     runTask(work);
 }
 
-/// Its threads begin work in the order submitted, as long as less of it runs than may at once. What command queues call
-/// has a lane, and so threads, to itself: frames wait for it.
+/// Runs submitted work in order, on a limited number of threads. There are two lanes, each with a limit of its own:
+/// frames wait for the handlers of command queues, so other work must not hold these up.
 class ThreadPool {
 public:
     static ThreadPool& shared() { return onlyOne<ThreadPool>(); }
@@ -36,7 +37,7 @@ public:
         callThreadIfNeeded();
     }
 
-    /// Another thread may take the place of one that does the driver's own work, and waits for others.
+    /// Call this before and after the driver's own work waits for other work, so that another thread can run meanwhile.
     static void setWaiting(bool waits) {
         if (own_ && !own_->isHandler) {
             const std::lock_guard guard(shared().mutex_);
@@ -53,17 +54,17 @@ public:
 private:
     struct Work {
         Task task;
-        bool isHandler;  ///< It may wait for others without saying so.
+        bool isHandler;  ///< The application's code, which may wait for other work without setWaiting().
         uint64_t number = 0;
     };
 
-    /// What waits for others does not count as running.
+    /// Work that waits for other work does not count as running.
     struct Lane {
-        size_t most;  ///< That may run at once.
+        size_t most;  ///< The highest value of `running`.
         size_t running = 0;
-        size_t handlers = 0;       ///< Among what runs.
-        uint64_t begun = 0;        ///< The number of what has begun last.
-        uint64_t lastWaiting = 0;  ///< All handlers up to this number wait.
+        size_t handlers = 0;       ///< The handlers in `running`.
+        uint64_t begun = 0;        ///< The number of the work that was started last.
+        uint64_t lastWaiting = 0;  ///< Handlers up to this number are taken to be waiting.
         bool isWatched = false;
         std::deque<Work> ready{};
 
@@ -71,7 +72,7 @@ private:
         bool mustBeWatched() const { return !isWatched && handlers != 0 && ready.size() > startable(); }
     };
     using Lanes = std::array<Lane, 2>;
-    /// Few programs have 64 queues, each of which calls one handler at a time.
+    /// Few programs have more than 64 queues, each of which runs one handler at a time.
     static Lanes newLanes() { return {{{64}, {std::max(std::thread::hardware_concurrency(), 1U)}}}; }
 
     struct Worker {
@@ -79,8 +80,8 @@ private:
         bool isCalled = false;
     };
 
-    /// A forked process has only the thread that forked. What had not begun is left to the parent, and not even let go
-    /// of: it holds things of the parent's.
+    /// Resets the pool in a forked process, which has only the thread that called fork(). Pending work is left to the
+    /// parent, and not even destroyed, as it refers to the parent's objects.
     void beginAnew() {
         std::construct_at(&lanes_, newLanes());
         std::construct_at(&becameIdle_);
@@ -88,11 +89,11 @@ private:
         called_ = 0;
         threads_ = unfinished_ = own_ != nullptr;
         if (own_) {
-            own_->number = 0;  // As if it waited, since nobody has counted it here.
+            own_->number = 0;  // Like waiting work, it is not in `running`.
         }
     }
 
-    /// When the host has no thread to give, the work is left to those that there are.
+    /// Calls a thread if there is work for one more. If the host refuses a new thread, the others have to do.
     void callThreadIfNeeded() {
         size_t needed = 0;
         for (const Lane& lane : lanes_) {
@@ -129,7 +130,7 @@ private:
         --threads_;
     }
 
-    /// False when there is nothing that may begin now.
+    /// Returns false if no work may start.
     bool runNext(std::unique_lock<std::mutex>& guard) {
         const auto lane = std::ranges::find_if(lanes_, &Lane::startable);
         if (lane == lanes_.end()) {
@@ -156,8 +157,8 @@ private:
         return true;
     }
 
-    /// Handlers may wait for others that have not begun. So if nothing begins for a while, all that run are taken to
-    /// wait. False when there is no need to look.
+    /// Handlers may wait for others that have not started. So if no work starts for 10 ms, all running handlers are
+    /// taken to be waiting, and others may start. Returns false if no work is held up.
     bool watch(std::unique_lock<std::mutex>& guard) {
         const auto lane = std::ranges::find_if(lanes_, &Lane::mustBeWatched);
         if (lane == lanes_.end()) {
@@ -176,7 +177,7 @@ private:
         return true;
     }
 
-    /// Sleeps until the thread is called. False when it may end; one always rests, as another might not be had.
+    /// Sleeps until the thread is called. Returns false if it is no longer needed. One idle thread is always kept.
     bool rest(std::unique_lock<std::mutex>& guard, Worker& self) {
         constexpr auto kLongestRest = std::chrono::seconds(10);
         resting_.push_back(&self);
@@ -190,23 +191,22 @@ private:
         return true;
     }
 
-    static thread_local Work* own_;  ///< What the calling thread runs of the pool's.
+    static thread_local Work* own_;  ///< The work that the calling thread runs.
 
     ProcessLock<std::mutex> mutex_;
     std::condition_variable becameIdle_;
     Lanes lanes_ = newLanes();
     size_t unfinished_ = 0;
     size_t threads_ = 0;
-    size_t called_ = 0;             ///< Those that have not come yet.
-    std::vector<Worker*> resting_;  ///< The last to rest is the first to be called, so that the others may end.
+    size_t called_ = 0;             ///< Threads that have been called and are not awake yet.
+    std::vector<Worker*> resting_;  ///< The last is called first, so that the others can end.
 
     const InForkedProcess inForkedProcess_{[] { shared().beginAnew(); }};
 };
 
 thread_local ThreadPool::Work* ThreadPool::own_ = nullptr;
 
-/// A thread begins with the priority and the processors of the one that has started it. But what it is for may take
-/// long, and belongs to everybody.
+/// Resets the priority and the processors that a thread inherits from the one that starts it: it works for others, too.
 void leaveSettingsOfStarter() {
     int policy = SCHED_OTHER;
     sched_param priority{};
@@ -221,8 +221,8 @@ void leaveSettingsOfStarter() {
     }
 }
 
-/// While it lives, a thread that the caller starts begins without the signals that the host may deliver to any thread.
-/// The application waits for them on its own, and may block them there only after it has made its device.
+/// While it lives, new threads are started with signals blocked. The host then cannot deliver them a signal for which
+/// one of the application's threads waits.
 class WithoutSignals {
 public:
     WithoutSignals() {
@@ -242,7 +242,7 @@ private:
 
 }  // namespace
 
-/// Nothing is allocated for the thread: a process that ends while it starts would seem to have lost that.
+/// A function pointer needs no allocation, which would look like a leak if the process ended while the thread starts.
 bool startThread(void (*body)()) {
     const auto run = [](void* function) -> void* {
         leaveSettingsOfStarter();
@@ -319,7 +319,7 @@ void WorkQueue::endTurn() {
     }
 }
 
-/// Leaves what is submitted meanwhile to the next turn.
+/// Runs what is pending now. Work that is submitted meanwhile has to wait for the next turn.
 void WorkQueue::runPending() {
     std::unique_lock guard(mutex_);
     for (size_t due = pending_.size(); due != 0; --due) {
@@ -351,7 +351,7 @@ void WorkGroup::leave() {
 }
 
 void WorkGroup::wait() {
-    const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
+    const Ref self(this);  // At exit, a global may release the group while other threads wait for it.
     std::unique_lock guard(mutex_);
     if (members_ != 0) {
         ThreadPool::setWaiting(true);

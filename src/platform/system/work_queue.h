@@ -15,11 +15,11 @@
 
 namespace nyxel::sys {
 
-/// Handlers are the application's, and may do and wait for anything.
+/// Handlers are the application's code, and may wait for anything.
 enum class WorkKind {
-    QueueHandlers,    ///< What command queues call. It has threads to itself.
-    RequestHandlers,  ///< What answers a request to the compiler.
-    Drivers,          ///< It waits for nothing but locks and groups.
+    QueueHandlers,    ///< Handlers that command queues call. They have threads of their own.
+    RequestHandlers,  ///< Handlers of requests to the compiler.
+    Drivers,          ///< The driver's own work, which only waits for locks and work groups.
 };
 
 /// Submitted work keeps its queue alive.
@@ -27,14 +27,13 @@ class WorkQueue final : public NYQObject {
 public:
     /// Runs its work one item at a time, in the order submitted. Empty when the host refuses.
     static Ref<WorkQueue> serial(std::string label, WorkKind kind = WorkKind::Drivers);
-    /// The process's concurrent queue for that kind.
+    /// The global, concurrent queue for this kind of work.
     static WorkQueue& global(WorkKind kind = WorkKind::Drivers);
 
     void async(Task work);
 
-    /// Runs the work on the caller's thread when its turn comes, and returns its result. Before that the caller runs
-    /// what has been submitted to a serial queue and not begun, so it never waits for a thread. Allocates nothing,
-    /// unless work has been submitted meanwhile.
+    /// Runs the work on the caller's thread and returns its result. The caller of a serial queue first runs the work
+    /// that is pending there, so it never waits for a thread to come. This allocates nothing.
     template <class F>
     decltype(auto) sync(F&& work) {
         const Turn turn(*this);
@@ -62,15 +61,15 @@ private:
     const WorkKind kind_;
     const bool isSerial_;
 
-    UnfairLock turn_;  ///< Whoever holds it runs, and begins with what is pending.
+    UnfairLock turn_;  ///< Held by the thread that runs the work of a serial queue.
     std::atomic<std::thread::id> runner_{};
 
     std::mutex mutex_;
     std::deque<Task> pending_;
-    bool isServed_ = false;  ///< One of the pool's threads is on its way, or will look here again.
+    bool isServed_ = false;  ///< A thread of the pool has been asked to run the pending work.
 };
 
-/// What answers a request to the compiler with the application's handler, which runs later and goes where it has run.
+/// Wraps the application's handler for a request to the compiler, to run and be destroyed on the global queue.
 template <class... Arguments>
 auto callLater(std::function<void(Arguments...)> handler) {
     return [shared = std::make_shared<decltype(handler)>(std::move(handler))](Arguments... arguments) {
@@ -107,7 +106,7 @@ private:
     std::vector<Follower> followers_;
 };
 
-/// Starts a thread that nobody joins. False when the host has none to give.
+/// Starts a detached thread. Returns false if the host refuses.
 bool startThread(void (*body)());
 
 /// Waits until no queue has asynchronous work left. For tests; never call it from such work.
