@@ -1,5 +1,5 @@
-// The stand-in for the GPU's kernel-mode driver, behind every Kernex connection. This is its control side: tests set
-// what it answers, make it fail, post its notifications and read back the calls it received.
+// Controls the stand-in for the kernel-mode driver behind Kernex: tests set its replies, make it fail, post its
+// notifications and read the calls that it has received.
 #pragma once
 
 #include <cstddef>
@@ -18,7 +18,7 @@ struct Replies {
     ZQV::KernelDriverInfo driverInfo;
     ZQV::ZQVGPUCoreConfig coreConfig;
     ZQV::KernelProfileControl profileControl;
-    ZQV::KernelPerformanceState performanceState;  ///< Also changed by the requests that the kernel accepts.
+    ZQV::KernelPerformanceState performanceState;  ///< Accepted requests change this, too.
     ZQV::KernelPerformanceMapping performanceMapping;
     ZQV::KernelPoolStatistics poolStatistics;
     ZQV::KernelTlbStatistics tlbStatistics;
@@ -34,7 +34,7 @@ void editReplies(Edit&& edit) {
     setReplies(edited);
 }
 
-/// Every call of `selector` returns `code` from now on; kKernexSuccess makes it work again.
+/// Every call of `selector` returns `code` from now on. With kKernexSuccess, it works again.
 void failSelector(uint32_t selector, KernexReturn code);
 void refuseConnections(bool refuse);
 void refuseNotificationPorts(bool refuse);
@@ -48,20 +48,20 @@ struct Call {
     KernexReturn result;
 };
 
-/// Collects the calls that reach the kernel while it lives. There is one at a time.
+/// Records the calls that reach the kernel while it lives. Only one may exist at a time.
 class CallRecorder {
 public:
     CallRecorder();
     ~CallRecorder();
     CallRecorder(const CallRecorder&) = delete;
 
-    /// Of one selector, oldest first.
+    /// The calls of this selector, oldest first.
     std::vector<Call> calls(uint32_t selector) const;
 };
 
 size_t openConnectionCount();
 
-/// Back to the default replies, with no failures.
+/// Restores the default replies, and removes all failures.
 void reset();
 
 }  // namespace nyxel::kernel

@@ -107,7 +107,7 @@ KernexReturn performanceRequest(Kernel& kernel, Client&, Input input, Output out
     return kKernexBadArgument;
 }
 
-// Several connections may hold an assertion, but only for one level.
+// Several connections may hold an assertion at the same time, but only for the same level.
 KernexReturn performanceAssertion(Kernel& kernel, Client& client, Input input, Output output) {
     const auto request = receive<KernelPerformanceAssertion>(input);
     const bool release = request.level == KernelPerformanceAssertion::kRelease;
@@ -163,7 +163,7 @@ constexpr StructMethod kStructMethods[] = {
     {kKernelMethodTlbStatistics, 0, sizeof(KernelTlbStatistics), answerFixed<&kernel::Replies::tlbStatistics>},
 };
 
-// What every kind of call shares: the connection must be open, a failure on demand comes first, and a test may listen.
+// The common part of all calls: checks the connection, applies a failure that a test has set, and records the call.
 template <class Perform>
 KernexReturn call(KernexConnect connect, uint32_t selector, Input input, Perform&& perform) {
     return withKernel([&](Kernel& kernel) {

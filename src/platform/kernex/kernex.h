@@ -1,5 +1,5 @@
-// Kernex, the interface to kernel-mode drivers: a connection on which methods are called by selector, and ports on
-// which the kernel's notifications arrive.
+// Kernex, the interface to kernel-mode drivers: connections, whose methods are called by number, and ports for the
+// notifications of the kernel.
 #pragma once
 
 #include <cstddef>
@@ -24,10 +24,10 @@ inline constexpr KernexReturn kKernexUnsupported = 0xE00002C7;
 
 const char* KernexErrorString(KernexReturn code);
 
-/// The port under which the host's one GPU is registered.
+/// The port of the GPU.
 inline constexpr uint32_t kKernexAcceleratorPort = 0x1103;
 
-/// An open connection. Closing it gives up whatever the kernel held on its behalf.
+/// An open connection. Its destruction releases everything that the kernel holds for it.
 class KernexConnection {
 public:
     KernexConnection(const KernexConnection&) = delete;
@@ -39,13 +39,13 @@ private:
     KernexConnection() = default;
 };
 
-/// A borrowed connection; null stands for "not connected".
+/// A connection that somebody else owns, or null if there is none.
 using KernexConnect = KernexConnection*;
 
-/// Null when nothing is registered under `port` or the kernel refuses.
+/// Null if there is no driver at `port`, or if the kernel refuses.
 std::unique_ptr<KernexConnection> KernexServiceOpen(uint32_t port);
 
-/// Both sizes must be exactly those of the method. `input` and `output` may be the same bytes.
+/// `input` and `output` must have exactly the sizes that the method expects. They may be the same bytes.
 KernexReturn KernexConnectCallStructMethod(KernexConnect connect, uint32_t selector, std::span<const std::byte> input,
                                            std::span<std::byte> output);
 
@@ -54,10 +54,10 @@ std::span<std::byte> KernexBytes(Record& record) {
     return std::as_writable_bytes(std::span(&record, 1));
 }
 
-/// Destroying the port ends the deliveries, and waits for a callback that is running.
+/// Receives notifications. The destructor waits for a callback that is running, and none starts afterwards.
 class KernexNotificationPort {
 public:
-    /// Callbacks run on `queue`, one at a time. Null when the kernel has no port to give.
+    /// Callbacks run on `queue`, one at a time. Null if the kernel refuses.
     static std::unique_ptr<KernexNotificationPort> create(sys::WorkQueue& queue);
     ~KernexNotificationPort();
 
@@ -70,7 +70,7 @@ private:
     std::shared_ptr<Mailbox> mailbox_;
 };
 
-/// The three words by which the kernel names the receiver of a notification.
+/// Tells the kernel whom to notify.
 struct KernexAsyncReference {
     uint64_t reserved = 0;
     void (*callback)(void* argument, int32_t result, uint64_t type, uint64_t value) = nullptr;

@@ -1,4 +1,4 @@
-// The framework's base of acceleration-structure encoders. A command that an encoder leaves out is not recognised.
+// The framework's base of acceleration-structure encoders. Commands that an encoder does not override are reported.
 #pragma once
 
 #include "platform/system/log.h"

@@ -1,4 +1,4 @@
-// The base of the driver's binary archives. The compiler service fills it and searches it.
+// The base of the driver's binary archives. The compiler service adds programs to them and looks them up.
 #pragma once
 
 #include "platform/compiler_service/program_store.h"
@@ -9,9 +9,9 @@ namespace nyxel {
 
 inline constexpr char kArchiveMissMessage[] = "The function is in none of the binary archives";
 
-/// Where an archive keeps a function, compiled with these linked functions for the state that `stateId` stands for. A
-/// `stateId` that leaves out part of what changes the code needs the `driverKey`, which has all of that and nothing
-/// else.
+/// The key of a compiled function. It depends on the functions that are linked with it, and on the pipeline's state,
+/// for which `stateId` stands. If `stateId` does not cover all that changes the code, `driverKey` must do so, and
+/// contain nothing else.
 ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctions::Functions& visibleFunctions,
                              const NYQLinkedFunctions::Functions& privateFunctions, std::span<const uint8_t> stateId,
                              const NYQData& driverKey);
@@ -24,10 +24,10 @@ struct NYQArchiveReply {
     NYQData reflectionBlock{};
 };
 
-/// Answers for pipelines that are looked up and never compiled.
+/// An archive for pipelines whose functions are only looked up, and never compiled.
 class NYQArchiveSource {
 public:
-    /// The caller checks the type of the reply.
+    /// The caller has to check the type of the function in the reply.
     virtual NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,
                                                                const NYQData& driverKey) const = 0;
 
@@ -39,7 +39,7 @@ class _NYQBinaryArchive : public NYQBinaryArchive, public NYQArchiveSource {
 public:
     static _NYQBinaryArchive& of(NYQBinaryArchive& archive) { return static_cast<_NYQBinaryArchive&>(archive); }
 
-    /// False when the descriptor names a file that is missing or damaged.
+    /// Returns false if the descriptor names a file that is missing or damaged.
     bool initWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor, Ref<NYQError>* error) {
         return descriptor.url.empty() || store_.read(descriptor.url, error);
     }
@@ -51,7 +51,7 @@ public:
 
     using StoredDescriptor = std::variant<NYQComputePipelineDescriptor, NYQRenderPipelineDescriptor,
                                           NYQMeshRenderPipelineDescriptor, NYQTileRenderPipelineDescriptor>;
-    /// For tools: every descriptor that the archive was asked to add, in order, without its archives.
+    /// For tools: all descriptors that were added, in order, without their lists of archives.
     std::vector<StoredDescriptor> pipelineDescriptors() const {
         const std::lock_guard guard(mutex_);
         return descriptors_;
@@ -60,7 +60,7 @@ public:
 protected:
     template <class Descriptor>
     void storePipelineDescriptor(Descriptor descriptor) {
-        // They may include this one, which would then hold itself.
+        // The list may include this archive, which would then keep itself alive.
         descriptor.binaryArchives.clear();
         const std::lock_guard guard(mutex_);
         descriptors_.emplace_back(std::move(descriptor));

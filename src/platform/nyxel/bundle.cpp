@@ -26,13 +26,13 @@ Registry& registry() {
     return sys::onlyOne<Registry>();
 }
 
-/// The device that all get who ask for the system's.
+/// The device that every call of NYQCreateSystemDefaultDevice() returns while anything holds it.
 struct SystemDevice {
     Ref<NYQDevice> current() {
         const std::lock_guard guard(mutex);
         return device.lock();
     }
-    /// The device from now on, unless another thread was faster: then that thread's.
+    /// Makes `fresh` the device, unless another thread has made one meanwhile. Returns the device.
     Ref<NYQDevice> share(const Ref<NYQDevice>& fresh) {
         const std::lock_guard guard(mutex);
         if (Ref<NYQDevice> faster = device.lock()) {
@@ -44,7 +44,7 @@ struct SystemDevice {
 
     sys::ProcessLock<std::mutex> mutex;
     WeakRef<NYQDevice> device;
-    /// A forked process cannot use its parent's.
+    /// A forked process needs a device of its own, as it cannot use its parent's.
     const sys::InForkedProcess inForkedProcess{[] { sys::onlyOne<SystemDevice>().device = {}; }};
 };
 

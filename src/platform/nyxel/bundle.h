@@ -14,7 +14,7 @@ namespace nyxel {
 
 class NYQDevice;
 
-/// The one symbol that a bundle exports. It leaves `device` empty when the class is unknown or its creation fails.
+/// The only function that a bundle exports. It leaves `device` empty if the class is unknown or its creation fails.
 using NYQBundleEntryPoint = void(const char* className, uint32_t acceleratorPort, Ref<NYQDevice>* device);
 inline constexpr char kBundleEntryPointName[] = "NYQBundleCreateDevice";
 
@@ -25,9 +25,9 @@ class NYQBundle {
 public:
     /// Reads the info dictionary and adds the bundle to allBundles(). Its code is not loaded yet.
     static NYQBundle* open(const std::string& path, Ref<NYQError>* error = nullptr);
-    /// Oldest first.
+    /// All open bundles, oldest first.
     static std::vector<NYQBundle*> allBundles();
-    /// Where the driver of the host's GPU is installed: beside the platform library.
+    /// The path of the driver for the host's GPU, beside the platform library.
     static std::string systemDriverPath();
 
     const std::string& bundlePath() const { return path_; }
@@ -35,7 +35,7 @@ public:
     std::string bundleIdentifier() const { return *infoValue("BundleIdentifier"); }
     /// The path of the file `name.type` among the resources, if there is one.
     std::optional<std::string> pathForResource(std::string_view name, std::string_view type) const;
-    /// `Info` holds lines of `key = value`; the key of a nested entry is `outer.inner`.
+    /// A value of the file `Info`, which has lines of `key = value`. The key of a nested entry is `outer.inner`.
     std::optional<std::string> infoValue(std::string_view key) const;
 
     /// Loads the code and creates an instance of the class that the info dictionary names under `classKey`.

@@ -1,4 +1,4 @@
-// The framework's process-wide record of how long pipelines took to compile, which a tool switches on.
+// The framework's record of how long pipelines took to compile. A tool switches it on, for the whole process.
 #pragma once
 
 #include <nyxel/data.h>
@@ -7,16 +7,16 @@
 namespace nyxel {
 
 bool _NYQCompilePerformanceStatisticsEnabled();
-/// Also forgets what was recorded.
+/// Also clears the record.
 void _NYQSetCompilePerformanceStatisticsEnabled(bool enabled);
 
-/// `kind` is NYQCompileTimeStatisticsKeyPipelinesCompute or NYQCompileTimeStatisticsKeyPipelinesRender.
+/// In both, `kind` is NYQCompileTimeStatisticsKeyPipelinesCompute or NYQCompileTimeStatisticsKeyPipelinesRender.
 void _NYQAddCompilePipelinePerformanceStatistics(std::string_view kind, Ref<NYQStatistics> pipeline);
 std::vector<Ref<NYQStatistics>> _NYQCompilePipelinePerformanceStatistics(std::string_view kind);
 
 inline constexpr char NYQCompileTimeStatisticsKeyServiceReport[] = "ServiceReport";
 
-/// Adds what the compiler service reported about itself, a text, if it did.
+/// Adds the compiler service's report about itself, which is a text, if there is one.
 void _NYQAddCompilerServiceCompileTimeStats(NYQStatistics& statistics, const NYQData& serviceReport);
 
 }  // namespace nyxel

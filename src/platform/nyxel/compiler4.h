@@ -1,4 +1,4 @@
-// The framework's half of the newer interface's compilers, their tasks, and its archives.
+// The framework's part of the newer interface's compilers, their tasks and its archives.
 #pragma once
 
 #include "platform/nyxel/binary_archive.h"
@@ -41,7 +41,7 @@ public:
         pendingHandlers_->wait();
     }
 
-    /// Once: marks the task finished, calls its handler, and then lets go of those who wait.
+    /// Marks the task as finished, calls its handler, and then wakes waiting threads. Call this only once.
     void complete(sys::FunctionRef<void()> callHandler) {
         status_ = NYQ4CompilerTaskStatus::Finished;
         callHandler();
@@ -54,15 +54,15 @@ private:
     std::atomic<NYQ4CompilerTaskStatus> status_ = NYQ4CompilerTaskStatus::Scheduled;
 };
 
-/// Its file is a serialized binary archive.
+/// An archive that is read from the file of a serialized binary archive.
 class _NYQ4Archive : public NYQ4Archive, public NYQArchiveSource {
 public:
-    /// Only before the archive is handed out. The file is read this once: it may be replaced at any time.
+    /// Call this only before the application gets the archive. The file is not read again, as it may be replaced.
     bool loadFromURL(const std::string& path, Ref<NYQError>* error) {
         binaryArchive_ = device()->newBinaryArchiveWithDescriptor({}, error);
         return binaryArchive_ && _NYQBinaryArchive::of(*binaryArchive_).store().read(path, error);
     }
-    /// The same programs as a classic archive.
+    /// A classic archive with the same programs.
     const Ref<NYQBinaryArchive>& binaryArchive() const { return binaryArchive_; }
 
     NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,

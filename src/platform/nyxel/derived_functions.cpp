@@ -1,5 +1,5 @@
-// Specialised and stitched functions. There is no code to transform, so such a function is a description that carries
-// a digest of what it was made from, and archives only record that they have seen it.
+// Specialised and stitched functions. As there is no code to transform, their descriptions hold a digest of what they
+// were made from, and archives only record that they have seen them.
 
 #include "platform/compiler_service/description.h"
 #include "platform/nyxel/binary_archive.h"
@@ -15,7 +15,7 @@ void addSized(sys::Sha256& digest, const auto& bytes) {
     digest.update(bytes.data(), size);
 }
 
-/// False, with an error, for a miss that is not allowed.
+/// Returns false, with an error, if no archive has the function and `failOnMiss` is set.
 bool consultArchives(const NYQData& made, const std::vector<Ref<NYQBinaryArchive>>& archives, bool failOnMiss,
                      NYQBinaryArchive* destination, Ref<NYQError>* error) {
     const NYQHash hash = sys::Sha256::of(made->data(), made->size());

@@ -1,5 +1,5 @@
-// The newer interface tells descriptors by their class. What identifies a class is compiled with its first function
-// that is defined here, so an application can be built without run-time type information.
+// Functions of the newer interface's descriptors that use run-time type information. They are defined here so that an
+// application can be built without it.
 #include <nyxel/pipeline_descriptor4.h>
 
 #include <algorithm>

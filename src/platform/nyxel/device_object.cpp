@@ -6,12 +6,12 @@
 
 namespace nyxel {
 
-/// Threads hardly ever meet here: only a trace that starts reads the labels of other threads' objects.
+/// A minimal lock for the label. It is rarely contended: only the start of a trace reads labels on another thread.
 class NYQDeviceObject::LabelGuard {
 public:
     explicit LabelGuard(const NYQDeviceObject& object) : isTaken_(object.labelIsGuarded_) {
         while (isTaken_.exchange(true, std::memory_order_acquire)) {
-            std::this_thread::sleep_for(std::chrono::microseconds(20));  // Lets a thread of any priority go on.
+            std::this_thread::sleep_for(std::chrono::microseconds(20));  // The owner may have a lower priority.
         }
     }
     ~LabelGuard() { isTaken_.store(false, std::memory_order_release); }

@@ -8,7 +8,7 @@ namespace nyxel {
 void storeError(Ref<NYQError>* destination, Ref<NYQError> error) {
     if (destination) {
         *destination = std::move(error);
-    } else if (error && error->localizedDescription() != kArchiveMissMessage) {  // Which programs expect.
+    } else if (error && error->localizedDescription() != kArchiveMissMessage) {  // Expected by programs.
         sys::printSparingly("Nyxel error: %s\n", error->localizedDescription().c_str());
     }
 }

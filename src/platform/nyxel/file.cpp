@@ -25,14 +25,14 @@ public:
 
     explicit operator bool() const { return descriptor_ >= 0; }
     int descriptor() const { return descriptor_; }
-    /// False if bytes that seemed to be written have been lost.
+    /// Returns false if bytes that seemed to be written are lost.
     bool close() { return descriptor_ < 0 || ::close(std::exchange(descriptor_, -1)) == 0; }
 
 private:
     int descriptor_;
 };
 
-/// Calls `move` with what is left until all bytes have been moved, or one call moves none.
+/// Calls `move` with the remaining bytes until it has moved all of them, or moves none.
 template <class Byte, class Move>
 bool moveAll(std::span<Byte> bytes, Move move) {
     while (!bytes.empty()) {
@@ -58,7 +58,7 @@ bool writeParts(OpenFile file, std::span<const std::span<const uint8_t>> parts) 
 }  // namespace
 
 std::optional<std::vector<uint8_t>> readFile(const std::string& path) {
-    const OpenFile file(path, O_RDONLY | O_NONBLOCK);  // A pipe without a writer must not hold the caller up.
+    const OpenFile file(path, O_RDONLY | O_NONBLOCK);  // Without O_NONBLOCK, this would wait for the writer of a pipe.
     struct stat status;
     if (!file || fstat(file.descriptor(), &status) != 0 || !S_ISREG(status.st_mode)) {
         return std::nullopt;
@@ -74,7 +74,7 @@ bool writeFile(const std::string& path, std::span<const std::span<const uint8_t>
     if (fs::exists(old) && !fs::is_regular_file(old)) {
         return writeParts(OpenFile(path, O_WRONLY), parts);
     }
-    const fs::path target = fs::weakly_canonical(path, failure);  // A link to the old file stays.
+    const fs::path target = fs::weakly_canonical(path, failure);  // Links to the file are kept.
     std::random_device random;
     const fs::path fresh = target.string() + sys::format(".%08x%08x", random(), random());
     const auto mode = fs::exists(old) ? static_cast<mode_t>(old.permissions()) & ACCESSPERMS : DEFFILEMODE;

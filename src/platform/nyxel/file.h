@@ -1,4 +1,4 @@
-// Whole files, read and written so that programs which share one never see a part of it.
+// Reads and writes whole files. Programs that share a file never see a part of one.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 
 namespace nyxel {
 
-/// Nothing unless it is a regular file.
+/// Empty unless it is a regular file that can be read.
 std::optional<std::vector<uint8_t>> readFile(const std::string& path);
 
 /// Writes a new file, which replaces the old one when it is complete. If that fails, the old file stays as it was. Only

@@ -1,4 +1,4 @@
-// The framework's half of a heap: its type and options.
+// The framework's part of a heap: its type and options.
 #pragma once
 
 #include <nyxel/heap.h>

@@ -1,4 +1,4 @@
-// The hash table behind both kinds of resource list: it maps keys to positions, and empties in constant time.
+// A hash table from keys to positions, for resource lists. It is cleared in constant time.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ public:
     void clear();
 
 private:
-    /// A slot of an earlier generation is free.
+    /// A slot is free unless it has the current generation.
     struct Slot {
         uint64_t key = 0;
         uint32_t position = 0;

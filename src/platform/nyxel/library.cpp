@@ -13,7 +13,7 @@ using ZQV::metadata::text;
 
 namespace {
 
-/// The same bytes with a reference count of their own.
+/// Returns the same bytes with a reference count of their own.
 NYQData countedApart(NYQData data) {
     const std::vector<uint8_t>* const bytes = data.get();
     return {std::make_shared<NYQData>(std::move(data)), bytes};
@@ -21,7 +21,7 @@ NYQData countedApart(NYQData data) {
 
 }  // namespace
 
-// Every compile of a function counts its description several times, and threads may compile functions of one library.
+// Each function counts references to its description apart, as threads may compile functions of the same library.
 _NYQFunction::_NYQFunction(NYQDevice* device, NYQData description)
     : description_(countedApart(std::move(description))),
       name_(text(description::functionIn(*description_).name())),
@@ -45,7 +45,7 @@ Ref<NYQLibrary> _NYQLibrary::initWithSource(NYQDevice* device, const std::string
     std::string message;
     auto bytes = description::parseJson(description::Library::GetFullyQualifiedName(), source, message);
     if (!bytes) {
-        // Most likely it is a program, or a field is misspelt.
+        // Most likely, the source is a shader, or a field is misspelt.
         setError(
             error, NYQLibraryError::CompileFailure,
             "A library's source describes its functions, as docs/function-descriptions.md in share/doc/nyxel shows: " +
@@ -97,7 +97,7 @@ void _NYQDynamicLibrary::initWithLibrary(const NYQLibrary& library, NYQData bina
     adopt(library.installName(), std::move(binaryData));
 }
 
-// The file is a store with one program, whose key is the install name.
+// The file of a dynamic library holds one program, whose key is the install name.
 
 bool _NYQDynamicLibrary::initWithURL(const std::string& path, Ref<NYQError>* error) {
     ProgramStore store(ProgramStore::Kind::DynamicLibrary);

@@ -1,4 +1,4 @@
-// The framework's libraries and functions, which the driver does not subclass, and the base of its dynamic libraries.
+// The framework's libraries and functions, and the base of the driver's dynamic libraries.
 #pragma once
 
 #include "platform/system/lock.h"
@@ -11,7 +11,7 @@
 
 namespace nyxel {
 
-/// A property that any thread may read or replace.
+/// A thread-safe property.
 template <class T>
 class Guarded {
 public:
@@ -49,9 +49,10 @@ public:
     const NYQHash& bitCodeHash() const override { return hash_; }
     Ref<NYQObject> vendorPrivate() const override { return vendorPrivate_.get(); }
     void setVendorPrivate(Ref<NYQObject> object) override { vendorPrivate_.set(std::move(object)); }
-    /// Sets it for good: from then on it can also be had without a lock or a reference. Later calls set nothing.
+    /// Sets the object for good, so that it can also be read without a lock or a reference. Only the first call has an
+    /// effect.
     void keepVendorPrivate(Ref<NYQObject> object);
-    /// Null before that.
+    /// Null before keepVendorPrivate().
     NYQObject* keptVendorPrivate() const { return keptPointer_.load(std::memory_order_acquire); }
     NYQData precompiledOutput() const override { return precompiledOutput_.get(); }
     void setPrecompiledOutput(NYQData output) override { precompiledOutput_.set(std::move(output)); }
@@ -71,7 +72,7 @@ private:
 
 class _NYQLibrary final : public NYQLibrary {
 public:
-    /// The device, which may be null, lives as long as the library and its functions do.
+    /// `device` may be null. It must outlive the library and its functions.
     static Ref<NYQLibrary> initWithSource(NYQDevice* device, const std::string& source, Ref<NYQError>* error);
     static Ref<NYQLibrary> initWithData(NYQDevice* device, NYQData data, Ref<NYQError>* error);
     static Ref<NYQLibrary> initWithStitchedDescriptor(NYQDevice* device, const NYQStitchedLibraryDescriptor& descriptor,
@@ -89,7 +90,7 @@ public:
 private:
     _NYQLibrary(NYQDevice* device, NYQData data);
 
-    /// Null, without a report, when there is no such function.
+    /// Returns null if there is no such function, but does not report that.
     Ref<NYQFunction> find(std::string_view name) const;
     static std::string lacksFunction(std::string_view name) {
         return "The library has no function " + std::string(name);
@@ -97,11 +98,11 @@ private:
 
     const NYQData data_;
     std::vector<std::string> names_;
-    std::unordered_map<std::string_view, size_t> positions_;  ///< Of functions that share a name, the first's.
+    std::unordered_map<std::string_view, size_t> positions_;  ///< The first function of each name.
     std::vector<NYQData> descriptions_;
 };
 
-/// The driver's initialisers call setDevice().
+/// Initialisers of derived classes must call setDevice().
 class _NYQDynamicLibrary : public WithDebugInstrumentation<NYQDynamicLibrary> {
 public:
     const std::string& installName() const final { return installName_; }
@@ -121,13 +122,13 @@ private:
     NYQHash uuid_{};
 };
 
-/// Only a library with an install name can become a dynamic library.
+/// Reports an error if the library has no install name, which a dynamic library needs.
 bool validateDynamicLibrary(const NYQLibrary& library, Ref<NYQError>* error);
 
 using DynamicLibraryOpener = sys::FunctionRef<Ref<NYQDynamicLibrary>(const std::string& path, Ref<NYQError>* error)>;
 
-/// The inserted libraries, and then those that the function names and none of them stands for, opened by install name.
-/// Nothing when one cannot be opened.
+/// Returns `insertLibraries` and the other libraries that the function names, opened by their install names. Empty if
+/// one cannot be opened.
 std::optional<std::vector<Ref<NYQDynamicLibrary>>> loadDynamicLibrariesForFunction(
     const NYQFunction& function, std::vector<Ref<NYQDynamicLibrary>> insertLibraries, DynamicLibraryOpener open,
     Ref<NYQError>* error);

@@ -1,4 +1,4 @@
-// One pixel of a colour, in any format that a pass can render to in a single plane.
+// Converts a colour to one pixel of any format that a pass can render to in a single plane.
 #include "hardware/texture/zqvs_texture_format.h"
 #include "support/zqvs_half.h"
 
@@ -15,7 +15,7 @@ using ZQV::TextureFormat;
 using ComponentType = ZQV::eZQVTextureFormatComponentType;
 using StoredChannels = std::array<double, 4>;
 
-/// The stored channels, lowest first. Each has `padding` unused bits below it.
+/// The widths of the stored channels, from the lowest bits on. Below each are `padding` unused bits.
 struct ChannelWidths {
     std::array<uint8_t, 4> bits;
     uint8_t padding = 0;
@@ -48,19 +48,19 @@ std::optional<ChannelWidths> channelWidthsOf(HardwareFormat format) {
     }
 }
 
-/// NaN gives 0.
+/// Like std::clamp(), but returns 0 for NaN.
 double clampNumber(double value, double low, double high) {
     return std::isnan(value) ? 0 : std::clamp(value, low, high);
 }
 
-/// Mirrored for the negative values of the extended range.
+/// The sRGB transfer function, mirrored for the negative values of the extended range.
 double encodeSRGB(double linear) {
     const double magnitude = std::abs(linear);
     return std::copysign(magnitude <= 0.0031308 ? 12.92 * magnitude : 1.055 * std::pow(magnitude, 1 / 2.4) - 0.055,
                          linear);
 }
 
-/// Five bits of exponent and no sign. Rounds to nearest, and stops at the largest finite value.
+/// Packs a float with a 5-bit exponent and no sign. Rounds to nearest, but no finite value to infinity.
 uint64_t packSmallFloat(double value, unsigned bits) {
     constexpr int kSmallestExponent = -14;
     const int fractionBits = static_cast<int>(bits) - 5;
@@ -99,7 +99,7 @@ uint64_t packChannel(double value, ComponentType type, unsigned bits) {
                         : packSmallFloat(value, bits);
 }
 
-/// Three 9-bit fractions under one exponent.
+/// Packs three 9-bit fractions with a common exponent.
 uint32_t packSharedExponent(StoredChannels channels) {
     constexpr int kFractionBits = 9;
     constexpr int kBias = 15;
@@ -117,7 +117,7 @@ uint32_t packSharedExponent(StoredChannels channels) {
            static_cast<uint32_t>(exponent + kBias) << 3 * kFractionBits;
 }
 
-/// A channel that no read returns holds 1.
+/// Arranges the colour as the format stores it. A channel that cannot be read is set to 1.
 StoredChannels storedChannelsOf(const TextureFormat& format, const NYQClearColor& color) {
     const bool isSRGB = format.gammaEncoding != ZQV::eZQVTextureFormatGammaEncoding::Linear;
     const std::pair<Channel, double> outputs[] = {
@@ -135,7 +135,7 @@ StoredChannels storedChannelsOf(const TextureFormat& format, const NYQClearColor
 
 size_t NYQPackColor(NYQPixelFormat pixelFormat, const NYQClearColor& color, std::span<uint8_t, 16> bytes) {
     const TextureFormat& format = ZQV::formatForPixelFormat(pixelFormat);
-    // Video needs a colour matrix, and the other transfer functions a brightness.
+    // Video formats also need a colour matrix, and the other transfer functions a brightness.
     constexpr uint32_t kUnpackable = TextureFormat::kYUV | TextureFormat::kPQ | TextureFormat::kHLG;
     if (!format.isSupported() || format.planeCount != 1 || (format.traits & kUnpackable)) {
         return 0;

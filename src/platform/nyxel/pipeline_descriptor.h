@@ -1,26 +1,26 @@
-// What the framework does with a pipeline descriptor before the driver compiles from it.
+// Checks of pipeline descriptors, and the data that the framework derives from them for the compiler.
 #pragma once
 
 #include <nyxel/pipeline_descriptor.h>
 
 namespace nyxel {
 
-/// Why no pipeline can be made from the descriptor, or nothing when one can.
+/// The reason why no pipeline can be made from a descriptor, or nothing if it is valid.
 using NYQRefusal = std::optional<std::string>;
 
-// Functions and libraries must be the device's own, as their compiled code lies in its memory.
+// A pipeline's functions and libraries must belong to its device, as their compiled code lies in its memory.
 
 NYQRefusal validateDescriptor(const NYQComputePipelineDescriptor& descriptor, const NYQDevice& device);
 NYQRefusal validateDescriptor(const NYQRenderPipelineDescriptor& descriptor, const NYQDevice& device);
 NYQRefusal validateDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, const NYQDevice& device);
 NYQRefusal validateDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, const NYQDevice& device);
 
-// The state that the framework itself compiles into a stage, which is how it fetches its inputs. Equal descriptors
-// give equal bytes. The other stages fetch nothing and have no such data.
+// Describes how a stage fetches its inputs, for which the framework provides the code. Equal descriptors give equal
+// bytes.
 
-/// Null without a stage-input descriptor.
+/// Null if there is no stage-input descriptor.
 NYQData newSerializedComputeData(const NYQComputePipelineDescriptor& descriptor);
-/// Null for a pipeline that fetches neither vertices nor control-point indices.
+/// Null if the pipeline fetches neither vertices nor control-point indices.
 NYQData newSerializedVertexData(const NYQRenderPipelineDescriptor& descriptor);
 
 }  // namespace nyxel

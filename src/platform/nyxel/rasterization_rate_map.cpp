@@ -1,4 +1,3 @@
-// The validation of rate-map descriptors.
 #include <nyxel/device.h>
 #include <nyxel/rasterization_rate_map.h>
 

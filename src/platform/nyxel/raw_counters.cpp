@@ -52,7 +52,7 @@ VQKSource::Progress VQKSource::postProcessRawData(const VQKRingBuffer& ring, uin
     while (count > 0 && unread[count - 1] != kSampleMarker) {
         --count;
     }
-    // Unless the caller has read all there will be, what fits is held back for the data that is still to come.
+    // If this is not the last chunk, samples are held back until more data follows.
     if (count <= 1 || (count == unread.size() && !lastChunk)) {
         return {0, false};
     }

@@ -1,5 +1,5 @@
-// The raw GPU counter service: groups of counter sources that sample into ring buffers. It is a stand-in, so a test
-// supplies the samples and can make any step refuse.
+// The service for raw GPU counters: groups of sources that write samples to ring buffers. Tests supply the samples, and
+// can make any step fail.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@
 
 namespace nyxel {
 
-/// Options and features are numbers; a switch is 0 or 1.
+/// Options and features by name. A switch is 0 or 1.
 using VQKOptions = std::map<std::string, uint64_t, std::less<>>;
 
 enum class VQKStep { None, RequestTriggers, RequestCounters, Enable, StartSampling, ReadRingBuffer };
@@ -20,7 +20,7 @@ enum class VQKStep { None, RequestTriggers, RequestCounters, Enable, StartSampli
 struct VQKRingBuffer {
     const std::byte* base;
     uint64_t size;
-    uint64_t dataOffset;  ///< Of a word that precedes the unread data.
+    uint64_t dataOffset;  ///< The offset of the word before the unread data.
     uint64_t dataSize;
 };
 
@@ -38,11 +38,11 @@ struct VQKSource {
         size_t bytesWritten;
         bool hasMore;
     };
-    /// Copies the next whole samples of the ring to `output`, each between two markers.
+    /// Copies the next complete samples to `output`, with a marker before and after each.
     Progress postProcessRawData(const VQKRingBuffer& ring, uint64_t readPosition, bool lastChunk,
                                 std::span<uint64_t> output);
 
-    /// Plays the GPU's part.
+    /// Adds a sample, as the GPU would.
     void addSample(std::span<const uint64_t> words);
 
     std::string name;
@@ -73,7 +73,7 @@ VQKSourceGroups VQKCopyAllCounterSourceGroups();
 void VQKReleaseAllCounterSourceGroups();
 
 bool VQKServiceIsInUse();
-/// Replaces what the service offers: at first one group with a firmware source and a shader-core source.
+/// Replaces the groups. By default, there is one with a firmware source and a shader-core source.
 void VQKSetCounterSourceGroups(VQKSourceGroups groups);
 
 }  // namespace nyxel

@@ -1,4 +1,4 @@
-// The framework's half of a render pipeline: what it remembers of the descriptor, and the data for debuggers.
+// The framework's part of a render pipeline: some properties, and the data for debuggers.
 #pragma once
 
 #include <nyxel/render_pipeline.h>
@@ -9,7 +9,7 @@ namespace nyxel {
 
 class _NYQRenderPipelineState : public NYQRenderPipelineState {
 public:
-    /// What a pipeline shares with those that are made from it.
+    /// Properties that a pipeline shares with those that are made from it.
     struct Properties {
         bool threadgroupSizeMatchesTileSize = false;
         uint64_t maxTotalThreadgroupsPerMeshGrid = 0;
@@ -22,7 +22,7 @@ public:
         const auto entry = debugData_.find(stage);
         return entry == debugData_.end() ? nullptr : entry->second;
     }
-    /// Only before the pipeline is handed out.
+    /// Call this only before the application gets the pipeline.
     void setDebugInstrumentationData(NYQRenderStages stage, Ref<NYQDebugInstrumentationData> data) {
         debugData_[stage] = std::move(data);
     }

@@ -1,4 +1,4 @@
-// What reports call the things that an application has made, so that its author finds them.
+// Names for an application's objects in reports, by which its developer can find them.
 #pragma once
 
 #include <nyxel/texture.h>
@@ -7,10 +7,9 @@
 
 namespace nyxel {
 
-/// As the interface spells it; by its number if there is no such format.
+/// The name of the enumerator, or the number if there is no such format.
 std::string reportNameOf(NYQPixelFormat format);
-/// With the texture's label. A view without one goes by the texture that it shows, and any other by its size and
-/// format.
+/// The texture's label. Without one, a view is described by its parent, and any other texture by its size and format.
 std::string reportNameOf(const NYQTexture& texture);
 
 }  // namespace nyxel

@@ -25,7 +25,7 @@ public:
             objects_.clear();
         }
     }
-    /// Leaves the list empty. What is in `except`, too, goes.
+    /// Moves the objects to `others`, but releases those that are also in `except`. The list is then empty.
     void moveTo(std::vector<Hold>& others, const NYQResourceList& except) {
         others.reserve(others.size() + objects_.size());
         for (Hold& object : objects_) {
@@ -46,7 +46,7 @@ private:
     std::vector<Hold> objects_;
 };
 
-/// Does nothing without a list or without an object.
+/// Both arguments may be null.
 inline void NYQResourceListAddResource(NYQResourceList* list, const NYQObject* object) {
     if (list) {
         list->add(object);

@@ -1,4 +1,4 @@
-// The validation of tensor descriptors, and tensors over buffers.
+// Validates tensor descriptors, and makes tensors in buffers.
 #include "hardware/texture/zqvs_tensor_state.h"
 #include "support/zqvs_math.h"
 

@@ -57,7 +57,7 @@ bool formatSuitsType(const NYQTextureDescriptor& d) {
     return (!format.isBlockCompressed() || isImage) && (format.planeCount == 1 || d.textureType != TextureBuffer);
 }
 
-/// The member of the descriptor for which there can be no such texture; null if there can be.
+/// The name of the member that is invalid or does not suit the others, or null if the descriptor is valid.
 const char* wrongMemberOf(const NYQTextureDescriptor& d, const NYQDevice& device) {
     if (d.textureType > TextureBuffer) {
         return "textureType";
@@ -81,7 +81,7 @@ const char* wrongMemberOf(const NYQTextureDescriptor& d, const NYQDevice& device
     return ZQV::formatForPixelFormat(d.pixelFormat).isSupported() && formatSuitsType(d) ? nullptr : "pixelFormat";
 }
 
-/// Types of one family store a slice in the same way.
+/// Returns the same type for all types that store a slice in the same way.
 NYQTextureType familyOf(NYQTextureType type) {
     switch (type) {
         case Type1DArray: return Type1D;

@@ -1,4 +1,4 @@
-// Which textures there can be, and which of their images a render pass may name.
+// Checks of texture descriptors, and of the images that a render pass uses.
 #pragma once
 
 #include "hardware/texture/zqvs_texture_words.h"
@@ -7,17 +7,17 @@
 
 namespace nyxel {
 
-/// In pixels, on each side of a texture that is no volume. A render pass can be no larger.
+/// The largest width and height of a render pass, and of a texture that is not a volume, in pixels.
 inline constexpr uint64_t kMaxTextureExtent = ZQV::ImageReadState::kWidth.max + 1;
 
-/// validateWithDevice(), with a notice of what is wrong: a program that goes on without the texture may end at once.
+/// Like validateWithDevice(), but reports what is wrong: the application may crash soon if it goes on without the
+/// texture.
 bool checkTextureDescriptor(const NYQTextureDescriptor& descriptor, const NYQDevice& device);
 
-/// Whether the texture has that image, and behind it those of `layerCount` - 1 further layers: what a pass stored to
-/// others would land in other memory. Reports it if not.
+/// Checks that the texture has this image and the next `layerCount` - 1 layers, and reports it if not.
 bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane,
                      uint32_t layerCount);
-/// Whether an existing level is as large as a pass that resolves to it. Reports it if not.
+/// Checks that an existing level is as large as a pass that resolves to it, and reports it if not.
 bool checkResolveSize(const NYQTexture& texture, uint64_t level, uint64_t passWidth, uint64_t passHeight);
 
 }  // namespace nyxel

@@ -1,4 +1,4 @@
-// The framework's half of a texture view pool.
+// The framework's part of a texture view pool.
 #pragma once
 
 #include <nyxel/texture_view_pool.h>

@@ -14,7 +14,7 @@ using ZQV::CheckedSize;
 
 constexpr std::align_val_t kMemoryAlignment{sys::kPageSize};
 
-/// The users of a surface keep a tile's extent in a byte, and divide it by up to four.
+/// The driver stores a tile's width and height in a byte each, and divides them by up to 4.
 constexpr uint32_t kSmallestTileExtent = 4;
 constexpr uint32_t kLargestTileExtent = UINT8_MAX;
 

@@ -1,5 +1,5 @@
-// The shared-surface service, as the driver uses it. Asking about a plane or slice that a surface lacks is reported as
-// a failure and answered as for the first one.
+// The service for surfaces that processes share. A call for a plane or slice that does not exist is reported, and
+// answered for the first one.
 #pragma once
 
 #include <nyxel/paneo.h>
@@ -11,12 +11,12 @@ namespace nyxel {
 
 struct PaneoLockEvent {
     enum Kind { kLock, kUnlock } kind;
-    std::optional<uint32_t> plane;  ///< Nothing for the whole surface.
+    std::optional<uint32_t> plane;  ///< Empty if the whole surface is locked.
     PaneoLockOptions options;
     bool operator==(const PaneoLockEvent&) const = default;
 };
 
-/// Each slice holds all planes in turn, and each plane starts at a multiple of the offset alignment.
+/// A surface in memory. Each slice holds all planes, which begin at multiples of the offset alignment.
 class PaneoImage final : public PaneoSurface {
 public:
     static PaneoImage& of(PaneoSurface& surface) { return static_cast<PaneoImage&>(surface); }
@@ -24,7 +24,7 @@ public:
 
     explicit PaneoImage(PaneoDescriptor descriptor);
 
-    /// False when its size has no number, or there is not that much memory. Nothing else may then be asked of it.
+    /// False if the size overflows or there is not enough memory. The surface is then unusable.
     bool hasMemory() const { return memory_ != nullptr; }
     const PaneoDescriptor& descriptor() const { return descriptor_; }
     const PaneoPlaneDescriptor& plane(uint32_t index) const { return descriptor_.planes[checkedPlane(index)]; }
@@ -32,7 +32,7 @@ public:
     std::byte* dataRegion(uint32_t slice, uint32_t plane) const;
 
     void changeLock(const PaneoLockEvent& event) const;
-    /// Keeps every later lock and unlock for takeLockEvents().
+    /// Records all locks and unlocks from now on, for takeLockEvents().
     void recordLocks();
     std::vector<PaneoLockEvent> takeLockEvents();
 
@@ -50,11 +50,12 @@ private:
     std::unique_ptr<std::byte, FreeMemory> memory_;
 
     mutable std::mutex lockState_;
-    mutable std::vector<std::array<uint32_t, 2>> lockCounts_;  ///< By plane, then the whole surface; by options.
+    /// For each plane and then the whole surface, by options.
+    mutable std::vector<std::array<uint32_t, 2>> lockCounts_;
     mutable std::optional<std::vector<PaneoLockEvent>> lockEvents_;
 };
 
-/// The value rounded up to what the property requires.
+/// Rounds the value up to the alignment that the property requires.
 uint64_t PaneoAlignProperty(std::string_view property, uint64_t value);
 
 PaneoProperties PaneoCopyCreationProperties(const PaneoSurface& surface);
