@@ -6,7 +6,7 @@
 namespace ZQV {
 namespace {
 
-/// Takes the next `count` elements of a block. An empty section has no address, and so reads as zeros.
+/// Takes the next `count` elements of a block. An empty section gets no address, so programs read zeros from it.
 template <class Element>
 std::span<Element> carve(std::byte*& cursor, size_t count) {
     const std::span<Element> section(count != 0 ? reinterpret_cast<Element*>(cursor) : nullptr, count);
@@ -33,8 +33,8 @@ uint32_t formatFlagsOf(uint64_t word) {
            TextureBindState::kHalfFloat(isHalfFloat);
 }
 
-/// What a shader can ask of a texture, as far as its descriptor tells. One field of it holds the depth and the array
-/// length, so a texture that has either reports it as both.
+/// What a shader can ask of a texture, worked out from its descriptor. The depth and the array length share a field
+/// there, so a texture that has either reports it as both.
 TextureBindState bindStateOf(const TextureWords& words) {
     using Read = ImageReadState;
     constexpr uint32_t kLinearOrder = 0, kInterchangeOrder = 3;
@@ -66,7 +66,7 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
             const auto slot = narrow<uint32_t>(identifier);
             const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
             TextureBindState state = bindStateOf(contents.read);
-            // Only a texture buffer has this word in linear order. Its descriptor is that of an image of several rows.
+            // In linear order, only a texture buffer has this word. Its descriptor is that of an image of several rows.
             if (const uint64_t width = contents.extra & UINT32_MAX;
                 width != 0 && ImageReadState::kOrder.get(contents.read[0]) == 0) {
                 state.width = narrow<uint32_t>(width);
@@ -78,12 +78,12 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
     return TextureArgument::none(device);
 }
 
-/// A table may have more slots than programs can name.
+/// The slots that programs can name. The table may have more.
 size_t usableSlots(const auto& section, uint32_t namedByPrograms) {
     return std::min<size_t>(section.size(), namedByPrograms);
 }
 
-/// False if it held the same.
+/// Whether `value` differs from what the record held.
 template <class Record>
 bool replaceRecord(Record& record, const std::type_identity_t<Record>& value) {
     static_assert(std::has_unique_object_representations_v<Record>);

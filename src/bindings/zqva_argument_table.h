@@ -1,5 +1,4 @@
-// The argument table of the newer interface. It looks textures and samplers up when they are set, so that an encoder
-// finds their descriptors in the table.
+// The argument table of the newer interface. Its setters look up the descriptors of textures and samplers.
 #pragma once
 
 #include "bindings/zqvs_configurable_argument_table.h"

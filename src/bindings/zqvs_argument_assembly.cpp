@@ -5,7 +5,7 @@
 namespace ZQV {
 namespace {
 
-/// The kernel may notify the device on another thread meanwhile, which rewrites the words.
+/// Atomic, since another thread rewrites the words when the kernel notifies the device.
 uint64_t loadSamplerWord(const uint8_t& word) {
     return __atomic_load_n(reinterpret_cast<const uint64_t*>(&word), __ATOMIC_RELAXED);
 }

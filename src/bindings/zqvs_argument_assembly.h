@@ -1,5 +1,5 @@
-// The argument block of a draw or dispatch. A variant lists where each word of its block comes from; an encoder names
-// the tables that hold the bound state, and the block is gathered from them. Every encoder assembles arguments here.
+// The argument block of a draw or dispatch, which a program reads its arguments from. A program variant lists where
+// each word of the block comes from, and an encoder names the tables that hold the bound state.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -12,7 +12,7 @@
 
 namespace ZQV {
 
-/// The source tables of a gather. A driver program has two: its driver table, and one that serves all other sections.
+/// The tables that arguments come from. A driver program has two: its driver table, and one for all other sections.
 enum class SectionType : uint32_t {
     Driver,
     Buffers,
@@ -25,7 +25,7 @@ enum class SectionType : uint32_t {
 };
 constexpr size_t kSectionCount = 8;
 
-/// The bytes of each section that a program may read.
+/// How many bytes of each section a program may read.
 using SectionSizes = std::array<uint32_t, kSectionCount>;
 
 /// Where the sections lie in the fixed layout of a stage's user table, in bytes.
@@ -35,15 +35,15 @@ struct FixedLayoutSections {
     static constexpr uint32_t kTableBytes = 17888;
 };
 
-/// One word of a section. The offset counts words of the list that holds the entry, 32 or 64 bits wide.
+/// Names one word of a section. Words have 32 or 64 bits, depending on the list that holds the entry.
 struct DriverArgumentOffset {
     static constexpr BitField<0, 29> kOffset{};
     static constexpr BitField<29, 3> kSection{};
-    /// The offset of something that the table does not hold.
+    /// Stands for a value that the table does not hold.
     static constexpr uint32_t kNone = kOffset.max;
 
     static constexpr uint32_t make(SectionType section, uint32_t offset) { return kSection(section) | kOffset(offset); }
-    /// The entry `words` further on in the same section. Nothing follows kNone.
+    /// The entry that lies `words` behind this one. For kNone it is kNone again.
     static constexpr uint32_t advance(uint32_t entry, uint32_t words) {
         const uint32_t offset = kOffset.get(entry);
         return offset != kNone ? kOffset.with(entry, offset + words) : entry;
@@ -53,11 +53,11 @@ struct DriverArgumentOffset {
     }
 };
 
-/// The tables of one draw or dispatch. Assembly stores addresses inside the new block into the driver table, and into
-/// a driver program's own table.
+/// The tables of one draw or dispatch. ArgumentLayout::assemble() reads them, and stores addresses inside the new block
+/// in the driver table and in a driver program's own table.
 class ArgumentSections {
 public:
-    /// Without a user table, every binding of the application reads as zero.
+    /// Without a user table, programs read zeros for all that the application can bind.
     static ArgumentSections fixedLayout(void* driverTable, const void* userTable) {
         ArgumentSections sections(driverTable, nullptr);
         if (!userTable) {
@@ -70,8 +70,8 @@ public:
         return sections;
     }
 
-    /// A table of the newer interface, which has no buffer sizes. Its sections may be shorter than programs can reach,
-    /// and `sizes` then outlives the result.
+    /// A table of the newer interface, which has no buffer sizes. If sections are shorter than programs can reach, give
+    /// their `sizes`, which must outlive the result.
     static ArgumentSections configurableLayout(void* driverTable, const void* buffers, const void* textures,
                                                const void* samplers, const void* attributeStrides,
                                                const SectionSizes* sizes = nullptr) {
@@ -90,7 +90,7 @@ public:
     static ArgumentSections driverOnly(void* table) { return ArgumentSections(table, table); }
 
     const uint8_t* base(SectionType section) const { return bases_[toUnderlying(section)]; }
-    /// Null where every section is as long as a program can reach.
+    /// Null if every section is as long as programs can reach.
     const SectionSizes* sizes() const { return sizes_; }
 
     template <class Word>
@@ -108,7 +108,7 @@ public:
     }
 
 private:
-    /// Stands in for any section.
+    /// Stands in for any section that is missing.
     static const uint8_t kZeros[FixedLayoutSections::kSizes[toUnderlying(SectionType::Textures)]];
 
     ArgumentSections(void* driverTable, void* programTable)
@@ -124,7 +124,7 @@ private:
     uint8_t* programTable_;
 };
 
-/// A closed list of entries. An entry that lies outside its section yields 0.
+/// A list of entries whose words are copied one behind the other. An entry outside its section gives 0.
 template <class Word>
 class SegmentedArgumentGatherer {
 public:
@@ -164,7 +164,7 @@ private:
     using Entry = DriverArgumentOffset;
     static constexpr size_t kLastSizedSection = toUnderlying(SectionType::AttributeStrides);
 
-    /// Only the sections that an application can make shorter count.
+    /// Whether an entry may lie outside a section of these sizes. Only the application's sections can be that short.
     bool exceeds(const SectionSizes& sizes) const {
         bool any = false;
 #pragma GCC unroll 4
@@ -185,23 +185,23 @@ private:
     SectionSizes reach_{};  ///< The end of the last entry in each section.
 };
 
-/// A program's argument block, in the order of the members. Offsets and sizes are in bytes.
+/// What a program's argument block holds, in the order of the members. Offsets and sizes are in bytes.
 struct ArgumentLayout {
     static constexpr uint32_t kAlignment = 32;
     static constexpr uint32_t kConstantSamplerStride = 32;
 
-    /// Bits for a 32-bit word of the gathered bindings.
+    /// Bits to set in a 32-bit word of the gathered bindings.
     struct SlotBits {
         uint32_t word;
         uint32_t bits;
     };
-    /// A 64-bit entry of the tables that receives an address inside the block, before anything is gathered.
+    /// A 64-bit entry of the tables to which the address of `offset` in the block is written before the gathering.
     struct SelfAddress {
         uint32_t entry;
         uint32_t offset;
     };
 
-    /// 0 when the program needs no block.
+    /// 0 if the program needs no block.
     uint32_t size = 0;
     StaticVector<SelfAddress, 5> selfAddresses;
 
@@ -209,7 +209,7 @@ struct ArgumentLayout {
     SegmentedArgumentGatherer<uint64_t> argument_gatherer;
     std::vector<SlotBits> binding_slot_map;
 
-    /// The variant's own table, of which each record's first word is copied. The device may rewrite those words.
+    /// The variant's records of its constant samplers. The first word of each is copied; the device may rewrite it.
     std::span<const uint8_t> constantSamplers;
 
     uint32_t driverConstantsOffset = 0;
@@ -218,7 +218,7 @@ struct ArgumentLayout {
     uint32_t globalBindingsOffset = 0;
     SegmentedArgumentGatherer<uint32_t> globalBindings;
 
-    /// The end of what the program reads in a table of textures.
+    /// How many slots of a texture table the program may read.
     uint32_t textureCount() const;
 
     /// Fills the `size` bytes at `block`, which the GPU sees at `address`.

@@ -15,7 +15,7 @@ struct ComputeDriverArgumentTable {
     uint32_t constant94;
     DispatchSizes dispatch;
     uint32_t constant44[2];
-    GpuAddress driverConstants;  ///< Set by assembly.
+    GpuAddress driverConstants;  ///< Written by ArgumentLayout::assemble().
     CDM::Extent stageInOrigin;
     CDM::Extent stageInSize;
     uint32_t constant118[2];

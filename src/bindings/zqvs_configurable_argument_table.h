@@ -1,6 +1,5 @@
-// The bindings behind an argument table of the newer interface: one block with as many buffer addresses, texture
-// records, sampler records and attribute strides as the application asked for. Encoders only read it, any number of
-// them at a time, and ask which slots have changed since their last draw.
+// The contents of an argument table of the newer interface: as many buffer addresses, texture records, sampler records
+// and attribute strides as the application asked for. Several encoders can read it at a time.
 #pragma once
 
 #include "bindings/zqvs_user_argument_table.h"
@@ -10,14 +9,14 @@
 
 namespace ZQV {
 
-/// In which version of its table each slot of a section has last changed.
+/// The version of the table in which each slot of a section last changed.
 struct SlotVersions {
     void note(uint32_t slot, uint64_t version) {
         ofSlots[slot] = version;
         latest.store(version, std::memory_order_relaxed);
     }
     bool anySince(uint64_t version) const { return latest.load(std::memory_order_relaxed) > version; }
-    /// Of some slots. It leaves the others alone, which another thread may be setting.
+    /// Reads only the versions of `slots`, as another thread may be setting other slots.
     ArgumentMask changedSince(uint64_t version, const ArgumentMask& slots) const {
         ArgumentMask changed;
         for (const uint32_t slot : slots) {
@@ -34,7 +33,7 @@ struct SlotVersions {
 
 class ConfigurableLayoutUserArgumentTable {
 public:
-    // Each is empty for a table without such slots.
+    // Empty if the table has no such slots.
     std::span<const GpuAddress> buffers() const { return buffers_; }
     std::span<const TextureArgument> textures() const { return textures_; }
     std::span<const SamplerArgument> samplers() const { return samplers_; }
@@ -51,9 +50,9 @@ public:
                                                     attributeStrides_.data(), &sectionSizes_);
     }
 
-    /// Every change of a slot raises it.
+    /// Rises with every change of a slot.
     uint64_t version() const { return version_.load(std::memory_order_relaxed); }
-    const SlotVersions& bufferVersions() const { return bufferVersions_; }  ///< And of their strides.
+    const SlotVersions& bufferVersions() const { return bufferVersions_; }  ///< A change of the stride counts, too.
     const SlotVersions& textureVersions() const { return textureVersions_; }
     const SlotVersions& samplerVersions() const { return samplerVersions_; }
 
@@ -77,8 +76,8 @@ private:
     std::span<SamplerArgument> samplers_;
     std::span<uint32_t> attributeStrides_;
     std::unique_ptr<std::byte[]> storage_;
-    /// A program may name any slot of its stage, whatever the table holds. A section that is missing altogether is
-    /// replaced by one of full length.
+    /// Programs may name slots that the table lacks, and then read zeros. A section that is missing altogether counts
+    /// as one of full length, since zeros of that length stand in for it.
     SectionSizes sectionSizes_ = kFullLength;
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;

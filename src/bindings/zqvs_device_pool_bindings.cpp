@@ -7,7 +7,7 @@ namespace ZQV {
 
 void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDeviceTables& tables, bool listsAll,
                                 Bind bind) {
-    // Read first, so that the snapshot's table holds that many.
+    // Read before the snapshot is taken, whose sampler heap is then large enough for this index.
     highestSampler_ = device_.samplerHeap.highestIndex();
     const PoolSnapshot& snapshot = currentSnapshot(storage.driverObjects);
     if (std::exchange(version_, snapshot.version) == snapshot.version) {

@@ -1,5 +1,5 @@
-// What one command has been told of the device's index pools and indirect heaps. They move when they grow, so an
-// encoder asks before every draw or dispatch; while nothing has changed, that costs two loads.
+// Binds the device's index pools and indirect heaps for one command. They move when they grow, so an encoder calls this
+// before every draw or dispatch. While nothing has moved, that costs two loads.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -11,20 +11,21 @@ class TravikNyxelCommandBufferStorage;
 
 namespace ZQV {
 
-/// What every stage of a pass finds behind one of the driver's buffers.
+/// The contents of a driver's buffer that all stages of a pass share.
 struct PassDeviceTables {
     GpuAddress pipelines = 0;
     GpuAddress indirectCommandBuffers = 0;
-    std::array<float, 16> samplePositions{};  ///< Of a render pass: x and y of each sample.
+    std::array<float, 16> samplePositions{};  ///< In a render pass: x and y of each sample.
     GpuAddress privateData = 0;
 };
 static_assert(sizeof(PassDeviceTables) == 88);
 
-/// The slots at which programs find the pools, by DevicePool. Both are 0 for those that PassDeviceTables names instead.
+/// The slots at which programs find a pool. Both are 0 if PassDeviceTables names the pool instead.
 struct DevicePoolSlots {
     ComputeSlot compute{};
     RenderSlot render{};
 };
+/// By DevicePool.
 inline constexpr DevicePoolSlots kDevicePoolSlots[] = {
     {kComputeSlotTextureReadDescriptors, kRenderSlotTextureReadDescriptors},
     {kComputeSlotTextureWriteDescriptors, kRenderSlotTextureWriteDescriptors},
@@ -50,27 +51,27 @@ public:
     bool isCurrent() const {
         return version_ == device_.version.load() && highestSampler_ == device_.samplerHeap.highestIndex();
     }
-    /// Has each pool that has moved bound to its slot, or names it in `tables` if it has none. The command lists those
-    /// that programs read without saying so. With `listsAll`, these are all.
+    /// Calls `bind` for each pool that has moved, or names it in `tables` if it has no slot. Lists the pools that
+    /// programs may read without using their slot; with `listsAll`, every pool.
     void update(TravikNyxelCommandBufferStorage& storage, PassDeviceTables& tables, bool listsAll, Bind bind);
     /// Lists the heaps that the commands of indirect command buffers may need, unless they are listed already.
     void listIndirectHeaps(TravikNyxelCommandBufferStorage& storage);
 
     /// The next update reports every pool.
     void forgetPools();
-    /// For a new command, which lists nothing yet.
+    /// Call this for a new command, which lists nothing yet.
     void forget();
 
-    /// Programs find their intersection function tables in `pool` from now on.
+    /// Makes programs look for intersection function tables in `pool`.
     void substituteIntersectionTables(Mempool& pool);
-    /// Or in the device's own again, which hold those of every pipeline.
+    /// Makes programs look for them in the device's own pool again, which has the tables of every pipeline.
     void restoreIntersectionTables() {
         if (intersectionTables_ != &device_.intersectionFunctionTables) {
             substituteIntersectionTables(device_.intersectionFunctionTables);
         }
     }
 
-    /// For the command's record: one more than the highest index, or 0 for an empty heap.
+    /// The highest index of a sampler plus one, or 0 if there is none.
     uint32_t samplerCount() const { return highestSampler_ != 0 ? highestSampler_ + 1 : 0; }
     GpuAddress addressOf(DevicePool pool) const { return chunks_[toUnderlying(pool)].gpuAddress; }
 
@@ -80,7 +81,7 @@ private:
     const PoolSnapshot& currentSnapshot(NYQResourceList& objects);
 
     Device& device_;
-    const PoolSnapshot* snapshot_ = nullptr;  ///< The last that this command has been given, which holds it.
+    const PoolSnapshot* snapshot_ = nullptr;  ///< The command keeps it alive.
     Mempool* intersectionTables_;
     uint64_t version_ = kNoVersion;
     uint64_t heapsVersion_ = kNoVersion;

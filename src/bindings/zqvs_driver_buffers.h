@@ -1,4 +1,4 @@
-// The driver's buffers of a stage, which follow the application's. They are a part of each stage's driver table.
+// The addresses of a stage's driver buffers, whose slots follow the application's. Each stage's driver table has them.
 #pragma once
 
 #include "hardware/shader/zqvs_buffer_slots.h"
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// Of a stage whose buffer slots end at `SlotCount`.
+/// `SlotCount` is the number of the stage's buffer slots, including the application's.
 template <uint32_t SlotCount>
 struct DriverBuffers {
     static constexpr uint32_t kCount = SlotCount - kUserTableBuffers;

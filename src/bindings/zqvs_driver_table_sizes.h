@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-/// The least sizes of the two tables that a driver program's encoder hands in, in bytes.
+/// The least sizes, in bytes, of the two tables from which a driver program's arguments are gathered.
 struct DriverProgramTables {
     uint32_t driverTableBytes;
     uint32_t programTableBytes;

@@ -30,17 +30,17 @@ using ThreadgroupWords = std::array<uint32_t, kMaxThreadgroupBuffers>;
 struct GeometryTableHead {
     uint64_t reserved0 = 0;
     uint64_t fixed8 = UINT64_MAX;
-    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().
     uint64_t reserved24 = 0;
     uint64_t reserved32 = 0;
     RenderDriverBuffers buffers;
 };
 
-/// How those of the fragment and tile stages begin.
+/// How the tables of the fragment and tile stages begin.
 struct FragmentTableHead {
     uint64_t reserved0 = 0;
     uint64_t fixed8 = UINT64_MAX;
-    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().
     RenderTargetSpillArguments spill;
     RenderDriverBuffers buffers;
 };
@@ -100,10 +100,10 @@ static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 4 * 168)
 static_assert(offsetof(FragmentDriverArgumentTable, sampleCoverage) == 4 * 223);
 static_assert(sizeof(FragmentDriverArgumentTable) == kFragmentDriverTableBytes);
 
-/// A tile program that asks for it also finds a copy of this behind one of the driver's buffers.
+/// A tile program can also ask for a copy of this in one of the driver's buffers.
 struct TileDispatchParameters {
     std::array<uint32_t, 2> reserved460{};
-    uint32_t tilesX = 0;  ///< Of the dispatch's region. That of a mutable rate map is counted on the screen.
+    uint32_t tilesX = 0;  ///< The region's columns of tiles. With a mutable rate map, those are the screen's.
     uint32_t tilesY = 0;
     uint32_t threadsPerTileWidth = 0;
     uint32_t threadsPerTileHeight = 0;
@@ -126,7 +126,7 @@ using AttachmentTransform = std::array<float, 6>;
 struct BackgroundObjectArgumentTable {
     std::array<TextureWords, 24> textures{};  ///< By colour attachment.
     std::array<uint64_t, 3> samplers{};
-    std::array<GpuAddress, 2> blockAddresses{};  ///< Set by assembly.
+    std::array<GpuAddress, 2> blockAddresses{};  ///< Written by ArgumentLayout::assemble().
 };
 static_assert(sizeof(BackgroundObjectArgumentTable) == kBackgroundObjectTables.programTableBytes);
 
@@ -134,9 +134,9 @@ struct BackgroundObjectDriverArgumentTable {
     GpuAddress privateData = 0;
     std::array<std::array<uint32_t, 4>, kMaxDrawBuffers> clearValues{};
     std::array<AttachmentTransform, kMaxDrawBuffers> transforms{};
-    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().
     RenderTargetSpillArguments spill;
-    // What other programs have compiled in, for the uber program.
+    // State for the uber program. Others have it compiled in.
     _ZQKDrawBufferState drawBuffers;
     _ZQKBackgroundObjectState actions;
     std::array<uint32_t, kMaxDrawBuffers> reserved102{};
@@ -152,14 +152,14 @@ struct EndOfTileDriverArgumentTable {
     using PerSlot = std::array<T, 2 * kMaxDrawBuffers>;
 
     uint64_t noBuffer = UINT64_MAX;
-    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().
     uint64_t fixed4 = 0xDEADBEEFBAADC0DE;
-    // These two and `levelsAndSlices` let a program find the pages of a sparse texture.
+    // With these two and `levelsAndSlices`, a program finds the pages of a sparse texture.
     PerSlot<uint64_t> patchRecords{};
     PerSlot<GpuAddress> baseAddresses{};
     PerSlot<uint64_t> reserved70{};
     RenderTargetSpillArguments spill;
-    std::array<GpuAddress, 3> blockAddresses{};  ///< Set by assembly.
+    std::array<GpuAddress, 3> blockAddresses{};  ///< Written by ArgumentLayout::assemble().
     PerSlot<uint32_t> pixelOffsets{};
     PerSlot<uint32_t> reserved130{};
     PerSlot<uint32_t> reserved146{};
@@ -169,11 +169,11 @@ struct EndOfTileDriverArgumentTable {
     PerSlot<uint32_t> reserved210{};
     PerSlot<uint32_t> reserved226{};
     PerSlot<uint32_t> slabIndices{};
-    _ZQKEndOfTileState storeState;  ///< What others have compiled in, for the uber program.
+    _ZQKEndOfTileState storeState;  ///< For the uber program. Others have it compiled in.
     uint32_t hardwareStoreMask = 0;
     uint32_t softwareStoreMask = 0;
     uint64_t sampler = 0;
-    PerSlot<TextureWords> textures{};  ///< Of the attachments only.
+    PerSlot<TextureWords> textures{};  ///< Only the slots of the attachments are used.
     PerSlot<TextureWords> backEndStates{};
     PerSlot<AttachmentTransform> transforms{};
 };
@@ -200,7 +200,7 @@ struct TileDispatchVertexDriverTable {
     TileRegionBlock regions{};  ///< For an indirect dispatch, it starts with the address of the real block.
     uint32_t layer = 0;
     uint32_t reserved15 = 0;
-    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().
 };
 static_assert(sizeof(TileDispatchVertexDriverTable) == kTileDispatchVertexTables.driverTableBytes);
 

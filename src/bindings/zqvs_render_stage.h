@@ -1,4 +1,4 @@
-// The five stages of render pipelines, and their three numberings: ours, the interface's bits, and function tables'.
+// The five stages of render pipelines, and how the interface and function tables number them.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -29,7 +29,7 @@ constexpr std::optional<RenderStage> renderStageOf(NYQRenderStages bits) {
     return static_cast<RenderStage>(std::countr_zero(bits));
 }
 
-/// How a function table names its stage. 0 is a compute pipeline's.
+/// The number by which a function table names its stage; 0 stands for compute.
 constexpr uint32_t functionTableCode(RenderStage stage) {
     return toUnderlying(stage) + 1u;
 }

@@ -41,7 +41,7 @@ constexpr ArgumentMask kDriverOwnedBuffers =
 constexpr ArgumentMask kBuffersThatMayBeEmpty =
     kDriverOwnedBuffers | maskOfSlots({kRenderSlotToolsRecord, kRenderSlotToolsDispatch});
 
-/// The tile stage draws that line a little differently.
+/// The slots of the tile stage whose tables belong to the device or a pipeline.
 constexpr ArgumentMask kTileDriverOwnedBuffers =
     (kDriverOwnedBuffers | ArgumentMask::of(kRenderSlotViewMappings)) &
     ~maskOfSlots({kRenderSlotAccelerationStructures, kRenderSlotVisibleFunctionTables, kRenderSlotIndirectionTable,
@@ -56,7 +56,6 @@ constexpr ArgumentMask kKernelDriverOwnedBuffers =
                  kComputeSlotAccelerationStructures, kComputeSlotScsConfigTable, kComputeSlotGlobalBindings,
                  kComputeSlotTensors, kComputeSlotIntersectionPipelineSets, kComputeSlotEmulationTable});
 
-/// Beside those, by the generation of the interface.
 constexpr ArgumentMask kClassicDriverOwnedBuffers =
     maskOfSlots({kComputeSlotTextureExtraWords, kComputeSlotSamplerHeap, kComputeSlotDeviceTables,
                  kComputeSlotVisibleFunctionTables});
@@ -115,7 +114,7 @@ StageBindings::StageBindings(ContextCommon& context, CommandEncoding encoding, c
     return own_->table;
 }
 
-/// Where nothing is bound, a program reads the null texture.
+/// Puts the null texture into the slots that the program may read and that have never been set.
 void StageBindings::fillTexturesInUse() {
     const ArgumentMask inUse = ArgumentMask::first(use_.textureCount);
     for (const uint32_t slot : inUse & ~own_->filledTextures) {
@@ -227,7 +226,7 @@ void StageBindings::setTextureArgument(uint32_t slot, const TextureArgument& arg
 void StageBindings::noteTextureOrders() {
     hasLinearTextures = hasTiledTextures = false;
     for (const uint32_t slot : boundTextures_) {
-        // A texture that no draw uses need not live any more.
+        // Read from the table, since a bound texture that no draw uses may have been destroyed.
         const uint64_t order = SurfaceWords::kOrder.get(own_->table.textures[slot].readDescriptor[0]);
         (order == toUnderlying(ZQVHardwareTextureMemoryOrder::Linear) ? hasLinearTextures : hasTiledTextures) = true;
     }
@@ -250,7 +249,7 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     Ref<NYQSamplerState> clamped;
     if (sampler) {
         clamped = context_.device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp);
-        // The application does not know this one, so it cannot keep it alive.
+        // In an unretained command buffer, the application keeps its objects alive. It does not know this one.
         if (!context_.apiResourceList) {
             context_.storage.driverObjects.add(clamped.get());
         }

@@ -15,7 +15,7 @@
 
 namespace ZQV {
 
-/// Whether a slot that a program uses, and at which nothing is bound, lists the null resource.
+/// Whether the null resource is listed for a slot that a program uses but that has nothing bound.
 enum class NullResources : bool { Skip, Bind };
 
 /// What distinguishes the bindings of one stage from another's.
@@ -26,17 +26,17 @@ struct StageBindingRules {
     ResourceGroupBindingType bufferType;
     ResourceGroupBindingType textureType;
     ResourceUsage readUsage;
-    Pool recordPool;                            ///< For the stage's small records.
-    ArgumentMask driverOwned;                   ///< Tables of the device's or a pipeline's, in which no program writes.
-    ArgumentMask mayBeEmpty;                    ///< Never replaced by the null resource.
-    ArgumentMask ofPipeline{};                  ///< Those that a new program's pipeline binds again.
-    bool signsIntersectionTableHandles = true;  ///< Extends their 32 bits by their sign.
+    Pool recordPool;            ///< Where small records of the stage are allocated.
+    ArgumentMask driverOwned;   ///< Slots with tables of the device or a pipeline, which no program writes.
+    ArgumentMask mayBeEmpty;    ///< Slots for which the null resource is never listed.
+    ArgumentMask ofPipeline{};  ///< Slots that every new pipeline binds.
+    bool signsIntersectionTableHandles = true;  ///< Whether these 32-bit handles are sign-extended.
     bool copiesBorderColors = true;
     bool sameTableIsNoChange = true;  ///< Whether binding the bound argument table again does nothing.
     bool listsIntersectionFunctionsWhenBound = false;
 };
 
-/// What has been bound to a stage since the last draw or dispatch.
+/// The slots of a stage that have changed since the last draw or dispatch.
 struct StageDirtyState {
     ArgumentSet arguments;  ///< Its `renderState` holds RenderStateValue bits.
     ArgumentMask residencyBuffers;
@@ -45,16 +45,16 @@ struct StageDirtyState {
     void markValue(RenderStateValue value) { arguments.renderState.set(toUnderlying(value)); }
 };
 
-/// Where a stage's setters leave their marks.
+/// What the setters of a stage mark.
 struct StageMarks {
     StageDirtyState& slots;
-    uint64_t& summary;  ///< Gains these bits. Stages may share it.
+    uint64_t& summary;  ///< Gets the bits below. Several stages may share it.
     uint64_t argumentsChanged = 0;
     uint64_t buffersNeedResidency = 0;
     uint64_t texturesNeedResidency = 0;
 };
 
-/// Is told what a stage makes resident, except for the driver's tables and the companions of textures.
+/// Learns what a stage makes resident, except for the driver's tables and the companions of textures.
 class ResidencyObserver {
 public:
     virtual void noteResident(const NYQResource& resource, ResourceUsage usage) = 0;
@@ -71,26 +71,26 @@ public:
         : StageBindings(context, encoding, rules, marks, &driverTable, driverBuffers.gpuAddresses) {}
     StageBindings(const StageBindings&) = delete;
 
-    // The application's bindings. Null unbinds. Without the encoder's own table, only the driver's slots can be set.
+    // The application's bindings. Null unbinds. In the newer interface, call ownTable() first.
 
     void setBuffer(const NYQResource* buffer, uint64_t offset, uint32_t slot, uint32_t stride = 0);
     void setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride = 0);
-    /// Bytes in a pool of the open command, which therefore need no residency. Later offsets count from them.
+    /// Binds bytes in a pool of the open command, which is resident. Later offsets count from them.
     void setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t slot,
                        uint32_t stride = 0);
     void setTexture(const NYQTexture* texture, uint32_t slot);
     void setSampler(const NYQSamplerState* sampler, uint32_t slot);
-    /// Binds the device's sampler that differs from it in these.
+    /// Binds a sampler that differs only in these clamps.
     void setClampedSampler(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t slot);
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t slot) {
         setHandle(table ? narrow<uint32_t>(table->resourceIndex()) : 0, table, slot);
     }
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot);
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t slot);
-    /// For what programs name by a handle. `memory` is what is behind it.
+    /// Binds an object that programs know by a handle. `memory` is listed for it.
     void setHandle(uint64_t handle, const NYQResource* memory, uint32_t slot);
 
-    // Lists for the slots from `first` on. One that does not fit them is reported, and binds nothing.
+    // Binds lists to the slots from `first` on. A list that is too long is reported, and binds nothing.
 
     template <class Object>
     void setEach(const UserSlots& slots, void (StageBindings::*set)(const Object*, uint32_t),
@@ -117,9 +117,9 @@ public:
         }
     }
 
-    // What the calls above come to, and the driver's own bindings.
+    // The driver's own bindings.
 
-    /// Leaves the marks to the caller.
+    /// Marks nothing: that is left to the caller.
     void placeMemory(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         setEntry(slot, address);
         resources_[slot] = resource;
@@ -134,39 +134,37 @@ public:
         placeMemory(slot, address, resource);
         markBuffer(slot);
     }
-    /// Without a block, the program finds none, and not the last pipeline's.
+    /// Binds the block. If there is none, it clears the slot, which may hold the last pipeline's.
     void setHeapBlock(uint32_t slot, const HeapAllocation* block) {
         const bool exists = block && *block;
         setMemoryToList(slot, exists ? block->gpuAddress() : 0, exists ? block->resource() : nullptr);
     }
-    /// For tools: leaves no mark, and passes over a slot that the stage lacks.
+    /// For profiling tools. Marks nothing, and ignores a slot that the stage lacks.
     void setAddress(uint32_t slot, GpuAddress address) {
         if (slot < kUserTableBuffers ? own_.has_value() : slot - kUserTableBuffers < driverAddresses_.size()) {
             setEntry(slot, address);
         }
     }
-    /// The resource may be null, if somebody else keeps it resident.
+    /// The resource may be null if it is resident already.
     void setTextureArgument(uint32_t slot, const TextureArgument& argument, const NYQResource* resource,
                             bool isCompressed);
     GpuAddress driverBuffer(uint32_t slot) const { return driverAddresses_[slot - kUserTableBuffers]; }
     std::span<const GpuAddress> driverBuffers() const { return driverAddresses_; }
 
-    /// In the newer interface, kernels of the driver's read a table of the encoder's own. The first that needs it
-    /// makes it.
+    /// The encoder's own table. In the newer interface, only the driver's kernels need one.
     FixedArgumentTable& ownTable() { return own_ ? own_->table : createOwnTable(); }
 
     // Programs and residency.
 
-    /// Marks for residency what the program uses or writes and the one before did not. In the newer interface, only
-    /// the driver's kernels have anything but the driver's buffers made resident.
+    /// Marks what the program uses or writes and the previous one did not, so that it is made resident. In the newer
+    /// interface that is the driver's buffers alone, unless the program is the driver's.
     void setProgram(const ProgramUse& use, bool isDrivers = false);
     bool usesBuffer(uint32_t slot) const { return use_.buffers.test(slot); }
     ArgumentMask usedBuffers() const { return use_.buffers; }
 
-    /// The marked buffers and textures that the program uses.
     void makeMarkedBuffersResident();
     void makeMarkedTexturesResident();
-    /// All that it uses: for a new command, or a tile dispatch.
+    /// Lists all that the program uses, for a new command or a tile dispatch.
     void makeAllResident(NullResources nulls);
     void bindBufferResource(uint32_t slot, bool written, NullResources nulls);
     bool writesCompressedTexture() const {
@@ -175,36 +173,36 @@ public:
                                                         : ArgumentMask();
         return (compressed & use_.writtenTextures).any();
     }
-    /// After the end of a command, which makes the tracker forget the groups of what is bound.
+    /// Tells the tracker of resource groups again what is bound. It forgets that with the end of a command.
     void restoreResourceGroups();
-    /// As in a new encoder. What only the driver can bind stays.
+    /// Unbinds all that the application can bind.
     void unbindAll();
 
-    /// What the program reads.
+    /// The tables from which the program's arguments are gathered.
     const ArgumentSections& sections() const { return readsOwnTable_ ? ownSections_ : tableSections_; }
-    /// What the application has bound, in either generation. Empty without an argument table.
+    /// The application's buffers, in either interface. Empty if there is no table of them.
     std::span<const GpuAddress> userBuffers() const;
     std::span<const uint32_t> attributeStrides() const;
     const NYQResource* resourceAt(uint32_t slot) const { return resources_[slot]; }
     Pool recordPool() const { return rules_.recordPool; }
 
     ResidencyObserver* observer = nullptr;
-    /// `depthAttachmentSampled` is set when a texture in this allocation is made resident.
+    /// The kernel's ID of the depth attachment's memory. A resident texture there sets `depthAttachmentSampled`.
     uint32_t depthAttachmentID = 0;
     bool depthAttachmentSampled = false;
-    /// Which memory orders setTexture() has been given. A new command counts only what is still bound.
+    /// Sets `hasLinearTextures` and `hasTiledTextures` for a new command, by what is bound.
     void noteTextureOrders();
     bool hasLinearTextures = false;
     bool hasTiledTextures = false;
 
 private:
     struct OwnBindings {
-        OwnBindings() {}  // If it were defaulted, emplace() would clear everything first.
+        OwnBindings() {}  // If this were defaulted, emplace() would clear all members first.
 
         FixedArgumentTable table;
-        ArgumentMask filledTextures;                       ///< Those of the table that have contents.
-        std::array<GpuAddress, kRenderSlotCount> bases{};  ///< What a later offset is added to.
-        std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;  ///< Of the bound slots only.
+        ArgumentMask filledTextures;                       ///< The texture slots of the table that are initialised.
+        std::array<GpuAddress, kRenderSlotCount> bases{};  ///< The address to which setBufferOffset() adds.
+        std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;  ///< Only set for `boundTextures_`.
     };
 
     StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules, StageMarks marks,
@@ -225,7 +223,7 @@ private:
     void markTableChanges();
     FixedArgumentTable& createOwnTable();
     void fillTexturesInUse();
-    /// `memory` gives the base, the length and the resource. Null empties the slot.
+    /// `memory` has the base address and the length that programs check accesses against. Null clears the slot.
     void bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint32_t stride = 0);
     void bindNullResource(uint32_t slot, ResourceUsage usage);
     void bindFunctionTable(const FunctionTableResidency& table, ResourceUsage usage);
@@ -254,9 +252,9 @@ private:
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;
     Ref<NYQ4ArgumentTable> argumentTable_;
-    const ConfigurableLayoutUserArgumentTable* configurable_ = nullptr;
-    uint64_t argumentTableVersion_ = 0;  ///< Whose changes are marked.
-    ArgumentSet tableReads_;             ///< What the program would read of one.
+    const ConfigurableLayoutUserArgumentTable* configurable_ = nullptr;  ///< The contents of `argumentTable_`.
+    uint64_t argumentTableVersion_ = 0;  ///< The changes up to this version of the table are marked.
+    ArgumentSet tableReads_;             ///< The slots of an argument table that the program reads.
     std::array<const NYQResource*, kRenderSlotCount> resources_{};
     std::optional<OwnBindings> own_;
 };

@@ -1,5 +1,5 @@
-// The tables from which programs gather what an application has bound: the classic interface's, of which an encoder
-// has one for each stage, and the newer interface's, which has as many slots as its owner asks for.
+// The records of what an application has bound, and the classic interface's table of them, which an encoder has for
+// each stage. Argument blocks are gathered from it.
 #pragma once
 
 #include "bindings/zqvs_argument_assembly.h"
@@ -13,7 +13,7 @@ namespace ZQV {
 struct TextureArgument {
     TextureBindState state;
     uint32_t heapSlot;
-    uint32_t resourceID;  ///< The kernel's; 0 for a texture that is known only by its slot.
+    uint32_t resourceID;  ///< The kernel's number of its memory; 0 for a texture that is known only by its slot.
     uint64_t identifier;  ///< 0 for an empty slot.
     TextureWords readDescriptor;
     TextureWords writeDescriptor;
@@ -31,7 +31,7 @@ static_assert(offsetof(TextureArgument, readDescriptor) == 64 && sizeof(TextureA
 struct SamplerArgument {
     uint64_t handle;
     uint64_t word;
-    std::array<uint32_t, 4> borderColor;  ///< Only written, and only read, when the word asks for a custom one.
+    std::array<uint32_t, 4> borderColor;  ///< Only valid if `word` asks for a custom colour.
 
     /// Null empties the slot.
     void set(const SamplerGen3* sampler) {
@@ -49,7 +49,7 @@ struct FixedArgumentTable {
     static constexpr uint32_t kTextures = 128;
     static constexpr uint32_t kSamplers = 16;
 
-    /// What a program checks its accesses against.
+    /// The bounds against which a program checks its accesses to a buffer.
     struct Bounds {
         uint32_t length;
         uint32_t baseDiv256;
@@ -65,7 +65,7 @@ struct FixedArgumentTable {
     std::array<GpuAddress, kUserTableBuffers> buffers{};
     std::array<uint64_t, kUserTableBuffers> reserved248{};
     union {
-        TextureArgument textures[kTextures];  ///< Without contents at first: most are never read.
+        TextureArgument textures[kTextures];  ///< Not initialised, as most slots are never read.
     };
     std::array<SamplerArgument, kSamplers> samplers{};
     std::array<uint32_t, kUserTableBuffers> attributeStrides{};

@@ -1,5 +1,5 @@
-// What an application can bind to a stage, in either interface, and the checks of the encoders' setters. What they
-// refuse is reported. The driver's own indices lie behind the application's, so its bindings go past these checks.
+// The slots that an application can bind, and the checks with which encoders report and refuse others. The driver binds
+// its own slots, which follow these, without the checks.
 #pragma once
 
 #include "bindings/zqvs_user_argument_table.h"
@@ -22,7 +22,7 @@ inline constexpr UserSlots kTextureSlots{FixedArgumentTable::kTextures, "texture
 inline constexpr UserSlots kSamplerSlots{FixedArgumentTable::kSamplers, "sampler slots"};
 inline constexpr UserSlots kThreadgroupMemorySlots{kMaxThreadgroupBuffers, "threadgroup memory slots"};
 
-/// For `setBytes`: what one of the pools' buffers of 32 KiB can hold, however it is aligned.
+/// The most that `setBytes` takes: what fits into one of the pools' 32 KiB buffers at any alignment.
 inline constexpr uint64_t kMostBytesOfASlot = 32 * KiB - 16;
 
 inline bool checkSlot(const UserSlots& slots, uint64_t index, const char* call = __builtin_FUNCTION()) {
