@@ -29,14 +29,7 @@ public:
     void endComputePass();
     /// Ends the kernel command, and continues in a new one with all that is bound.
     void restartComputePass();
-    /// Due before work that takes memory from pools: without room to list a new buffer, the command would be dropped.
-    void restartIfListIsNearlyFull() {
-        if (isListNearlyFull()) [[unlikely]] {
-            tryRestart();
-        }
-    }
-    /// Restarts the pass, unless a control-flow block is open. Returns whether it did.
-    bool tryRestart();
+    bool tryRestart() override;
     /// A restart in two halves, for other commands in between. These must write the proxy resource, which orders them.
     void suspendComputePass();
     void resumeComputePass();
@@ -125,10 +118,6 @@ public:
         }
     }
 
-    void beginVirtualSubstream();
-    uint32_t nextVirtualSubstream();
-    void waitForVirtualSubstream(uint32_t index);
-
     ControlFlowContext controlFlow{*this};
 
     // ---- Encoders that share a pass ----
@@ -188,10 +177,6 @@ private:
     void bindPassRecords();
     void suspendBefore(const TravikNyxelResource& proxy);
     void resumeAfter(const TravikNyxelResource& proxy);
-    bool restartFullSection();
-    template <class Prepare>
-    void withRoomInList(Prepare prepare);
-    bool isListNearlyFull() const { return resourceList.remaining() < entriesForPools_; }
 
     // From the bound state to the command.
 
@@ -268,8 +253,6 @@ private:
     void insertBarrierForCoalescingImpl();
 
     const bool clonesIntersectionTables_;
-    /// Entries of the resource list that a dispatch leaves free, for pools that grow before the next dispatch.
-    const uint32_t entriesForPools_ = std::clamp(resourceList.capacity() / 8, 6u, 16u);
     const Pool argumentPool_ = pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments;
 
     // What outlives a restart of the pass.
@@ -315,17 +298,5 @@ private:
     const CDM::Extent imageblockSize_;
     const std::array<uint32_t, kMaxThreadgroupBuffers> threadgroupLengths_;
 };
-
-/// Runs `prepare`, which lists resources. If too little room is left in the list, runs it again in a new command.
-template <class Prepare>
-void ComputeContext::withRoomInList(Prepare prepare) {
-    prepare();
-    if (isListNearlyFull()) [[unlikely]] {
-        if (tryRestart()) {
-            prepare();
-        }
-        pass_.listOverflowed |= resourceList.isFull();
-    }
-}
 
 }  // namespace ZQV

@@ -1,4 +1,4 @@
-// How a pass goes on in a new kernel command, and what may need that for want of room in the resource list.
+// How a pass goes on in a new kernel command.
 #include "compute/zqvs_compute_context.h"
 
 namespace ZQV {
@@ -9,10 +9,7 @@ constexpr uint32_t kTracePassRestart = 0x42;
 }  // namespace
 
 void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
-    sectionSuspended_ = hasOpenSection();
-    if (sectionSuspended_) {
-        keepLane();
-    }
+    sectionSuspended_ = keepLane();
     if (coalescingTracker_) {
         // It stays, since the end of a command forgets which barriers the encoder asked for.
         coalescingTracker_->seamBarrier = nullptr;
@@ -60,30 +57,6 @@ void ComputeContext::resumeComputePass() {
     }
     restartComputePass();
     return true;
-}
-
-// Virtual substreams
-
-void ComputeContext::beginVirtualSubstream() {
-    if (!isInSection()) {
-        withRoomInList([&] { reserveSection(); });
-        openSection();
-    }
-}
-
-/// Returns whether it has restarted the pass. The current lane then waits for all work before it.
-bool ComputeContext::restartFullSection() {
-    return hasOpenSection() && resourceList.isFull() && tryRestart();
-}
-
-uint32_t ComputeContext::nextVirtualSubstream() {
-    return restartFullSection() ? currentLane() : nextLane();
-}
-
-void ComputeContext::waitForVirtualSubstream(uint32_t index) {
-    if (!restartFullSection()) {
-        waitForLane(index);
-    }
 }
 
 }  // namespace ZQV

@@ -188,7 +188,7 @@ void ComputePassContext::selectSubstream(uint32_t substream) {
 }
 
 void ComputePassContext::setSubstream(uint32_t substream) {
-    if (section_.isOpen()) {
+    if (hasOpenSection()) {
         section_.setHardwareSubstream(substream);
     } else if (!laneInStream_) {
         finishIndirectBatch();  // Indirect commands are prepared on the substream that runs them.
@@ -246,15 +246,18 @@ void ComputePassContext::reserveSchedule() {
     zqvaReserveCDMTokenSpace(Pool::SubstreamStream, pools, section_.reservationBytes());
 }
 
-void ComputePassContext::reserveSection() {
+void ComputePassContext::beginVirtualSubstream() {
     constexpr size_t kPrologueBytes = SubstreamProgress::kJoinBytes + CDM::kJumpBytes;
-    reserveStream(kPrologueBytes);
-    pools.initialized(Pool::SubstreamStream);
-    reserveSchedule();
-}
-
-void ComputePassContext::openSection() {
+    if (isInSection()) {
+        return;
+    }
+    withRoomInList([&] {
+        reserveStream(kPrologueBytes);
+        pools.initialized(Pool::SubstreamStream);
+        reserveSchedule();
+    });
     endPreparations();
+
     savedSubstream_ = substreams_.current;
     DataBuffer& stream = pools[Pool::ComputeStream];
     if (usesSubstreams()) {
@@ -269,25 +272,40 @@ void ComputePassContext::openSection() {
     reserveSchedule();
 }
 
-uint32_t ComputePassContext::nextLane() {
+/// Returns whether it has restarted the pass. The current lane then waits for all work before it.
+bool ComputePassContext::restartFullSection() {
+    return resourceList.isFull() && tryRestart();
+}
+
+uint32_t ComputePassContext::nextVirtualSubstream() {
     if (laneInStream_) {
         return ++*laneInStream_;
     }
     if (!hasOpenSection()) {
         return 0;
     }
-    section_.nextLane();
-    reserveSchedule();
-    return currentLane();
-}
-
-void ComputePassContext::waitForLane(uint32_t lane) {
-    if (laneInStream_) {
-        waitForAllWork();
-    } else if (hasOpenSection()) {
-        section_.waitForLane(lane);
+    if (!restartFullSection()) {
+        section_.nextLane();
         reserveSchedule();
     }
+    return section_.currentLane();
+}
+
+void ComputePassContext::waitForVirtualSubstream(uint32_t index) {
+    if (laneInStream_) {
+        waitForAllWork();
+    } else if (hasOpenSection() && !restartFullSection()) {
+        section_.waitForLane(index);
+        reserveSchedule();
+    }
+}
+
+bool ComputePassContext::keepLane() {
+    if (!hasOpenSection()) {
+        return false;
+    }
+    section_.keepLane();
+    return true;
 }
 
 void ComputePassContext::addBarrierToSection() {
@@ -309,7 +327,7 @@ void ComputePassContext::endVirtualSubstream() {
 }
 
 void ComputePassContext::closeSection() {
-    if (!section_.isOpen()) {
+    if (!hasOpenSection()) {
         return;
     }
     DataBuffer& schedule = pools[Pool::SubstreamStream];

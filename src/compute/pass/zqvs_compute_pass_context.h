@@ -52,6 +52,16 @@ public:
     /// A resource that stands for all work of the encoder: commands that write it run one after the other.
     const TravikNyxelResource& getProxyResourceForRestart();
 
+    /// Restarts the pass: ends its kernel command, and continues in a new one with all that is bound. Does nothing, and
+    /// returns false, while a control-flow block is open.
+    virtual bool tryRestart() = 0;
+    /// Due before work that takes memory from pools: without room to list a new buffer, the command would be dropped.
+    void restartIfListIsNearlyFull() {
+        if (isListNearlyFull()) [[unlikely]] {
+            tryRestart();
+        }
+    }
+
     // Barriers and fences.
 
     /// Returns the word, or null inside a section of virtual substreams. The caller may blank the word, so the next
@@ -98,6 +108,9 @@ public:
     void waitForProgress(uint32_t value);
     /// Whether dispatches go to virtual substreams.
     bool hasOpenSection() const { return section_.isOpen(); }
+    void beginVirtualSubstream();
+    uint32_t nextVirtualSubstream();
+    void waitForVirtualSubstream(uint32_t index);
     void endVirtualSubstream();
 
     // For tools.
@@ -166,6 +179,18 @@ protected:
     /// Tells the command of the spill memory that its kernels need. Due when `pass_.spill` has grown.
     void bindComputeUSCSpillBuffer();
 
+    /// Runs `prepare`, which lists resources. If too little room is left in the list, runs it again in a new command.
+    template <class Prepare>
+    void withRoomInList(Prepare prepare) {
+        prepare();
+        if (isListNearlyFull()) [[unlikely]] {
+            if (tryRestart()) {
+                prepare();
+            }
+            pass_.listOverflowed |= resourceList.isFull();
+        }
+    }
+
     /// Makes `size` bytes of a control stream writable.
     DataBuffer& reserveStream(size_t size, Pool stream = Pool::ComputeStream) {
         return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
@@ -210,9 +235,8 @@ protected:
     void selectSubstream(uint32_t substream);
     /// Whether beginVirtualSubstream() has had no endVirtualSubstream() yet.
     bool isInSection() const { return hasOpenSection() || laneInStream_; }
-    /// Makes room for what openSection() writes.
-    void reserveSection();
-    void openSection();
+    /// Has the next section begin with the current lane. Returns false if no section is open.
+    bool keepLane();
     /// Closes the section before words that have their place between its launches, such as jumps and signals. The later
     /// lanes run one after the other in the pass's own stream, and one that waits for another waits for all.
     void leaveSection() {
@@ -221,11 +245,6 @@ protected:
             closeSection();
         }
     }
-    uint32_t nextLane();
-    void waitForLane(uint32_t lane);
-    /// Has the next section begin with the current lane.
-    void keepLane() { section_.keepLane(); }
-    uint32_t currentLane() const { return section_.currentLane(); }
 
     Pass pass_;
     NYQDispatchType dispatchType_;
@@ -240,6 +259,7 @@ private:
         uint32_t epoch = 0;
     };
 
+    bool isListNearlyFull() const { return resourceList.remaining() < entriesForPools_; }
     CDMLinkStyle linkStyleOf(Pool stream) const {
         if (stream != Pool::ComputeStream) {
             return {.withCpuPointer = true};
@@ -267,8 +287,9 @@ private:
     void encodeSideRecords();
     void joinSubstreams(DataBuffer& stream);
     uint32_t encodeSignal();
-    /// Makes room for the schedule with which the open section closes.
+    /// Makes room for the schedule with which a section closes.
     void reserveSchedule();
+    bool restartFullSection();
     void addBarrierToSection();
     void reserveLaunchInSection(CDM::LaunchForm form);
     void closeSection();
@@ -276,6 +297,8 @@ private:
     const CommandEncoding encoding_;
     const uint32_t substreamCount_;
     const bool usedForRaytracingEmulation_;
+    /// Entries of the resource list that a dispatch leaves free, for pools that grow before the next dispatch.
+    const uint32_t entriesForPools_ = std::clamp(resourceList.capacity() / 8, 6u, 16u);
     std::array<bool, SubstreamProgress::kSubstreams> needsFlush_{};
     SubstreamProgress substreams_;
     VirtualSubstreamSection section_;
