@@ -27,8 +27,6 @@ public:
 
     void beginComputePass();
     void endComputePass();
-    /// Ends the kernel command, and continues in a new one with all that is bound.
-    void restartComputePass();
     bool tryRestart() override;
     /// A restart in two halves, for other commands in between. These must write the proxy resource, which orders them.
     void suspendComputePass();
@@ -92,8 +90,7 @@ public:
     // ---- Any dispatch of the bound pipeline ----
     // Dropped without a report if the pipeline cannot run its threadgroups.
 
-    bool fitsPipeline(const NYQSize& threadsPerThreadgroup) const;
-    /// Like fitsPipeline(), but tells the application why not.
+    /// Whether the pipeline can run the threadgroups. If not, tells the application why.
     bool canDispatch(const NYQSize& threadsPerThreadgroup) const;
     // Both return the launch in the control stream, or null if the dispatch was dropped.
     uint32_t* executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups);
@@ -175,6 +172,7 @@ private:
     /// Binds the command's own records, and again what outlives a command.
     void prepareCommand();
     void bindPassRecords();
+    void restartComputePass();
     void suspendBefore(const TravikNyxelResource& proxy);
     void resumeAfter(const TravikNyxelResource& proxy);
 
@@ -201,6 +199,7 @@ private:
 
     // Dispatches.
 
+    bool fitsPipeline(const NYQSize& threadsPerThreadgroup) const;
     bool beginUserDispatch(const NYQSize& threadsPerThreadgroup);
     bool endUserDispatch(bool encoded);
     bool dispatchSlices(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup);

@@ -104,7 +104,7 @@ void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescrip
         context.heldResources.clear();
     }
     if (needsNewCommand) {
-        context.restartComputePass();
+        context.tryRestart();
     }
 }
 

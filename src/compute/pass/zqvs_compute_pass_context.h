@@ -52,8 +52,8 @@ public:
     /// A resource that stands for all work of the encoder: commands that write it run one after the other.
     const TravikNyxelResource& getProxyResourceForRestart();
 
-    /// Restarts the pass: ends its kernel command, and continues in a new one with all that is bound. Does nothing, and
-    /// returns false, while a control-flow block is open.
+    /// Ends the kernel command, and continues in a new one with all that is bound. Does nothing, and returns false,
+    /// while a control-flow block is open.
     virtual bool tryRestart() = 0;
     /// Due before work that takes memory from pools: without room to list a new buffer, the command would be dropped.
     void restartIfListIsNearlyFull() {
@@ -77,14 +77,6 @@ public:
         *word = CDM::BarrierWord::make(needsFlush(), alias);
         endRunOfDispatches();
         return word;
-    }
-    /// A barrier that stays, so that no later one has to flush for it.
-    void encodeLastingBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
-        encodeBarrier(visibility);
-        needsFlush() = false;
-        if (!usesSubstreams()) {
-            indirectBatch_.forgetExecutions();
-        }
     }
     void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
     /// For a word that has to take effect between the dispatches before and behind it, even in a section of virtual
@@ -222,6 +214,14 @@ protected:
         pass_.record->needsFlush = 1;
     }
 
+    /// A barrier that stays, so that no later one has to flush for it.
+    void encodeLastingBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
+        encodeBarrier(visibility);
+        needsFlush() = false;
+        if (!usesSubstreams()) {
+            indirectBatch_.forgetExecutions();
+        }
+    }
     /// Lets no later dispatch join the optimiser's current run. A run that none has joined is blanked.
     void retireThreadgroupOptimizer();
     void waitForAllWork();
