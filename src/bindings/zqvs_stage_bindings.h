@@ -3,7 +3,7 @@
 // program uses of the marked slots.
 #pragma once
 
-#include "bindings/zqvs_configurable_argument_table.h"
+#include "bindings/zqva_argument_table.h"
 #include "bindings/zqvs_driver_buffers.h"
 #include "bindings/zqvs_render_stage.h"
 #include "bindings/zqvs_user_slots.h"
@@ -112,8 +112,8 @@ public:
     NYQ4ArgumentTable* argumentTable() const { return argumentTable_.get(); }
     /// Marks the slots of the argument table that the program reads and that have changed since the last call.
     void pollArgumentTable() {
-        if (configurable_ && configurable_->version() != argumentTableVersion_) {
-            markTableChanges();
+        if (const auto* table = configurableTable(); table && table->version() != argumentTableVersion_) {
+            markTableChanges(*table);
         }
     }
 
@@ -132,7 +132,9 @@ public:
     /// Memory that a draw or dispatch lists if its program uses it.
     void setMemoryToList(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         placeMemory(slot, address, resource);
-        markBuffer(slot);
+        marks_.slots.arguments.buffers.set(slot);
+        marks_.slots.residencyBuffers.set(slot);
+        marks_.summary |= marks_.argumentsChanged | marks_.buffersNeedResidency;
     }
     /// Binds the block. If there is none, it clears the slot, which may hold the last pipeline's.
     void setHeapBlock(uint32_t slot, const HeapAllocation* block) {
@@ -168,9 +170,9 @@ public:
     void makeAllResident(NullResources nulls);
     void bindBufferResource(uint32_t slot, bool written, NullResources nulls);
     bool writesCompressedTexture() const {
-        const ArgumentMask compressed = readsOwnTable_  ? compressedTextures_
-                                        : configurable_ ? configurable_->compressedTextures()
-                                                        : ArgumentMask();
+        const ArgumentMask compressed = readsOwnTable_   ? compressedTextures_
+                                        : argumentTable_ ? configurableTable()->compressedTextures()
+                                                         : ArgumentMask();
         return (compressed & use_.writtenTextures).any();
     }
     /// Tells the tracker of resource groups again what is bound. It forgets that with the end of a command.
@@ -215,12 +217,10 @@ private:
         marks_.slots.arguments.buffers.set(slot);
         marks_.summary |= marks_.argumentsChanged;
     }
-    void markBuffer(uint32_t slot) {
-        marks_.slots.arguments.buffers.set(slot);
-        marks_.slots.residencyBuffers.set(slot);
-        marks_.summary |= marks_.argumentsChanged | marks_.buffersNeedResidency;
+    const ConfigurableLayoutUserArgumentTable* configurableTable() const {
+        return argumentTable_ ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*argumentTable_) : nullptr;
     }
-    void markTableChanges();
+    void markTableChanges(const ConfigurableLayoutUserArgumentTable& table);
     FixedArgumentTable& createOwnTable();
     void fillTexturesInUse();
     /// `memory` has the base address and the length that programs check accesses against. Null clears the slot.
@@ -252,7 +252,6 @@ private:
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;
     Ref<NYQ4ArgumentTable> argumentTable_;
-    const ConfigurableLayoutUserArgumentTable* configurable_ = nullptr;  ///< The contents of `argumentTable_`.
     uint64_t argumentTableVersion_ = 0;  ///< The changes up to this version of the table are marked.
     ArgumentSet tableReads_;             ///< The slots of an argument table that the program reads.
     std::array<const NYQResource*, kRenderSlotCount> resources_{};
