@@ -1,8 +1,74 @@
-// Setters of state that affects more than the fixed-function records.
-#include "render/context/zqvs_render_state_context.h"
+// The creation of the bound state, and the setters of what affects more than the fixed-function records.
+#include "render/context/zqvs_geometry_context.h"
+#include "render/context/zqvs_tessellation_context.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {
+
+RenderStateContext::RenderStateContext(const EncoderLinks& links, const RenderContextConfig& config)
+    : RenderPassContext(links, config),
+      devicePools(device),
+      fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
+      clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
+    // Applications of the newer interface declare nothing, so programs may write any texture.
+    declaresCompressedWrites = encoding == CommandEncoding::Newer;
+    describeFramebufferToStages();
+    retainObject(clipRects_.rateMap.get());
+
+    beginRenderPass();
+    // The sub-encoders of a parallel encoder share a framebuffer, whose data the first one places.
+    const bool ownsFramebufferData = encoding == CommandEncoding::Newer || role.passLoads();
+    if (ownsFramebufferData && !framebuffer.allocateDatabufferResources(pools)) {
+        dropCommandWithoutRoom();
+    }
+}
+
+RenderStateContext::~RenderStateContext() = default;
+
+void RenderStateContext::describeFramebufferToStages() {
+    stages_ = {{&vertex_, &fragment_, &tile_}};
+    vertexTable_.isLayered = framebuffer.layerCount > 1;
+    fragmentTable_.head.spill = tileTable_.head.spill = framebuffer.spillArguments();
+    fragmentTable_.imageBlockBytes = tileTable_.imageBlockBytes = framebuffer.bytesPerPixel;
+    fragmentTable_.samplePositions = framebuffer.samplePositionsInPixels();
+    if (const NYQResource* depth = framebuffer.attachment(kDepthAttachment).image.resource) {
+        fragment_.depthAttachmentID = depth->res().info.resourceID;
+    }
+}
+
+// Sub-contexts
+
+RenderContext& RenderStateContext::wholeContext() {
+    return static_cast<RenderContext&>(*this);
+}
+
+HWGeometryPipelineContext& RenderStateContext::geometry() {
+    if (!geometry_) {
+        geometry_ = device.blocks.geometryContexts.make<HWGeometryPipelineContext>(wholeContext());
+        ZQV_ASSERT(geometry_);
+        for (const RenderStage which : {RenderStage::Object, RenderStage::Mesh}) {
+            stages_[which] = &geometry_->bindings(which);
+            bindPassArguments(which);
+        }
+        devicePools.forgetPools();
+        geometry_->setAmplificationCount(vertexTable_.amplificationCount, viewMappings_.data());
+    }
+    return *geometry_;
+}
+
+StageBindings& RenderStateContext::createStage(RenderStage which) {
+    return geometry().bindings(which);
+}
+
+HWTessellationContext& RenderStateContext::tessellation() {
+    if (!tessellation_) {
+        tessellation_ = device.blocks.tessellationContexts.make<HWTessellationContext>(wholeContext());
+        ZQV_ASSERT(tessellation_);
+    }
+    return *tessellation_;
+}
+
+// Binding
 
 void RenderStateContext::setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index,
                                   uint32_t stride) {
@@ -49,6 +115,13 @@ void RenderStateContext::useResources(std::span<NYQResource* const> resources, R
     }
     if (declaresCompressedWrites != declaredBefore) {
         dirty.renderStateBits |= RenderStateBit::kFullFlush;
+    }
+}
+
+void RenderStateContext::listBuffer(const NYQResource* buffer, ResourceUsage use) {
+    if (buffer) {
+        resourceGroupUsage.setAndBindResource(*buffer, use);
+        addResource(*buffer, use);
     }
 }
 
