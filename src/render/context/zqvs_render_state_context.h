@@ -23,9 +23,6 @@ public:
 
     /// Ends the last hardware pass and commits it. Not for the context of a sub-encoder.
     void endRenderPass();
-    /// Dispatches the software end-of-tile program if the pass needs it. Must come last in the pass, which it may
-    /// split.
-    void emitSWEndOfTileIfNeeded();
     /// Ends the hardware pass and begins another with the same state. Returns false if the pass cannot be split.
     [[gnu::noinline]] bool splitIfPossible(NYQRenderSplitReasons reasons = 0,
                                            NullResources nulls = NullResources::Bind);
@@ -125,6 +122,9 @@ protected:
     [[gnu::cold]] void dropPass();
     void join(RenderStateContext& part);
     void endRenderPassCommon(PassEnd end);
+    /// Dispatches the software end-of-tile program if the pass needs it. Must come last in the pass, which it may
+    /// split.
+    void emitSWEndOfTileIfNeeded();
 
     // The bound programs.
 

@@ -70,8 +70,6 @@ public:
     /// Lists the target. The caller must split the pass if that has filled the resource list.
     void setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t attachment);
-    /// Call this once the part's encoder has ended.
-    void addDecisionsTo(JoinedPass& pass);
 
     // For tools.
 
@@ -98,7 +96,6 @@ protected:
     RenderPassContext(const EncoderLinks& links, const RenderContextConfig& config);
 
     DataBuffer& stream() { return pools[Pool::DrawStream]; }
-    void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
     void listDriverResource(const NYQResource* resource) {
         if (resource) {
             listWithoutHolding(*resource, kUsageDriver);
@@ -166,6 +163,8 @@ protected:
 
     // Joining a later part of the pass, whose hardware pass another context has left open.
 
+    /// Call this once the part's encoder has ended.
+    void addDecisionsTo(JoinedPass& pass);
     /// False if the part must run in a hardware pass of its own. Otherwise its resources are listed here, too.
     [[nodiscard]] bool makeRoomFor(RenderPassContext& part);
     /// Makes this hardware pass cover the part's work. The caller links the control streams.
@@ -193,6 +192,7 @@ private:
     struct FastClearImage;
 
     bool skipsRender() const { return encoding == CommandEncoding::Classic && skipRender(); }
+    void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
 
     bool setupPass();
     void writePassRecord();
