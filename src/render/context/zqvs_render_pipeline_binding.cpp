@@ -30,7 +30,7 @@ namespace {
 
 }  // namespace
 
-void RenderStateContext::bindPipeline(const RenderPipeline& pipeline) {
+void RenderStateContext::setRenderPipelineStateCommon(const RenderPipeline& pipeline) {
     checkTargets(pipeline);
     // Comes before any change, since it may split the pass.
     if (pipeline.mesh_variant()) {

@@ -47,11 +47,8 @@ public:
     void setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages);
     void useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags, ResourceUsage use);
 
-    void setRenderPipelineStateCommon(const RenderPipeline& pipeline) {
-        if (needsBinding(pipeline)) {
-            bindPipeline(pipeline);
-        }
-    }
+    /// Does all its work for the bound pipeline, too, so ask needsBinding() first.
+    void setRenderPipelineStateCommon(const RenderPipeline& pipeline);
     const RenderPipeline* pipeline() const { return pipeline_; }
     /// Also true for the bound pipeline if it calls functions through buffers: more may have been compiled since.
     bool needsBinding(const RenderPipeline& pipeline) const { return &pipeline != pipeline_ || callsThroughBuffers_; }
@@ -170,7 +167,6 @@ private:
     void listVisibilityBufferIfUsed();
     StageBindings& createStage(RenderStage which);
 
-    void bindPipeline(const RenderPipeline& pipeline);
     void checkTargets(const RenderPipeline& pipeline) const;
     void bindStage(RenderStage which, const RenderPipeline* previous);
     void markVariant(RenderStage which);
