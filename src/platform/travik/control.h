@@ -1,5 +1,4 @@
-// The dials of the Travik stand-in: how strict it is, what it records, and where it fails on demand. Tests and
-// benchmarks turn them; the driver never does.
+// Settings of the Travik stand-in, for tests and benchmarks: its strictness, what it records, and where it fails.
 #pragma once
 
 #include "platform/system/fault.h"
@@ -17,18 +16,18 @@ namespace nyxel {
 struct TravikSubmission;
 
 inline constexpr uint32_t kTravikResourcePoolCount = 44;
-/// What fresh command and pool memory holds, so that a word which nobody wrote shows.
+/// The contents of new command and pool memory, which reveal words that were never written.
 inline constexpr uint8_t kTravikFreshMemoryPattern = 0xCD;
 
 enum class TravikFailure {
     DeviceInit,
     QueueCreation,
-    /// The base initialiser of a command buffer, an allocator, an encoder, a residency set or a structure.
+    /// The base initialiser of a command buffer, allocator, encoder, residency set or acceleration structure.
     BaseInit,
-    /// Any resource initialiser, those of pool buffers included.
+    /// Any resource initialiser, including those of pool buffers.
     Resource,
     SubAllocation,
-    /// A kernel resource list refuses a new entry, and stays full for the rest of its command.
+    /// A resource list refuses a new entry, and stays full for the rest of its command.
     ResourceListAdd,
     ResidencySetMerge,
     SidebandGrowth,
@@ -50,23 +49,23 @@ struct TravikTraceEvent {
 /// Change these only while no other thread uses the platform.
 struct TravikSettings {
     bool checkSubmissions = true;
-    /// For tests, which also learn of writes behind memory. It costs as much as writing all that is asked for.
+    /// For tests, which then also detect writes beyond the end of memory. Slow, as all new memory is written.
     bool fillFreshMemory = false;
 
-    /// Told of a broken rule. Without it the process ends.
+    /// Called when a rule is broken. Without it, the process ends.
     std::function<void(const std::string&)> onViolation;
-    /// Receive a copy of each submission before it completes. With none, submitting allocates nothing.
+    /// These get a copy of each submission before it completes.
     std::vector<std::function<void(const TravikSubmission&)>> submissionObservers;
     std::function<void(const TravikTraceEvent&)> onTraceEvent;
 
-    /// The entries that the list of one kernel command can take.
+    /// The capacity of one kernel command's resource list.
     uint32_t resourceListCapacity = 16384;
     uint32_t kernelCommandBufferSize = 16384;
     uint32_t sidebandBufferSize = 4096;
     uint32_t debugBufferSize = 4096;
-    /// Makes those three buffers grow by no more than was asked, so that they move as often as they can.
+    /// Makes these three buffers grow only as much as requested, so that they move as often as possible.
     bool growTightly = false;
-    /// Where not 0, replaces the buffer size in the arguments of the pool with that index.
+    /// If not 0, replaces the buffer size of the pool with that index.
     std::array<uint64_t, kTravikResourcePoolCount> poolBufferSize{};
 };
 
@@ -74,19 +73,19 @@ class TravikControl : public TravikSettings {
 public:
     sys::FaultTrigger& fault(TravikFailure point) { return faults_[static_cast<size_t>(point)]; }
 
-    /// Submissions then wait, and everything behind them on their queue, until releaseCompletions().
+    /// Makes submissions, and all that follows them on their queues, wait until releaseCompletions().
     void holdCompletions() { holding_ = true; }
     void releaseCompletions();
 
-    /// What reset() goes back to.
+    /// The settings after reset().
     TravikSettings defaults;
     void reset();
 
-    // For the platform itself.
+    // The following is only for the platform itself.
 
     bool shouldFail(TravikFailure point) { return fault(point).fires(); }
     bool holdsCompletions() const { return holding_; }
-    /// Runs `resume` when completions are released. False when they are not held any more.
+    /// Runs `resume` when completions are released. Returns false if they are not held any more.
     bool deferUntilRelease(std::function<void()> resume);
     [[gnu::format(printf, 2, 3)]] void reportViolation(const char* format, ...);
 

@@ -23,16 +23,14 @@ namespace nyxel {
 namespace {
 
 constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
-/// Smaller gaps between pieces would hardly serve anybody, and only make every later search longer.
+/// Pieces are rounded up to this size, as smaller gaps would be useless and slow down searches.
 constexpr uint64_t kSubAllocationGranule = 256;
 constexpr std::chrono::seconds kTrimInterval{10};
 constexpr std::chrono::milliseconds kReturnDelay{500};
-/// Fewer are not worth the wait. Each takes about 2 KB beside its memory.
+/// Memory is not returned for fewer resources than this. Each has about 2 KB besides its memory.
 constexpr size_t kLeastReturnedResources = 4000;
 
-/// The threads keep memory of resources, and the C library that of the objects, until they are told to return it to the
-/// host. While that happens, others wait to allocate. So it happens once for all devices, and for all that they let go
-/// of in that time.
+/// Returns cached memory to the host after a delay, once for all devices. Allocations wait while that happens.
 void returnFreedMemorySoon() {
     const auto make = [] {
         return sys::DelayedAction(kReturnDelay, [] {
@@ -62,7 +60,7 @@ struct TravikDevice::Upkeep {
         timer.schedule(kTrimInterval, kTrimInterval);
     }
 
-    /// Unless it is urgent, more than half of the resources must have gone.
+    /// Returns memory if more than half of the resources are gone, or at once if it is urgent.
     void returnFreedMemory(bool isUrgent) {
         const auto [count, mostCount] = device.memoryInfo().prune();
         mostResources = std::max(mostResources, mostCount);
@@ -73,7 +71,7 @@ struct TravikDevice::Upkeep {
     }
 
     TravikDevice& device;
-    size_t mostResources = 0;  ///< Since memory was returned.
+    size_t mostResources = 0;  ///< The most resources since memory was last returned.
     sys::Timer timer;
     sys::MemoryPressureSource pressure;
 };
@@ -88,7 +86,7 @@ TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
 TravikDevice::~TravikDevice() {
     upkeep_.reset();
     purge();
-    // Only tests are told. In a process that ends, other threads may take down a device without what it has made.
+    // Only tests get this report. When a process ends, other threads may destroy a device before its resources.
     if (const size_t left = addressSpace_->allocationCount(); left != 0 && travikControl().onViolation) {
         travikControl().reportViolation("%zu resources are left when their device goes", left);
     }
@@ -104,7 +102,7 @@ Ref<TravikArena> TravikDevice::newPrimaryBuffer(uint64_t length, NYQResourceOpti
 
 Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                                       const TravikParentPlacement& placement) {
-    Ref<TravikArena> parent;  // It goes after the lock, since the last of its pieces may have gone meanwhile.
+    Ref<TravikArena> parent;  // Released after the lock, since its last piece may have gone meanwhile.
     const std::lock_guard guard(pinnedPrimariesLock_);
     std::erase_if(pinnedPrimaries_, [](const auto& entry) { return entry.second.expired(); });
     for (const auto& [address, arena] : pinnedPrimaries_) {
@@ -156,7 +154,7 @@ Ref<TravikNyxelCommandBufferStorage> TravikDevice::takeStorage() {
 }
 
 void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) {
-    // A storage that another has absorbed must stay as it is until that one has run.
+    // Another storage that has absorbed this one needs it until it has run.
     if (storage->retainCount() != 1) {
         return;
     }
@@ -182,7 +180,7 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
 void TravikDevice::giveBack(bool all) {
     all ? idleStorages_.takeAll() : idleStorages_.takeUnneeded();
     for (size_t place = 0; place < decltype(primaries_)::kPlaces; ++place) {
-        std::vector<Ref<TravikArena>> arenas;  // They go after the lock.
+        std::vector<Ref<TravikArena>> arenas;  // Released after the lock.
         primaries_.with(place, [&](TravikArenaPool& pool) { arenas = pool.takeUnused(); });
     }
     for (size_t index = 0; hasPools_.load(std::memory_order_acquire) && index < pools_.size(); ++index) {
@@ -190,7 +188,7 @@ void TravikDevice::giveBack(bool all) {
             all ? pool->purge() : pool->trim();
         }
     }
-    // Last, since threads keep memory of what has just gone.
+    // Last, since threads cache the memory of what was just released.
     TravikTrimMappedMemory(all);
 }
 

@@ -1,5 +1,4 @@
-// The platform's half of a device. TravikDevice holds what the kernel keeps for it and is all that resources and
-// queues need; TravikNyxelDevice is the base of the driver's device object, and owns one.
+// The platform's part of a device: what resources and queues need, and the base of the driver's device object.
 #pragma once
 
 #include "platform/kernex/kernex.h"
@@ -20,7 +19,7 @@ class TravikFenceIndices;
 class TravikNyxelCommandBufferStorage;
 class TravikNyxelDevice;
 
-/// Where in a caller-chosen parent range a pinned sub-allocation is to lie.
+/// The place of a pinned sub-allocation in a range that the caller has chosen.
 struct TravikParentPlacement {
     uint64_t parentAddress = 0;
     uint64_t parentLength = 0;
@@ -29,9 +28,9 @@ struct TravikParentPlacement {
 
 class TravikDevice {
 public:
-    /// A device without an object serves code that needs only memory.
+    /// `object` can be null for code that only needs memory.
     explicit TravikDevice(TravikNyxelDevice* object = nullptr, uint32_t port = kKernexAcceleratorPort);
-    /// Every resource must have gone before.
+    /// All resources must be gone before.
     ~TravikDevice();
 
     TravikNyxelDevice* object() const { return object_; }
@@ -41,38 +40,36 @@ public:
     TravikMemoryInfo& memoryInfo() { return memoryInfo_; }
     const Ref<TravikFenceIndices>& fenceIndices() const { return fenceIndices_; }
 
-    /// A zeroed piece of a buffer that small resources with the same options share. Empty on refusal.
+    /// A zeroed piece of a buffer that small resources with equal options share. Empty on failure.
     Ref<TravikSubResource> allocBufferSubData(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                               const TravikParentPlacement* placement = nullptr);
 
-    /// From then on the device gives back what it and the threads cache: with time whatever is not used, and all of it
-    /// under critical memory pressure.
+    /// Starts to release cached memory: regularly what is unused, and everything under critical memory pressure.
     void startUpkeep();
 
-    /// Empty pointers until they are set, which happens once, before any command buffer is made, and starts the upkeep
-    /// if nobody has.
+    /// Null until setHwResourcePool() is called, once, before the first command buffer. That also calls startUpkeep().
     const TravikResourcePools& hwResourcePools() const { return pools_; }
     void setHwResourcePool(const TravikResourcePools& pools);
 
-    /// The storage of classic command buffers, which is kept for the next one, with the pool buffers that it then has.
+    /// Returns storage for a classic command buffer. Recycled storage keeps its pool buffers.
     Ref<TravikNyxelCommandBufferStorage> takeStorage();
     void recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage);
     static size_t ownStoragePlace() { return decltype(idleStorages_)::ownPlace(); }
 
-    /// Gives back whatever is only cached.
+    /// Releases everything that is only cached.
     void purge() { giveBack(true); }
 
 private:
     struct Upkeep;
 
-    /// Otherwise only what nobody has needed since the last time.
+    /// Releases cached objects: all, or only those that were not needed since the last call.
     void giveBack(bool all);
     Ref<TravikArena> newPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress);
     Ref<TravikSubResource> allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                             const TravikParentPlacement& placement);
     Ref<TravikSubResource> allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment);
 
-    static constexpr size_t kMaxIdleStorages = 32;  ///< Of each thread.
+    static constexpr size_t kMaxIdleStorages = 32;  ///< The limit for each thread.
 
     TravikNyxelDevice* object_;
     std::unique_ptr<KernexConnection> connection_;
@@ -81,18 +78,18 @@ private:
     Ref<TravikFenceIndices> fenceIndices_;
     TravikMemoryInfo memoryInfo_;
     TravikResourcePools pools_;
-    std::atomic<bool> hasPools_ = false;  ///< For the upkeep, which may have begun before.
+    std::atomic<bool> hasPools_ = false;  ///< Tells the upkeep, which may have begun earlier, whether there are pools.
 
     sys::PerThread<TravikArenaPool> primaries_;
     sys::UnfairLock pinnedPrimariesLock_;
-    /// Each goes with the last of its pieces, so that its addresses can be pinned again.
-    std::vector<std::pair<uint64_t, WeakRef<TravikArena>>> pinnedPrimaries_;  ///< With their addresses.
+    /// Each is destroyed with the last of its pieces, so that its addresses can be pinned again.
+    std::vector<std::pair<uint64_t, WeakRef<TravikArena>>> pinnedPrimaries_;  ///< Paired with their addresses.
     sys::Stock<Ref<TravikNyxelCommandBufferStorage>> idleStorages_{kMaxIdleStorages};
 
     std::unique_ptr<Upkeep> upkeep_;
 };
 
-/// Null when the device is not connected.
+/// Null if the device is not connected.
 inline KernexConnect TravikDeviceGetConnect(const TravikDevice& device) {
     return device.connection();
 }
@@ -122,7 +119,7 @@ public:
     Ref<NYQFence> newFence() override;
     Ref<NYQSharedEvent> newSharedEvent() override;
 
-    // Hooks that the platform calls. An override calls the base too.
+    // Hooks that the platform calls. Overrides must call the base's version.
 
     virtual void _incrementCommandQueueCount() = 0;
     virtual void _decrementCommandQueueCount() = 0;

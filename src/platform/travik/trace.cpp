@@ -19,7 +19,7 @@ void TravikDeviceTraceEvent(const TravikDevice*, uint32_t eventClass, uint32_t c
 }
 
 uint64_t TravikNextGlobalTraceObjectID() {
-    // Each thread draws from a run of its own, with which the next one that has its number goes on.
+    // Each thread has its own run of identifiers. A later thread with the same number continues it.
     struct alignas(64) Run {
         uint64_t next = 0;
         uint64_t end = 0;

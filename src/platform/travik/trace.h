@@ -1,4 +1,4 @@
-// GPU trace events, and the identifiers by which they name objects.
+// GPU trace events, and the identifiers of objects in them.
 #pragma once
 
 #include <atomic>
@@ -8,7 +8,7 @@ namespace nyxel {
 
 class TravikDevice;
 
-/// The page that the kernel shares with every process.
+/// The page that the kernel-mode driver shares with every process.
 struct TravikCommPage {
     /// Not 0 while a GPU trace is being recorded.
     std::atomic<uint32_t> traceWord = 0;
@@ -19,15 +19,15 @@ inline bool TravikTraceEnabled() {
     return globalGPUCommPage.traceWord.load(std::memory_order_relaxed) != 0;
 }
 
-/// The classes of events.
+/// Event classes.
 inline constexpr uint32_t kTravikTraceClassPlatform = 0;
 inline constexpr uint32_t kTravikTraceClassDriver = 0x80;
 
-/// Callers test TravikTraceEnabled() first. The device may be null.
+/// Call this only if TravikTraceEnabled(). The device may be null.
 void TravikDeviceTraceEvent(const TravikDevice* device, uint32_t eventClass, uint32_t code, uint64_t first = 0,
                             uint64_t second = 0, uint64_t third = 0, uint64_t fourth = 0);
 
-/// Unique in the process, and never 0.
+/// Returns an identifier that is unique in the process, and never 0.
 uint64_t TravikNextGlobalTraceObjectID();
 
 }  // namespace nyxel

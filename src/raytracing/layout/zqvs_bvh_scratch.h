@@ -22,7 +22,7 @@ struct ScratchEntry {
     uint64_t size = 0;
 
     uint64_t count() const { return allocated ? size / elementSize : 0; }
-    /// The same memory for elements of another size.
+    /// Returns the same memory, for elements of another size.
     ScratchEntry reusedFor(uint32_t otherElementSize) const {
         ScratchEntry entry = *this;
         entry.elementSize = otherElementSize;

@@ -55,7 +55,7 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
         return;
     }
     inspect(storage, args);
-    // Globals that hold the device and its queues have been initialised by now.
+    // By now, global variables that hold the device and its queues are initialised.
     if (static constinit std::atomic<bool> isFirst = true; isFirst && isFirst.exchange(false)) [[unlikely]] {
         sys::leaveObjectsAtExit();
     }
@@ -113,7 +113,7 @@ bool TravikChannel::mustWait(const Work& work) {
 
 void TravikChannel::finish(Run run) {
     run.isDelayed = true;
-    // More queues can wait for one another than a thread's stack has room for calls.
+    // A loop and not recursion, as more queues can wait for one another than fit on the stack.
     for (size_t next = 0; next < run.resumed.size(); ++next) {
         if (run.left == 0) {
             run.resumed.erase(run.resumed.begin(), run.resumed.begin() + static_cast<ptrdiff_t>(next));

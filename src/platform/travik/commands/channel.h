@@ -1,5 +1,5 @@
-// A kernel queue. There is no GPU behind it, so work completes as soon as nothing ahead of it waits, on whichever
-// thread submits, signals or releases it. The application's handlers follow on the driver's threads.
+// A queue of the kernel-mode driver. Without a GPU, work completes as soon as nothing before it waits, on the thread
+// that submits, signals or releases it. The application's handlers run on the driver's threads.
 #pragma once
 
 #include "platform/system/fork.h"
@@ -12,7 +12,7 @@
 
 namespace nyxel {
 
-/// How the kernel is asked for a queue.
+/// The kernel's arguments for creating a queue.
 struct TravikQueueArgs {
     uint8_t reserved[1032]{};
     uint64_t flags = 0;
@@ -21,10 +21,9 @@ static_assert(sizeof(TravikQueueArgs) == 1040);
 
 class TravikChannel;
 
-/// A call that keeps its target alive, and takes no allocation to store. It does the driver's own part only, and leaves
-/// what calls the application to TravikChannel::deliver().
+/// A call that keeps its target alive and needs no allocation. Only TravikChannel::deliver() may call the application.
 struct TravikCompletion {
-    Hold owner{};  ///< What the target needs to outlive it, if it does not hold that itself.
+    Hold owner{};  ///< Keeps alive what the target needs, unless the target does so itself.
     Ref<NYQObject> target{};
     void (*run)(NYQObject& target, TravikChannel& channel) = nullptr;
 };
@@ -32,7 +31,7 @@ struct TravikCompletion {
 /// Thread-safe.
 class TravikChannel final : public NYQObject {
 public:
-    /// Empty when the kernel refuses.
+    /// Returns an empty Ref if the kernel refuses.
     static Ref<TravikChannel> create(const TravikQueueArgs& args);
 
     uint64_t flags() const { return flags_; }
@@ -40,22 +39,22 @@ public:
     void addResidencySet(NYQResidencySet* set);
     void removeResidencySet(const NYQResidencySet* set);
 
-    // Work takes its place when it is added, which may be under the caller's locks, and begins with begin(), which
-    // comes without locks. Another thread may complete it as soon as it is added, and a handler then lets go of all
-    // that the caller does not hold. So the caller holds the channel, and before that has a TravikDeallocatorsLater.
-    // Others' work would stand still behind half of it, so nothing of this throws.
+    // To submit work, add it, which is allowed under the caller's locks, and then call begin() without locks. Once it
+    // is added, any thread may complete it, and handlers may then release everything that the caller doesn't hold. So
+    // hold the channel, and create a TravikDeallocatorsLater first. Nothing here throws, as half-added work would block
+    // others.
 
-    /// The storage must stay as it is until `completion` runs.
+    /// `storage` must not change until `completion` runs.
     void add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
              TravikCompletion completion) noexcept;
     void add(TravikEventOperation operation) noexcept;
     void add(TravikCompletion completion) noexcept;
     void begin() noexcept;
 
-    /// Goes on with channels that have waited, and with those that their signals resume.
+    /// Continues channels that have waited, and those that their signals resume.
     static void resume(std::vector<Ref<TravikChannel>> channels) noexcept;
 
-    /// Calls the application on a thread of the driver's, one call after the other. The GPU does not wait for that.
+    /// Calls the application on one of the driver's threads, one call after the other. The GPU doesn't wait for it.
     void deliver(sys::Task call) { deliveries_->async(std::move(call)); }
     bool isDeliveringOnThisThread() const { return deliveries_->isCurrent(); }
 
@@ -64,14 +63,14 @@ private:
     struct Work {
         TravikEventOperation operation{};
         TravikCompletion completion{};
-        const TravikNyxelCommandBufferStorage* submission =
-            nullptr;                                    ///< The command buffer that it belongs to, if any.
-        std::span<const TravikSegmentInfo> segments{};  ///< What of that runs before.
+        /// The command buffer to which it belongs, if any.
+        const TravikNyxelCommandBufferStorage* submission = nullptr;
+        std::span<const TravikSegmentInfo> segments{};  ///< The segments of the submission that run before it.
     };
-    /// What one thread does in one go. The rest is for another, as others may add more all the time.
+    /// Work for one thread. After 1000 operations it leaves the rest to another, as more may be added all the time.
     struct Run {
         std::vector<Ref<TravikChannel>> resumed{};
-        bool isDelayed = true;  ///< What runs may have been submitted long ago.
+        bool isDelayed = true;  ///< Whether the work may have been submitted long ago.
         size_t left = 1000;
     };
 
@@ -79,7 +78,7 @@ private:
 
     void inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args);
     bool mustWait(const Work& work);
-    /// Performs what is pending, until the list ends or must wait.
+    /// Performs pending work until there is none or it must wait.
     void work(std::unique_lock<std::mutex> guard, Run& run);
     void perform(Work& work, Run& run);
     static void finish(Run run);
@@ -91,9 +90,9 @@ private:
     TravikNyxelResidencySetList residencySets_;
     std::vector<Work> pending_;
     size_t next_ = 0;
-    /// Somebody sees to the pending list: a thread, or what its head waits for.
+    /// Whether a thread performs the pending work, or its first item waits for an event.
     bool busy_ = false;
-    /// While the GPU has stopped for an event.
+    /// Set while the queue waits for an event.
     std::optional<TravikEventWait> eventWait_;
 };
 

@@ -1,4 +1,4 @@
-// What the command buffers of both interfaces share: the window on their kernel commands and their open encoder.
+// The common part of both interfaces' command buffers: access to their kernel commands, and their open encoder.
 #pragma once
 
 #include "platform/system/log.h"
@@ -20,7 +20,7 @@ public:
     bool skipRender() const { return skipRender_; }
     void setSkipRender(bool skip) final { skipRender_ = skip; }
 
-    /// False, having reported why, unless it takes commands now. Whatever encodes into it begins with this.
+    /// Returns false, with a report, if no commands can be encoded now. Call this before encoding anything.
     virtual bool checkIsOpen() const = 0;
 
     void setPrivateData(NYQBuffer* buffer, uint64_t offset) final {
@@ -32,7 +32,7 @@ public:
 
     NYQCommandEncoder* currentCommandEncoder() const { return currentEncoder_; }
     void setCurrentCommandEncoder(NYQCommandEncoder* encoder) { currentEncoder_ = encoder; }
-    /// Does what the application has left out before this command buffer's end.
+    /// Ends an encoder that the application has forgotten to end, with a report.
     void endForgottenEncoder() {
         if (const Ref<NYQCommandEncoder> encoder = currentEncoder_) {
             sys::reportFailure("A command buffer ends while a command encoder is encoding");
@@ -47,15 +47,15 @@ public:
     }
     void useInternalResidencySet(NYQResidencySet* set) { storage_->residencySets.add(set); }
 
-    /// The kernel command buffer: its start, current position and end.
+    /// The memory for kernel commands: its start, current position and end.
     TravikSharedBuffer& kernelCommandWindow() const { return storage_->kernelCommands; }
     void beginSegment(const void* segment) { TravikNyxelCommandBufferStorageBeginSegment(*storage_, segment); }
     void endCurrentSegment() { TravikNyxelCommandBufferStorageEndSegment(*storage_); }
 
-    /// Ends whatever the driver has left open. The platform calls it before it writes a command of its own.
+    /// Ends what the driver has left open. The platform calls this before it writes a command of its own.
     virtual void commitEncoder() = 0;
 
-    /// An override writes the driver's fields, then calls this.
+    /// Overrides set the driver's fields and then call this.
     virtual void fillCommandBufferArgs(TravikCommandBufferArgs& args) const {
         args.protectionOptions = protectionOptions_;
         args.globalTraceObjectID = globalTraceObjectID_;

@@ -1,4 +1,4 @@
-// The base of every encoder: its link to the command buffer, from the beginning of encoding to its end.
+// The base of every encoder, with its link to the command buffer.
 #pragma once
 
 #include "platform/system/log.h"
@@ -7,7 +7,7 @@
 
 namespace nyxel {
 
-// Out of line, and here because templates call them.
+// Declared here because templates call them.
 void TravikReportLateCall(const char* call);
 void TravikReportNullPipeline(const char* call);
 void TravikReportReleasedEncoder();
@@ -19,21 +19,20 @@ public:
     /// Null once encoding has ended.
     CommandBuffer* commandBuffer() const { return commandBuffer_.get(); }
 
-    /// Every call of the application's begins with this, or runs in whileEncoding(). It then does nothing when it comes
-    /// too late, which has been reported.
+    /// Whether encoding hasn't ended yet, with a report if it has. Every method for applications must check this first.
     bool isEncoding(const char* call = __builtin_FUNCTION()) const {
         if (!commandBuffer_) [[unlikely]] {
             return const_cast<TravikCommandEncoder*>(this)->beginsNow(call);
         }
         return true;
     }
-    /// Gives what `work` does, or nothing, 0 or false.
+    /// Returns the result of `work`, or a default value if encoding has ended.
     template <class Work>
     [[gnu::always_inline]] auto whileEncoding(Work work, const char* call = __builtin_FUNCTION()) const {
         return isEncoding(call) ? work() : decltype(work())();
     }
 
-    /// The same for a call that binds a pipeline, which is null when nobody has looked at its creation's error.
+    /// Like isEncoding(), for a method that binds a pipeline. Null pipelines, from a failed creation, are reported too.
     bool acceptsPipeline(const NYQObject* pipeline, const char* call = __builtin_FUNCTION()) const {
         if (!isEncoding(call)) {
             return false;
@@ -44,7 +43,7 @@ public:
         return pipeline != nullptr;
     }
 
-    /// Passes on whether a blit can be done. encoderInfos() tells of an encoder that was given one that cannot.
+    /// Returns its argument. encoderInfos() reports an encoder whose blit was refused.
     bool accepts(bool canBeDone) {
         hasRefusedBlit_ |= !canBeDone;
         return canBeDone;
@@ -53,7 +52,7 @@ public:
     uint64_t globalTraceObjectID() const final { return globalTraceObjectID_; }
     bool skipRender() const final { return commandBuffer_ ? commandBuffer_->skipRender() : skippedRender_; }
 
-    /// An override calls this last: it may drop the last reference to the command buffer.
+    /// Overrides must call this last, as it may release the last reference to the command buffer.
     void endEncoding() override {
         if (!commandBuffer_) {
             sys::reportFailure("endEncoding has already been called");
@@ -66,7 +65,7 @@ public:
     }
 
 protected:
-    /// For an override that begins an encoder with its first call, which setCommandBuffer() then allows.
+    /// Lets an override start encoding with the first call, by setCommandBuffer().
     virtual bool beginsNow(const char* call) {
         TravikReportLateCall(call);
         return false;
@@ -78,7 +77,7 @@ protected:
         }
     }
 
-    /// An encoder that the application has let go of ends as it should have, and lives on if that parks it.
+    /// Ends an encoder that the application has released while encoding. It lives on if it is parked.
     void destroy() override {
         if (!commandBuffer_) {
             return Interface::destroy();
@@ -98,14 +97,14 @@ protected:
         return true;
     }
 
-    /// Makes this the command buffer's current encoder, for the first time or again.
+    /// Makes this the command buffer's current encoder, initially or again.
     void setCommandBuffer(CommandBuffer& commandBuffer) {
         commandBuffer_ = &commandBuffer;
         hasRefusedBlit_ = false;
         commandBuffer.setCurrentCommandEncoder(this);
     }
 
-    /// Lets go of the command buffer without reporting an end of encoding.
+    /// Releases the command buffer without reporting an end of encoding.
     void leaveCommandBuffer() {
         skippedRender_ = commandBuffer_->skipRender();
         if (commandBuffer_->currentCommandEncoder() == this) {

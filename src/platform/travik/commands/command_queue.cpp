@@ -61,7 +61,7 @@ void TravikNyxelCommandBuffer::leaveStorage() {
 }
 
 TravikNyxelCommandBuffer::~TravikNyxelCommandBuffer() {
-    if (status_ == NYQCommandBufferStatus::NotEnqueued && !completedHandlers_.empty()) {  // Somebody may wait for them.
+    if (status_ == NYQCommandBufferStatus::NotEnqueued && !completedHandlers_.empty()) {  // A thread may wait for them.
         sys::printSparingly("Nyxel: A command buffer is released before its commit, so its handlers never run\n");
     }
     if (storage_) {
@@ -154,8 +154,8 @@ bool TravikNyxelCommandBuffer::takeForCommit() {
 }
 
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
-    const Ref self(this);  // A delivery under way may call the handler at once, which may let go of the rest.
-    if (status_ != NYQCommandBufferStatus::NotEnqueued) {  // Somebody may wait for the handler, so it must run.
+    const Ref self(this);  // A running delivery may call the handler at once, which may release everything else.
+    if (status_ != NYQCommandBufferStatus::NotEnqueued) {  // A thread may wait for the handler, so it must run.
         sys::reportFailure("addCompletedHandler is called after commit; the handler still runs");
     }
     if (!handler) {
@@ -191,7 +191,7 @@ void TravikNyxelCommandBuffer::complete() {
     status_.store(NYQCommandBufferStatus::Completed, std::memory_order_release);
     guard.unlock();
 
-    // What the GPU has used goes back at once, but handlers may read the application's resources.
+    // GPU memory is recycled at once, but handlers may still read the application's resources.
     TravikDeallocatorsLater later;
     std::vector<Hold> held;
     if (hasHandlers) {
@@ -216,7 +216,7 @@ std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() 
     return std::exchange(completedHandlers_, {});
 }
 
-/// All that have been added by the time that their turn comes.
+/// Calls all handlers that were added by the time it runs.
 void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
     unfinished_ += kHandlers;
     queue_->willCallHandlers();
@@ -228,7 +228,7 @@ void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
         }
         {
             const TravikDeallocating deallocating;
-            handlers.clear();  // They may be the last to hold something.
+            handlers.clear();  // They may hold the last references to objects.
             held.clear();
         }
         self->queue_->haveCalledHandlers();
@@ -247,14 +247,14 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
         return;
     }
     if (status_ == NYQCommandBufferStatus::NotEnqueued) {
-        sys::reportFailure("waitUntilCompleted is called before commit");  // Which another thread may still do.
+        sys::reportFailure("waitUntilCompleted is called before commit");  // Another thread may still commit it.
     }
-    const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
+    const Ref self(this);  // Keeps this alive, as a process that ends destroys its global variables.
     const auto describe = [this] {
         return status_ == NYQCommandBufferStatus::Completed ? sys::LongWait::kForHandler : "";
     };
     const sys::LongWait longWait(describe);
-    // A handler cannot wait for itself, nor can a deallocator: another one may wait for it, too.
+    // A handler can't wait for itself, and neither can a deallocator, since another one may wait for it too.
     const bool isDeallocating = TravikDeallocating::onThisThread();
     const uint32_t awaited = isDeallocating                                 ? kWork
                              : queue_->channel().isDeliveringOnThisThread() ? kWork | kDeallocators
@@ -265,7 +265,8 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     if (!isDeallocating && (unfinished & ~kDeallocators)) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
     }
-    if (awaited == ~0u && !TravikCallingHandlers::onThisThread()) {  // Queues' handlers may wait for each other's work.
+    // Not in handlers, as those of different queues may wait for each other's work.
+    if (awaited == ~0u && !TravikCallingHandlers::onThisThread()) {
         queue_->waitForCalls(callsSoFar_);
     }
 }

@@ -11,7 +11,7 @@
 
 namespace nyxel {
 
-/// What the queues of both interfaces share. `Interface` is NYQCommandQueue or NYQ4CommandQueue.
+/// The common part of both interfaces' queues. `Interface` is NYQCommandQueue or NYQ4CommandQueue.
 template <class Interface>
 class TravikCommandQueueBase : public Interface {
 public:
@@ -48,7 +48,7 @@ private:
     Ref<TravikChannel> channel_;
 };
 
-/// Lives on a thread while it calls the handlers of a queue.
+/// Marks a thread while it calls a queue's handlers.
 class TravikCallingHandlers {
 public:
     TravikCallingHandlers() { onThisThread_ = true; }
@@ -63,11 +63,11 @@ private:
 
 class TravikNyxelCommandQueue : public TravikCommandQueueBase<NYQCommandQueue> {
 public:
-    // The stand-in has nothing to schedule, so it only says whether there is such a priority.
+    // The stand-in schedules nothing, so this only checks that the priority exists.
     bool setGPUPriority(uint32_t priority) override { return priority < kPriorityCount; }
     bool setGPUPriority(uint32_t priority, uint16_t) override { return priority < kPriorityCount; }
 
-    /// Counts the calls of its command buffers' handlers, which return in the order of their submission.
+    /// Counts calls of the command buffers' handlers, which return in the order of submission.
     void willCallHandlers() { ++submittedCalls_; }
     void haveCalledHandlers();
     uint64_t submittedCalls() const { return submittedCalls_; }
@@ -93,40 +93,40 @@ public:
     /// True for the command buffer of a parallel encoder's sub-encoder, which is never committed itself.
     bool ownedByParallelEncoder() const { return ownedByParallelEncoder_; }
     void setOwnedByParallelEncoder() { ownedByParallelEncoder_ = true; }
-    /// Such a command buffer, which encodes as this one does. Empty when there is no memory for it.
+    /// Creates a command buffer for a sub-encoder, with the same settings. Empty if there is no memory for it.
     Ref<TravikNyxelCommandBuffer> newSubCommandBuffer() const;
-    /// Takes the storage. A command buffer has it from the beginning, but for one that has called leaveStorage().
+    /// Takes storage again after leaveStorage().
     void takeStorage();
-    /// Before anything is encoded, and for the thread that will encode to call takeStorage(): it then writes into
-    /// memory that it has written before.
+    /// Call this before anything is encoded. takeStorage() then gives the encoding thread memory that it has used
+    /// before.
     void leaveStorage();
 
     void encodeSignalEvent(NYQEvent* event, uint64_t value) override;
     void encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) override;
     void encodeWaitForEvent(NYQEvent* event, uint64_t value) override;
-    /// The kernel stand-in passes the time-out on in the command, and itself waits without limit.
+    /// The time-out is only passed on in the command. The kernel stand-in waits without limit.
     void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) override;
 
     void addCompletedHandler(Handler handler) final;
     void commit() override;
-    /// Returns, with a report, in a completed handler of the queue's if a later one is still to come.
+    /// In a completed handler of the same queue, it returns at once, with a report, if a later handler must still run.
     void waitUntilCompleted() final;
     NYQCommandBufferStatus status() const final { return status_; }
     std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
 
     bool checkIsOpen() const final;
-    /// False, having reported why, for all commits but the first, on whichever threads they are.
+    /// Returns false, with a report, for all commits but the first. Thread-safe.
     bool takeForCommit();
-    /// Notes an encoder for encoderInfos().
+    /// Records an encoder for encoderInfos().
     void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
-    /// Takes over the encoders that a command buffer has noted whose commands run with this one's.
+    /// Takes the recorded encoders of a command buffer whose commands run as part of this one.
     void takeEncoderInfosOf(TravikNyxelCommandBuffer& other);
-    /// Fills in each encoder's error state from the debug buffer, at completion. One that is faulted stays so.
+    /// Called on completion to set each encoder's error state from the debug buffer. One that is faulted stays so.
     virtual void getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) = 0;
 
-    /// The buffer in which the GPU reports each encoder's status. It starts out zeroed.
+    /// Creates the zeroed buffer in which the GPU reports each encoder's status.
     void allocDebugBuffer();
-    /// On failure the buffer stays as it was.
+    /// On failure, the buffer doesn't change.
     void growDebugBuffer(size_t bytes);
     /// Empty before allocDebugBuffer().
     std::span<uint8_t> getDebugBuffer() const { return {storage_->debugBuffer.start, storage_->debugBuffer.end}; }
@@ -135,7 +135,7 @@ protected:
     ~TravikNyxelCommandBuffer() override;
 
     bool initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences);
-    /// An override adds what the driver has taken from the descriptor.
+    /// Overrides add the driver's own settings.
     virtual NYQCommandBufferDescriptor descriptor() const {
         return {.retainedReferences = retainedReferences_,
                 .errorOptions = errorOptions_,
@@ -146,12 +146,12 @@ private:
     void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);
     void complete();
     std::vector<Handler> takeHandlers();
-    /// `held` goes when they have run.
+    /// `held` is released after the handlers have run.
     void deliverHandlers(std::vector<Hold> held);
     void finish(uint32_t part);
 
     Ref<TravikNyxelCommandQueue> queue_;
-    /// What a storage has been told that was left.
+    /// The settings of a storage that was left, for the next one.
     struct {
         TravikNyxelResidencySetList residencySets;
         TravikPrivateData privateData;
@@ -161,12 +161,12 @@ private:
     NYQCommandBufferErrorOptions errorOptions_ = 0;
     std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
     std::atomic<bool> isTakenForCommit_ = false;
-    /// What waitUntilCompleted() waits for: the work, the deallocators that it sets off, and each delivery of handlers.
+    /// What waitUntilCompleted() waits for: the work, the deallocators that it causes, and deliveries of handlers.
     static constexpr uint32_t kWork = 1u << 31;
     static constexpr uint32_t kDeallocators = 1u << 30;
     static constexpr uint32_t kHandlers = 1;
     std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
-    /// Of the queue's handlers when the work finished. It waits for these too, as they may use what goes behind it.
+    /// The number of handler calls on the queue when the work finished. These may use what is released after it.
     uint64_t callsSoFar_ = 0;
     sys::UnfairLock handlersLock_;
     std::vector<Handler> completedHandlers_;

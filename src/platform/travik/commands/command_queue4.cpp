@@ -39,7 +39,7 @@ Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::takeStorage()
 
 Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage() {
     Ref<TravikNyxelCommandBufferStorage> storage = takeStorage();
-    // Not what programs reach through residency sets, but whatever an encoder is given: it goes on reading that.
+    // Keeps the resources that encoders are given directly, as those go on reading them. Residency sets cover the rest.
     storage->begin(aliasesDevicePools_ ? deviceRef_->hwResourcePools() : ownPools_, /*retainedReferences=*/true);
     return storage;
 }
@@ -51,10 +51,10 @@ void TravikNyxel4CommandAllocator::reset() {
         storages.swap(storages_);
         storagesInUse_ = 0;
     }
-    // A storage that has yet to run is left to whoever else holds it.
+    // A storage that hasn't run yet is left to its other owners.
     std::erase_if(storages, [](const auto& storage) { return storage->retainCount() != 1; });
     for (const auto& storage : storages) {
-        storage->releaseResources();  // That may call the application, so it takes no lock.
+        storage->releaseResources();  // This may call the application, so no lock is held.
     }
     const std::lock_guard guard(storagesLock_);
     if (storages_.empty()) {
@@ -130,7 +130,7 @@ TravikNyxel4CommandBuffer::~TravikNyxel4CommandBuffer() {
 }
 
 void TravikNyxel4CommandBuffer::discard() {
-    if (storage_) {  // It was not committed, and the allocator keeps it until its reset.
+    if (storage_) {  // It was never committed, and the allocator keeps it until its reset.
         storage_->releaseResources();
     }
     resetCommandBuffer();
@@ -188,7 +188,7 @@ void TravikNyxel4CommandQueue::waitForEvent(NYQEvent* event, uint64_t value) {
 
 void TravikNyxel4CommandQueue::add(TravikEventOperation operation) {
     const TravikDeallocatorsLater later;
-    const Ref self(this);  // What is added may complete on another thread, and a handler then lets go of the queue.
+    const Ref self(this);  // The work may complete on another thread, and a handler may then release the queue.
     addMappings();
     channel().add(std::move(operation));
     channel().begin();
@@ -229,7 +229,7 @@ void TravikNyxel4CommandQueue::endTier1MappingCommands() {
     if (!std::exchange(hasTier1ResourceMappings_, false)) {
         return;
     }
-    // Page-table commands are multiples of 4 bytes long, and a segment must start at a multiple of 8.
+    // Page-table commands have multiples of 4 bytes, but a segment must begin at a multiple of 8.
     struct PaddedEnd {
         ZQV::KernelCommandHeader header{ZQV::KernelCommandType::EndSparseMappings, sizeof(PaddedEnd)};
         uint32_t padding = 0;
@@ -245,7 +245,7 @@ void TravikNyxel4CommandQueue::endTier1MappingCommands() {
 
 void TravikNyxel4CommandQueue::addMappings() {
     Ref<TravikNyxel4CommandBuffer> mappings;
-    const std::lock_guard guard(mappingLock_);  // Other work of the queue cannot come between.
+    const std::lock_guard guard(mappingLock_);  // So that no other work of the queue comes in between.
     if (mappingCommandBuffer_) {
         mappingCommandBuffer_->commitEncoder();
         endTier1MappingCommands();
@@ -263,7 +263,7 @@ Ref<TravikCommitFeedback> TravikNyxel4CommandQueue::preCommit(const NYQ4CommitOp
 void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                        TravikCommitFeedback* feedback) {
     const TravikDeallocatorsLater later;
-    const Ref self(this);  // As above.
+    const Ref self(this);  // A handler may release the queue.
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
         static_cast<TravikNyxel4CommandBuffer&>(*commandBuffer).addTo(channel());
     }

@@ -7,19 +7,19 @@
 
 namespace nyxel {
 
-/// Threads that share one may encode at once, and reset it meanwhile: what is in use is left to whoever uses it.
+/// Thread-safe, even during reset(): storages in use are left to their users.
 class TravikNyxel4CommandAllocator : public NYQ4CommandAllocator {
 public:
     uint64_t allocatedSize() const override;
     void reset() override;
 
     void setHwResourcePool(const TravikResourcePools& pools);
-    /// An empty storage, which stays the allocator's.
+    /// Returns an empty storage, which the allocator also keeps.
     Ref<TravikNyxelCommandBufferStorage> beginStorage();
 
 protected:
     bool initWithDevice(TravikDevice& device, const NYQ4CommandAllocatorDescriptor& descriptor = {});
-    /// The allocator draws on the device's own pools, which it looks up whenever a command buffer begins.
+    /// Makes the allocator use the device's own pools, as they are when a command buffer begins.
     bool initWithDeviceAndAliasToDevicePools(TravikDevice& device);
 
 private:
@@ -29,7 +29,7 @@ private:
     TravikResourcePools ownPools_;
     bool aliasesDevicePools_ = false;
     mutable sys::UnfairLock storagesLock_;
-    /// Those in use since the last reset come first.
+    /// Storages that were used since the last reset come first.
     std::vector<Ref<TravikNyxelCommandBufferStorage>> storages_;
     size_t storagesInUse_ = 0;
 };
@@ -40,15 +40,16 @@ public:
                                          const NYQ4CommandBufferOptions& options = {}) override;
     void endCommandBuffer() override;
     bool checkIsOpen() const final;
-    /// False, having reported why, while it is open or being committed, and without an allocator.
+    /// Returns false, with a report, without an allocator, or if the command buffer is open or being committed.
     bool takeForBeginning(const NYQ4CommandAllocator* allocator);
-    /// False, having reported why, unless it has ended. Then no other thread can commit it until it is given back.
+    /// Returns false, with a report, unless encoding has ended. No other thread can then commit the command buffer.
     bool takeForCommit();
     void giveBackUncommitted() { setState(State::Ended); }
 
-    /// From the beginning of encoding until the commit.
+    /// Set from the beginning of encoding until the commit.
     TravikNyxel4CommandAllocator* commandAllocator() const { return allocator_.get(); }
-    /// Forgets what was encoded, an open segment included. A command buffer that absorbed it keeps its memory alive.
+    /// Discards what was encoded, including an open segment. The memory lives on in a command buffer that has absorbed
+    /// it.
     void resetCommandBuffer();
 
     void addTo(TravikChannel& channel);
@@ -68,7 +69,7 @@ private:
     std::atomic<State> state_ = State::NotBegun;
 };
 
-/// Stands for one call of commit(), from the pre-commit until its command buffers have completed.
+/// Delivers feedback for one call of commit() once its command buffers have completed.
 class TravikCommitFeedback final : public NYQObject {
 public:
     explicit TravikCommitFeedback(NYQ4CommitOptions options) : options_(std::move(options)) {}
@@ -89,21 +90,20 @@ public:
     void updateBufferMappings(TravikNyxelBuffer& buffer, const TravikNyxelResource* heapMemory,
                               std::span<const NYQ4UpdateSparseBufferMappingOperation> operations);
 
-    /// Puts the mappings that were asked for so far ahead of the commit. The result is empty when nobody wants
-    /// feedback.
+    /// Submits earlier mapping requests, which must precede the commit. Returns an empty Ref if no feedback is wanted.
     Ref<TravikCommitFeedback> preCommit(const NYQ4CommitOptions* options);
-    /// Handlers may run before it returns, so the caller touches nothing afterwards that they could let go of.
+    /// Handlers may run before this returns, so the caller must not use anything that they could release.
     void _commit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
 
 protected:
     bool initWithDevice(TravikDevice& device, const NYQ4CommandQueueDescriptor& descriptor,
                         const TravikQueueArgs& args);
 
-    // Texture mappings are encoded into a command buffer of the queue's own, under the mapping lock.
+    // Texture mappings are encoded into a command buffer of the queue's own, with the mapping lock held.
 
-    /// A command buffer that has begun, or none.
+    /// Returns a command buffer that has begun, or an empty Ref.
     virtual Ref<TravikNyxel4CommandBuffer> allocateMappingCommandBuffer() = 0;
-    /// Closes a run of page-table commands, so that a segment may follow.
+    /// Ends a run of page-table commands, so that a segment can follow.
     void endTier1MappingCommands();
 
     std::mutex mappingLock_;

@@ -12,8 +12,7 @@ namespace nyxel {
 
 class TravikNyxelComputeCommandEncoder : public TravikNyxelCommandEncoder<NYQComputeCommandEncoder> {
 public:
-    // Profiling tools would show these and the barriers, but the stand-in has no such tools. It checks only that the
-    // calls come in time, and that groups are closed no more often than opened.
+    // Debug groups are for profiling tools, which the stand-in doesn't have. It only checks that the calls are valid.
 
     void insertDebugSignpost(std::string_view) final { isEncoding(); }
     void pushDebugGroup(std::string_view) final {
@@ -37,7 +36,7 @@ using TravikNyxel4ComputeCommandEncoder = TravikNyxel4CommandEncoder<NYQ4Compute
 
 class TravikNyxel4MachineLearningCommandEncoder : public TravikNyxel4CommandEncoder<NYQ4MachineLearningCommandEncoder> {
 public:
-    /// The engine starts when the event reaches the first value, and raises it to the second.
+    /// The machine-learning engine starts when the event reaches the first value, and ends by setting the second.
     static constexpr uint64_t kStartEventValue = 1;
     static constexpr uint64_t kEndEventValue = 2;
 

@@ -1,5 +1,4 @@
-// The platform's part of the parallel render encoder: a command buffer for each sub-encoder, so that no two threads
-// write into the same one.
+// The platform's part of the parallel render encoder. Each sub-encoder has its own command buffer for its thread.
 #pragma once
 
 #include "platform/travik/commands/command_encoder.h"
@@ -16,7 +15,7 @@ protected:
         return TravikCommandEncoder::initWithCommandBuffer(commandBuffer);
     }
 
-    /// Appends a sub command buffer. Null when none can be made. Callers take turns.
+    /// Adds a command buffer for a sub-encoder. Null if none can be made. Not thread-safe.
     TravikNyxelCommandBuffer* _renderCommandEncoderCommon() {
         Ref<TravikNyxelCommandBuffer> subCommandBuffer = commandBuffer()->newSubCommandBuffer();
         return subCommandBuffer ? subCommandBuffers_.emplace_back(std::move(subCommandBuffer)).get() : nullptr;

@@ -14,7 +14,7 @@ namespace {
 using namespace ZQV;
 using Bytes = std::span<const uint8_t>;
 
-/// The size that a command of a fixed-size type must have, 0 for the other known types.
+/// The required size of a fixed-size command, or 0 for other known types.
 std::optional<size_t> fixedSizeOf(KernelCommandType type) {
     switch (type) {
         case KernelCommandType::SignalEvent:
@@ -149,7 +149,8 @@ private:
             return;
         }
         const std::span<const TravikResourceListEntry> listed = storage_.resourcesOf(bracket);
-        size_t lastFound = 0;  // Most programs of a pass lie in one resource.
+        // Most programs of a pass are in the same resource, so the search starts at the last one found.
+        size_t lastFound = 0;
         const auto requireListed = [&](const TileProgramWords& words) {
             const uint64_t address = words.program & TileProgramWords::kAddressDiv64.mask;
             const auto holdsIt = [&](const TravikResourceListEntry& entry) {
@@ -164,7 +165,7 @@ private:
         requireListed(render.common.background.program);
         requireListed(render.common.endOfTile.program);
         requireListed(render.partialBackground.program);
-        if (!record.tiling.isBlitPass) {  // Which rasterises nothing, and so has no partial renders.
+        if (!record.tiling.isBlitPass) {  // Blit passes rasterise nothing, so they have no partial renders.
             requireListed(render.partialEndOfTile.program);
         }
 

@@ -1,4 +1,4 @@
-// A command buffer as the kernel receives it: checked against the rules of the format, and copied for whoever looks.
+// A command buffer as the kernel receives it. It is checked against the rules of the format, and copied for observers.
 #pragma once
 
 #include "platform/travik/memory/address_space.h"
@@ -6,7 +6,7 @@
 
 namespace nyxel {
 
-/// What the command buffer's driver class tells the kernel beside the commands.
+/// What the driver passes to the kernel in addition to the commands.
 struct TravikCommandBufferArgs {
     uint64_t deadline = 0;
     uint32_t deadlineNamespaceID = 0;
@@ -14,7 +14,7 @@ struct TravikCommandBufferArgs {
     uint64_t globalTraceObjectID = 0;
 };
 
-/// The copy that observers get. The memory that it can reach stays readable for as long as it exists.
+/// An observer's copy of a submission. All memory that the submission can access stays readable during its lifetime.
 struct TravikSubmission {
     struct Segment {
         TravikSegmentInfo info;
@@ -26,17 +26,17 @@ struct TravikSubmission {
     std::vector<uint8_t> kernelCommands;
     std::vector<uint8_t> sideband;
     std::vector<Segment> segments;
-    /// What the residency sets of the command buffer and of its queue hold.
+    /// The resources in the residency sets of the command buffer and its queue.
     std::vector<uint32_t> residentResources;
-    /// Of every listed or resident resource.
+    /// The memory of every listed or resident resource.
     std::vector<TravikMappedRange> memory;
-    /// The command buffer's own, for an observer that plays the GPU's part. Valid until completion.
+    /// The command buffer's debug buffer, into which an observer can write like the GPU. Valid until completion.
     std::span<uint8_t> debugBuffer;
 };
 
-/// Reports a violation for each broken rule, and allocates nothing.
+/// Reports each broken rule as a violation, and allocates nothing.
 void TravikCheckSubmission(const TravikNyxelCommandBufferStorage& storage);
-/// The same for what must still hold when some of its segments run, where that is long after they were submitted.
+/// Checks what must still hold when some segments run long after their submission.
 void TravikCheckDelayedSubmission(const TravikNyxelCommandBufferStorage& storage,
                                   std::span<const TravikSegmentInfo> segments);
 

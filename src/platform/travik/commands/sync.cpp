@@ -56,7 +56,7 @@ uint64_t TravikNyxelEvent::signaledValue() const {
 }
 
 void TravikNyxelEvent::setSignaledValue(uint64_t value) {
-    // A signal that comes late has no effect either, but then nobody has expected any.
+    // Other late signals have no effect either, but 0 was certainly meant to reset the event.
     if (const uint64_t reached = signaledValue(); value == 0 && reached != 0) {
         return sys::reportFailure("setSignaledValue(0) has no effect: the value only grows, and is %" PRIu64, reached);
     }
@@ -80,12 +80,12 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
     if (travikControl().shouldFail(TravikFailure::EventWait)) {
         return false;
     }
-    // Longer time-outs would overflow the clock's arithmetic.
+    // Longer time-outs would overflow the clock.
     const std::chrono::milliseconds timeout(std::min<uint64_t>(timeoutMS, UINT32_MAX));
     if (signaledValue() >= value) {
         return true;
     }
-    const Ref self(this);  // A process that ends destroys its globals, whoever waits for one.
+    const Ref self(this);  // Keeps this alive, as a process that ends destroys its global variables.
     const TravikEventWait eventWait("waitUntilSignaledValue", *this, value);
     std::unique_lock guard(lock_);
     return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });

@@ -18,7 +18,7 @@ namespace nyxel {
 class TravikChannel;
 class TravikDevice;
 
-/// The 16-bit indices by which the kernel knows the fences of one device.
+/// Assigns the 16-bit indices by which the kernel knows one device's fences.
 class TravikFenceIndices final : public NYQObject {
 public:
     std::optional<uint16_t> take();
@@ -47,24 +47,23 @@ inline uint16_t TravikFenceIndex(const NYQFence& fence) {
     return static_cast<const TravikNyxelFence&>(fence)._fenceIndex;
 }
 
-/// Every event is of this class, whether the application may share it or not.
+/// All events have this class, whether or not applications can share them.
 class TravikNyxelEvent : public NYQSharedEvent {
 public:
     explicit TravikNyxelEvent(TravikDevice& device);
 
-    const uint32_t _eventName;  ///< By which the kernel knows the event.
+    const uint32_t _eventName;  ///< The kernel's number for the event.
 
     uint64_t signaledValue() const override;
     void setSignaledValue(uint64_t value) override;
     bool waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) override;
 
-    /// Sets the value as setSignaledValue() does, but leaves it to the caller to resume the channels that have waited
-    /// for it, which are appended.
+    /// Sets the value and adds the channels that have waited for it to `resumed`. The caller must resume them.
     void signal(uint64_t value, std::vector<Ref<TravikChannel>>& resumed);
-    /// Resumes the channel once the event has reached the value. False, and nothing is kept, when it has already.
+    /// Resumes the channel once the event reaches the value. Returns false, and does nothing, if it already has.
     bool deferUntil(uint64_t value, TravikChannel& channel);
 
-    // Each fills the arguments of a kernel command and returns its type.
+    // These fill in the arguments of a kernel command and return its type.
 
     virtual ZQV::KernelCommandType _encodeTravikKernelWaitEventCommandArgs(ZQV::EventCommandArgs& args, uint64_t value,
                                                                            uint32_t timeout) const;
@@ -84,7 +83,7 @@ private:
     std::vector<Deferred> deferred_;
 };
 
-/// For as long as something waits for an event, which is told if it takes long.
+/// Reports a wait for an event if it takes long.
 class TravikEventWait {
 public:
     TravikEventWait(const char* who, const TravikNyxelEvent& event, uint64_t value)
@@ -99,10 +98,10 @@ private:
     const sys::LongWait longWait_{*this};
 };
 
-/// Whether there is an event to signal. A value that makes no difference is reported, too.
+/// Whether there is an event to signal. Also reports a value that has no effect.
 bool TravikCheckSignal(const NYQEvent* event, uint64_t value, const char* call = __builtin_FUNCTION());
 
-/// An event whose waits the GPU evaluates when it reaches them. The driver supplies the wait command.
+/// An event whose value the GPU reads only when it reaches the wait. The driver supplies the wait command.
 class _TravikNyxelNYQLateEvalEvent : public TravikNyxelEvent {
 public:
     using TravikNyxelEvent::TravikNyxelEvent;

@@ -21,24 +21,24 @@ constexpr uint64_t kOrdinaryStart = uint64_t{1} << 37;
 constexpr uint64_t kOrdinaryEnd = uint64_t{1} << 40;
 constexpr uint64_t kAddressLimit = uint64_t{1} << 48;
 
-/// Kept for large resources: after days, small ones that have stayed may lie all over the other addresses.
+/// Addresses that are kept for large resources, since small ones may fragment all others over days.
 constexpr uint64_t kSpareAddresses = 256 * ZQV::GiB;
 
-/// A thread takes up to that many addresses in advance, for allocations up to a sixteenth.
+/// The most addresses that a thread reserves in advance, for allocations of up to 1/16 of that size.
 constexpr uint64_t kAddressesInAdvance = 256 * ZQV::MiB;
 constexpr uint64_t kLeastInAdvance = kAddressesInAdvance / 16;
 constexpr uint32_t kResourceIDsInAdvance = 64;
-/// Each can be given out 256 times before the first comes back.
+/// Identifiers are reused only while this many are free. Each has 256 versions, so that old ones stay invalid for long.
 constexpr size_t kLeastFreedResourceIDs = 128;
-/// More than that go back together.
+/// A thread returns freed addresses together once it has more than this many.
 constexpr size_t kMostFreedAddresses = 64;
 
-/// In tests, some bytes lie behind any memory, and must not change. Others pay nothing for them.
+/// In tests, memory is followed by bytes that must not change.
 uint64_t guardSizeOfFreshMemory() {
     return travikControl().fillFreshMemory ? 256 : 0;
 }
 
-/// An exception ends the process here. If anything were cleaned up in the same function, its text would be lost.
+/// Ends the process if the deallocator throws. Not inlined, since cleanup code would lose the exception's text.
 [[gnu::noinline]] void callOrEnd(const NYQDeallocator& deallocator, void* bytes, uint64_t size) noexcept {
     deallocator(bytes, size);
 }
@@ -111,8 +111,8 @@ TravikAllocation::TravikAllocation(TravikAddressSpace& space)
 
 void TravikAllocation::destroy() {
     const Hold space = std::move(heldSpace_);
-    Ref<TravikMemory> memory;  // It goes after the lock, as it may call the application.
-    Pieces pieces;             // As above.
+    Ref<TravikMemory> memory;  // Released after the lock, as it may call the application.
+    Pieces pieces;             // Released after the lock, as their memory may call the application.
     space_->resources_.clear(resourceID_);
     withShare([&](TravikAddressSpace::Share& share) {
         share.byAddress.erase(gpuAddress_);
@@ -135,7 +135,7 @@ void TravikAllocation::destroy() {
 
 void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
     const uint64_t start = gpuAddress_ + offset;
-    Pieces replaced;  // They go after the lock, since they may be the last to hold their memory.
+    Pieces replaced;  // Released after the lock, since they may hold the last references to their memory.
     withShare([&](auto&) {
         replaced = takePieces(start, start + source.size);
         pieces_[start] = {start, source.size, source.bytes, resourceID_, source.memory};
@@ -144,7 +144,7 @@ void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
 
 void TravikAllocation::unmap(uint64_t offset, uint64_t size) {
     const uint64_t start = gpuAddress_ + offset;
-    Pieces removed;  // As above.
+    Pieces removed;  // Released after the lock.
     withShare([&](auto&) { removed = takePieces(start, start + size); });
 }
 
@@ -221,7 +221,7 @@ void TravikAddressSpace::giveBackAddresses(Share& share) {
     share.freedAddresses.clear();
 }
 
-/// Takes back what the threads have in advance or have not given back yet.
+/// Collects the addresses that threads have reserved in advance or not returned yet.
 void TravikAddressSpace::collectAddresses() {
     shares_.forEach([this](Share& share) {
         if (share.nextAddress != share.endOfAddresses) {
@@ -232,8 +232,7 @@ void TravikAddressSpace::collectAddresses() {
     });
 }
 
-/// An identifier comes back only after a while, so that one that is used too late is noticed. 0 when there is none
-/// left.
+/// Identifiers are reused late, so that outdated ones are noticed. Returns 0 if there is none left.
 uint32_t TravikAddressSpace::newResourceID(Share& share) {
     if (share.freedResourceIDs.size() < kLeastFreedResourceIDs) {
         if (share.nextResourceID == share.endOfResourceIDs) {
@@ -264,7 +263,7 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
     const bool pinned = placement.pinnedAddress != 0;
     const uint64_t pageOffset =
         (pinned || !memory ? placement.pinnedAddress : reinterpret_cast<uintptr_t>(memory->bytes())) % kTravikPageSize;
-    // An unpinned allocation is followed by an empty page, so that an overrun reaches nothing.
+    // An empty page follows each unpinned allocation, so that an overrun doesn't hit another one.
     const uint64_t reservedSize =
         ZQV::alignUp(pageOffset + std::max<uint64_t>(size, 1), kTravikPageSize) + (pinned ? 0 : kTravikPageSize);
 
@@ -354,7 +353,7 @@ void TravikAddressSpace::rememberLabel(uint32_t resourceID, std::string label) {
 }
 
 std::string TravikAddressSpace::nameOfDeparted(uint32_t resourceID) const {
-    // Its label and its size may have been noted by different threads.
+    // The label and the size may have been recorded by different threads.
     Departed departed;
     shares_.forEach([&](const Share& share) {
         if (const Departed& entry = share.departed[resourceID % share.departed.size()];

@@ -1,5 +1,5 @@
-// The kernel's view of one device's memory: allocations, the GPU addresses they lie at, and the bytes behind them.
-// A GPU address agrees with the CPU address of the same byte only within a page.
+// The kernel's view of a device's memory: allocations, their GPU addresses, and the memory behind them. GPU and CPU
+// addresses of a byte agree only in the offset within a page.
 #pragma once
 
 #include "platform/system/per_thread.h"
@@ -18,10 +18,10 @@
 namespace nyxel {
 
 inline constexpr uint64_t kTravikPageSize = 16384;
-/// Memory in the aperture lies below 2^32, and is seen a second time this much higher.
+/// Memory in the aperture is below 2^32. It has a second address, which is this much higher.
 inline constexpr uint64_t kTravikApertureAlias = uint64_t{1} << 36;
 
-/// Lives on a thread of the driver's while that calls deallocators of the application's.
+/// Marks a thread of the driver while it calls the application's deallocators.
 class TravikDeallocating {
 public:
     TravikDeallocating() { onThisThread_ = true; }
@@ -34,9 +34,8 @@ private:
     [[gnu::tls_model("initial-exec")]] static constinit thread_local bool onThisThread_;
 };
 
-/// While it lives, deallocators of the application's that the calling thread sets off are put off. They then run on the
-/// driver's threads. So whoever completes work has one from the beginning to the end of the call: the application may
-/// hold a lock there that its deallocator takes.
+/// During its lifetime, deallocators of the application that this thread causes are put off, and later run on the
+/// driver's threads. Code that completes work needs one, as the application may hold a lock that its deallocator takes.
 class TravikDeallocatorsLater {
 public:
     TravikDeallocatorsLater() : outer_(std::exchange(innermost_, this)) {}
@@ -49,7 +48,7 @@ public:
     TravikDeallocatorsLater(const TravikDeallocatorsLater&) = delete;
 
     bool hasAny() const { return !calls_.empty(); }
-    /// Those so far, and then `last`.
+    /// Submits the deallocators so far, followed by `last`.
     void submit(std::function<void()> last);
 
 private:
@@ -62,7 +61,7 @@ private:
 
 class TravikMemory final : public NYQObject {
 public:
-    /// Page-aligned, zeroed and exactly as long as asked. Empty when the host has no such memory.
+    /// Returns zeroed, page-aligned memory, or an empty Ref if the host has none.
     static Ref<TravikMemory> allocate(uint64_t size);
 
     TravikMemory(void* bytes, uint64_t size, NYQDeallocator deallocator);
@@ -75,11 +74,11 @@ public:
 private:
     uint8_t* bytes_;
     uint64_t size_;
-    NYQDeallocator deallocator_;  ///< The driver's, for memory that it has allocated.
+    NYQDeallocator deallocator_;  ///< Frees memory that the driver has allocated.
     NYQDeallocator applicationsDeallocator_;
 };
 
-/// GPU addresses with contiguous memory behind them. The range keeps that memory readable.
+/// A range of GPU addresses with contiguous memory, which it keeps alive.
 struct TravikMappedRange {
     uint64_t gpuAddress = 0;
     uint64_t size = 0;
@@ -88,7 +87,7 @@ struct TravikMappedRange {
     Ref<TravikMemory> memory;
 
     bool contains(uint64_t address) const { return address - gpuAddress < size; }
-    /// The part from `address` on.
+    /// The part that begins at `address`.
     TravikMappedRange from(uint64_t address) const {
         const uint64_t skipped = address - gpuAddress;
         return {address, size - skipped, bytes + skipped, resourceID, memory};
@@ -97,16 +96,16 @@ struct TravikMappedRange {
 
 class TravikAddressSpace;
 
-/// What a resource identifier names: a run of GPU addresses, backed whole or piece by piece.
+/// A range of GPU addresses with a resource identifier. Its memory can be one block or separate pieces.
 class TravikAllocation final : public NYQObject {
 public:
     uint32_t resourceID() const { return resourceID_; }
     uint64_t gpuAddress() const { return gpuAddress_; }
     uint64_t size() const { return size_; }
-    /// Null for an allocation that is backed piece by piece.
+    /// Null if the memory consists of pieces.
     const Ref<TravikMemory>& memory() const { return memory_; }
 
-    /// Puts the bytes of `source` behind this allocation's from `offset` on, in place of what was there.
+    /// Maps the memory of `source` at `offset`, in place of what was there.
     void map(uint64_t offset, const TravikMappedRange& source);
     void unmap(uint64_t offset, uint64_t size);
 
@@ -124,44 +123,43 @@ private:
 
     Hold heldSpace_;
     TravikAddressSpace* space_;
-    size_t share_;  ///< Of the thread that allocated.
+    size_t share_;  ///< The index of the allocating thread's share.
     uint32_t resourceID_ = 0;
     uint64_t gpuAddress_ = 0;
     uint64_t size_ = 0;
     uint64_t reservedStart_ = 0;
     uint64_t reservedSize_ = 0;
     Ref<TravikMemory> memory_;
-    Pieces pieces_;  ///< By GPU address; guarded by the share's lock.
+    Pieces pieces_;  ///< Keyed by GPU address. Guarded by the share's lock.
 };
 
-/// Thread-safe. Each thread has a share of its own: addresses and identifiers that it took in advance, and the list of
-/// what it has allocated.
+/// Thread-safe. Each thread has a share of its own: reserved addresses and identifiers, and a list of its allocations.
 class TravikAddressSpace final : public NYQObject {
 public:
     struct Placement {
         uint64_t alignment = 1;
-        uint64_t pinnedAddress = 0;  ///< 0 lets the kernel choose, between 2^37 and 2^40.
+        uint64_t pinnedAddress = 0;  ///< 0 to let the kernel choose, between 2^37 and 2^40.
         bool inAperture = false;
     };
 
     TravikAddressSpace();
 
-    /// Without memory, only the addresses are reserved. Empty when there is no room at the place asked for.
+    /// Only reserves addresses if `memory` is null. Returns an empty Ref if there is no room at the requested place.
     Ref<TravikAllocation> allocate(uint64_t size, Ref<TravikMemory> memory, const Placement& placement);
 
-    /// What lies at an address and behind it, to the end of its contiguous memory.
+    /// The memory from an address to the end of its contiguous range.
     std::optional<TravikMappedRange> resolve(uint64_t gpuAddress) const;
-    /// Appends everything that is backed of one allocation, the aperture's second view included.
+    /// Appends all memory of an allocation, including the aperture's second addresses.
     void appendMappedRanges(uint32_t resourceID, std::vector<TravikMappedRange>& ranges) const;
 
-    // Neither takes a lock.
+    // Lock-free.
     bool isAlive(uint32_t resourceID) const { return resources_.find(resourceID).has_value(); }
-    /// The aperture's second view counts, too.
+    /// Also true for the aperture's second addresses.
     bool contains(uint32_t resourceID, uint64_t gpuAddress) const;
 
-    /// Notes what the resource at an allocation was called, for the report of work that still names it.
+    /// Remembers a resource's label, for reports about work that still uses it after its end.
     void rememberLabel(uint32_t resourceID, std::string label);
-    /// In words, for a report: the resource's label, or else its size.
+    /// Describes a released resource in a report, by its label or its size.
     std::string nameOfDeparted(uint32_t resourceID) const;
     size_t allocationCount() const;
     uint64_t allocatedBytes() const;
@@ -176,17 +174,18 @@ private:
     };
 
     struct Share {
-        /// For small allocations, one after the other.
+        /// Reserved addresses for small allocations, handed out in order.
         uint64_t nextAddress = 0;
         uint64_t endOfAddresses = 0;
-        /// Addresses to be given back together: where each piece starts, and its size.
+        /// Start and size of freed ranges, which are returned together.
         std::vector<std::pair<uint64_t, uint64_t>> freedAddresses;
         uint32_t nextResourceID = 0;
         uint32_t endOfResourceIDs = 0;
         std::deque<uint32_t> freedResourceIDs;
         std::map<uint64_t, TravikAllocation*> byAddress;
         uint64_t allocatedBytes = 0;
-        std::array<Departed, 256> departed;  ///< Those that went last, by the low bits of the ID.
+        /// The last released resources, indexed by the low bits of their identifiers.
+        std::array<Departed, 256> departed;
 
         Departed& departedAt(uint32_t resourceID);
     };
@@ -204,8 +203,7 @@ private:
     mutable sys::PerThread<Share> shares_;
 
     sys::UnfairLock lock_;
-    /// The aperture, which is small and must not be scattered; the addresses between the two others, the ordinary
-    /// addresses, and those above them.
+    /// Separate allocators, so that the small aperture and the ordinary addresses are not fragmented by others.
     RangeAllocator aperture_, belowOrdinary_, ordinary_, aboveOrdinary_;
 };
 

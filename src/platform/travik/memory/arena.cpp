@@ -5,7 +5,7 @@
 namespace nyxel {
 namespace {
 
-/// Even an empty resource has an address of its own.
+/// Even an empty resource needs an address of its own.
 uint64_t atLeastOne(uint64_t value) {
     return std::max<uint64_t>(value, 1);
 }
@@ -89,7 +89,7 @@ void TravikArena::free(Piece piece) {
         }
         addresses_.free(piece.gpuAddress, piece.size);
     }
-    usedSize -= piece.size;  // Last, as a pool lets go of an arena without any.
+    usedSize -= piece.size;  // Last, as a pool releases an arena once nothing in it is used.
 }
 
 Ref<TravikSubResource> TravikArena::allocateAt(uint64_t offset, uint64_t size, uint64_t alignment) {
@@ -111,7 +111,7 @@ Ref<TravikSubResource> TravikArena::placeAt(uint64_t offset, uint64_t size, uint
 
 uint64_t TravikArena::usedSize() {
     if (ofThreads_) {
-        // While others take and free pieces, the sum may miss one of the two.
+        // The sum can be out of range for a moment while other threads allocate and free.
         return static_cast<uint64_t>(std::clamp<int64_t>(static_cast<int64_t>(ofThreads_->usedSize.sum(0)), 0,
                                                          static_cast<int64_t>(backing_->length())));
     }

@@ -1,4 +1,4 @@
-// Sub-allocation: one backing buffer, carved into the pieces that small buffers and the resources of a heap live in.
+// Sub-allocates small buffers, and the resources of a heap, from one backing buffer.
 #pragma once
 
 #include "platform/system/per_thread.h"
@@ -11,7 +11,7 @@
 
 namespace nyxel {
 
-/// Thread-safe. Each method gives an empty Ref for a piece that does not fit or is misaligned.
+/// Thread-safe. Returns an empty Ref for a piece that doesn't fit or isn't aligned.
 class TravikArena final : public NYQObject {
 public:
     explicit TravikArena(Ref<TravikNyxelBuffer> backing,
@@ -19,22 +19,22 @@ public:
 
     Ref<TravikSubResource> allocate(uint64_t size, uint64_t alignment);
     Ref<TravikSubResource> allocateAt(uint64_t offset, uint64_t size, uint64_t alignment);
-    /// Takes nothing from the arena, so placed pieces may overlap.
+    /// Doesn't reserve the piece, so that placed pieces can overlap.
     Ref<TravikSubResource> placeAt(uint64_t offset, uint64_t size, uint64_t alignment);
 
     TravikNyxelBuffer& backing() const { return *backing_; }
     uint64_t usedSize();
     uint64_t maxAvailableSize(uint64_t alignment);
 
-    /// For an arena that several threads use: each keeps the last few pieces that it has given back for requests of the
-    /// same size, until somebody needs their room for another.
+    /// For arenas that several threads use. Each thread keeps the last pieces that it has freed, and reuses them for
+    /// requests of the same size. They are given up if there is no other room.
     void letThreadsKeepPieces() { ofThreads_ = std::make_unique<ThreadShares>(); }
 
 private:
     friend class TravikSubResource;
     friend class TravikArenaPool;
 
-    /// The arenas of a pool to which pieces have come back, on any thread.
+    /// A list of a pool's arenas in which pieces were freed, on any thread.
     struct Returns {
         std::mutex lock;
         TravikArena* first = nullptr;
@@ -50,8 +50,8 @@ private:
         uint32_t toReturn = 0;
     };
     static constexpr size_t kMostKeptPieces = 8;
-    /// So many go back to the heap after it has refused something, and each next resource takes the lowest room. So the
-    /// free memory grows together again, which it could not while threads replace resources in their places.
+    /// After a refused request, each thread returns this many freed pieces, so that free memory can grow together
+    /// again.
     static constexpr uint32_t kReturnedAfterRefusal = 4096;
     struct ThreadShares {
         sys::PerThread<KeptPieces> kept;
@@ -70,14 +70,14 @@ private:
     RangeAllocator addresses_;
     std::atomic<uint64_t> usedSize_ = 0;
     std::unique_ptr<ThreadShares> ofThreads_;  ///< Null unless letThreadsKeepPieces() was called.
-    // Of an arena in a pool.
+    // Only for an arena in a pool.
     std::shared_ptr<Returns> returns_;
-    bool hasReturns_ = false;            ///< Named there already,
-    TravikArena* nextReturn_ = nullptr;  ///< before this one.
-    uint64_t openClasses_ = 0;           ///< The pool's own, outside the lock.
+    bool hasReturns_ = false;            ///< Whether it is in that list already.
+    TravikArena* nextReturn_ = nullptr;  ///< The next arena in that list.
+    uint64_t openClasses_ = 0;           ///< Used only by the pool, without the lock.
 };
 
-/// A piece of an arena, which goes back to it with the last reference.
+/// A piece of an arena, to which it returns with the last reference.
 class TravikSubResource final : public NYQObject {
 public:
     TravikNyxelBuffer& backing() const { return arena_->backing(); }
@@ -94,7 +94,7 @@ private:
     TravikArena* const arena_;
     const uint64_t offset_;
     const uint64_t size_;
-    const bool isTaken_;  ///< From the arena, to which it goes back.
+    const bool isTaken_;  ///< Whether it must be returned to the arena.
 };
 
 }  // namespace nyxel

@@ -41,7 +41,7 @@ void TravikArenaPool::open(TravikArena& arena) {
         }
         arena.openClasses_ |= ZQV::bit(sizeClass);
         std::vector<TravikArena*>& open = classes[sizeClass];
-        // Behind the one in use, so that a freed address stays unused for as long as possible.
+        // Before the arena in use, which is last, so that freed addresses stay unused for as long as possible.
         open.insert(open.empty() ? open.end() : open.end() - 1, &arena);
     }
 }
@@ -67,7 +67,7 @@ std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() {
     const auto firstUnused = std::ranges::stable_partition(arenas_, [](const Ref<TravikArena>& arena) {
                                  return arena->usedSize() != 0;
                              }).begin();
-    // Before they go, since their last pieces may have named them here.
+    // First, since their last freed pieces may have listed them here.
     reopenArenas();
     const std::vector<Ref<TravikArena>> unused(firstUnused, arenas_.end());
     arenas_.erase(firstUnused, arenas_.end());

@@ -10,8 +10,8 @@
 
 namespace nyxel {
 
-/// An arena that has refused a size is passed over for such sizes until a piece comes back to it. So a search costs the
-/// same among few arenas and among thousands of full ones. It is not thread-safe, but pieces may go on any thread.
+/// After an arena has refused a size, it is skipped for such sizes until a piece is freed in it. So the cost of a
+/// search doesn't grow with the number of full arenas. Not thread-safe, but pieces can be freed on any thread.
 class TravikArenaPool {
 public:
     static constexpr uint64_t kArenaSize = 16 * kTravikPageSize;
@@ -19,11 +19,11 @@ public:
     /// Empty if no arena with these options has room.
     Ref<TravikSubResource> allocate(uint64_t size, NYQResourceOptions options, uint64_t alignment);
     void add(Ref<TravikArena> arena);
-    /// Those that hold nothing leave the pool.
+    /// Removes and returns the arenas that contain nothing.
     std::vector<Ref<TravikArena>> takeUnused();
 
 private:
-    /// Requests of up to 256 bytes, 512 bytes, and so on.
+    /// For requests of up to 256 bytes, 512 bytes, and so on.
     static constexpr size_t kSizeClasses = 11;
     static size_t sizeClassOf(uint64_t size, uint64_t alignment);
 
@@ -31,7 +31,7 @@ private:
     void reopenArenas();
 
     std::vector<Ref<TravikArena>> arenas_;
-    /// Those that may have room for each class, the one to try first at the end.
+    /// For each size class, the arenas that may have room. The last one is tried first.
     std::map<NYQResourceOptions, std::array<std::vector<TravikArena*>, kSizeClasses>> open_;
     std::shared_ptr<TravikArena::Returns> returns_ = std::make_shared<TravikArena::Returns>();
 };

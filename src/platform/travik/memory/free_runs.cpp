@@ -44,7 +44,7 @@ FreeRuns::Neighbours FreeRuns::neighboursOf(uint64_t address) const {
 }
 
 FreeRun& FreeRuns::add(uint64_t start, uint64_t end, FreeRun* before) {
-    // At the foot of the tree, where a place beside `before` is always free.
+    // Inserts at the bottom of the tree, where a place next to `before` is always free.
     FreeRun* above = before;
     FreeRun** link = before ? &before->right : &root_;
     while (*link) {
@@ -81,7 +81,7 @@ void FreeRuns::resize(FreeRun& run, uint64_t start, uint64_t end) {
     noteRoom(run);
 }
 
-/// Those above a run that has gone or become shorter learn of it only when a search finds nothing below them.
+/// Raises the room recorded for the runs above. It is lowered only when a search finds nothing.
 void FreeRuns::noteRoom(FreeRun& run) {
     const FreeRoom room = roomIn(run);
     for (FreeRun* each = &run; each && !each->most.covers(room); each = each->above) {
@@ -110,7 +110,7 @@ FreeRun*& FreeRuns::linkTo(const FreeRun& run) {
     return !above ? root_ : above->left == &run ? above->left : above->right;
 }
 
-/// Puts the run in the place of the one above it, which comes below it.
+/// Rotates the tree so that the run takes the place of its parent.
 void FreeRuns::lift(FreeRun& run) {
     FreeRun& lowered = *run.above;
     linkTo(lowered) = &run;
@@ -129,8 +129,7 @@ void FreeRuns::lift(FreeRun& run) {
 
 FreePlace FreeRuns::findPlace(uint64_t from, uint64_t size, uint64_t alignment) const {
     const FreeRoom::Kind kind = FreeRoom::kindFor(alignment);
-    // Down towards that address, as far as there may be room. Which way to go cannot be foreseen, so nothing else here
-    // depends on that: each wrong guess of the processor's would cost as much as a step.
+    // Descends towards the address while there may be room, without branches that the processor would mispredict.
     FreeRun* lowest = nullptr;
     FreeRun* before = nullptr;
     for (FreeRun* run = root_; run && run->most.*kind.most >= size;) {
@@ -142,7 +141,7 @@ FreePlace FreeRuns::findPlace(uint64_t from, uint64_t size, uint64_t alignment) 
     if (const auto start = before ? before->placeFor(size, alignment, from) : std::nullopt) {
         return {before, *start};
     }
-    // And up again, past ever higher addresses.
+    // Then ascends, past ever higher addresses.
     for (FreeRun* run = lowest; run; run = run->above) {
         if (const auto start = run->placeFor(size, alignment, from)) {
             return {run, *start};
@@ -177,7 +176,7 @@ uint64_t FreeRuns::largestPiece(uint64_t alignment) const {
     const auto look = [&, kind = FreeRoom::kindFor(alignment)](const auto& lookBelow, FreeRun* top) -> void {
         if (mostBelow(top, kind) > largest) {
             largest = std::max(largest, top->end - std::min(top->end, ZQV::roundUp(top->start, alignment)));
-            // First where the largest may lie, so that most of the others need no look.
+            // Starts where the largest piece may be, so that most others needn't be searched.
             const bool isRightFirst = mostBelow(top->left, kind) < mostBelow(top->right, kind);
             lookBelow(lookBelow, isRightFirst ? top->right : top->left);
             lookBelow(lookBelow, isRightFirst ? top->left : top->right);

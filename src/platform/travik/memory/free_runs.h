@@ -1,5 +1,5 @@
-// The free runs of a range, as a search tree by address. Each run knows how much room those below it in the tree may
-// have, so that the next one with enough is found in logarithmic time, however many shorter ones lie between.
+// The free runs of an address range as a search tree. Each run knows how much room there may be below it, so that the
+// next one with enough room is found in logarithmic time.
 #pragma once
 
 #include <algorithm>
@@ -9,19 +9,19 @@
 
 namespace nyxel {
 
-/// In bytes. A search need not look into gaps that are long enough but lie wrong.
+/// The largest free piece in bytes, for each alignment, so that a search can skip misaligned gaps.
 struct FreeRoom {
     static constexpr uint64_t kBufferAlignment = 256;
     static constexpr uint64_t kPageSize = 16384;
 
     uint64_t anywhere = 0;
-    uint64_t forBuffers = 0;  ///< From the first address on that is aligned as theirs.
+    uint64_t forBuffers = 0;  ///< Counted from the first address with a buffer's alignment.
     uint64_t forPages = 0;
 
-    /// What a search looks at, and puts right: no piece with its alignment is longer.
+    /// The member that a search uses and corrects. No piece with its alignment is longer.
     struct Kind {
         uint64_t FreeRoom::* most;
-        uint64_t alignment;  ///< That for which the member holds.
+        uint64_t alignment;  ///< The alignment for which the member is exact.
     };
     static constexpr Kind kindFor(uint64_t alignment) {
         return alignment % kPageSize == 0          ? Kind{&FreeRoom::forPages, kPageSize}
@@ -39,33 +39,33 @@ struct FreeRoom {
     }
 };
 
-/// All that a search reads lies in one cache line: there may be so many runs that it waits for each.
+/// Everything that a search reads is in one cache line, as each run may cause a cache miss.
 struct alignas(64) FreeRun {
     uint64_t start;
     uint64_t end;
 
-    // Its place in the tree.
-    FreeRoom most{};           ///< Neither this run nor any below it has more.
-    FreeRun* left = nullptr;   ///< Below it are lower addresses,
-    FreeRun* right = nullptr;  ///< and here higher ones.
+    // Its node in the tree.
+    FreeRoom most{};           ///< The most room in this run and all runs below it.
+    FreeRun* left = nullptr;   ///< Runs with lower addresses.
+    FreeRun* right = nullptr;  ///< Runs with higher addresses.
     FreeRun* above = nullptr;
-    uint32_t rank = 0;  ///< At random, and never lower than those below, which keeps the tree flat.
+    uint32_t rank = 0;  ///< Random, and never lower than in the runs below, which keeps the tree balanced.
 
-    // Its place in the list of its size class.
+    // Its links in the list of its size class.
     FreeRun** link = nullptr;
     FreeRun* next = nullptr;
 
     uint64_t size() const { return end - start; }
-    /// Where a piece would begin, from that address on, if there is room.
+    /// The start of a piece at or after `from`, if there is room.
     std::optional<uint64_t> placeFor(uint64_t size, uint64_t alignment, uint64_t from = 0) const;
 };
 
 struct FreePlace {
-    FreeRun* run = nullptr;  ///< Null for none.
+    FreeRun* run = nullptr;  ///< Null if there is no place.
     uint64_t start = 0;
 };
 
-/// A run stays where it is in memory.
+/// Runs never move in memory.
 class FreeRuns {
 public:
     FreeRuns() = default;
@@ -74,17 +74,17 @@ public:
 
     struct Neighbours {
         FreeRun* before = nullptr;  ///< The last run that begins before the address.
-        FreeRun* after = nullptr;   ///< The first one that does not.
+        FreeRun* after = nullptr;   ///< The first run that begins at or after the address.
     };
     Neighbours neighboursOf(uint64_t address) const;
 
     /// `before` is the last run with lower addresses, if any.
     FreeRun& add(uint64_t start, uint64_t end, FreeRun* before);
     void remove(FreeRun& run);
-    /// It still lies between its neighbours.
+    /// The run must stay between its neighbours.
     void resize(FreeRun& run, uint64_t start, uint64_t end);
 
-    /// The lowest from that address on.
+    /// The lowest place at or after `from`.
     FreePlace findPlace(uint64_t from, uint64_t size, uint64_t alignment) const;
     uint64_t largestPiece(uint64_t alignment) const;
 

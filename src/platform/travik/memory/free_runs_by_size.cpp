@@ -8,7 +8,7 @@
 namespace nyxel {
 namespace {
 
-/// The lowest in the first few runs, so that those at the other end grow together again.
+/// The lowest place in the first few runs. Using low addresses lets free runs grow together at high ones.
 FreePlace lowestPlace(FreeRun* run, uint64_t size, uint64_t alignment) {
     FreePlace lowest;
     for (int seen = 0; run && seen < 4; ++seen, run = run->next) {

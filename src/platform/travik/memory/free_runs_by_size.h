@@ -1,4 +1,4 @@
-// The free runs of a range that is packed tightly, sorted by size just well enough that room is found without a search.
+// The free runs of a tightly packed range, roughly sorted by size, so that room is found without a search.
 #pragma once
 
 #include "platform/travik/memory/free_runs.h"
@@ -7,20 +7,20 @@
 
 namespace nyxel {
 
-/// A run leaves before it changes, and stays where it is in memory. Nothing is allocated for its place here.
+/// Runs must be removed before they change, and must not move in memory. Adding one allocates nothing.
 class FreeRunsBySize {
 public:
     void add(FreeRun& run);
     void remove(FreeRun& run);
 
-    /// In a run of about that size. It looks at a few, and may miss the only place.
+    /// Finds a place in a run of about that size. Only a few are tried, so the only place can be missed.
     FreePlace findPlace(uint64_t size, uint64_t alignment) const;
 
 private:
     static unsigned classOf(uint64_t size);
 
-    std::array<FreeRun*, 64> classes_{};  ///< Four to each power of two, and in each the last run first.
-    uint64_t inUse_ = 0;                  ///< A bit for each class that holds a run.
+    std::array<FreeRun*, 64> classes_{};  ///< Four lists for each power of two. New runs are added at the front.
+    uint64_t inUse_ = 0;                  ///< Bit i is set if class i contains a run.
 };
 
 }  // namespace nyxel

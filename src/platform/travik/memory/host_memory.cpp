@@ -10,7 +10,7 @@
 namespace nyxel {
 namespace {
 
-/// From this length on, free addresses go back to the host.
+/// Runs of free addresses that are at least this long are unmapped.
 constexpr uint64_t kMostFreeAddresses = 32 * ZQV::MiB;
 
 }  // namespace
@@ -33,7 +33,7 @@ void* TravikHostMemory::take(uint64_t size) {
 }
 
 TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
-    // A host that maps memory in large pages has aligned it. Any other may need some room for that.
+    // Large pages are already aligned. Other mappings may need extra room for that.
     for (const uint64_t mapped : {size, size + kTravikPageSize}) {
         void* memory =
             mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);

@@ -1,6 +1,5 @@
-// Zeroed memory of the host, in whole pages. Its bytes go back as soon as nobody needs them; its addresses stay for the
-// next who asks, until many lie in one piece. So small pieces leave no gaps between the process's mappings, of which a
-// host allows only so many, and what it refuses to take back serves again.
+// Zeroed host memory in whole pages. Freed memory returns to the host at once, but its addresses stay mapped for reuse
+// until many are contiguous, since a host limits the number of mappings.
 #pragma once
 
 #include "platform/system/fork.h"
@@ -12,10 +11,10 @@ namespace nyxel {
 /// Thread-safe.
 class TravikHostMemory {
 public:
-    /// `leastMapped` is taken at a time. `advice` tells the host how the memory will be used.
+    /// `leastMapped` is the smallest size to map at once. `advice` is for madvise().
     TravikHostMemory(uint64_t leastMapped, int advice) : leastMapped_(leastMapped), advice_(advice) {}
 
-    /// Aligned as the GPU's pages. Null when the host has no such memory.
+    /// Aligned to the GPU's pages. Null if the host has no memory.
     void* take(uint64_t size);
     void giveBack(void* memory, uint64_t size);
 
@@ -27,7 +26,7 @@ private:
     const uint64_t leastMapped_;
     const int advice_;
     sys::ProcessLock<sys::UnfairLock> lock_;
-    RangeAllocator free_{0, 0, RangeAllocator::Packing::Tight};  ///< Mapped addresses without memory.
+    RangeAllocator free_{0, 0, RangeAllocator::Packing::Tight};  ///< Mapped addresses that have no memory.
 };
 
 }  // namespace nyxel

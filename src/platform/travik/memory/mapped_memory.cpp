@@ -22,41 +22,39 @@
 namespace nyxel {
 namespace {
 
-/// Above this, memory is mapped in large pages if the host has them, because textures are accessed all over the place.
+/// Larger memory uses the host's large pages if possible, since textures are accessed everywhere.
 constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
-/// Memory below this is small. It is cleared whole before its next use, which takes no longer than to find out what was
-/// touched.
+/// Smaller memory is cleared completely before its next use, which is faster than finding the pages that were written.
 constexpr uint64_t kSmallMemorySize = 512 * ZQV::KiB;
 constexpr uint64_t kMappedAtOnce = 16 * ZQV::MiB;
-/// Of small memory, and as much of other. More than that goes back: small memory if it stays unused for a while, since
-/// many pieces take longer to return than to make, and other at once.
+/// The limit for what a thread keeps of small memory, and of other memory. Surplus small memory is returned after a
+/// while, as returning many pieces is slow, and other memory at once.
 constexpr uint64_t kMostKeptPerThread = 64 * ZQV::MiB;
 constexpr std::chrono::milliseconds kSurplusLasts{500};
 constexpr uint64_t kSmallestStep = 16 * ZQV::KiB;
 constexpr uint64_t kLargestStep = 16 * ZQV::MiB;
 
-/// Sizes that hardly differ are one, so that what is kept serves more of them. The rest costs addresses only. Small
-/// memory takes an odd number of pages, as pieces that begin at multiples of the same size compete for places in
-/// caches.
+/// Rounds sizes up, so that kept memory fits more requests. This costs only addresses. Small memory has an odd number
+/// of pages, since pieces that begin at multiples of one size would compete for cache lines.
 uint64_t mappedSize(uint64_t size) {
     const uint64_t mapped =
         ZQV::alignUp(std::max(size, kSmallestStep), std::clamp(std::bit_floor(size) / 4, kSmallestStep, kLargestStep));
     return mapped < kSmallMemorySize ? mapped | kSmallestStep : mapped;
 }
 
-/// Addresses are worth something, too, where a process may have only so many.
+/// What it costs to keep a mapping. Addresses count too, as a process may be limited in them.
 uint64_t costOf(uint64_t size, uint64_t touchedBytes) {
     return touchedBytes + size / 8;
 }
 
-/// So that the address sanitizer reports whoever uses memory that is only kept.
+/// Makes the address sanitizer report any use of memory that is only kept.
 void setInUse([[maybe_unused]] std::span<uint8_t> memory, [[maybe_unused]] bool isInUse) {
 #ifdef __SANITIZE_ADDRESS__
     (isInUse ? __asan_unpoison_memory_region : __asan_poison_memory_region)(memory.data(), memory.size());
 #endif
 }
 
-/// Mappings of one size. The last that came back is at the end.
+/// Mappings of one size. The last returned one is at the end.
 struct Mappings {
     struct Each {
         uint8_t* memory;
@@ -65,11 +63,11 @@ struct Mappings {
 
     std::vector<Each> all;
     uint64_t cost = 0;
-    size_t unused = 0;  ///< So many of the oldest, since the last trim.
+    size_t unused = 0;  ///< The number of the oldest mappings that were not used since the last trim.
 };
 using MappingsBySize = std::map<uint64_t, Mappings>;
 
-/// What a thread has given back.
+/// The memory that a thread has returned and keeps.
 class Kept {
 public:
     uint8_t* take(uint64_t size) {
@@ -77,7 +75,7 @@ public:
         if (found == bySize_.end() || found->second.all.empty()) {
             return nullptr;
         }
-        // The last that came back, so that what nobody needs any more stays unused.
+        // The last returned one, so that surplus mappings stay unused.
         Mappings& mappings = found->second;
         const Mappings::Each last = mappings.all.back();
         mappings.all.pop_back();
@@ -95,7 +93,7 @@ public:
     }
 
     bool hasTooMuchSmallMemory() const { return costOfSmall_ > kMostKeptPerThread; }
-    /// The older half of what is there in plenty. None of it is small.
+    /// Takes the older half of the sizes with the most kept memory. None of it is small.
     void takeSurplus(MappingsBySize& surplus) {
         while (costOfOther_ > kMostKeptPerThread) {
             const auto most = std::max_element(
@@ -105,7 +103,7 @@ public:
         }
     }
 
-    /// Of the sizes below that.
+    /// Takes unused mappings of less than `endOfSizes`.
     void takeUnused(MappingsBySize& unused, uint64_t endOfSizes = UINT64_MAX) {
         for (auto& each : std::ranges::subrange(bySize_.begin(), bySize_.lower_bound(endOfSizes))) {
             moveOldest(each, each.second.unused, unused);
@@ -156,10 +154,10 @@ struct HostMemory {
     static TravikHostMemory& of(uint64_t size) { return size > kLargeMemorySize ? shared().large : shared().small; }
 };
 
-/// What threads have kept.
+/// Returns memory that threads have kept.
 void returnToHost(MappingsBySize mappings) {
     for (auto& [size, each] : mappings) {
-        // Neighbours go in one piece.
+        // Adjacent mappings are returned together.
         std::ranges::sort(each.all, {}, &Mappings::Each::memory);
         for (auto first = each.all.begin(); first != each.all.end();) {
             uint8_t* const memory = first->memory;
@@ -173,8 +171,8 @@ void returnToHost(MappingsBySize mappings) {
     }
 }
 
-/// Makes the memory as good as new, if it must be before it is kept, and returns what that holds of the host's. Nothing
-/// when that is too much to keep, or when nobody can tell; then nothing has been cleared in vain.
+/// Clears the written pages, if that must happen before memory is kept, and returns their size. Returns nothing, with
+/// nothing cleared, if that is too much to keep or the host can't tell.
 std::optional<uint64_t> clearTouchedPages(std::span<uint8_t> memory) {
     if (memory.size() < kSmallMemorySize) {
         return memory.size();
@@ -203,7 +201,7 @@ void returnFromAll(Take take) {
     }
 }
 
-/// Small memory only: other may be needed less often, and takes longer to make.
+/// Returns unused small memory after a while. Other memory stays, as it may be needed less often and is slow to make.
 void trimSoon() {
     const auto make = [] {
         return sys::DelayedAction(kSurplusLasts, [] {

@@ -1,5 +1,5 @@
-// Zeroed host memory for resources, in whole pages. A thread keeps some that it has given back, since new pages cost
-// far more than clearing the few of a texture that anybody has touched, and hold up all other threads.
+// Zeroed host memory for resources, in whole pages. Threads keep some memory that they have returned, since mapping new
+// pages is much slower than clearing the written ones, and blocks other threads.
 #pragma once
 
 #include <cstddef>
@@ -8,16 +8,16 @@
 namespace nyxel {
 
 struct TravikMapping {
-    void* memory = nullptr;  ///< Aligned as the GPU's pages. Those of large memory that nobody touches cost nothing.
-    uint64_t size = 0;       ///< What was asked for.
-    size_t place = 0;        ///< Of the thread that took it, to which it returns.
+    void* memory = nullptr;  ///< Aligned to the GPU's pages. Untouched pages of large memory cost nothing.
+    uint64_t size = 0;       ///< The requested size.
+    size_t place = 0;        ///< The place of the thread that took it, to which it returns.
 };
 
-/// Null when the host has no such memory.
+/// Null if the host has no memory.
 TravikMapping TravikMapMemory(uint64_t size);
 void TravikUnmapMemory(const TravikMapping& mapping);
 
-/// Returns to the host what the threads have kept, or only what they have not used since the last call.
+/// Returns the memory that threads have kept to the host, or only what was not used since the last call.
 void TravikTrimMappedMemory(bool all);
 
 }  // namespace nyxel

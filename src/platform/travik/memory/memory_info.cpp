@@ -2,8 +2,7 @@
 
 namespace nyxel {
 
-// Dead entries go whenever the list has doubled and with the device's upkeep, so a resource pays nothing when it is
-// released.
+// Removes entries of released resources when the list has doubled, so that releasing a resource costs nothing here.
 void TravikMemoryInfo::addResource(NYQResource& resource) {
     WeakRef<NYQResource> entry(&resource);
     lists_.withOwn([&](List& list) {

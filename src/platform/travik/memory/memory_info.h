@@ -1,4 +1,4 @@
-// The live resources of a device, for traces that begin after they were made, and for tests.
+// Lists a device's live resources, for traces that begin later, and for tests.
 #pragma once
 
 #include "platform/system/per_thread.h"
@@ -12,11 +12,10 @@ namespace nyxel {
 class TravikMemoryInfo {
 public:
     void addResource(NYQResource& resource);
-    /// Forgets those that have gone. The result is how many there are, and roughly the most that there have been since
-    /// the last time.
+    /// Removes released resources. Returns the number of live ones, and roughly the most since the last call.
     std::pair<size_t, size_t> prune();
     std::vector<Ref<NYQResource>> liveResources();
-    /// Has every live resource announce itself again.
+    /// Makes every live resource emit its trace event again.
     void getAnnotationListAndEmitResourceInfo();
 
 private:

@@ -1,4 +1,4 @@
-// Hands out pieces of one range of addresses or offsets. It is not thread-safe.
+// Allocates pieces of a range of addresses or offsets. Not thread-safe.
 #pragma once
 
 #include "platform/travik/memory/free_runs_by_size.h"
@@ -19,30 +19,29 @@ public:
         uint64_t end;
     };
 
-    /// Of a loose range, the first `spare` addresses are kept for what finds no room behind them. An empty range gets
-    /// its room by free().
+    /// In a loose range, the first `spare` addresses are a reserve. An empty range gets its addresses by free().
     RangeAllocator(uint64_t start, uint64_t end, Packing packing = Packing::Loose, uint64_t spare = 0);
 
     std::optional<uint64_t> allocate(uint64_t size, uint64_t alignment);
-    /// What there is at the next place with room for `least`, up to `most`, and nothing of the spare.
+    /// Allocates up to `most` at the next place with room for `least`, outside the spare addresses.
     std::optional<Piece> allocateSome(uint64_t least, uint64_t most, uint64_t alignment);
-    /// False when any of the piece is taken or lies outside the range.
+    /// Returns false if part of the piece is in use or outside the range.
     bool allocateAt(uint64_t start, uint64_t size);
-    /// Returns the whole free piece that this has become a part of.
+    /// Returns the whole free run that now contains the piece.
     Piece free(uint64_t start, uint64_t size);
 
     uint64_t largestFreePiece(uint64_t alignment) const { return runs_.largestPiece(alignment); }
 
 private:
-    FreePlace findPlace(uint64_t size, uint64_t alignment) const;  ///< Behind the spare.
+    FreePlace findPlace(uint64_t size, uint64_t alignment) const;  ///< Searches after the spare addresses.
     void take(FreeRun& run, Piece piece);
 
     void addRun(uint64_t start, uint64_t end, FreeRun* before);
     void removeRun(FreeRun& run);
     void resizeRun(FreeRun& run, uint64_t start, uint64_t end);
 
-    FreeRuns runs_;                           ///< They never touch.
-    std::unique_ptr<FreeRunsBySize> bySize_;  ///< Of a tight range.
+    FreeRuns runs_;                           ///< Adjacent runs are always merged.
+    std::unique_ptr<FreeRunsBySize> bySize_;  ///< Only for tight packing.
     uint64_t endOfSpare_;
     uint64_t searchFrom_;
 };

@@ -43,7 +43,7 @@ bool TravikNyxelResidencySet::initWithDevice(TravikDevice& device, const NYQResi
                                              const TravikResourceArgs& args) {
     setDevice(device.object());
     setLabel(descriptor.label);
-    // A group has no memory of its own.
+    // A group has no memory of its own, so the arguments must have size 0.
     return args.size == 0 && !travikControl().shouldFail(TravikFailure::BaseInit);
 }
 
@@ -79,7 +79,7 @@ uint64_t TravikNyxelResidencySet::allocationCount() const {
 }
 
 bool TravikNyxelResidencySet::commit() {
-    // They go after the lock: a buffer over the application's bytes calls it back at its end.
+    // Released after the lock, since a buffer over the application's memory calls it when destroyed.
     std::vector<Ref<NYQAllocation>> released;
     const std::lock_guard guard(lock_);
     std::unordered_set<NYQAllocation*> seen;

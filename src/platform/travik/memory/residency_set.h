@@ -1,4 +1,4 @@
-// Residency sets, and the kernel's groups of resources behind them.
+// Residency sets, and the kernel's resource groups behind them.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -12,7 +12,7 @@
 
 namespace nyxel {
 
-/// The allocations that the kernel keeps resident together. One that was added twice must be removed twice.
+/// Allocations that the kernel keeps resident together. One that was added twice must be removed twice.
 class TravikResourceGroup {
 public:
     /// In ascending order.
@@ -23,14 +23,14 @@ private:
                                                   std::span<const uint64_t>);
 
     mutable std::mutex lock_;
-    std::map<uint32_t, uint32_t> additions_;  ///< By resource identifier.
+    std::map<uint32_t, uint32_t> additions_;  ///< The number of additions, keyed by resource identifier.
 };
 
-/// Adds by resource identifier and removes by global identifier. Returns 0, or an error and changes nothing.
+/// Additions are resource identifiers, removals global identifiers. Returns 0, or an error with nothing changed.
 int TravikResourceGroupUpdateResources(TravikResourceGroup& group, std::span<const uint32_t> added,
                                        std::span<const uint64_t> removed);
 
-/// Thread-safe. It holds an allocation from its addition until its removal is committed.
+/// Thread-safe. Keeps an allocation alive until its removal is committed.
 class TravikNyxelResidencySet : public NYQResidencySet {
 public:
     bool initWithDevice(TravikDevice& device, const NYQResidencySetDescriptor& descriptor,
@@ -45,7 +45,7 @@ public:
     TravikResourceGroup _groupRef;
 
 protected:
-    /// The driver brings the group up to date. Calls for one set never overlap.
+    /// Called to update the kernel's group. Calls for one set never overlap.
     virtual bool _commitAddedAllocations(std::span<NYQAllocation* const> added,
                                          std::span<NYQAllocation* const> removed) = 0;
 
@@ -58,15 +58,15 @@ private:
 
     mutable std::mutex lock_;
     std::unordered_map<const NYQAllocation*, Member> members_;
-    std::vector<NYQAllocation*> changed_;  ///< In the order of the calls; it may name a member twice.
+    std::vector<NYQAllocation*> changed_;  ///< Changed members in the order of the calls, with possible repeats.
 };
 
-/// Each set once.
+/// A list without duplicates.
 class TravikNyxelResidencySetList {
 public:
     void add(NYQResidencySet* set);
     void add(const TravikNyxelResidencySetList& other);
-    /// Gives the set, for the caller to let go of where it holds no lock: the last user of memory may call back.
+    /// Returns the removed set. Release it without locks, as that may call the application.
     Ref<TravikNyxelResidencySet> remove(const NYQResidencySet* set);
     void clear() { sets_.clear(); }
     std::span<const Ref<TravikNyxelResidencySet>> sets() const { return sets_; }

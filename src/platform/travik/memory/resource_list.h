@@ -1,5 +1,4 @@
-// The kernel's resource lists: for each command of a command buffer, the allocations that must be resident and how
-// the command uses them. A list names allocations and keeps none alive.
+// The allocations that must be resident for each command, and how it uses them. A list keeps none of them alive.
 #pragma once
 
 #include "platform/nyxel/key_index.h"
@@ -18,19 +17,18 @@ struct TravikResourceListEntry {
 
 class TravikNyxelCommandBufferStorage;
 
-/// One object serves a whole command buffer and stands for the list of its current command. What is added between two
-/// commands goes to the next one.
+/// The list of a command buffer's current command. What is added between two commands belongs to the next one.
 class TravikResourceList {
 public:
     explicit TravikResourceList(TravikNyxelCommandBufferStorage& storage) : storage_(storage) {}
 
-    /// The entry's index, or kTravikResourceListFull. A resource that is listed already gains the usage.
+    /// Adds a resource, or the usage if it is already listed. Returns the entry's index, or kTravikResourceListFull.
     uint32_t add(uint32_t resourceID, uint32_t usage) {
         const uint32_t index = index_.find(resourceID);
         if (index == KeyIndex::kAbsent) {
             return append(resourceID, usage);
         }
-        // A store whose address takes this long to find would hold up the loads behind it.
+        // An unconditional store would delay later loads, as its address is known only late.
         if (uint32_t& listed = entries_[start_ + index].usage; usage & ~listed) [[unlikely]] {
             listed |= usage;
         }
@@ -41,9 +39,9 @@ public:
     uint32_t remaining() const { return remaining_; }
     bool isFull() const { return remaining_ == 0; }
 
-    /// Of the command that is being written.
+    /// The entries of the command that is being written.
     std::span<const TravikResourceListEntry> current() const { return std::span(entries_).subspan(start_); }
-    /// Of all commands, one after the other.
+    /// The entries of all commands, in order.
     std::span<const TravikResourceListEntry> all() const { return entries_; }
 
 private:
@@ -52,7 +50,7 @@ private:
                                         std::span<const TravikResourceListEntry>);
 
     uint32_t append(uint32_t resourceID, uint32_t usage);
-    /// Makes the entries from `start` on the current command's.
+    /// Starts a command whose first entry is `start`.
     void startCommandAt(uint32_t start);
     bool merge(std::span<const TravikResourceListEntry> entries);
 
@@ -73,8 +71,8 @@ inline uint32_t TravikResourceListAddResource(TravikResourceList* list, const Tr
     return list->add(resource->res().info.resourceID, usage);
 }
 
-/// Adds some of the source's entries to the target's open command or, when none is open, to its last one. The source's
-/// pool memory and objects then live until the target has run. False, with nothing changed, when they do not all fit.
+/// Adds entries of the source to the target's open command, or to its last one. The source's pool memory and objects
+/// then stay alive until the target has run. Returns false, with nothing changed, if the entries don't fit.
 bool TravikResourceListMerge(TravikResourceList& target, TravikResourceList& source,
                              std::span<const TravikResourceListEntry> entries);
 

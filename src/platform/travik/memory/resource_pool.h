@@ -1,4 +1,4 @@
-// A supply of like buffers, from which command buffers take the memory of one data-buffer pool.
+// A pool of equal buffers, from which command buffers take memory.
 #pragma once
 
 #include "platform/system/per_thread.h"
@@ -18,19 +18,19 @@ public:
     }
 
     const TravikResourceArgs& resourceArgs() const { return *args_.load(std::memory_order_acquire); }
-    /// Applies to every buffer handed out from now on. Earlier arguments stay readable, so let this be a rare event.
+    /// Applies to buffers that are taken from now on. Call this rarely, as earlier arguments are kept.
     void setResourceArgs(const TravikResourceArgs& args);
 
-    /// Says that threads use the pool in turns, as they do an allocator's. Call it before the first use.
+    /// For a pool that one thread uses after another, such as an allocator's. Call this before the first use.
     void setUsedInTurns() { leftToOthers_ = 0; }
 
-    /// Of the arguments' size, unless `size` is not 0. Empty when no buffer can be made. `kept` is one that the caller
-    /// has had before, or null, and is used again if it fits.
+    /// Returns a buffer of `size` bytes, or of the arguments' size if that is 0. Reuses `kept`, a buffer that the
+    /// caller had before, if it fits. Empty if no buffer can be made.
     Ref<TravikNyxelBuffer> takeBuffer(uint64_t size = 0, Ref<TravikNyxelBuffer> kept = nullptr);
-    /// `place` is what ownPlace() was for the thread that took the buffer.
+    /// `place` is ownPlace() of the thread that took the buffer.
     void recycle(Ref<TravikNyxelBuffer> buffer, size_t place) { idle_.give(std::move(buffer), place); }
     static size_t ownPlace() { return sys::Stock<Ref<TravikNyxelBuffer>>::ownPlace(); }
-    /// Lets go of the idle buffers that nobody has needed since the last call.
+    /// Releases idle buffers that were not needed since the last call.
     void trim();
     void purge();
 

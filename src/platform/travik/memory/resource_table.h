@@ -1,4 +1,4 @@
-// The addresses that the kernel's resource identifiers stand for. Any thread may look one up without a lock.
+// Maps the kernel's resource identifiers to GPU addresses. Lookups are lock-free.
 #pragma once
 
 #include <array>
@@ -8,8 +8,8 @@
 
 namespace nyxel {
 
-/// An identifier is a place in the table, and above that the number of its earlier users, so that one whose resource
-/// has gone stays without meaning for a long time. Each is set and cleared by one thread at a time.
+/// An identifier consists of an index into the table and, above that, the number of its earlier users. So one whose
+/// resource is gone stays invalid for a long time. Only one thread at a time may set or clear an identifier.
 class TravikResourceTable {
 public:
     struct Range {
@@ -18,7 +18,7 @@ public:
     };
 
     static constexpr uint32_t kPlaces = 1u << 24;
-    /// What follows an identifier in its place.
+    /// The next identifier with the same index.
     static constexpr uint32_t successorOf(uint32_t resourceID) { return resourceID + kPlaces; }
 
     TravikResourceTable() = default;
@@ -42,7 +42,7 @@ public:
         }
     }
 
-    /// Empty for one that is not in use.
+    /// Empty if the identifier is not in use.
     std::optional<Range> find(uint32_t resourceID) const {
         const uint32_t place = resourceID % kPlaces;
         const Page* const page = pages_[place / kPageSize].load(std::memory_order_acquire);
@@ -52,7 +52,7 @@ public:
         }
         const Range range{entry->gpuAddress.load(std::memory_order_acquire),
                           entry->size.load(std::memory_order_acquire)};
-        // Whoever puts other figures there has taken the identifier away first.
+        // A thread that changes the range has cleared the identifier before.
         return entry->resourceID.load(std::memory_order_relaxed) == resourceID ? std::optional(range) : std::nullopt;
     }
 

@@ -76,10 +76,9 @@ void TravikNyxelCommandBufferStorage::moveObjectsTo(std::vector<Hold>& others) {
 }
 
 void TravikNyxelCommandBufferStorage::releaseObjects() {
-    // The last that was taken goes back first. So a later command buffer that does the same finds the same memory, and
-    // each thread that encodes a part of it finds what it wrote before.
+    // Returned in reverse order, so that a similar command buffer, and each of its threads, gets the same memory again.
     for (; !absorbed_.empty(); absorbed_.pop_back()) {
-        if (absorbed_.back()->retainCount() != 1) {  // An allocator keeps it until its reset, or an encoder.
+        if (absorbed_.back()->retainCount() != 1) {  // Another owner, an allocator or an encoder, still keeps it.
             absorbed_.back()->releaseResources();
         }
         device_.recycleStorage(std::move(absorbed_.back()));

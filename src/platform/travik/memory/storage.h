@@ -1,5 +1,5 @@
-// Everything that one command buffer hands to the kernel: its commands, their side records and resource lists, and
-// the pool buffers that its encoders write into. It is used by one thread at a time.
+// Everything that a command buffer passes to the kernel: commands, side records, resource lists, and the pool buffers
+// that its encoders write to. Used by one thread at a time.
 #pragma once
 
 #include "platform/nyxel/resource_list.h"
@@ -13,7 +13,7 @@ namespace nyxel {
 
 class TravikNyxelEvent;
 
-/// Memory shared with the kernel, filled from the front. Growing it moves it.
+/// Memory that is shared with the kernel and filled from the front. It moves when it grows.
 class TravikSharedBuffer {
 public:
     uint8_t* start = nullptr;
@@ -25,11 +25,11 @@ public:
     size_t room() const { return static_cast<size_t>(end - current); }
     std::span<const uint8_t> contents() const { return {start, current}; }
 
-    /// Empty and `size` bytes long.
+    /// Makes the buffer empty, with room for `size` bytes.
     void allocate(size_t size);
-    /// Keeps every byte, those beyond `current` too.
+    /// Keeps all contents, even beyond `current`.
     void growBy(size_t bytes);
-    /// Hides the buffer, but keeps its memory for the next allocate().
+    /// Sets all pointers to null, but keeps the memory for the next allocate().
     void close() { start = current = end = nullptr; }
     size_t heldBytes() const { return capacity_; }
 
@@ -38,16 +38,16 @@ private:
     size_t capacity_ = 0;
 };
 
-/// The current buffer of one data-buffer pool. All is null while the pool has none.
+/// The current buffer of a data-buffer pool. All members are null if the pool has none.
 struct TravikNyxelCommandBufferResourceInfo {
     uint64_t gpuAddress = 0;
     uint8_t* start = nullptr;
     uint8_t* end = nullptr;
-    uint8_t* current = nullptr;  ///< How far the buffer is used. The driver moves it.
+    uint8_t* current = nullptr;  ///< The end of the used part. The driver moves it.
     TravikNyxelBuffer* resource = nullptr;
 };
 
-/// One bracketed stretch of the kernel command buffer: an encoder's segment, or a run of other commands.
+/// A part of the kernel command buffer: an encoder's segment, or a run of other commands.
 struct TravikSegmentInfo {
     uint32_t offset = 0;
     uint32_t size = 0;
@@ -57,9 +57,9 @@ struct TravikSegmentInfo {
     bool isEncoderSegment = false;
 };
 
-/// A tool's memory, which the programs of all passes can reach.
+/// A profiling tool's memory, which the programs of all passes can access.
 struct TravikPrivateData {
-    const NYQBuffer* buffer = nullptr;  ///< The object list holds it.
+    const NYQBuffer* buffer = nullptr;  ///< Kept alive by the object list.
     uint64_t offset = 0;
 
     uint64_t address() const { return buffer ? buffer->gpuAddress() + offset : 0; }
@@ -69,7 +69,7 @@ struct TravikEventOperation {
     Ref<TravikNyxelEvent> event;
     uint64_t value = 0;
     bool isWait = false;
-    size_t segmentsBefore = 0;  ///< Of its command buffer.
+    size_t segmentsBefore = 0;  ///< The number of segments before it in its command buffer.
 };
 
 class TravikNyxelCommandBufferStorage final : public NYQObject {
@@ -79,18 +79,17 @@ public:
 
     /// Empties the storage for a new command buffer.
     void begin(const TravikResourcePools& pools, bool retainedReferences);
-    /// Hands over what is held of the application's. The rest can then go, while its handlers still have what they
-    /// read.
+    /// Moves the references to the application's objects to `others`, for handlers that run after the release.
     void moveObjectsTo(std::vector<Hold>& others);
-    /// Lets go of pool buffers, objects and what was absorbed, once the GPU has no more use for them.
+    /// Releases pool buffers, objects and absorbed storages, once the GPU has finished with them.
     void releaseResources();
-    /// The same, but pool buffers that can be used again stay for the next command buffer.
+    /// Like releaseResources(), but keeps reusable pool buffers for the next command buffer.
     void releaseObjects();
 
     TravikDevice& device() const { return device_; }
-    /// Among the device's idle storages, of the thread that uses this one.
+    /// The index of the device's list of idle storages to which this one returns.
     size_t place() const { return place_; }
-    /// Any thread may ask, even while the storage completes.
+    /// Thread-safe, even while the storage completes.
     uint64_t allocatedSize() const;
 
     // Kernel commands.
@@ -105,10 +104,10 @@ public:
         return resourceList.all().subspan(segment.firstResource, segment.resourceCount);
     }
 
-    /// Takes `size` bytes at the current position, growing the buffer when it must.
+    /// Reserves `size` bytes at the current position, and grows the buffer if necessary.
     uint8_t* reserveKernelCommandSpace(size_t size);
 
-    /// Writes one whole command other than a segment.
+    /// Writes a complete command other than a segment.
     template <class Command>
     void appendKernelCommand(const Command& command) {
         uint8_t* bytes = reserveKernelCommandSpace(sizeof command);
@@ -121,21 +120,21 @@ public:
 
     TravikNyxelResourcePool& pool(uint32_t index) const { return *(*pools_)[index]; }
     void allocResourceAtIndex(uint32_t index);
-    /// Null when the command buffer was made without retained references.
+    /// Null if the command buffer doesn't retain references.
     NYQResourceList* retainedResourceList() { return retainedReferences_ ? &objectList : nullptr; }
     bool absorb(TravikNyxelCommandBufferStorage& other, std::span<const TravikResourceListEntry> entries);
 
-    /// False for a storage that was submitted before.
+    /// Returns false if the storage was submitted before.
     bool markSubmitted() { return !std::exchange(submitted_, true); }
-    /// Somebody still reads the pool buffers after completion, so they must not be used again.
+    /// Prevents the reuse of pool buffers that are still read after completion.
     void disownPoolBuffers();
 
 private:
     struct PoolBuffer {
         TravikNyxelResourcePool* pool;
-        Ref<TravikNyxelResourcePool> heldPool;  ///< The device's need not be held.
+        Ref<TravikNyxelResourcePool> heldPool;  ///< Empty for the device's pools, which needn't be held.
         Ref<TravikNyxelBuffer> buffer;
-        size_t place;  ///< In the pool, of the thread that took the buffer.
+        size_t place;  ///< The pool's place for the thread that took the buffer.
     };
 
     static void recycle(std::vector<PoolBuffer>& buffers);
@@ -145,7 +144,7 @@ private:
     const TravikResourcePools* pools_ = nullptr;
     size_t place_ = 0;
     std::vector<PoolBuffer> poolBuffers_;
-    /// Those of the last command buffer, if they have stayed. The next most often needs the same in the same order.
+    /// Pool buffers of the last command buffer. The next one mostly needs the same, in the same order.
     std::vector<PoolBuffer> keptPoolBuffers_;
     size_t nextKept_ = 0;
     std::atomic<uint64_t> poolBytes_ = 0;
@@ -159,13 +158,13 @@ private:
 
 public:
     TravikSharedBuffer kernelCommands;
-    TravikSharedBuffer sideband;     ///< Null until its first use.
-    TravikSharedBuffer debugBuffer;  ///< Null until it is asked for. The GPU fills it.
+    TravikSharedBuffer sideband;     ///< Null until it is first used.
+    TravikSharedBuffer debugBuffer;  ///< Null until it is requested. The GPU fills it.
     std::array<TravikNyxelCommandBufferResourceInfo, kTravikResourcePoolCount> resourceInfo{};
     TravikResourceList resourceList;
-    /// The application's, which stay until its handlers have run.
+    /// The application's objects, which stay alive until its handlers have run.
     NYQResourceList objectList;
-    /// The driver's own, which go as soon as the GPU is done with them. They may be in the other list as well.
+    /// The driver's own objects, which are released as soon as the GPU has finished. They can be in both lists.
     NYQResourceList driverObjects;
     TravikNyxelResidencySetList residencySets;
     std::vector<TravikEventOperation> eventOperations;
@@ -175,7 +174,7 @@ public:
 inline void TravikNyxelCommandBufferStorageBeginSegment(TravikNyxelCommandBufferStorage& storage, const void* segment) {
     storage.beginBracket(segment, true);
 }
-/// The segment ends at the storage's current position.
+/// Ends the segment at the storage's current position.
 inline void TravikNyxelCommandBufferStorageEndSegment(TravikNyxelCommandBufferStorage& storage) {
     storage.endBracket(storage.kernelCommands.current, true);
 }
@@ -188,20 +187,20 @@ inline void TravikNyxelCommandBufferStorageEndKernelCommands(TravikNyxelCommandB
     storage.endBracket(end, false);
 }
 
-/// Makes room for `bytes` behind the current position. Every pointer into the buffer must be loaded again.
+/// Makes room for `bytes` after the current position. Pointers into the buffer become invalid.
 void TravikNyxelCommandBufferStorageGrowKernelCommandBuffer(TravikNyxelCommandBufferStorage& storage, size_t bytes);
 
-/// Installs a fresh buffer for the pool. On failure the pool's information is all null.
+/// Gives the pool a new buffer. On failure, the pool's information is all null.
 inline void TravikNyxelCommandBufferStorageAllocResourceAtIndex(TravikNyxelCommandBufferStorage& storage,
                                                                 uint32_t index) {
     storage.allocResourceAtIndex(index);
 }
 
 void TravikNyxelCommandBufferStorageAllocSidebandBuffer(TravikNyxelCommandBufferStorage& storage);
-/// On failure the buffer stays as it was.
+/// On failure, the buffer doesn't change.
 void TravikNyxelCommandBufferStorageGrowSidebandBuffer(TravikNyxelCommandBufferStorage& storage, size_t bytes);
 
-/// Adds the storage's residency sets to a list. False, with nothing changed, when the list cannot take them.
+/// Adds the storage's residency sets to a list. Returns false, with nothing changed, if they don't fit.
 bool TravikNyxelCommandBufferStorageMergeResidencySetList(const TravikNyxelCommandBufferStorage& storage,
                                                           TravikNyxelResidencySetList& list);
 

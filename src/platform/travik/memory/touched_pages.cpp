@@ -17,7 +17,7 @@ namespace {
 
 using Visitor = sys::FunctionRef<bool(std::span<uint8_t>)>;
 
-/// An application may close any descriptor, and open another file in its place. So this tells them apart.
+/// An open file's identity. An application may close any descriptor and open another file in its place.
 struct OpenFile {
     static OpenFile of(int descriptor) {
         struct stat status;
@@ -27,20 +27,19 @@ struct OpenFile {
     bool isStillOpen() const { return identity != 0 && of(descriptor).identity == identity; }
 
     int descriptor;
-    uint32_t identity;  ///< 0 for none.
+    uint32_t identity;  ///< 0 if there is no file.
 };
 
 std::atomic<OpenFile> sharedPageMap{OpenFile{-1, 0}};
 
-/// It would tell a forked process of its parent's pages.
+/// In a forked process, the file would still describe the parent's pages.
 const sys::InForkedProcess closePageMap([] {
     if (const OpenFile parents = sharedPageMap.exchange({-1, 0}); parents.isStillOpen()) {
         close(parents.descriptor);
     }
 });
 
-/// What tells of this process's pages, or -1 while the host has no descriptor to give. It stays open, since to open it
-/// takes longer than to read it.
+/// The descriptor of the page map, or -1 if the host has none free. It stays open, as opening it is slow.
 int pageMap() {
     OpenFile current = sharedPageMap.load();
     if (current.isStillOpen()) {
@@ -54,11 +53,11 @@ int pageMap() {
     return current.descriptor;
 }
 
-/// The request by which Linux, since 6.7, tells of runs. Its numbers are those of the kernel's interface.
+/// The request for runs of pages that Linux has had since 6.7. The values are part of the kernel's interface.
 struct ScanRequest {
     static constexpr uint64_t kPresent = 1 << 3;
     static constexpr uint64_t kSwapped = 1 << 4;
-    static constexpr uint64_t kOnlyRead = 1 << 5;  ///< All such pages are one, which holds zeros.
+    static constexpr uint64_t kOnlyRead = 1 << 5;  ///< All of these are one shared page of zeros.
 
     struct Run {
         uint64_t start;
@@ -81,7 +80,7 @@ struct ScanRequest {
 };
 static_assert(sizeof(ScanRequest) == 96);
 
-/// Nothing when the kernel does not know the request.
+/// Returns nothing if the kernel doesn't know the request.
 std::optional<bool> scanRuns(int pageMap, std::span<uint8_t> memory, Visitor visit) {
     constexpr auto kScan = _IOWR('f', 16, ScanRequest);
     std::array<ScanRequest::Run, 32> runs{};  // Valgrind doesn't know that the kernel fills it.

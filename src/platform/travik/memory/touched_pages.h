@@ -1,4 +1,4 @@
-// Which pages of the process's memory hold anything, as the host tells.
+// Finds out from the host which pages of the process's memory have been written.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -8,10 +8,10 @@
 
 namespace nyxel {
 
-/// Calls `visit` with each run of pages that have ever been written, until it returns false. The memory is of whole
-/// pages, mapped for the process alone. False when `visit` has ended it, or when the host does not tell.
+/// Calls `visit` with each run of pages that were ever written, until it returns false. The memory must consist of
+/// whole private pages. Returns false if `visit` has, or if the host can't tell.
 bool TravikForEachTouchedRun(std::span<uint8_t> memory, sys::FunctionRef<bool(std::span<uint8_t>)> visit);
-/// The same on a host that tells only of single pages. It takes longer, and holds up other threads.
+/// Does the same on a host that only knows about single pages. This is slower and blocks other threads.
 bool TravikForEachTouchedRunByPage(std::span<uint8_t> memory, sys::FunctionRef<bool(std::span<uint8_t>)> visit);
 
 }  // namespace nyxel

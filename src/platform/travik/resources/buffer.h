@@ -1,4 +1,4 @@
-// The platform's buffer. The driver derives its buffers from it, and uses it as it is for plain runs of GPU memory.
+// The platform's buffer. It is the base of the driver's buffers, and is used directly for plain GPU memory.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -7,23 +7,22 @@ namespace nyxel {
 
 class TravikNyxelBuffer : public TravikResource<NYQBuffer> {
 public:
-    /// As large as the argument block says.
+    /// The argument block contains the size.
     bool initWithDevice(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
-    /// An allocation of its own, of new memory or over the caller's bytes. It may be larger than `length`.
+    /// Gives the buffer its own allocation, of new memory or the caller's. It may be larger than `length`.
     bool initWithDevice(TravikDevice& device, uint64_t length, const TravikMemoryRequest& request,
                         const TravikResourceArgs& args);
-    /// The residency map has its addresses behind the buffer's, from the next page on.
+    /// The residency map follows the buffer, from the next page on.
     bool initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request, NYQSparsePageSize pageSize,
                              uint64_t residencyBytes, const TravikResourceArgs& args);
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
                                const TravikMemoryRequest& request, const TravikResourceArgs& args);
     bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint64_t gpuAddress,
                        const TravikResourceArgs& args);
-    /// With a piece from TravikDevice::allocBufferSubData(). The options are the buffer's own, and may keep the CPU
-    /// from memory that the primary buffer lets it reach.
+    /// Uses a piece from TravikDevice::allocBufferSubData(). `options` can deny the CPU access to it.
     bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
                                uint64_t gpuTag = 0);
-    /// With a piece from the heap's arena. The heap is kept alive.
+    /// Uses a piece of the heap's arena, and keeps the heap alive.
     bool initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
 
     uint64_t length() const final { return length_; }
@@ -45,7 +44,7 @@ private:
     NYQSparsePageSize sparsePageSize_ = NYQSparsePageSize::None;
     Hold heldHeap_;
     NYQHeap* heap_ = nullptr;
-    PaneoSurface* surface_ = nullptr;  ///< The record holds it.
+    PaneoSurface* surface_ = nullptr;  ///< The record keeps it alive.
     TravikResourceArgs args_;
 };
 

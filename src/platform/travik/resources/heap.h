@@ -1,4 +1,4 @@
-// The platform's heap: one backing buffer, and the sub-allocation of it.
+// The platform's heap: a backing buffer, from which resources are allocated.
 #pragma once
 
 #include "platform/nyxel/heap.h"
@@ -20,12 +20,12 @@ public:
 
     TravikNyxelBuffer& backing() const { return arena_->backing(); }
 
-    /// Only an automatic heap serves the first, and only a placement heap the second. Empty on refusal.
+    /// The first works only for automatic heaps, the second only for placement heaps. Empty on failure.
     Ref<TravikSubResource> newSubResourceWithLength(uint64_t length, uint64_t alignment);
     Ref<TravikSubResource> newSubResourceAtOffset(uint64_t offset, uint64_t length, uint64_t alignment);
 
 protected:
-    /// As large as the argument block says.
+    /// The argument block contains the size.
     bool initWithDevice(TravikDevice& device, NYQHeapType type, NYQResourceOptions options,
                         const TravikResourceArgs& args);
 

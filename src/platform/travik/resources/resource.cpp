@@ -13,7 +13,7 @@
 namespace nyxel {
 namespace {
 
-/// Pages that nobody touches cost no memory, and a texture may be larger than what the machine has.
+/// Larger memory gets no pattern, as pages that are never written cost nothing.
 constexpr uint64_t kMostPatternedBytes = 256 * ZQV::MiB;
 
 bool isCPUMapped(NYQResourceOptions options) {
@@ -42,7 +42,7 @@ bool TravikResourceRecord::attach(Ref<TravikAllocation> allocation, uint64_t off
     info = {allocation->size(), allocation->resourceID()};
     hardwareAddress = allocation->gpuAddress() + offset;
     allocatedSize = size;
-    // The low half lets a kernel group find the allocation that a removal means.
+    // The low half lets a kernel group find the allocation to remove.
     globalID = TravikNextGlobalTraceObjectID() << 32 | info.resourceID;
     if (allocation->memory() && isCPUMapped(options)) {
         virtualAddress = allocation->memory()->bytes() + offset;
@@ -122,7 +122,7 @@ bool TravikResourceRecord::initWithSubResource(Ref<TravikSubResource> piece, NYQ
         return false;
     }
     subResource_ = std::move(piece);
-    // The piece keeps it, so that the pieces of one allocation have no count in common.
+    // The piece keeps the allocation alive, so that pieces of one allocation share no reference count.
     return attach({backing.allocation_.get(), Ref<NYQObject>(subResource_)}, subResource_->offset(),
                   subResource_->size());
 }

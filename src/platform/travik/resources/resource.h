@@ -1,5 +1,5 @@
-// The platform's half of every resource: the record that it shares with the driver, and the ways in which a resource
-// comes by its memory. Resources are built in two steps: constructed empty, then given one init...() call.
+// The platform's part of every resource: the record that it shares with the driver, and the ways to give a resource its
+// memory. A resource is constructed empty and then initialised by one init...() call.
 #pragma once
 
 #include "platform/system/lock.h"
@@ -19,10 +19,10 @@ class TravikDevice;
 class TravikMemory;
 class TravikSubResource;
 
-/// Any resource: a buffer, a texture, a function table. Its record is `res()`.
+/// Any resource, such as a buffer, texture or function table. Its record is `res()`.
 using TravikNyxelResource = NYQResource;
 
-/// How the kernel is asked for a resource. Fields without a comment describe a surface and are 1 for plain memory.
+/// The kernel's arguments for creating a resource. Fields without a comment are 1 for plain memory.
 struct TravikResourceArgs {
     static constexpr uint32_t kWriteCombined = 0x400;
     static constexpr uint32_t kInAperture = 0x8000;
@@ -36,16 +36,17 @@ struct TravikResourceArgs {
     uint32_t format = 0;             ///< kLinearBytes for plain memory.
     uint32_t placementFlags = 0;     ///< kInAperture or 0.
     uint64_t protectionOptions = 0;  ///< 0 for unprotected memory.
-    uint64_t pinnedGPUAddress = 0;   ///< 0 lets the kernel choose.
+    uint64_t pinnedGPUAddress = 0;   ///< 0 to let the kernel choose.
     uint64_t requestedSize = 0;      ///< Heaps: the size before rounding.
     uint32_t pageSize = 0;           ///< Heaps: the alignment of their addresses.
     uint32_t reserved52[5]{};
     uint64_t size = 0;  ///< In bytes.
     uint64_t reserved80 = 0;
-    uint64_t driverFlags = 0;  ///< This word and the next pass from the driver to the kernel unread.
+    /// The driver passes this and the next word to the kernel, and the platform doesn't read them.
+    uint64_t driverFlags = 0;
     uint64_t driverData = 0;
 
-    /// A run of plain bytes.
+    /// Arguments for plain memory.
     static constexpr TravikResourceArgs linear(uint64_t size, uint64_t driverFlags, uint32_t placementFlags = 0) {
         return {.width = 1,
                 .height = 1,
@@ -61,7 +62,7 @@ static_assert(offsetof(TravikResourceArgs, pinnedGPUAddress) == 32 && offsetof(T
 static_assert(offsetof(TravikResourceArgs, size) == 72 && offsetof(TravikResourceArgs, driverFlags) == 88);
 static_assert(sizeof(TravikResourceArgs) == 104);
 
-/// The kernel allocation behind a resource, as resource lists take it. Sub-allocations and views share their parent's.
+/// The kernel allocation behind a resource, for resource lists. Sub-allocations and views use their parent's.
 struct TravikResourceInfo {
     uint64_t resourceSize = 0;
     uint32_t resourceID = 0;  ///< 0 for a resource without memory.
@@ -72,14 +73,14 @@ enum class TravikResourceKind : uint8_t { None = 0, Buffer = 1, Texture = 2, Int
 /// One bit for each of the 256 resource groups.
 using TravikGroupSet = std::array<uint64_t, 4>;
 
-/// The groups of one resource. Writers take turns; readers need not.
+/// The groups of a resource. Writers need a lock, readers don't.
 class TravikGroupMembership {
 public:
     TravikGroupMembership() = default;
     TravikGroupMembership(const TravikGroupMembership&) = delete;
     ~TravikGroupMembership() { delete words_.load(std::memory_order_relaxed); }
 
-    /// None until the resource first joins a group.
+    /// Empty until the resource first joins a group.
     TravikGroupSet groups() const {
         TravikGroupSet groups{};
         if (const Words* words = words_.load(std::memory_order_acquire)) {
@@ -110,8 +111,8 @@ private:
 struct _TravikNyxelResource {
     // Written by the driver.
     TravikGroupMembership groupMembership;
-    const _TravikNyxelResource* parent = nullptr;  ///< Set for a view, whose groups are its parent's.
-    /// As programs name the memory. Only in the aperture does it differ from the hardware's address.
+    const _TravikNyxelResource* parent = nullptr;  ///< Set for a view, which has its parent's groups.
+    /// The address for GPU programs, which differs from `hardwareAddress` only in the aperture.
     uint64_t programAddress = 0;
     uint64_t length = 0;
     void* cpuAddress = nullptr;
@@ -121,18 +122,19 @@ struct _TravikNyxelResource {
 
     // Written by the platform.
     TravikResourceInfo info;
-    /// As control streams, descriptors and kernel commands name the memory.
+    /// The address for control streams, descriptors and kernel commands.
     uint64_t hardwareAddress = 0;
-    void* virtualAddress = nullptr;   ///< Null when the CPU cannot reach the memory.
-    void* metadataAddress = nullptr;  ///< Placement-sparse resources: their metadata, then their residency bytes.
-    uint64_t allocatedSize = 0;       ///< This resource's share of the allocation.
-    uint64_t globalID = 0;            ///< Names the resource in traces, and to a kernel group that is to drop it.
+    void* virtualAddress = nullptr;  ///< Null if the CPU can't access the memory.
+    /// For placement-sparse resources: their metadata, followed by their residency bytes.
+    void* metadataAddress = nullptr;
+    uint64_t allocatedSize = 0;  ///< This resource's share of the allocation.
+    uint64_t globalID = 0;       ///< The resource's identifier in traces, and for removing it from a kernel group.
     uint64_t gpuTag = 0;
     NYQResourceOptions options = 0;
     TravikDevice* device = nullptr;
-    TravikNyxelResource* object = nullptr;  ///< The resource that this record belongs to.
+    TravikNyxelResource* object = nullptr;  ///< The resource that owns this record.
 
-    /// The two bytes by which traces describe the memory.
+    /// The two bytes that describe the memory in traces.
     uint8_t storageModeByte() const { return static_cast<uint8_t>(NYQStorageModeOf(options)); }
     uint8_t cacheModeByte() const { return static_cast<uint8_t>(NYQCPUCacheModeOf(options)); }
 };
@@ -141,43 +143,43 @@ struct TravikMemoryRequest {
     uint64_t size = 0;
     NYQResourceOptions options = 0;
     uint64_t alignment = 1;
-    uint64_t gpuAddress = 0;  ///< Pins the resource where not 0.
+    uint64_t gpuAddress = 0;  ///< Pins the resource to this address, unless 0.
     uint64_t gpuTag = 0;
-    void* pointer = nullptr;       ///< The caller's bytes, in place of new memory.
-    NYQDeallocator deallocator{};  ///< For `pointer`. It is not called when the initialiser fails.
-    bool patterned = false;        ///< New memory holds the fresh-memory pattern and not zeros.
+    void* pointer = nullptr;       ///< The caller's memory, to use instead of new memory.
+    NYQDeallocator deallocator{};  ///< Frees `pointer`. It is not called if the initialiser fails.
+    bool patterned = false;        ///< Whether new memory gets the fresh-memory pattern and not zeros.
 };
 
-/// A record with the memory that it describes. Each initialiser fills the platform's fields, and is false on failure.
+/// A record that owns its memory. The initialisers set the platform's fields, and return false on failure.
 class TravikResourceRecord : public _TravikNyxelResource {
 public:
     bool initWithMemory(TravikDevice& device, const TravikMemoryRequest& request, const TravikResourceArgs& args);
-    /// The size and the placement come from the argument block.
+    /// Takes size and placement from the argument block.
     bool initWithArgs(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
-    /// Addresses without memory, and `metadataBytes` zeroed bytes at `metadataAddress`.
+    /// Reserves addresses without memory, and allocates `metadataBytes` zeroed bytes at `metadataAddress`.
     bool initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request, uint64_t metadataBytes,
                              const TravikResourceArgs& args);
-    /// Shows the memory of existing GPU addresses once more, one range after the other.
+    /// Maps the memory of existing GPU addresses again, one range after the other.
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
                                const TravikMemoryRequest& request, const TravikResourceArgs& args);
-    /// A shared surface's memory from the start of a plane on. The surface lives as long as that memory is mapped.
+    /// Uses a shared surface's memory from the start of a plane on, and keeps the surface alive.
     bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint32_t plane, TravikMemoryRequest request,
                        const TravikResourceArgs& args);
-    /// A piece of a primary buffer or of a heap.
+    /// Uses a piece of a primary buffer or a heap.
     bool initWithSubResource(Ref<TravikSubResource> piece, NYQResourceOptions options, uint64_t gpuTag = 0);
-    /// The memory of another resource from `offset` on. That resource is kept alive.
+    /// Uses the memory of another resource from `offset` on, and keeps that resource alive.
     bool initAsView(TravikNyxelResource& viewed, uint64_t offset = 0);
     bool initWithoutMemory(TravikDevice& device, NYQResourceOptions options);
 
     const Ref<TravikAllocation>& allocation() const { return allocation_; }
     const Ref<TravikSubResource>& subResource() const { return subResource_; }
-    /// The device object, for the resource to answer with.
+    /// The application's device object.
     NYQDevice* deviceObject() const;
     void registerWithDevice() const;
     void rememberLabel(std::string label) const;
 
     NYQPurgeableState exchangePurgeableState(NYQPurgeableState state);
-    /// The emitter is called whenever the resource announces itself again, and not any more once it has been replaced.
+    /// Sets a function that is called whenever the resource emits its trace event again. Replaces an earlier one.
     void setAttachedResourceInfoTraceEmitter(std::function<void()> emitter);
     void emitAttachedResourceInfo() const;
 
@@ -224,7 +226,7 @@ protected:
         this->setRecord(_res);
     }
 
-    /// Ends every initialiser, with the result of the record's.
+    /// Completes an initialiser. `succeeded` is the record's result.
     bool finishInit(bool succeeded) {
         if (succeeded) {
             this->setDevice(_res.deviceObject());

@@ -1,4 +1,4 @@
-// The platform's tensor: a view of the buffer that holds its elements, which it keeps alive.
+// The platform's tensor: a view of the buffer with its elements, which it keeps alive.
 #pragma once
 
 #include "platform/travik/resources/resource.h"

@@ -18,19 +18,18 @@
 namespace nyxel {
 namespace {
 
-/// The driver prepares the metadata of private textures too.
+/// The driver also initialises the metadata of private textures, so the CPU needs access.
 NYQResourceOptions mappedOptions(const NYQTextureDescriptor& descriptor) {
     return descriptor.resourceOptions | NYQResourceCPUMapped;
 }
 
-/// Rows with a stride hold one level of single-sample pixels. The GPU finds the slices of images there, but not of
-/// lines.
+/// Whether a texture can have rows with a stride: one level, one sample, and slices that the GPU can find.
 bool isPlainImage(const NYQTextureDescriptor& d) {
     return d.mipmapLevelCount == 1 && d.sampleCount == 1 && d.textureType != NYQTextureType::Type3D &&
            !isCubeType(d.textureType) && (d.textureType != NYQTextureType::Type1DArray || d.arrayLength == 1);
 }
 
-/// In one plane of a format, where some elements are not whole bytes.
+/// The size of elements in one plane. Some formats have elements that are not whole bytes.
 uint64_t bytesOf(uint64_t elements, NYQPixelFormat format, uint32_t plane = 0) {
     const auto tiles = ZQV::InterchangeTiledMemory::getPlaneInfo(
         plane, format, ZQV::formatForPixelFormat(format).bytesPerBlock[plane]);
@@ -42,8 +41,7 @@ bool rowsHold(uint64_t bytesPerRow, uint64_t usedBytes, const NYQTextureDescript
            bytesPerRow >= usedBytes;
 }
 
-/// Whether the surface's plane `first` + `index` holds the texture's plane `index`. The size of a twiddled or tiled
-/// plane is the driver's to check.
+/// Whether a plane of the surface has room for the texture's. The driver checks twiddled and tiled ones itself.
 bool planeHolds(const PaneoSurface& surface, uint32_t first, uint32_t index, bool slicesFit,
                 const NYQTextureDescriptor& d) {
     const PaneoPlaneDescriptor& plane = PaneoImage::of(surface).plane(first + index);
@@ -75,7 +73,7 @@ bool surfaceHolds(const PaneoSurface& surface, uint32_t plane, uint32_t slice, c
         return false;
     }
     if (format.isBlockCompressed()) {
-        return true;  // only bytes, which the driver lays out
+        return true;  // Block-compressed textures only use the memory, in the driver's own layout.
     }
     const bool slicesFit = d.sliceCount() <= slices - slice;
     return planeHolds(surface, plane, 0, slicesFit, d) &&
@@ -91,7 +89,7 @@ bool TravikNyxelTexture::canViewBuffer(const NYQBuffer& buffer, const NYQTexture
         return offset % ZQV::kLevelAlignment == 0 && buffer.placementSparsePageSize() == NYQSparsePageSize::None;
     }
     const bool isOneRow = descriptor.textureType == NYQTextureType::TextureBuffer;
-    // A program rounds its row up, which may then end behind the buffer.
+    // Applications may round the row up, beyond the end of the buffer.
     const bool holdsRow = bytesPerRow >= descriptor.width * format.bytesPerPixel &&
                           bytesPerRow <= ZQV::alignUp(buffer.length(), sys::kPageSize);
     return offset % ZQV::kLinearStrideUnit == 0 &&
@@ -189,7 +187,7 @@ bool TravikNyxelTexture::initWithBytes(TravikDevice& device, const NYQTextureDes
 
 bool TravikNyxelTexture::finishView(NYQTexture& parent, const NYQTextureViewDescriptor& view) {
     const auto atBaseLevel = [&](uint64_t extent) { return std::max<uint64_t>(extent >> view.levels.location, 1); };
-    // The views between need not stay for it, and a chain of them could not be released by calls within calls.
+    // Views refer to the original texture directly. A chain of views would be released recursively.
     parent_ = parent.parentTexture() ? parent.parentTexture() : &parent;
     parentLevel_ = parent.parentRelativeLevel() + view.levels.location;
     parentSlice_ = parent.parentRelativeSlice() + view.slices.location;

@@ -1,4 +1,4 @@
-// The platform's texture: it knows what the texture is and where its memory comes from, but not how it is laid out.
+// The platform's texture. It knows the texture's properties and where its memory comes from, but not its layout.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -27,39 +27,39 @@ public:
     bool isInHeap() const { return heap_ != nullptr; }
     const TravikResourceArgs& resourceArgs() const { return args_; }
 
-    /// Whether such a texture may lie over a buffer. A row pitch of 0 asks for the driver's own layout.
+    /// Whether a texture like this can use a buffer's memory. A row pitch of 0 asks for the driver's own layout.
     static bool canViewBuffer(const NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
                               uint64_t bytesPerRow);
 
 protected:
-    // Each initialiser is false on failure. New memory is exactly as long as asked, and holds a pattern.
+    // The initialisers return false on failure. New memory has exactly the requested size, and contains a pattern.
 
-    /// With a piece from TravikDevice::allocBufferSubData().
+    /// Uses a piece from TravikDevice::allocBufferSubData().
     bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, const NYQTextureDescriptor& descriptor,
                                const TravikResourceArgs& args);
     /// A memoryless texture gets no memory.
     bool initWithDevice(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t size, uint64_t alignment,
                         const TravikResourceArgs& args);
-    /// Addresses for the pixels, the metadata and, from the next page on, the residency map. Only the metadata has
-    /// memory, at the record's metadata address.
+    /// Reserves addresses for the pixels, the metadata and, from the next page on, the residency map. Only the metadata
+    /// gets memory, at the record's metadata address.
     bool initPlacementSparse(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t bytes,
                              uint64_t metadataBytes, uint64_t residencyBytes, const TravikResourceArgs& args);
-    /// A memoryless texture has no piece.
+    /// `piece` is empty for a memoryless texture.
     bool initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, TravikDevice& device,
                       const NYQTextureDescriptor& descriptor);
     bool initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
                         uint64_t bytesPerRow);
-    /// The record's addresses are those of the plane in the surface's first slice.
+    /// The record's addresses are those of this plane in the surface's first slice.
     bool initWithPaneo(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                        uint32_t plane, uint32_t slice, const TravikResourceArgs& args);
-    /// A surface whose planes do not matter, only that it has `size` bytes.
+    /// Uses a surface only as memory. It must have `size` bytes.
     bool initWithPaneoMemory(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                              uint64_t size, const TravikResourceArgs& args);
-    /// The caller's, which start on a page.
+    /// Uses the caller's memory, which must begin at a page.
     bool initWithBytes(TravikDevice& device, const NYQTextureDescriptor& descriptor, void* bytes, uint64_t size,
                        uint64_t length, const TravikResourceArgs& args);
     bool initWithTexture(NYQTexture& parent, const NYQTextureViewDescriptor& view);
-    /// The view has a pixel for each block of the parent's level.
+    /// Creates a view with a pixel for each block of the parent's level.
     bool initWithCompressedTexture(NYQTexture& parent, NYQPixelFormat format, NYQTextureType type, uint64_t level,
                                    uint64_t slice);
 

@@ -1,4 +1,4 @@
-// The platform's half of a texture layout.
+// The platform's part of a texture layout.
 #pragma once
 
 #include "platform/travik/control.h"
