@@ -1,4 +1,4 @@
-// The selectors that the compute encoders of both generations hand to their context in the same way.
+// The methods that the compute encoders of both generations share. They check the arguments and call the context.
 #pragma once
 
 #include "bindings/zqvs_user_slots.h"

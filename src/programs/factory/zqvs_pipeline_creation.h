@@ -4,8 +4,9 @@
 // 2. Look it up among the function's variants, or have it compiled (UserShaderFactory::resolveVariant).
 // 3. Link the variants with their libraries and functions.
 //
-// Each kind of pipeline has a class with the members `prepare`, which checks the descriptor, `createVariants` for steps
-// 1 and 2, and `constructPipeline` for step 3. createPipeline() calls them, and deliverPipeline() hands out the result.
+// Each kind of pipeline has a class for them (ComputeCreation, TileCreation, RenderCreation) with the members
+// `prepare`, which checks the descriptor, `createVariants` for steps 1 and 2, and `constructPipeline` for step 3.
+// createPipeline() calls them, and deliverPipeline() hands out the result.
 #pragma once
 
 #include "device/zqvs_device.h"

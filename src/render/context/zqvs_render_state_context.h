@@ -161,6 +161,7 @@ private:
     /// For the sub-contexts, which hold bound state but also draw.
     RenderContext& wholeContext();
     void describeFramebufferToStages();
+    /// Begins a hardware pass, the first one or the next after a split.
     void beginRenderPass();
     void bindPassArguments(RenderStage which);
     void rebindResources(NullResources nulls);
