@@ -185,8 +185,8 @@ private:
 
     friend class NYQObject;
 
-    // The value at which a count starts says which of its holds take a reference: from 0 all of them, from kOneForAll
-    // only the first, on behalf of all, and from kShared none.
+    // The start value of a HoldCount decides how many references its holds take: with 0 one each, with kOneForAll one
+    // for all, and with kShared none.
     static constexpr uint32_t kOneForAll = 1u << 30;
     static constexpr uint32_t kShared = 1u << 31;
     static bool needsReference(uint32_t othersInCount) { return othersInCount <= kOneForAll; }

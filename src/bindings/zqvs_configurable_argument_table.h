@@ -47,7 +47,7 @@ public:
 
     /// Rises with every change of a slot.
     uint64_t version() const { return version_.load(std::memory_order_relaxed); }
-    const SlotVersions& bufferVersions() const { return bufferVersions_; }  ///< A change of the stride counts, too.
+    const SlotVersions& bufferVersions() const { return bufferVersions_; }  ///< Also rise with a new stride.
     const SlotVersions& textureVersions() const { return textureVersions_; }
     const SlotVersions& samplerVersions() const { return samplerVersions_; }
 

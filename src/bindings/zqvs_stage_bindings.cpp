@@ -256,7 +256,7 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     setSampler(clamped.get(), slot);
 }
 
-// Lists
+// Several slots at once
 
 void StageBindings::setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
                                std::span<const uint64_t> strides, uint64_t first, const char* call) {

@@ -87,7 +87,7 @@ public:
     }
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot);
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t slot);
-    /// Binds an object that programs know by a handle. `memory` is listed for it.
+    /// Binds an object by its handle. Commands whose programs use the slot list `memory`.
     void setHandle(uint64_t handle, const NYQResource* memory, uint32_t slot);
 
     // Binds lists to the slots from `first` on. A list that is too long is reported, and binds nothing.
@@ -119,17 +119,17 @@ public:
 
     // The driver's own bindings.
 
-    /// Marks nothing: that is left to the caller.
+    /// The caller must mark the slot as changed.
     void placeMemory(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         setEntry(slot, address);
         resources_[slot] = resource;
     }
-    /// Memory that is listed already.
+    /// For memory that the open command lists already.
     void setListedMemory(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         placeMemory(slot, address, resource);
         markArgument(slot);
     }
-    /// Memory that a draw or dispatch lists if its program uses it.
+    /// For memory that a draw or dispatch must list if its program uses the slot.
     void setMemoryToList(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         placeMemory(slot, address, resource);
         marks_.slots.arguments.buffers.set(slot);

@@ -11,7 +11,7 @@ constexpr uint32_t kTracePassRestart = 0x42;
 void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
     sectionSuspended_ = keepLane();
     if (coalescingTracker_) {
-        // It stays, since the end of a command forgets which barriers the encoder asked for.
+        // Keeps the seam's barrier, since the end of a command forgets which barriers the encoder asked for.
         coalescingTracker_->seamBarrier = nullptr;
     }
     listWithoutHolding(proxy, kUsageReadWrite);

@@ -137,7 +137,7 @@ private:
         bool flushOnSplit = false;
     };
     DeferredOrder _bvh;
-    bool hasWork_ = false;  ///< Deferred builds count, too.
+    bool hasWork_ = false;  ///< Also set by deferred builds.
 };
 
 /// For profiling tools: it always captures.

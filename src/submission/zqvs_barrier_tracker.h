@@ -32,7 +32,7 @@ constexpr StageMask toStageMask(NYQStages stages) {
 struct BarrierTracker {
     StageBarrier backFacing{};   ///< Earlier work of the queue that the next command waits for.
     StageBarrier frontFacing{};  ///< Later work of the queue that waits for the encoder. Counts for all its commands.
-    /// The same two for barriers that also cover aliasing resources, for which the encoder writes words.
+    /// For barriers that also cover aliasing resources. The encoder writes words for them.
     StageBarrier aliasBackFacing{};
     StageBarrier aliasFrontFacing{};
     /// Set by the encoder, and copied into each of its commands.

@@ -8,8 +8,9 @@ namespace ZQV {
 struct DataBufferConfig {
     /// If less is free at the start of a command, it gets a new buffer.
     uint64_t minimumBytes = 0;
-    /// Both stay free at the end of every buffer: for the GPU's prefetch, and for the link to the next buffer.
+    /// Stays free at the end of every buffer, since the GPU reads ahead.
     uint64_t tailReserveBytes = 0;
+    /// Stays free at the end of every buffer, for the link to the next one.
     uint64_t linkReserveBytes = 0;
     /// 0 if the encoder does not use the pool.
     uint32_t resourceUsageFlags = 0;

@@ -31,7 +31,7 @@ struct NewTextureFlags {
     static constexpr BitField<1, 3> kSampleCode{};  ///< Twice the logarithm of the sample count.
     static constexpr BitField<4, 3> kStorageClass{};
     static constexpr BitField<7> kStencilPlane{};
-    static constexpr BitField<8, 2> kFirstPlaneBytes{};  ///< Both less one.
+    static constexpr BitField<8, 2> kFirstPlaneBytes{};  ///< The bytes of a block in plane 0, less one.
     static constexpr BitField<10, 2> kSecondPlaneBytes{};
     static constexpr BitField<12> kASTC{};
     static constexpr BitField<13> kCube{};

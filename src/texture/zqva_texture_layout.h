@@ -9,10 +9,10 @@ namespace ZQV {
 
 class ZQVTextureLayout final : public TravikNyxelTextureLayout {
 public:
-    /// Marks the end of a texture that a layout has finished. Change it with every rule of the layout.
+    /// finalizeTextureMemory() writes this behind the texture's data. Change it whenever the layout's rules change.
     static constexpr Watermark kWatermark{0x7C3A'91E5'0B64'D2F8, 0x51A7'7E00'0000'0001};
 
-    /// Whether the memory holds a texture of `size` bytes that a layout has finished. It is null without a CPU mapping.
+    /// Whether `memory` holds a finished texture of `size` bytes. It is null without a CPU mapping.
     static bool hasWatermark(const std::byte* memory, uint64_t size, uint64_t available) {
         return memory && rangeFits(size, sizeof kWatermark, available) &&
                loadUnaligned<Watermark>(memory + size) == kWatermark;

@@ -51,7 +51,7 @@ public:
     bool isMemoryless() const { return storageMode == NYQStorageMode::Memoryless; }
     /// Whether a view with this layout finds the pixels of `parent` in their places.
     bool storesLike(const TextureLayout& parent) const;
-    /// The same for a view of one plane. Compressed pixels must also have the same code.
+    /// Like storesLike(), for a view of one plane. Compressed pixels must also have the same code.
     bool storesPlaneLike(const TextureLayout& parent, uint32_t plane, bool isCompressed) const;
     /// Whether the extents, levels and stride fit into the fields of a descriptor.
     bool fitsDescriptor() const;

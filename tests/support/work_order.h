@@ -26,7 +26,7 @@ private:
 
 struct Past {
     WorkSet finished;
-    /// Those of `finished` whose compressed textures can be read.
+    /// The work in `finished` whose compressed textures can be read.
     WorkSet flushed;
 
     Past& operator|=(const Past& other);

@@ -235,7 +235,7 @@ private:
     LayoutFinder<kClass> layouts_;
     bool isFloat_, isSigned_;
     V dropped_;
-    V signedZero_;  ///< Flips the sign bit, so that values are ordered like the numbers.
+    V signedZero_;  ///< The sign bit of signed samples. It is flipped, so that unsigned comparisons work.
 };
 
 /// Decodes the lossy subblocks of a group, with a bit for each in `subblocks`. Reads nothing behind them. Returns those

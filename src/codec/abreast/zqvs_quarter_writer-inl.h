@@ -414,7 +414,7 @@ private:
     bool mergesLowest_, isFloat_;
     V dropped_;
 
-    V samples_[kRegionSamples];  ///< Coded so that they are ordered like the numbers.
+    V samples_[kRegionSamples];  ///< Signed samples have their sign bit flipped, so that unsigned comparisons work.
     V minimum_, anchor_, mode_, base_;
     QuarterLayouts layout_;
     V fields_[kRegionSamples];  ///< The joined fields of each slot. The first slot is only used by fallbacks.

@@ -55,7 +55,7 @@ struct FloatCodes {
 constexpr FloatCodes kHalfCodes{0x8000, 0x7C00, 0x7E00};
 constexpr FloatCodes kSingleCodes{0x80000000, 0x7F800000, 0x7FC00000};
 
-/// Codes values so that they are ordered like the numbers: signed values get their sign bit flipped.
+/// Flips the sign bit of signed values, so that unsigned comparisons work.
 struct ValueCoding {
     ZQV_VECTOR_INLINE ValueCoding(const LossyFormat& format, ComponentType type)
         : maximum(toSample(format.maximum)),

@@ -16,7 +16,7 @@ namespace ZQV {
 
 using DynamicLibraries = std::span<const Ref<NYQDynamicLibrary>>;
 
-/// The pipeline options that change a program without being part of its state.
+/// The pipeline options that are part of a program's key.
 inline constexpr NYQPipelineOptions kNonReflectionOptions =
     NYQPipelineOption::kCompilerStatistics | NYQPipelineOption::kResourcePatching | NYQPipelineOption::kResourceUsage;
 inline constexpr NYQPipelineOptions kGeometryNonReflectionOptions =

@@ -137,7 +137,7 @@ protected:
         bool listsDevicePools = false;  ///< For kernels that may read any of them.
         uint32_t dispatchesSinceBarrier = 0;
         uint32_t longestRun = 0;
-        const ComputePipeline* enqueuedPipeline = nullptr;  ///< Its resources are listed.
+        const ComputePipeline* enqueuedPipeline = nullptr;  ///< The command lists this kernel's resources already.
         ScsPerKickParameters* scsParameters = nullptr;
         PassDeviceTables* deviceTables = nullptr;
         SpillInfoGen3 spill;

@@ -52,7 +52,7 @@ private:
     uint32_t* placeholder_ = nullptr;
     PoolRecord<> returnPoint_, rangeEntry_, patchEntry_;
     uint32_t executionCount_ = 0;                          ///< In the open streams.
-    PreparedExecutions<InheritedKernelState> executions_;  ///< They may still be running.
+    PreparedExecutions<InheritedKernelState> executions_;  ///< Executions that may still be running.
 };
 
 }  // namespace ZQV

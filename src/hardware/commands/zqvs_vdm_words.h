@@ -292,7 +292,7 @@ struct Indices {
     bool restartEnabled = false;
 
     static constexpr uint32_t boundOfLength(uint32_t bytes) { return ((bytes + 3) >> 2) - 1; }
-    /// Counts from the word that contains the address.
+    /// The bound for `bytes` of indices at `address`, which may lie inside a word.
     static constexpr uint32_t boundAt(GpuAddress address, uint64_t bytes) {
         return bytes == 0 ? UINT32_MAX : saturate<uint32_t>((((address & 3) + bytes + 3) >> 2) - 1);
     }

@@ -270,7 +270,7 @@ struct FragmentStateWords {
     static constexpr BitField<24, 7> kTrailingCount{};
     static constexpr BitField<2, 30> kVaryingAddressDiv4{};
     static constexpr BitField<0, 12> kIprWords{};
-    static constexpr BitField<0, 4> kLaunchFlags{};  ///< Those of the program's launch flags that concern the stage.
+    static constexpr BitField<0, 4> kLaunchFlags{};  ///< The program's launch flags that concern the stage.
 
     uint32_t header = 0;
     uint32_t varyingCounts = 0;

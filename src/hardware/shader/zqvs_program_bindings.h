@@ -70,7 +70,7 @@ enum class ConstantKind : uint8_t {
     BlitSourceAddress = 51,
     BlitDestinationAddress = 52,
     Constant53 = 53,
-    TileThreadsX = 54,  ///< Counted over one tile, or over all tiles of a dispatch.
+    TileThreadsX = 54,  ///< In one tile or, for a tile dispatch's vertex program, in each region of tiles.
     TileThreadsY = 55,
     TilesX = 56,
     TilesY = 57,

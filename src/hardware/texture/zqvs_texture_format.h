@@ -54,63 +54,63 @@ constexpr bool isInteger(DrawBufferFormat format) {
     return format == Sint8 || format == Uint8 || (format >= Sint16 && format <= Uint32) || format == Uint1010102;
 }
 
-/// The hardware's texel formats. Codes marked as assumed are this driver's own choice.
+/// The hardware's texel formats. Assumed codes are this driver's own choice.
 enum class HardwareFormat : uint8_t {
     R8 = 0,
     R8Narrow = 1,  // For 32 x 32 interchange tiles.
-    R12 = 8,       // Assumed.
+    R12 = 8,       // Assumed code.
     R16 = 9,
     RG8 = 10,
     RGB565 = 11,
     RGBA4 = 12,
     RGB5A1 = 13,
     A1RGB5 = 14,
-    R10 = 15,        // Assumed.
-    R12Packed = 16,  // Assumed.
+    R10 = 15,        // Assumed code.
+    R12Packed = 16,  // Assumed code.
     R16Narrow = 17,
-    R10Packed = 32,  // Assumed.
+    R10Packed = 32,  // Assumed code.
     R32 = 33,
-    RG10 = 34,  // Assumed.
+    RG10 = 34,  // Assumed code.
     RG16 = 35,
-    R11G11B10 = 37,  // Assumed.
+    R11G11B10 = 37,  // Assumed code.
     RGB10A2 = 38,
-    RGB9E5 = 39,  // Assumed.
+    RGB9E5 = 39,  // Assumed code.
     RGBA8 = 40,
-    RG12 = 41,        // Assumed.
-    RG12Packed = 42,  // Assumed.
-    RG10Packed = 48,  // Assumed.
+    RG12 = 41,        // Assumed code.
+    RG12Packed = 42,  // Assumed code.
+    RG10Packed = 48,  // Assumed code.
     RG32 = 49,
     RGBA16 = 50,
-    RGBA10 = 51,        // Assumed.
-    RGBA10Packed = 52,  // Assumed.
+    RGBA10 = 51,        // Assumed code.
+    RGBA10Packed = 52,  // Assumed code.
     RGBA32 = 56,
     // Each two-plane format has three codes, for 4:2:0, 4:2:2 and 4:4:4.
     Planar12Packed = 58,
-    Planar12 = 61,  // Assumed.
+    Planar12 = 61,  // Assumed code.
     Packed422 = 64,
-    Packed422Reversed = 65,  // Assumed.
+    Packed422Reversed = 65,  // Assumed code.
     Planar8 = 66,
-    YCbCrA8 = 69,   // Assumed.
-    Planar10 = 70,  // Assumed.
+    YCbCrA8 = 69,   // Assumed code.
+    Planar10 = 70,  // Assumed code.
     Planar10Packed = 73,
     RGB10AlphaPlane = 76,
-    YCbCr10 = 77,  // Assumed.
-    PVRTC2 = 80,   // Assumed.
+    YCbCr10 = 77,  // Assumed code.
+    PVRTC2 = 80,   // Assumed code.
     PVRTC4 = 81,
-    ETC2RGB8 = 88,    // Assumed.
-    ETC2RGBA8 = 89,   // Assumed.
-    ETC2RGB8A1 = 90,  // Assumed.
-    R11EAC = 91,      // Assumed.
-    RG11EAC = 92,     // Assumed.
-    ASTC4x4 = 96,     // Assumed. Each further block shape has the next code.
+    ETC2RGB8 = 88,    // Assumed code.
+    ETC2RGBA8 = 89,   // Assumed code.
+    ETC2RGB8A1 = 90,  // Assumed code.
+    R11EAC = 91,      // Assumed code.
+    RG11EAC = 92,     // Assumed code.
+    ASTC4x4 = 96,     // Assumed code. Each further block shape has the next code.
     BC1 = 116,
     BC2 = 117,
     BC3 = 118,
     BC4 = 119,
     BC5 = 120,
-    BC6Signed = 121,    // Assumed.
-    BC6Unsigned = 122,  // Assumed.
-    BC7 = 123,          // Assumed.
+    BC6Signed = 121,    // Assumed code.
+    BC6Unsigned = 122,  // Assumed code.
+    BC7 = 123,          // Assumed code.
 };
 
 /// A selector of a format swizzle. The interface's swizzles use the same numbers.

@@ -279,7 +279,7 @@ uint8_t rawSubblockHeader(const TextureFormat& format, uint32_t plane) {
         {RG12Packed, RG12Packed, 24},
         {RG10Packed, RG10Packed, 20},
         {RG32, RGBA10, 64},
-        {RGBA32, RGBA32, 64},  // Counted in units of two bytes.
+        {RGBA32, RGBA32, 64},  // Half of the 128 bits: this format's header counts in units of two bytes.
         kPlanar(Planar12Packed, 12),
         kPlanar(Planar12, 16),
         {Packed422, Packed422Reversed, 32},

@@ -18,7 +18,7 @@ struct Replies {
     ZQV::KernelDriverInfo driverInfo;
     ZQV::ZQVGPUCoreConfig coreConfig;
     ZQV::KernelProfileControl profileControl;
-    ZQV::KernelPerformanceState performanceState;  ///< Accepted requests change this, too.
+    ZQV::KernelPerformanceState performanceState;  ///< Also set by the requests that the kernel accepts.
     ZQV::KernelPerformanceMapping performanceMapping;
     ZQV::KernelPoolStatistics poolStatistics;
     ZQV::KernelTlbStatistics tlbStatistics;

@@ -11,7 +11,7 @@ class DelayedAction {
 public:
     DelayedAction(Duration delay, std::function<void()> action);
 
-    /// Change the data that the action will look at before this call, and under a lock that the action takes, too.
+    /// Before this call, change the data that the action reads, under a lock that the action takes.
     void request();
 
 private:

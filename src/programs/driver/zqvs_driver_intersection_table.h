@@ -61,7 +61,7 @@ bool listDriverIntersectionTable(ContextCommon& context);
 bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& payload, ZQVRayTracingStackRec& record,
                       SpillInfoGen3& spill);
 
-/// Also for programs that emulate intersection function buffers.
+/// Compiles an intersection function of the driver, or a program that emulates intersection function buffers.
 std::shared_ptr<IntersectionProgramVariant> compileDriverIntersectionProgram(Device& device, const ProgramKey& key);
 
 }  // namespace ZQV

@@ -8,7 +8,7 @@ namespace ZQV {
 
 class ZQVQ7TFamilyBinaryArchive final : public _NYQBinaryArchive {
 public:
-    /// Empty when the descriptor names a file that is missing or damaged.
+    /// Null if the descriptor names a file that is missing or damaged.
     static Ref<ZQVQ7TFamilyBinaryArchive> initWithDevice(NYQDevice& device,
                                                          const NYQBinaryArchiveDescriptor& descriptor,
                                                          Ref<NYQError>* error);

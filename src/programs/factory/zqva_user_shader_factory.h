@@ -85,7 +85,7 @@ struct StageRequest {
         Pipeline,
         // Only the varyings are wanted: no reflection, no archive to add to or look up in, and no task.
         MeshAnalysis,
-        VertexAnalysis,  ///< Also without the descriptor's archives, script and linked functions.
+        VertexAnalysis,  ///< Ignores the descriptor's archives, script and linked functions as well.
     };
 
     const StageTraits& traits;

@@ -17,17 +17,17 @@ class ProgramAddressCapture {
 public:
     explicit ProgramAddressCapture(Device& device) : tracker(device), device_(device) {}
 
-    /// Call it after each dispatch. It also lists the state-load programs.
+    /// Call it after each dispatch. It also adds the state-load programs.
     void appendProgramAddressTables(const ComputePipeline& pipeline);
     /// Call it after each draw. The code isn't copied, as tools ask the pipeline for it.
     void appendProgramAddressTables(const RenderPipeline& pipeline);
-    /// Lists a program of the driver's own that has no pipeline.
+    /// Adds a program of the driver's own that has no pipeline.
     void appendProgram(const ProgramVariant& variant, std::string_view type);
-    /// Lists the state-load programs that have been written since the last call.
+    /// Adds the state-load programs that have been written since the last call.
     void appendStateLoads();
-    /// Lists the device's profile-control program, which every state-load program calls.
+    /// Adds the device's profile-control program, which every state-load program calls.
     void appendProfileControl();
-    /// Lists the driver's intersection functions. Later calls do nothing.
+    /// Adds the driver's intersection functions. Later calls do nothing.
     void appendDriverIntersectionTable();
 
     /// The encoder's own table, which goes on growing.

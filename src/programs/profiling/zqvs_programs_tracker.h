@@ -20,7 +20,7 @@ public:
     struct Entry {
         ProgramVariantType type;
         GpuAddress address;
-        std::span<const uint8_t> bytes;  ///< Must be valid until the program is listed.
+        std::span<const uint8_t> bytes;  ///< Must be valid until appendProgramAddressTables().
         uint32_t debugIdentifier;
     };
 
@@ -29,7 +29,7 @@ public:
     [[gnu::noinline]] void record(const Entry& entry) { entries_.push_back(entry); }
     std::span<const Entry> entries() const { return entries_; }
 
-    /// Lists the recorded programs and forgets them. Without a `name`, each is listed under the name of its type.
+    /// Moves the recorded programs to the tables. Without a `name`, each gets the name of its type.
     void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries,
                                     std::string_view name = {});
 

@@ -1,5 +1,5 @@
-// A fragment program's varying tables in GPU memory. The buffer has a block for each version of the tables, which holds
-// the table of the second list and then that of the first.
+// A fragment program's varying tables in GPU memory. Each version of them has a block in the buffer, in which the
+// second table comes before the first.
 #pragma once
 
 #include "hardware/raster/zqvs_varying_entries.h"

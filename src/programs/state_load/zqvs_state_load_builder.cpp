@@ -10,7 +10,7 @@ using namespace ESLInstructionEncoderGen3;
 
 constexpr Register kScratch = Register::general(0);
 constexpr Register kGatherBase = Register::general(2, kSize64);
-/// The same register as the base of ABI buffer 4.
+/// Also holds the base of ABI buffer 4.
 constexpr Register kConstantSpaceBase = Register::general(4);
 /// The end of the first section of the shader constant space, from which the loads count.
 constexpr uint32_t kConstantSpaceOrigin = 24576;

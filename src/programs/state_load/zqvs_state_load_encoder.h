@@ -40,7 +40,7 @@ public:
         uint32_t index;
         uint32_t offset;
     };
-    /// One 8-byte immediate at `offset` receives the 32-bit entry `index`.
+    /// The 8-byte immediate at `offset` receives the 32-bit word `index` of the driver's argument table.
     struct DriverArgumentPatch {
         uint32_t index;
         uint32_t offset;

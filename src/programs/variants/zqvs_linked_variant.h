@@ -93,7 +93,7 @@ public:
 
 private:
     std::shared_ptr<const LinkedProgramVariant> variant_;
-    /// The same program, while it is a copy that must still be completed.
+    /// Allows writing to `variant_` from copyImage() until complete(). Null at other times.
     std::shared_ptr<LinkedProgramVariant> copy_;
 };
 

@@ -94,7 +94,7 @@ protected:
     /// Places the program in memory and plans its state loads. It can't run before publish().
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const VariantOptions& options, const StageSetup& stage);
-    /// The same with a given `remap`.
+    /// With a given `remap`, in place of the one that follows from the reply.
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
     /// A variant without a program.

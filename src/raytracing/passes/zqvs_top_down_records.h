@@ -87,7 +87,7 @@ struct GBVHSettings {
     uint16_t treeWidth;
     uint16_t log2TreeWidth;
     uint8_t levelCount;
-    uint8_t flags[2];  ///< The bits defined above, low byte first.
+    uint8_t flags[2];  ///< The fields kTwoPassSubtrees to kDeterministicWideMode, low byte first.
     uint8_t reserved47 = 0;
     uint32_t motionKeyframeCount;
     float motionStartTime;

@@ -29,7 +29,7 @@ ScreenRect rectOf(const NYQScissorRect& scissor) {
             narrow<uint32_t>(toPixel(y + height))};
 }
 
-/// An empty intersection lies inside the viewport, too.
+/// If nothing is left, the result is an empty rectangle inside the viewport.
 template <class Surface>
 PixelRect<Surface> intersect(const PixelRect<Surface>& viewport, const PixelRect<Surface>& scissor) {
     const auto confine = [](uint32_t value, uint32_t min, uint32_t max) {

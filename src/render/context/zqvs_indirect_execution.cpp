@@ -173,7 +173,7 @@ void IndirectRenderExecution::listCommands() {
         pipeline->bindResources(context_.resourceList);
     }
     for (const RenderStage which : stages_) {
-        // These may have been bound in an earlier hardware pass.
+        // The open command may not list these buffers yet: they may have been bound in an earlier hardware pass.
         for (const uint32_t index : {kRenderSlotViewMappings, kRenderSlotPipelineMetadata, kRenderSlotEmulationTable}) {
             bindingsOf(which).bindBufferResource(index, false, NullResources::Skip);
         }

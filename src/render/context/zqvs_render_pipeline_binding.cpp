@@ -245,7 +245,7 @@ void RenderStateContext::setVertexAmplificationCount(uint64_t count,
     dirty.renderPassBits &= ~RenderPassBit::kDefaultAmplification;
     vertexTable_.viewMask = narrow<uint32_t>(lowBits(views));
     if (std::exchange(vertexTable_.amplificationCount, views) != views) {
-        // The vertex and mesh state words hold the count, even if programs do not read it.
+        // The vertex and mesh state words hold the amplification count, even if programs do not read it.
         dirty.renderStateBits |= kVertexDirtyBits.stageWords() | kMeshDirtyBits.stageWords();
     }
     dirty.markValue(RenderStage::Vertex, RenderStateValue::Amplification);

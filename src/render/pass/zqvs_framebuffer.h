@@ -188,7 +188,7 @@ public:
     const uint32_t storageSampleCount;
     std::array<SamplePositionRec, kNYQMaxSamplePositions> samplePositions{};
     const bool nativeSamplePositions;     ///< Set in the compatibility mode.
-    bool untrackedAttachments;            ///< A resolve target that is set late may be untracked, too.
+    bool untrackedAttachments;            ///< Can still become true when a resolve target is set.
     const NYQBuffer* const passResource;  ///< The visibility buffer, or null.
     const WarpFunction* const rateMap;    ///< May be null.
 

@@ -81,7 +81,7 @@ struct HardwarePass {
         side.spill.allocateUSCSpillBuffer(isGeometry ? record->tiling.spill : record->render.common.spill,
                                           /*limit=*/isGeometry);
     }
-    /// Makes this pass and its record cover the part's, too.
+    /// Merges the totals and the record of `part` into this pass.
     void join(const HardwarePass& part);
 
     ZQVRenderCommandRec* record = nullptr;
@@ -125,7 +125,7 @@ struct PassTotals {
     bool hasWork = false;
     bool programFlag = false;
     bool fragmentWritesResources = false;
-    bool hasVisibilityGroups = false;  ///< Such a pass cannot be split.
+    bool hasVisibilityGroups = false;  ///< If set, the pass cannot be split.
     bool usesVisibility = false;
     VisibilityUse visibility;
     DepthReadWriteWAState depthBounce;

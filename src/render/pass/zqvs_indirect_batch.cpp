@@ -106,7 +106,7 @@ GpuAddress RenderIndirectExecutionContextGen4::appendRangeInBuffer(GpuAddress co
         batch_.rangeCount = &draw->vertexCount;
     }
 
-    // Both stand for an empty range until the range program has run.
+    // The call and the draw do nothing until the range program has filled them in.
     const auto callSlot = pools[kCallSlots].take<RenderCallSlot>();
     callSlot->returnWord = VDM::kReturnWord;
     const GpuAddress drawArguments = pools[kPatchUpDrawArguments].put(NYQDrawPrimitivesIndirectArguments{0, 1, 0, 0});

@@ -33,8 +33,8 @@ public:
     /// Makes room for the link to the detour, unless a batch is open. It leads straight on until an execution is
     /// appended.
     [[nodiscard]] bool placeLinkSlot();
-    /// Lists the programs and reserves room for one execution and for the end of the batch. Adds to what is already
-    /// reserved in the pools of geometry programs.
+    /// Makes the programs resident, and reserves room for one execution and the end of the batch. In the pools of
+    /// geometry programs, this adds to earlier reservations.
     [[nodiscard]] bool reserve(bool rangeIsInBuffer);
     /// Ends the process if the pool of range records cannot be set up.
     void setUpRangeRecords();

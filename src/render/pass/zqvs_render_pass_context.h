@@ -165,7 +165,7 @@ protected:
 
     /// Call this once the part's encoder has ended.
     void addDecisionsTo(JoinedPass& pass);
-    /// False if the part must run in a hardware pass of its own. Otherwise its resources are listed here, too.
+    /// False if the part must run in a hardware pass of its own. Otherwise, adds the part's resources to this pass.
     [[nodiscard]] bool makeRoomFor(RenderPassContext& part);
     /// Makes this hardware pass cover the part's work. The caller links the control streams.
     void join(RenderPassContext& part);

@@ -65,8 +65,7 @@ public:
                                     uint32_t maxTileProgramRegisters);
     /// For a fast render command that only moves depth and stencil. Raises `fastRenderSpillBytes`.
     [[nodiscard]] bool setupResolveCommand(ZQV3DCommandCommonRec& record);
-    /// The same for one that loads and stores the framebuffer, whose store actions are final. Also writes the tile
-    /// word.
+    /// For a fast render command that loads and stores the framebuffer. The store actions must be final.
     [[nodiscard]] bool setupBlitCommand(ZQV3DCommandCommonRec& record);
 
     // Any program.
@@ -130,7 +129,7 @@ public:
     /// For the vertex programs of fast clears, visibility clears and tile dispatches.
     void emitVertexProgramVariantAndArguments(const DriverVertexProgramVariant& variant,
                                               const ArgumentSections& sections);
-    /// Writes a draw up to its draw word, for a program that has `arguments` as its two buffers. Lists the program.
+    /// Makes the program resident, and writes a draw up to its draw word. `arguments` become the program's two buffers.
     void emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
                              std::array<GpuAddress, 2> arguments, Pool stream);
     /// For any program of the fragment stage. `varyingTable` is the address of the table for the draw's provoking

@@ -42,7 +42,7 @@ public:
 
     // Both return nothing, and have written nothing, when the pass must be split first.
 
-    /// `program` may be null. Its resources must be listed.
+    /// `program` may be null. The open command must list its resources already.
     std::optional<Draw> dispatchThreads(const TileProgram* program, const TileDispatch& dispatch);
     /// Covers the whole framebuffer with one thread for each pixel.
     std::optional<Draw> dispatchSoftwareEndOfTile(const SWEndOfTileProgramVariant& variant);

@@ -13,7 +13,7 @@ constexpr unsigned quarterOf(unsigned set, unsigned block) {
     return set % kSets + block * 2 % kRegions + block / 2;
 }
 
-/// The minimum size of a read around a quarter's slots.
+/// The minimum size of a read. Shorter quarters are copied first, so that no read leaves the data.
 inline constexpr int kReadBytes = 16;
 
 /// 128 bits for each subblock, in two vectors with 64 bits each.
