@@ -25,9 +25,8 @@ public:
 
     // ---- The pass ----
 
-    /// Opens the pass's first kernel command.
+    // These open and close a kernel command. A restart closes it, too: the pass then goes on in another one.
     void beginComputePass();
-    /// Closes the open kernel command. A pass that restarts then goes on in another one.
     void endComputePass();
     bool tryRestart() override;
     /// A restart in two halves, for other commands in between. These must write the proxy resource, which orders them.
