@@ -48,7 +48,7 @@ struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
 struct NYQ4StaticLinkingDescriptor {
     NYQ4FunctionDescriptors functionDescriptors{};
     NYQ4FunctionDescriptors privateFunctionDescriptors{};
-    /// Named groups. Each member must also be in one of the two lists above, or equal to an element there.
+    /// Named groups of functions that are also among the descriptors or the private descriptors, or equal to one there.
     std::map<std::string, NYQ4FunctionDescriptors> groups{};
 };
 

@@ -26,7 +26,7 @@ ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping(const NYQT
         mappingCommandBuffer_ = allocateMappingCommandBuffer();
     }
     if (mappingCommandBuffer_) {
-        // Both must stay alive until the queue's next call submits the mapping.
+        // `texture` and `source` must stay alive until the queue's next call submits the mapping.
         NYQResourceList& objects = mappingCommandBuffer_->commandBufferStorage().objectList;
         objects.add(&texture);
         objects.add(source);

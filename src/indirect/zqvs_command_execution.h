@@ -32,7 +32,7 @@ struct IndirectExecutionRange {
 /// What a stage of the commands inherits from the encoder, besides the driver's arguments.
 struct InheritedParts {
     bool buffers = false;
-    bool attributeStrides = false;  ///< Only if the buffers are.
+    bool attributeStrides = false;  ///< Only set if `buffers` is.
     std::optional<IndirectPipelineResources> pipelineResources{};
 };
 

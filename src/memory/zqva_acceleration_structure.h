@@ -48,7 +48,8 @@ struct ZQVARayTracingAccelerationStructureSW {
     uint64_t length = 0;
 };
 
-/// A structure that shader code traverses. Its entry holds the address of the buffer, without the offset.
+/// A structure that shader code traverses. Its entry in the device's address table holds the start of the buffer,
+/// whatever the structure's offset.
 class ZQVQ7TFamilyRayTracingAccelerationStructureSW final : public TravikNyxelAccelerationStructure {
 public:
     static Ref<NYQAccelerationStructure> create(NYQDevice& device, uint64_t length, uint32_t resourceIndex,

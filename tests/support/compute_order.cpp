@@ -481,7 +481,7 @@ private:
         order_.start(substream_, kernel);
         const StateLoadTrace trace = traceStateLoad(
             command_->memoryFrom(program), {.readMemory = [&](uint64_t at) { return command_->read<uint32_t>(at); }});
-        if (way_.find(kExecution, 0) != SIZE_MAX) {  // Otherwise this check would create the two programs.
+        if (way_.find(kExecution, 0) != SIZE_MAX) {  // Without executions, the check would compile programs.
             if (runsKernel(trace, getComputePatchExecutionShader(device_))) {
                 return patchKernels_.push_back(kernel);
             }

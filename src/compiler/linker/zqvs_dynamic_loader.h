@@ -50,7 +50,7 @@ struct LoadRequest {
     std::span<const ModuleInfo> modules{};
     /// The modules whose references this link patches.
     std::span<const ModuleInfo> modulesToLink{};
-    /// At least one. The first gets the merged bindings, and the tables for all, which may be those of the base.
+    /// At least one. The first gets the merged bindings, and all share its tables.
     std::span<const EntryPointInfo> entryPoints{};
     /// The entry program's own thread-local storage.
     uint32_t extraDataAreaBytes = 0;

@@ -28,7 +28,7 @@ struct ComputeContextConfig {
     /// Every pass counts as acceleration-structure work.
     bool usedForRaytracingEmulation = false;
     bool captureProgramAddressTable = false;
-    /// With capture only.
+    /// Requires `captureProgramAddressTable`.
     bool cloneIntersectionFunctionTables = false;
 };
 

@@ -73,7 +73,7 @@ private:
         uint32_t emitted = 0;
         uint32_t completedRound = kNotYet;
         uint32_t wave = kNotYet;         ///< the epoch in which it completed
-        uint32_t signalCount = kNotYet;  ///< its substream's signals before the one that announces this
+        uint32_t signalCount = kNotYet;  ///< the signals that its substream gives before this lane's
 
         uint32_t lastRound() const { return waitDepth + barrierCount; }
     };

@@ -12,7 +12,7 @@ struct RenderRangeRecord {
     GpuAddress commands;
     GpuAddress range;
     GpuAddress patchUpDrawArguments;
-    GpuAddress callSlot;  ///< The address that programs use.
+    GpuAddress callSlot;  ///< Includes VDM::kProgramAddressBias.
 };
 static_assert(sizeof(RenderRangeRecord) == 32);
 

@@ -71,7 +71,7 @@ struct ZQVHardwareTextureLayout {
         kPlain = 0,
         kArray = 1 << 0,
         kMultisample = 1 << 1,
-        kYUV = 1 << 2,  ///< Never combined with the other two.
+        kYUV = 1 << 2,  ///< Never combined with another kind.
     };
 
     ZQVHardwareTextureMemoryOrder order = ZQVHardwareTextureMemoryOrder::Linear;

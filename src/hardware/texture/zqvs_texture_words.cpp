@@ -97,7 +97,7 @@ void encodeCompanions(TextureWords& words, const SurfaceFields& s, Siting unsubs
     words[1] |= W::kExtended(isVideoPlane(s.layout) || s.secondPlaneAddress != 0 || s.metadataAddress != 0);
 }
 
-/// Encodes everything that the two descriptors share, except the level fields.
+/// Encodes what the descriptors for reading and for writing share, except the level fields.
 TextureWords encodeSurface(const SurfaceFields& s, SurfaceKind kind, Siting unsubsampled) {
     TextureWords words{};
     words[0] = W::kKind(kind) | W::kOrder(s.layout.order) | W::kFormat(s.hardwareFormat) |

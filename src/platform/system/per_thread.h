@@ -101,7 +101,7 @@ public:
         if (std::optional<T> item = takeFrom(Places::ownIndex(), 0)) {
             return item;
         }
-        // Begin with the thread from which the last one came, as it most likely has more.
+        // Begin with the thread that supplied the last object, as it most likely has more.
         std::atomic<size_t>& supplier = places_.unguardedOwn().supplier;
         const size_t first = supplier.load(std::memory_order_relaxed);
         for (size_t i = 0; i < Places::kPlaces; ++i) {

@@ -88,7 +88,7 @@ struct ProgramRow {
     /// A buffer's entry, which also names the buffer in state-load programs.
     uint32_t (*bufferEntry)(uint32_t slot);
 
-    /// The first row of a kind wins, and `constants` is searched first.
+    /// The first row of a kind counts. `constants` is searched before `sharedConstants`.
     std::span<const DriverConstant> constants{};
     std::span<const DriverConstant> sharedConstants{};
     /// The program has one driver constant, and its kind is not examined.

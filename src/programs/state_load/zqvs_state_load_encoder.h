@@ -34,7 +34,7 @@ public:
     static constexpr uint32_t kUserTable = 0x20000000;
     static constexpr size_t constCalcInlineThreshold = 256;
 
-    /// Two 8-byte immediates at `offset` receive the table's entry `index` plus `addend`.
+    /// Two 8-byte immediates at `offset` receive the address of buffer `index` plus `addend`.
     struct BufferPointer {
         uint32_t addend;
         uint32_t index;

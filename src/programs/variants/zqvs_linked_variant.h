@@ -83,7 +83,7 @@ public:
     const LinkedProgramVariant* operator->() const { return variant_.get(); }
     const std::shared_ptr<const LinkedProgramVariant>& shared() const { return variant_; }
 
-    // ---- While only the pipeline's maker knows it ----
+    // ---- Only while the pipeline is being created ----
 
     /// Makes a copy with memory of its own, and returns that. The program can't be bound until complete().
     DynamicLoader::ImageSections copyImage();

@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    /// The result of the first half. Unless it is Ready, what was listed and reserved is lost with the hardware pass.
+    /// The result of prepare(). Unless it is Ready, what was listed and reserved is lost with the hardware pass.
     enum class Outcome { Ready, PassRestarted, NoRoom };
 
     bool inheritsPipeline() const { return commands_.flags().inheritsPipeline(); }

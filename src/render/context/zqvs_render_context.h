@@ -47,7 +47,7 @@ public:
     void barrierAfterQueueStages(NYQStages after, NYQStages before, NYQ4VisibilityOptions options);
 
 private:
-    // These share the flush. They are classes of their own since only some passes need them.
+    // Parts of this class that only some passes need.
     friend class HWGeometryPipelineContext;
     friend class HWTessellationContext;
     friend class IndirectRenderExecution;
@@ -101,7 +101,7 @@ private:
                (bit(kRenderSlotBaseVertex) | bit(kRenderSlotBaseInstance) | bit(kRenderSlotBaseInstanceValue));
     }
     bool bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance);
-    /// The offsets lead to the two values in the indirect arguments. The base vertex is 0 without an offset.
+    /// The offsets are those of the values in the indirect arguments. Without an offset, the base vertex is 0.
     bool bindDrawArguments(BufferPosition indirect, std::optional<uint32_t> baseVertexOffset,
                            uint32_t baseInstanceOffset);
     bool bindUnindexedDrawArguments(BufferPosition indirect);

@@ -19,7 +19,7 @@ struct SpeculativeDraw {
     GpuAddress end = 0;
     uint32_t* count = nullptr;
 
-    /// If the count has stayed 0, makes the GPU jump over the draw, and returns true.
+    /// If the draw's count is still 0, makes the GPU jump over the draw, and returns true.
     bool skipIfUnused() const;
 };
 

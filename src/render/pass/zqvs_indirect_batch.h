@@ -27,7 +27,7 @@ using PreparedRenderCommands = PreparedCommands<InheritedRenderState>;
 
 class RenderIndirectExecutionContextGen4 {
 public:
-    /// Compiles the two programs for the device's first encoder of this generation.
+    /// For the device's first encoder of this generation, compiles the range and patch-up programs.
     RenderIndirectExecutionContextGen4(RenderPassContext& context, HardwarePass& pass, RenderUSCStateLoader& loader);
 
     /// Makes room for the link to the detour, unless a batch is open. It leads straight on until an execution is

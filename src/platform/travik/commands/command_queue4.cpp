@@ -130,7 +130,7 @@ TravikNyxel4CommandBuffer::~TravikNyxel4CommandBuffer() {
 }
 
 void TravikNyxel4CommandBuffer::discard() {
-    if (storage_) {  // It was never committed, and the allocator keeps it until its reset.
+    if (storage_) {  // Never committed. The allocator keeps the storage until its reset.
         storage_->releaseResources();
     }
     resetCommandBuffer();

@@ -15,7 +15,7 @@ struct FreeRoom {
     static constexpr uint64_t kPageSize = 16384;
 
     uint64_t anywhere = 0;
-    uint64_t forBuffers = 0;  ///< Counted from the first address with a buffer's alignment.
+    uint64_t forBuffers = 0;  ///< Without the bytes before the first address with a buffer's alignment.
     uint64_t forPages = 0;
 
     /// The member that a search uses and corrects. No piece with its alignment is longer.

@@ -164,7 +164,8 @@ public:
     TravikResourceList resourceList;
     /// The application's objects, which stay alive until its handlers have run.
     NYQResourceList objectList;
-    /// The driver's own objects, which are released as soon as the GPU has finished. They can be in both lists.
+    /// The driver's own objects, which are released as soon as the GPU has finished. An object can also be in
+    /// `objectList`.
     NYQResourceList driverObjects;
     TravikNyxelResidencySetList residencySets;
     std::vector<TravikEventOperation> eventOperations;

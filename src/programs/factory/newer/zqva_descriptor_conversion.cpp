@@ -211,7 +211,7 @@ NYQRenderPipelineDescriptor Conversion::convert(const NYQ4RenderPipelineDescript
                  descriptor.vertexFunctionDescriptor, descriptor.vertexStaticLinkingDescriptor,
                  descriptor.supportVertexBinaryLinking, linking.vertexLinkingDescriptor);
     convertDrawState(classic, descriptor, linking);
-    // Unlike other pipelines, this kind takes any state with a nonzero low byte as enabled.
+    // Vertex pipelines, unlike others, take any state with a nonzero low byte as enabled.
     classic.supportIndirectCommandBuffers = static_cast<uint8_t>(descriptor.supportIndirectCommandBuffers) != 0;
     return classic;
 }

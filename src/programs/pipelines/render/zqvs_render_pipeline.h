@@ -73,7 +73,8 @@ struct RenderPipelineState {
     RayPayloadSizeAlignImpl max_gtp_ray_payload_size_align;  ///< For the stages before the rasteriser.
     RayPayloadSizeAlignImpl max_frg_ray_payload_size_align;
 
-    /// Whether `isp_state` depends on the pass. Encoders then derive the fragment program's bits from the two masks.
+    /// Whether `isp_state` depends on the pass. Encoders then derive the fragment program's bits from the logical
+    /// masks.
     bool must_derive_mrt_masks_late = false;
     // The components that the framebuffer functions read and write, four bits for each render target.
     uint32_t logical_input_mrt_mask = 0;
