@@ -24,7 +24,7 @@ public:
     virtual uint64_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // Both report an error and return an empty Ref if the buffer lacks the index or holds the other kind of command.
+    // An index that the buffer lacks, or the wrong kind of command, is reported and gives an empty Ref.
     virtual Ref<NYQIndirectComputeCommand> indirectComputeCommandAtIndex(uint32_t index) = 0;
     virtual Ref<NYQIndirectRenderCommand> indirectRenderCommandAtIndex(uint32_t index) = 0;
     virtual void resetWithRange(NYQRange range) = 0;

@@ -93,7 +93,7 @@ public:
 
     /// Whether the pipeline can run the threadgroups. If not, tells the application why.
     bool canDispatch(const NYQSize& threadsPerThreadgroup) const;
-    // Both return the launch in the control stream, or null if the dispatch was dropped.
+    // Dispatches return the launch in the control stream, or null if they were dropped.
     uint32_t* executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups);
     uint32_t* executeKernelThreadsInternal(const NYQSize& threads, const NYQSize& threadsPerThreadgroup,
                                            Pool stream = Pool::ComputeStream);

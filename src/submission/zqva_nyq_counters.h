@@ -105,7 +105,7 @@ struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
                (next.storage == storage && (next.vertexStartIndex & next.fragmentStartIndex) == kNoSample &&
                 next.vertexEndIndex == vertexEndIndex && next.fragmentEndIndex == fragmentEndIndex);
     }
-    /// For passes that must be joined even without covers(). Takes what one buffer can hold of both passes' samples.
+    /// For passes that are joined even if covers() is false. Takes what one buffer can hold of both passes' samples.
     void continueWith(const RenderCounterSamplingContextGen1& next) {
         if (!storage) {
             *this = next;

@@ -65,7 +65,7 @@ private:
     sys::UnfairLock m_lock;
     std::map<UserIntersectionProgramKey, std::shared_ptr<VariantSetEntry>> m_variantSetEntries;
     bool m_isGlobal = false;
-    /// Owns the shared slot.
+    /// Owns the slot that all sets share after makeGlobal().
     std::shared_ptr<IntersectionPipelineSet> m_globalPipelineSet;
 };
 

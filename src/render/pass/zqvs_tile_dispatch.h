@@ -40,7 +40,7 @@ public:
     RenderTileDispatchEncoderGen2(RenderUSCStateLoader& loader, PassTables& tables, HardwarePass& pass)
         : loader_(loader), tables_(tables), pass_(pass) {}
 
-    // Both return nothing, and have written nothing, when the pass must be split first.
+    // Dispatches write and return nothing if the pass must be split first.
 
     /// `program` may be null. The open command must list its resources already.
     std::optional<Draw> dispatchThreads(const TileProgram* program, const TileDispatch& dispatch);

@@ -353,7 +353,7 @@ struct SlotWindow {
     struct Part {
         uint8_t bytes[kReadBytes];
         Word starts[kWordsOfBlock];
-        int before;  ///< The start of the window, in bytes before the end.
+        int before;  ///< The start of the bytes to read, counted back from the quarter's end.
     } parts[kRegionVectors];
 };
 

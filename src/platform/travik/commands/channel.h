@@ -65,7 +65,7 @@ private:
         TravikCompletion completion{};
         /// The command buffer to which it belongs, if any.
         const TravikNyxelCommandBufferStorage* submission = nullptr;
-        std::span<const TravikSegmentInfo> segments{};  ///< The segments of the submission that run before it.
+        std::span<const TravikSegmentInfo> segments{};  ///< The submission's segments that run before this work.
     };
     /// Work for one thread. After 1000 operations it leaves the rest to another, as more may be added all the time.
     struct Run {
