@@ -153,8 +153,14 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t
     if (!replaceRecord(_impl.textures_[index], record)) {
         return;
     }
-    const bool isCompressed = record.identifier != 0 && ImageReadState::kHasMetadata.get(record.readDescriptor[0]);
-    isCompressed ? _impl.compressedTextures_.set(index) : _impl.compressedTextures_.clear(index);
+    _impl.boundTextures_.clear(index);
+    _impl.compressedTextures_.clear(index);
+    if (record.identifier != 0) {
+        _impl.boundTextures_.set(index);
+        if (ImageReadState::kHasMetadata.get(record.readDescriptor[0])) {
+            _impl.compressedTextures_.set(index);
+        }
+    }
     _impl.noteChange(_impl.textureVersions_, index);
 }
 

@@ -38,6 +38,11 @@ public:
     std::span<const TextureArgument> textures() const { return textures_; }
     std::span<const SamplerArgument> samplers() const { return samplers_; }
     std::span<const uint32_t> attributeStrides() const { return attributeStrides_; }
+    size_t storageBytes() const {
+        return buffers_.size_bytes() + textures_.size_bytes() + samplers_.size_bytes() + attributeStrides_.size_bytes();
+    }
+
+    ArgumentMask boundTextures() const { return boundTextures_; }
     ArgumentMask compressedTextures() const { return compressedTextures_; }
 
     ArgumentSections sections(void* driverTable) const {
@@ -74,6 +79,7 @@ private:
     /// Programs may name slots that the table lacks, and then read zeros. A section that is missing altogether counts
     /// as one of full length, since zeros of that length stand in for it.
     SectionSizes sectionSizes_ = kFullLength;
+    ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;
     std::atomic<uint64_t> version_ = 0;
     SlotVersions bufferVersions_;

@@ -1,5 +1,6 @@
 #include "bindings/zqvs_stage_bindings.h"
 
+#include "bindings/zqva_argument_table.h"
 #include "texture/zqva_family_texture.h"
 
 #include <nyxel/acceleration_structure.h>
@@ -290,9 +291,10 @@ void StageBindings::setArgumentTable(NYQ4ArgumentTable* table) {
         return;
     }
     argumentTable_ = table;
-    const ConfigurableLayoutUserArgumentTable* slots = configurableTable();
-    tableSections_ = slots ? slots->sections(driverTable_) : ArgumentSections::fixedLayout(driverTable_, nullptr);
-    argumentTableVersion_ = slots ? slots->version() : 0;
+    configurable_ = table ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table) : nullptr;
+    tableSections_ =
+        configurable_ ? configurable_->sections(driverTable_) : ArgumentSections::fixedLayout(driverTable_, nullptr);
+    argumentTableVersion_ = configurable_ ? configurable_->version() : 0;
 
     ArgumentSet& marked = marks_.slots.arguments;
     marked.buffers |= ArgumentMask::first(kUserTableBuffers);
@@ -300,8 +302,8 @@ void StageBindings::setArgumentTable(NYQ4ArgumentTable* table) {
     marks_.summary |= marks_.argumentsChanged | marks_.texturesNeedResidency;
 }
 
-void StageBindings::markTableChanges(const ConfigurableLayoutUserArgumentTable& table) {
-    const uint64_t since = std::exchange(argumentTableVersion_, table.version());
+void StageBindings::markTableChanges() {
+    const uint64_t since = std::exchange(argumentTableVersion_, configurable_->version());
     const auto mark = [&](const SlotVersions& section, ArgumentMask ArgumentSet::* slots, uint64_t summary) {
         if (section.anySince(since)) {
             if (const ArgumentMask changed = section.changedSince(since, tableReads_.*slots); changed.any()) {
@@ -310,20 +312,21 @@ void StageBindings::markTableChanges(const ConfigurableLayoutUserArgumentTable& 
             }
         }
     };
-    mark(table.bufferVersions(), &ArgumentSet::buffers, marks_.argumentsChanged);
-    mark(table.textureVersions(), &ArgumentSet::textures, marks_.argumentsChanged | marks_.texturesNeedResidency);
-    mark(table.samplerVersions(), &ArgumentSet::samplers, marks_.argumentsChanged);
+    mark(configurable_->bufferVersions(), &ArgumentSet::buffers, marks_.argumentsChanged);
+    mark(configurable_->textureVersions(), &ArgumentSet::textures,
+         marks_.argumentsChanged | marks_.texturesNeedResidency);
+    mark(configurable_->samplerVersions(), &ArgumentSet::samplers, marks_.argumentsChanged);
 }
 
 std::span<const GpuAddress> StageBindings::userBuffers() const {
     return encoding_ == CommandEncoding::Classic ? own_->table.buffers
-           : argumentTable_                      ? configurableTable()->buffers()
+           : configurable_                       ? configurable_->buffers()
                                                  : std::span<const GpuAddress>();
 }
 
 std::span<const uint32_t> StageBindings::attributeStrides() const {
     return encoding_ == CommandEncoding::Classic ? own_->table.attributeStrides
-           : argumentTable_                      ? configurableTable()->attributeStrides()
+           : configurable_                       ? configurable_->attributeStrides()
                                                  : std::span<const uint32_t>();
 }
 

@@ -3,7 +3,7 @@
 // program uses of the marked slots.
 #pragma once
 
-#include "bindings/zqva_argument_table.h"
+#include "bindings/zqvs_configurable_argument_table.h"
 #include "bindings/zqvs_driver_buffers.h"
 #include "bindings/zqvs_render_stage.h"
 #include "bindings/zqvs_user_slots.h"
@@ -112,8 +112,8 @@ public:
     NYQ4ArgumentTable* argumentTable() const { return argumentTable_.get(); }
     /// Marks the slots of the argument table that the program reads and that have changed since the last call.
     void pollArgumentTable() {
-        if (const auto* table = configurableTable(); table && table->version() != argumentTableVersion_) {
-            markTableChanges(*table);
+        if (configurable_ && configurable_->version() != argumentTableVersion_) {
+            markTableChanges();
         }
     }
 
@@ -132,9 +132,7 @@ public:
     /// For memory that a draw or dispatch must list if its program uses the slot.
     void setMemoryToList(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         placeMemory(slot, address, resource);
-        marks_.slots.arguments.buffers.set(slot);
-        marks_.slots.residencyBuffers.set(slot);
-        marks_.summary |= marks_.argumentsChanged | marks_.buffersNeedResidency;
+        markBuffer(slot);
     }
     /// Binds the block. If there is none, it clears the slot, which may hold the last pipeline's.
     void setHeapBlock(uint32_t slot, const HeapAllocation* block) {
@@ -170,9 +168,9 @@ public:
     void makeAllResident(NullResources nulls);
     void bindBufferResource(uint32_t slot, bool written, NullResources nulls);
     bool writesCompressedTexture() const {
-        const ArgumentMask compressed = readsOwnTable_   ? compressedTextures_
-                                        : argumentTable_ ? configurableTable()->compressedTextures()
-                                                         : ArgumentMask();
+        const ArgumentMask compressed = readsOwnTable_  ? compressedTextures_
+                                        : configurable_ ? configurable_->compressedTextures()
+                                                        : ArgumentMask();
         return (compressed & use_.writtenTextures).any();
     }
     /// Tells the tracker of resource groups again what is bound. It forgets that with the end of a command.
@@ -217,10 +215,12 @@ private:
         marks_.slots.arguments.buffers.set(slot);
         marks_.summary |= marks_.argumentsChanged;
     }
-    const ConfigurableLayoutUserArgumentTable* configurableTable() const {
-        return argumentTable_ ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*argumentTable_) : nullptr;
+    void markBuffer(uint32_t slot) {
+        marks_.slots.arguments.buffers.set(slot);
+        marks_.slots.residencyBuffers.set(slot);
+        marks_.summary |= marks_.argumentsChanged | marks_.buffersNeedResidency;
     }
-    void markTableChanges(const ConfigurableLayoutUserArgumentTable& table);
+    void markTableChanges();
     FixedArgumentTable& createOwnTable();
     void fillTexturesInUse();
     /// `memory` has the base address and the length that programs check accesses against. Null clears the slot.
@@ -252,6 +252,7 @@ private:
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;
     Ref<NYQ4ArgumentTable> argumentTable_;
+    const ConfigurableLayoutUserArgumentTable* configurable_ = nullptr;  ///< The contents of `argumentTable_`.
     uint64_t argumentTableVersion_ = 0;  ///< The changes up to this version of the table are marked.
     ArgumentSet tableReads_;             ///< The slots of an argument table that the program reads.
     std::array<const NYQResource*, kRenderSlotCount> resources_{};

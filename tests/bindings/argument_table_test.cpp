@@ -21,6 +21,7 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
     table->setSamplerState(sampler->gpuResourceID(), 0);
     const ArgumentSections sections = impl.sections(nullptr);
     const uint8_t* block = sections.base(SectionType::Buffers);
+    EXPECT_EQ(impl.storageBytes(), 184u);
     EXPECT_EQ(sections.base(SectionType::AttributeStrides), block + 176);
     EXPECT_EQ(loadUnaligned<uint32_t>(block + 180), 24u);
     EXPECT_EQ(loadUnaligned<TextureWords>(block + 16 + 64), core.nullTexture.readDescriptor);
@@ -49,7 +50,7 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
 TEST_F(ArgumentTable, SlotsThatItLacksReadZero) {
     const auto small = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1, .maxTextureBindCount = 1});
     const auto& contents = ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*small);
-    EXPECT_EQ(contents.textures().size(), 1u);
+    EXPECT_EQ(contents.storageBytes(), 8 + sizeof(TextureArgument));
     small->setAddress(0x1000, 0);
     small->setTexture(device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 64, 20))->gpuResourceID(),
                       0);
@@ -122,10 +123,12 @@ TEST_F(ArgumentTable, DescribesATextureLikeTheClassicTable) {
         table->setTexture(texture->gpuResourceID(), 0);
         EXPECT_EQ(figures(impl.textures()[0]), figures(TextureArgument::of(classic)));
         EXPECT_EQ(TextureArgument::of(classic).resourceID, texture->res().info.resourceID);
+        EXPECT_TRUE(impl.boundTextures().test(0));
         EXPECT_EQ(impl.compressedTextures().test(0), classic.metadata != nullptr);
     }
     table->setTexture(0, 0);
     EXPECT_EQ(figures(impl.textures()[0]), figures(TextureArgument::none(core)));
+    EXPECT_FALSE(impl.boundTextures().any());
 }
 
 }  // namespace
