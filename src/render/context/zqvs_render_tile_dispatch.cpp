@@ -101,9 +101,8 @@ bool RenderContext::encodeTileDispatch(const TileDispatch& dispatch) {
     std::optional<TileProgram> program;
     if (tileVariant()) {
         const TileProgramVariant& variant = *tileVariant();
-        const SpillBytes linked = pipeline_->stage(RenderStage::Tile).spillBytes();
         program.emplace(variant, variant.fragmentStateWords, tile_.sections(),
-                        loader_.fragmentLoadTransform(ShaderAllocation::fromBytes(linked.linked, linked.ipr)),
+                        loader_.fragmentLoadTransform(allocationOf(RenderStage::Tile)),
                         StateLoaderProgramsTracker::kTile);
     }
 
