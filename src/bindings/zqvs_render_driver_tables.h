@@ -103,7 +103,8 @@ static_assert(sizeof(FragmentDriverArgumentTable) == kFragmentDriverTableBytes);
 /// A tile program can also ask for a copy of this in one of the driver's buffers.
 struct TileDispatchParameters {
     std::array<uint32_t, 2> reserved460{};
-    uint32_t tilesX = 0;  ///< The region's columns of tiles. With a mutable rate map, those are the screen's.
+    /// The columns of tiles that the dispatch covers, counted on the screen if the rate map is mutable.
+    uint32_t tilesX = 0;
     uint32_t tilesY = 0;
     uint32_t threadsPerTileWidth = 0;
     uint32_t threadsPerTileHeight = 0;

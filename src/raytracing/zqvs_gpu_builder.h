@@ -29,7 +29,8 @@ public:
 
     // A command that would go beyond the end of its memory is reported and has no effect.
 
-    // These wait in a batch, which keeps their structures alive. With a null destination, they work in place.
+    // The commands up to flush() wait in a batch, which keeps their structures alive. With a null destination, a refit
+    // or copy works in place.
 
     void encodeBuildAndEncodeRiaBvh(Structure& structure, const NYQAccelerationStructureDescriptor& source,
                                     const BufferPart& scratch);

@@ -92,8 +92,8 @@ using BlitCounterSamplingContextGen1 = EncoderCounterSamplingContext;
 struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
     RenderCounterSamplingContextGen1() = default;
     explicit RenderCounterSamplingContextGen1(const NYQRenderPassSampleBufferAttachments& attachments);
-    /// `indices` are the start and end of the tiling side, and then of the fragment side. Returns false as
-    /// EncoderCounterSamplingContext::setLocation() does.
+    /// `indices` are the start and end of the tiling side, and then of the fragment side. Returns false, with no buffer
+    /// set, if `sampleBuffer` is null or not this driver's, or if no index is valid.
     bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, const std::array<uint64_t, 4>& indices);
 
     CounterSampleRec takeVertex() { return take(vertexStartIndex, vertexEndIndex); }

@@ -132,7 +132,7 @@ public:
     bool packedNPOT = false;
     std::array<zqvsTwiddledBlockInfo, kMaxPlanes> packedPlanes;
 
-    // A view takes these from its parent, which may have more slices between them.
+    // Distances in memory. A view takes them from its parent, whose planes are further apart if it has more slices.
     std::array<uint64_t, 2> secondPlaneOffsets{};  ///< By View.
     uint64_t headerDistance = 0;                   ///< From the first plane's headers to the second's, for the GPU.
     uint64_t cpuHeaderDistance = 0;                ///< From the first plane's headers to the second's, for the CPU.

@@ -210,7 +210,7 @@ void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture
     const Texture& view = texture.view;
     const uint32_t level = sourceLevel + 1;
     const BlockSize size{view.levelWidth(view.viewBaseLevel + level), view.levelHeight(view.viewBaseLevel + level)};
-    // The program for square levels halves them in tile memory, which the second attachment provides.
+    // Square levels are attached twice: the program halves them in the second attachment's tile memory.
     const AttachmentImage attachment{.resource = texture.object, .texture = &view, .level = level};
     const std::array attachments{attachment, attachment};
     const size_t count = mode == Blit3DMode::DownsampleSquare ? 2 : 1;

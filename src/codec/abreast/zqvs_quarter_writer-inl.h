@@ -328,7 +328,7 @@ private:
         const V excess = excessOfFallbacks(), isFallback = bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
         const bool hasFallbacks = !hn::AllTrue(Tag<Word>(), as<Word>(excess) == as<Word>(zeros()));
         if (hasFallbacks) [[unlikely]] {
-            // In the fallback, values are their own codes.
+            // The fallback stores the samples themselves, without their lowest `dropped_` bits.
             stepShift = select(isFallback, dropped_, stepShift);
             widths = select(isFallback, sub<Lane>(Components::kBits, dropped_), widths);
             top = select(isFallback, kHighest<kClass>, top);

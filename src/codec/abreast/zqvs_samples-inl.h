@@ -27,7 +27,7 @@ template <CodecClass kClass>
 inline constexpr bool kFillsLanes =
     std::ranges::all_of(kInfoOf<kClass>.compBits, [](unsigned bits) { return bits == 0 || bits == kLaneBits; });
 
-/// The width of a field for a lane with `length` used bits. The bits below the component are not stored.
+/// The number of a lane's `length` lowest bits that belong to the component, which is at the top of the lane.
 template <CodecClass kClass>
 HWY_INLINE V fieldWidth(V length) {
     static constexpr auto kUnused =

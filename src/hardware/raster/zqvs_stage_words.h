@@ -226,7 +226,7 @@ struct MeshStageWords {
     /// Fields of `primitiveWords`.
     static constexpr BitField<0, 13> kPrimitiveWords{};
     static constexpr BitField<16, 13> kAmplifiedPrimitiveWords{};
-    /// Fields of `memory`.
+    /// Fields of `memory`: two sizes in units of kMemoryUnit bytes.
     static constexpr uint32_t kMemoryUnit = 16;
     static constexpr BitField<0, 14> kFirstMemory{};
     static constexpr BitField<14, 14> kSecondMemory{};

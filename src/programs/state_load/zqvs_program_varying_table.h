@@ -15,7 +15,7 @@ class ProgramVaryingTable {
 public:
     /// A user program's tables, in all versions.
     ProgramVaryingTable(HeapSet& heaps, const ZQKDeserializedReply& reply, bool supportIndirectCommandBuffers);
-    /// A blit program's tables, in one version.
+    /// The tables of a blit program, which needs only one version of them.
     static std::unique_ptr<ProgramVaryingTable> forBlit(HeapSet& heaps, const ZQKDeserializedReply& reply);
 
     std::unique_ptr<ProgramVaryingTable> clone() const;

@@ -12,7 +12,7 @@ namespace ZQV {
 /// Which halves of a request's words are also copied to the constant calculation's registers.
 struct ConstantProgramCopy {
     uint8_t mask = 0;    ///< Two bits for each word, word 0 lowest.
-    uint16_t index = 0;  ///< Where the first copied half goes, in bytes.
+    uint16_t index = 0;  ///< The byte offset of the first copy in the constant calculation's registers.
 };
 
 /// `dst` is the first uniform register of a request, and `count` its number of words: 1 to 4 for a memory load.

@@ -180,7 +180,8 @@ private:
     void updateFragmentShaderISPState();
     void updateDepthDirection();
 
-    bool callsThroughBuffers_ = false;  ///< Whether any program of the pipeline does.
+    /// Whether the bound pipeline calls functions through an emulation table, which may change after the binding.
+    bool callsThroughBuffers_ = false;
     uint16_t boundDepthStencilUse_ = 0;
     std::array<NYQVertexAmplificationViewMapping, 8> viewMappings_{};
     RenderTargetIndexMap virtualMapping_ = kIdentityRenderTargetMap;

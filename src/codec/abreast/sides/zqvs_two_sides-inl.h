@@ -78,7 +78,7 @@ public:
     HWY_INLINE explicit SubblockNumbering(const Macroblock& macroblock)
         : subblocks_(kSubblocks[macroblock.positions[1].x == 0].data()) {}
 
-    /// The stored index of the subblock with this number.
+    /// Where the subblock at place `number` in the vectors comes in stored order.
     HWY_INLINE unsigned operator[](unsigned number) const { return subblocks_[2 * number] / 2; }
     /// Reorders values from stored order to the order in vectors.
     template <class Values>
@@ -193,7 +193,7 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     storeu(fronts[4], interleaveUpper<uint64_t>(front.low, front.high));
 }
 
-/// The residuals of each subblock, region by region. They start with a whole byte, and have zeros behind them.
+/// The residuals of each subblock, region by region. The first begins at bit 0 of `bytes`, and zeros follow the last.
 struct PackedResiduals {
     /// Joins the used bytes of each subblock's regions. `regions` has the first and the second region of each side, and
     /// `bits` the size of their samples.

@@ -74,7 +74,8 @@ private:
     std::shared_ptr<Returns> returns_;
     bool hasReturns_ = false;            ///< Whether it is in that list already.
     TravikArena* nextReturn_ = nullptr;  ///< The next arena in that list.
-    uint64_t openClasses_ = 0;           ///< Used only by the pool, without the lock.
+    /// A bit for each size class in which the pool tries this arena. Only the pool uses it, without `lock_`.
+    uint64_t openClasses_ = 0;
 };
 
 /// A piece of an arena, to which it returns with the last reference.

@@ -33,7 +33,7 @@ public:
     uint64_t largestFreePiece(uint64_t alignment) const { return runs_.largestPiece(alignment); }
 
 private:
-    FreePlace findPlace(uint64_t size, uint64_t alignment) const;  ///< Searches after the spare addresses.
+    FreePlace findPlace(uint64_t size, uint64_t alignment) const;  ///< Leaves out the reserve at the range's start.
     void take(FreeRun& run, Piece piece);
 
     void addRun(uint64_t start, uint64_t end, FreeRun* before);
