@@ -216,7 +216,7 @@ struct InstanceStructure final : Instances<Memory> {
     std::vector<Ref<NYQAccelerationStructure>> instancedAccelerationStructures{};
 };
 
-/// The GPU reads the counts from memory. The descriptor gives only upper bounds.
+/// The GPU reads the numbers of instances and motion transforms from memory. The descriptor gives only upper bounds.
 template <class Memory>
 struct IndirectInstanceStructure final : Instances<Memory> {
     using Type = NYQAccelerationStructureDescriptor::Type;

@@ -107,7 +107,8 @@ public:
                                                              uint64_t offset) = 0;
     virtual void writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
 
-    // For tools: the generic form. Both return false and encode nothing for a null argument or an unknown version.
+    // For tools: a structure's generic form. These calls return false and encode nothing for a null argument or an
+    // unknown version.
 
     /// `into->sizes` is valid once the command buffer has completed.
     virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
@@ -115,7 +116,7 @@ public:
     virtual bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
                                                                  NYQGenericBVHDescriptor* into) = 0;
 
-    // Older forms of these calls, which a device need not support.
+    // Older forms of the serialization and generic-form calls, which a device need not support.
 
     virtual void serializeAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     virtual void deserializeAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;

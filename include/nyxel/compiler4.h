@@ -1,5 +1,5 @@
-// Compilers and archives, from which the newer interface gets pipelines, binary functions and dynamic libraries. Both
-// are thread-safe. A pipeline's reflection is its `reflection()`.
+// Compilers and archives, from which the newer interface gets pipelines, binary functions and dynamic libraries.
+// Compilers and archives are thread-safe. A pipeline's `reflection()` returns its reflection.
 #pragma once
 
 #include <nyxel/pipeline_descriptor4.h>
@@ -30,7 +30,7 @@ public:
     virtual Ref<NYQ4BinaryFunction> newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor,
                                                                     Ref<NYQError>* error) = 0;
 
-    // Both return an empty Ref without an error if the driver stores no names in its archives.
+    // These calls return an empty Ref without an error if the driver stores no names in its archives.
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithName(std::string_view name,
                                                                          Ref<NYQError>* error) = 0;
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithName(std::string_view name, Ref<NYQError>* error) = 0;

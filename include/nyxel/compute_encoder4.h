@@ -1,5 +1,5 @@
-// The newer interface's compute encoder. Commands run concurrently unless the application orders them. It also keeps
-// all resources resident.
+// The newer interface's compute encoder. Commands run concurrently unless the application orders them. The application
+// must also keep all resources resident.
 #pragma once
 
 #include <nyxel/acceleration_structure_encoder.h>

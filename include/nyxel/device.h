@@ -243,7 +243,7 @@ public:
         newComputePipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
     }
 
-    // Render, mesh and tile pipelines, each with the same four overloads as compute pipelines.
+    // Render, mesh and tile pipelines.
 
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(
         const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
@@ -348,7 +348,7 @@ public:
 
     // For tools.
 
-    /// Reads both clocks at the same moment, in nanoseconds.
+    /// Reads the CPU's and the GPU's clock at the same moment, in nanoseconds.
     virtual void sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const = 0;
     /// Reserves the resource indices of a recorded workload. Call this before the first object of that type is created.
     virtual void reserveResourceIndicesForResourceType(NYQResourceType type, std::span<const uint64_t> indices) = 0;

@@ -150,7 +150,7 @@ public:
         return deviceLinearTextureAlignmentBytes();
     }
 
-    // Answers that follow from others.
+    // Queries whose answers follow from those of other queries.
     bool isBCTextureCompressionSupported() const { return supportsBCTextureCompression(); }
     bool isLargeMRTSupported() const { return supportsLargeFramebufferConfigs(); }
     bool supportsRaytracing() const { return argumentBuffersSupport() != 0 && supportsFunctionPointers(); }

@@ -48,7 +48,8 @@ struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
 struct NYQ4StaticLinkingDescriptor {
     NYQ4FunctionDescriptors functionDescriptors{};
     NYQ4FunctionDescriptors privateFunctionDescriptors{};
-    /// Named groups of functions that are also among the descriptors or the private descriptors, or equal to one there.
+    /// Groups of functions, by name. Each function must equal one in `functionDescriptors` or
+    /// `privateFunctionDescriptors`.
     std::map<std::string, NYQ4FunctionDescriptors> groups{};
 };
 

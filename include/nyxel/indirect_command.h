@@ -81,7 +81,7 @@ struct NYQIndirectTessellationFactorArguments {
 };
 
 struct NYQIndirectDrawMeshArguments {
-    NYQSize grid{0, 0, 0};  ///< In threadgroups or in threads, like the draw's own argument.
+    NYQSize grid{0, 0, 0};  ///< In threadgroups or in threads, depending on the kind of draw.
     NYQSize threadsPerObjectThreadgroup{0, 0, 0};
     NYQSize threadsPerMeshThreadgroup{0, 0, 0};
 

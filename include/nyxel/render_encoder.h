@@ -127,7 +127,7 @@ public:
     virtual void setStencilResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                           bool yInvert = false) = 0;
 
-    /// An index of UINT32_MAX takes no sample. Returns false if all indices are that, or if the buffer belongs to
+    /// An index of UINT32_MAX takes no sample. Returns false if all indices are UINT32_MAX, or if the buffer belongs to
     /// another device.
     virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStartIndex,
                                                        uint32_t vertexEndIndex, uint32_t fragmentStartIndex,

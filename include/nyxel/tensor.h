@@ -68,7 +68,7 @@ struct NYQTensorSlice {
 
 struct NYQTensorDescriptor {
     NYQTensorExtents dimensions{};
-    /// Needed for a tensor over a buffer. A tensor with memory of its own chooses them.
+    /// Needed for a tensor over a buffer. A tensor with memory of its own chooses its strides.
     std::optional<NYQTensorExtents> strides{};
     NYQTensorDataType dataType = NYQTensorDataType::Float32;
     NYQTensorUsage usage = NYQTensorUsageCompute;
@@ -89,7 +89,7 @@ public:
     virtual uint32_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // For a tensor over a buffer. A tensor with memory of its own returns nothing, null and 0.
+    // For a tensor over a buffer. If a tensor has memory of its own, these return nothing, null and 0.
     virtual std::optional<NYQTensorExtents> strides() const = 0;
     virtual NYQBuffer* buffer() const = 0;
     /// In bytes.

@@ -15,7 +15,7 @@ inline BlockSize planeSizeOf(const TextureLayout& texture, uint32_t plane) {
 /// The size of one sample of the plane's elements, or 0 if that is no whole number of bytes.
 inline uint32_t planeSampleBytes(const TextureLayout& texture, uint32_t plane) {
     const TextureFormat& format = *texture.format;
-    // Chroma has two components of the luma's size.
+    // An element of the chroma plane has two components, each as large as a luma sample.
     const bool isChroma = plane == 1 && format.yuvType != eZQVTextureFormatYUVType::None;
     return isChroma ? 2 * format.bytesPerBlock[0] : format.bytesPerBlock[plane];
 }

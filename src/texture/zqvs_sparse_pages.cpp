@@ -26,7 +26,8 @@ bool hasImage(const TextureLayout& texture, uint64_t level, uint64_t slice) {
 /// The pages of one level of one slice.
 class LevelPages {
 public:
-    /// Nothing if the texture has no such level or slice, or the level has no pages of its own in the mip tail.
+    /// Nothing if the texture has no such level or slice, or if the level shares the pages of an earlier one in the mip
+    /// tail.
     static std::optional<LevelPages> of(const TextureLayout& texture, uint64_t level, uint64_t slice) {
         const uint32_t tailLevel = texture.hardware.isLinear() ? 0 : texture.firstMipInTail(true);
         if (texture.requestedSparsePageSize < kTileBytes || level > tailLevel || !hasImage(texture, level, slice)) {
@@ -48,7 +49,8 @@ public:
                 texture_.hardware.is3D() ? clipAxis(origin.z, size.depth, texture_.levelDepth(level_)) : 1};
     }
 
-    /// The smaller levels of a volume lack its later slices, so the tail has fewer tiles there.
+    /// False if the mip tail lacks the tile. In a 3D texture, smaller levels have fewer depth slices, so the tail has
+    /// fewer tiles in later slices.
     bool hasTile(NYQOrigin tile) const {
         if (!isTail_ || !texture_.hardware.is3D()) {
             return true;
@@ -61,7 +63,8 @@ public:
         return end == texture_.layoutLevelCount || tile.x * texture_.requestedSparsePageSize < bytes;
     }
 
-    /// Nothing if the tile reaches over the edge of its level and the page lies outside.
+    /// The page's index in the texture. Nothing if the tile reaches over the edge of its level and the page lies
+    /// outside.
     std::optional<uint32_t> pageIndex(TilePage at) const {
         const auto x = narrow<uint32_t>(at.tile.x);
         const auto y = narrow<uint32_t>(at.tile.y);
@@ -81,7 +84,7 @@ private:
     LevelPages(const TextureLayout& texture, uint32_t level, uint32_t slice, bool isTail)
         : texture_(texture), level_(level), slice_(slice), isTail_(isTail) {
         if (isTail) {
-            // The application sets aside tailSize() bytes of its heap, and the next slice begins behind the chain.
+            // The mip tail ends with the slice's last level, and applications map at most tailSize() bytes to it.
             const uint64_t rest = texture.hardware.isLinear() ? texture.getPlaneSize(0, false)
                                                               : texture.getMipmapSize() - texture.getLevelOffset(level);
             const uint64_t bytes = std::min(rest, texture.tailSize(true));

@@ -21,7 +21,8 @@ SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture, const NYQ4UpdateSp
 /// Whether the heap has these pages of `pageSize`. Reports it if not.
 bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, uint32_t pageSize);
 
-/// The textures have the same page size. The region is clipped to both levels.
+/// The runs of pages whose mappings are copied. Both textures must have the same page size. The region is clipped to
+/// the source's and the destination's level.
 SparsePageRuns pageRunsOfCopy(const TextureLayout& source, const TextureLayout& destination,
                               const NYQ4CopySparseTextureMappingOperation& operation);
 

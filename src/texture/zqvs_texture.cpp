@@ -76,7 +76,7 @@ Texture::~Texture() = default;
 
 void Texture::createTier1SparseResidencyTexture(SlotUse slotUse) {
     if (slotUse != SlotUse::None) {
-        // A slot of its own, wherever there is one: behind a slot that the caller chose, another texture's may lie.
+        // The residency map gets any free slot, as the one after the texture's slot may belong to another texture.
         residencySlot = std::make_shared<const Mempool::RangeAllocation>(device().textureHeap);
         if (!*residencySlot) {
             invalidate();

@@ -72,7 +72,7 @@ public:
 
     Device& device() const { return *device_; }
 
-    // Addresses. Levels are those of the storage.
+    // Addresses. Levels count from the first one in memory, not from the view's first.
 
     /// 0 until the texture is bound.
     GpuAddress gpuAddress() const { return bindState.gpuAddress; }
@@ -92,7 +92,7 @@ public:
     /// Whether the headers, which a surface may place, lie in the first `size` bytes and overlap no pixels.
     bool headersFit(uint64_t size) const;
 
-    // Binding. The headers and the residency map come first: the descriptor words have their addresses.
+    // Binding. Bind the headers and the residency map first, as the descriptor words contain their addresses.
 
     /// Sets the base addresses and rebuilds the descriptor words.
     void bind(std::byte* cpuAddress, GpuAddress gpuAddress);
@@ -114,7 +114,8 @@ public:
 
     /// The texture's slot in the descriptor heap, by which shaders name it; 0 if it has none.
     uint32_t uniqueIdentifier() const { return slot_.first(); }
-    /// What both descriptors are made of. The addresses are those of level 0, whatever the view's first is.
+    /// The fields of the read and the write descriptor. The addresses are those of level 0, even if a view begins at
+    /// another level.
     SurfaceFields surfaceFields(uint32_t slice = 0, uint32_t depthSlice = 0) const;
     uint64_t getExtraTextureMetadata() const;
 
@@ -124,13 +125,15 @@ public:
     TextureParams viewParams(const NYQTextureViewDescriptor& view) const;
     /// The parameters of a view that shows one level of a format of 16-byte blocks with a pixel for each block.
     TextureParams blockViewParams(uint32_t level) const;
-    /// Whether such a view of `parent` finds each block in its place. The two pad levels by different rules.
+    /// Whether this view, made with blockViewParams(), finds each block of the parent's level in its place. It may not,
+    /// as the two textures can pad the level differently.
     bool findsBlocksOf(const Texture& parent, uint32_t level) const;
     BlitViewParams blitViewParams(uint32_t slice, uint32_t level, uint32_t plane = 0) const {
         return {*this, slice, level, plane};
     }
-    /// A bound view with a pixel for each block, and without a slot. Its level `viewBaseLevel` is the chosen one.
-    /// Invalid if no such view shows exactly these elements.
+    /// A bound view for a blit, with a pixel for each block, and without a slot in the descriptor heap. Its level
+    /// `viewBaseLevel` is the one that `params` chooses. Invalid if no view can show exactly the elements of that
+    /// level.
     Texture createTextureViewForBlit(const BlitViewParams& params, MetadataStorage* metadataStorage = nullptr) const;
     bool blitTextureViewAllowed(uint32_t level) const;
 

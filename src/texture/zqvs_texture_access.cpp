@@ -19,7 +19,7 @@ struct ClientImages {
     LinearRows image(uint32_t index) const { return {first + index * bytesPerImage, bytesPerRow}; }
 };
 
-/// Reports both numbers if the pitch is too small: pixels of three channels can be as large as those of four.
+/// Whether a row of the region fits into the caller's row pitch. Reports both sizes if not.
 bool checkRowPitch(ClientImages client, uint64_t usedBytesPerRow) {
     const bool suffices = checkAccess(client.bytesPerRow == 0 || client.bytesPerRow >= usedBytesPerRow,
                                       "bytes_per_row >= used_bytes_per_row");
@@ -35,7 +35,7 @@ bool zqvaAssertBufferIsValid(ClientImages client, uint64_t usedBytesPerRow, uint
     if (!checkRowPitch(client, usedBytesPerRow) || !checkAccess(client.first, "bytes != nullptr")) {
         return false;
     }
-    // With a pitch of 0, there may be only one row.
+    // With a row pitch of 0, all rows have the same address.
     rows = client.bytesPerRow != 0 ? rows : 1;
     for (uint32_t image = 0; image < images; ++image) {
         for (uint32_t row = 0; row < rows; ++row) {
@@ -48,7 +48,7 @@ bool zqvaAssertBufferIsValid(ClientImages client, uint64_t usedBytesPerRow, uint
     return true;
 }
 
-/// Reports the sizes, too, if the region is not inside.
+/// Whether the region lies inside the texture. If not, reports the sizes of the region and its level.
 bool checkRegionInside(const Texture& texture, const TextureRegion& r) {
     const uint32_t level = texture.viewBaseLevel + r.level;
     const NYQSize size{texture.levelWidth(level), texture.levelHeight(level), texture.levelDepth(level)};
@@ -77,7 +77,7 @@ bool checkRegionInside(const Texture& texture, const TextureRegion& r) {
     return inside;
 }
 
-/// The region in blocks. One that is partly covered counts.
+/// The region in blocks, including blocks that it covers only in part.
 Rect inBlocks(const TextureRegion& region, BlockSize block) {
     return {region.x / block.width, region.y / block.height, divideRoundingUp(region.width, block.width),
             divideRoundingUp(region.height, block.height)};
@@ -142,7 +142,7 @@ bool copyCompressedRegion(const Texture& texture, CopyDirection direction, const
         !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
         return false;
     }
-    // This format may have no element size, but the codec takes each pixel in whole bytes.
+    // The texture's format may have no element size in whole bytes, but the caller's pixels always do.
     if (!checkRowPitch(client, uint64_t{region.width} * stored->codec.bytesPerPixel())) {
         return false;
     }

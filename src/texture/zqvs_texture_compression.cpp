@@ -78,7 +78,8 @@ std::optional<FastClearPlan> TextureLayout::planFastClear(uint32_t level, uint32
 }
 
 TextureParams TextureLayout::metadataParams(uint32_t plane) const {
-    // A header has a byte for each subblock: one 8-byte element, or four samples of them for a 32 x 32 tile.
+    // A macroblock's header is an 8-byte element, with a byte for each subblock. For a 32 x 32 tile, it is a pixel with
+    // four such samples.
     constexpr uint32_t kLargeTileSamples = 4;
     const BlockSize macroblock = macroblockSize(plane);
     const bool largeTiles = macroblock.width == InterchangeTiledMemory::kLargeTileExtent;

@@ -14,7 +14,7 @@ using Settings = ZQVTextureCompressionSettings;
 using Footprint = ZQVTextureFootprint;
 using Conversion = eZQVColorSpaceConversion;
 
-/// By NYQColorSpaceConversionMatrix.
+/// Indexed by NYQColorSpaceConversionMatrix.
 constexpr std::array kConversions{Conversion::None,
                                   Conversion::Custom0,
                                   Conversion::Custom1,

@@ -6,7 +6,8 @@
 namespace ZQV {
 namespace {
 
-/// The third part of a slot, which shaders need for atomics, texture buffers and residency maps.
+/// The third part of a texture's slot in the descriptor heap, which shaders need for atomics, texture buffers and
+/// residency maps.
 struct ExtraWord {
     static constexpr BitField<0, 32> kAddressing{};
     static constexpr BitField<32, 32> kResidencySlot{};
@@ -72,7 +73,7 @@ uint32_t Texture::atomicAddressingWord() const {
     const uint64_t offset = large && isAligned(levelOffset, kTileBytes)
                                 ? (levelOffset != 0 ? levelOffset - firstLevel : 0) / kTileBytes
                                 : (getMipmapSize() - levelOffset) / kLevelAlignment + ExtraWord::kSmallOffsetBias;
-    // Only formats that have atomics need the word, and for those both numbers fit.
+    // Shaders only use this word for formats with atomics, whose offset and pitch fit into the fields.
     return ExtraWord::kLevelOffset.low(offset) | ExtraWord::kSlicePitch.low(pitch);
 }
 
@@ -103,7 +104,7 @@ void Texture::texBaseAddressesUpdated() {
             TextureSlotContents{readDescriptor, writeDescriptor, extraWord}.store(heap, slot_.first());
         }
         if (residencySlot) {
-            // The map cannot be written.
+            // Shaders cannot write the residency map.
             TextureSlotContents{residencyTexture->readDescriptor, device().nullTexture.writeDescriptor,
                                 residencyTexture->extraWord}
                 .store(heap, residencySlot->first());

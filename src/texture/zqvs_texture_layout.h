@@ -23,7 +23,8 @@ constexpr bool needsEvenSize(const TextureFormat& format, NYQTextureUsage usage)
 /// view, add viewBaseLevel. Each face of a cube is a slice.
 class TextureLayout : public TextureParams {
 public:
-    /// The two differ only in the packed layout, whose GPU address range is padded and whose memory is not.
+    /// Whether offsets are for GPU or CPU addresses. They differ only in the packed layout, whose GPU address range has
+    /// padding that the memory lacks.
     enum class View : uint8_t { GPU, CPU };
     /// The hardware counts a linear stride in 16 bytes and an interchange stride in tiles.
     enum class Units : uint8_t { Bytes, Hardware };
@@ -94,7 +95,7 @@ public:
     BlockSize getMacroblockDimensions(uint32_t plane = 0) const {
         return hasMetadata() ? macroblockSize(plane) : BlockSize{};
     }
-    /// The size that macroblocks have or would have, in pixels.
+    /// The macroblock size in pixels, even if the texture is not compressed.
     BlockSize macroblockSize(uint32_t plane = 0) const;
     bool hasLargeTiles(uint32_t plane = 0) const {
         return hasMetadata() && hardware.isInterchange() &&
@@ -109,7 +110,8 @@ public:
     // Sparse textures.
 
     bool isSparse() const { return sparsePageSize != 0; }
-    /// `requested` asks for the interface's rule and the application's page size, instead of the hardware's.
+    /// The first level of the mip tail. With `requested`, it follows from the interface's rule and the application's
+    /// page size, instead of the hardware's.
     uint32_t firstMipInTail(bool requested) const;
     uint64_t tailSize(bool requested) const;
     SparseGeometry sparseGeometry() const;
@@ -133,7 +135,7 @@ public:
     std::array<zqvsTwiddledBlockInfo, kMaxPlanes> packedPlanes;
 
     // Distances in memory. A view takes them from its parent, whose planes are further apart if it has more slices.
-    std::array<uint64_t, 2> secondPlaneOffsets{};  ///< By View.
+    std::array<uint64_t, 2> secondPlaneOffsets{};  ///< Indexed by View.
     uint64_t headerDistance = 0;                   ///< From the first plane's headers to the second's, for the GPU.
     uint64_t cpuHeaderDistance = 0;                ///< From the first plane's headers to the second's, for the CPU.
     uint64_t extraDepthSlicePitch = 0;
@@ -183,7 +185,7 @@ private:
     uint64_t surfaceHeaderOffset(uint32_t plane) const;
 
     bool isValid_ = false;
-    std::array<std::array<uint64_t, kMaxPlanes>, 2> mipChainSizes_{};  ///< By View, then by plane.
+    std::array<std::array<uint64_t, kMaxPlanes>, 2> mipChainSizes_{};  ///< Indexed by View, then by plane.
     std::array<uint64_t, kMaxPlanes> metadataSizes_{};
 };
 

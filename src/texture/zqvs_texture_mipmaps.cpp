@@ -27,7 +27,8 @@ void zqvsDownsample(std::byte* destination, const std::byte* source, uint64_t co
                                                                      reinterpret_cast<const uint8_t*>(source), count);
 }
 
-/// The largest piece of the source level that is one run. Nothing unless the level consists of such pieces.
+/// The largest rectangle of the source level that lies in memory as one run in Morton order. Nothing unless whole
+/// rectangles of that size fill the level.
 std::optional<TileShape> mortonRun(const Texture& texture, uint32_t source) {
     if (texture.isLevelCompressed(source) || texture.packedNPOT || texture.levelDepth(source) > 1) {
         return std::nullopt;
@@ -54,7 +55,7 @@ void downsampleRuns(const Texture& texture, uint32_t slice, uint32_t source, Til
     }
 }
 
-/// Serves any layout, by way of linear rows.
+/// Fills a level in any memory layout, by copying the pixels of both levels as linear rows.
 bool downsampleRows(const Texture& texture, uint32_t slice, uint32_t level) {
     const auto imagesOf = [&](uint32_t index, uint32_t depth) {
         const uint32_t stored = texture.viewBaseLevel + index;

@@ -1,4 +1,4 @@
-// Everything that decides a texture's layout. Creation, views, pools, blits and size queries all fill one.
+// The parameters that decide a texture's layout, for new textures, views and size queries alike.
 #pragma once
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
@@ -51,11 +51,12 @@ struct TextureParams {
     uint32_t surfaceSlice = 0;
     const PaneoSurface* bufferSurface = nullptr;  ///< The surface that owns the memory of the texture's buffer.
 
-    /// A blit view keeps the interchange tiles of its parent's format.
+    /// The format that decides the size of interchange tiles, if it is not the texture's own. A blit view has its
+    /// parent's.
     std::optional<NYQPixelFormat> interchangeTileFormat{};
     bool interchangeAllowed = true;  ///< False for a view of a texture in another order.
     bool allowNPOT = false;          ///< A twiddled texture may take the packed layout.
-    bool twiddledOnly = false;       ///< Keeps the requested order: a blit view, or blocks over a surface or a buffer.
+    bool twiddledOnly = false;       ///< The texture must have the requested order, as a blit view must.
     bool heapOrBufferBacked = false;
     uint32_t resourceIndex = 0;  ///< The slot in the descriptor heap, if the application has reserved one.
 };

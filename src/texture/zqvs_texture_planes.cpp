@@ -56,7 +56,7 @@ uint64_t TextureLayout::getStride(uint32_t plane, View view, Units units) const 
 uint64_t TextureLayout::slicePitch(uint32_t plane, View view) const {
     const uint64_t mipChain = getMipmapSize(plane, view);
     if (sparseTier == NYQTextureSparseTier::Tier2) {
-        // The texture's own memory is its page table.
+        // The own memory of a tier-2 sparse texture only holds its page table.
         const uint64_t pages = divideRoundingUp(mipChain, sparsePageSize);
         return alignUp(pages, SparsePageTable::kGroupEntries) * SparsePageTable::kBytesPerEntry;
     }

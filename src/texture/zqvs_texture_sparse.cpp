@@ -26,7 +26,7 @@ uint32_t firstLevelBelowPage(const TextureLayout& layout, uint32_t otherwise) {
                           [&](uint32_t level) { return paddedLevelBytes(layout, level) < layout.sparsePageSize; });
 }
 
-/// The image that the residency map covers.
+/// The size of the image that the residency map covers.
 BlockSize mappedExtent(const TextureLayout& layout) {
     if (layout.isTextureBuffer()) {
         return {std::min(layout.width, kTextureBufferWidth), divideRoundingUp(layout.width, kTextureBufferWidth)};

@@ -8,7 +8,7 @@ namespace {
 
 using ComponentType = eZQVTextureFormatComponentType;
 
-/// Null if the name follows from the format's channels or block size.
+/// The name of the format's class. Null if it follows from the channels or the block size.
 const char* namedFormatClass(const TextureFormat& format) {
     if (format.isDepthOrStencil()) {
         const bool isFloat = format.depthFormat == DepthFormat::Float32;

@@ -68,7 +68,7 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     if (wanted.samplesAsPixels && view.type == NYQTextureType::Type2DMultisample) {
         view.type = NYQTextureType::Type2D;
     }
-    // Without this usage, a 2D view of a single row would not be in the first sparse tier.
+    // Without the usage for shader writes, a 2D view of a single row would not be in the first sparse tier.
     const bool isOneRow = parent.hardware.dimension == TextureDimension::One || parent.isTextureBuffer();
     if (view.type == NYQTextureType::Type2D && parent.residencyTexture && isOneRow) {
         view.usage |= NYQTextureUsageShaderWrite;

@@ -60,7 +60,8 @@ std::optional<MacroblockAddressing> makeMacroblockAddressing(const TextureLayout
                : MacroblockAddressing::twiddled(codec, width, height);
 }
 
-/// True for uncached memory, and for the cache modes that the platform added later.
+/// Whether the codec works on copies of the data slots. It does for surfaces in uncached memory, and for the cache
+/// modes that the platform added later.
 bool shouldStageDataSlots(const PaneoSurface* surface) {
     constexpr uint32_t kModeMask = 0xF00;
     constexpr uint32_t kFirstStagedExtension = 0x600;

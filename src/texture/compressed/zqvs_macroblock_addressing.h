@@ -44,9 +44,9 @@ public:
 
     private:
         const MacroblockAddressing& addressing_;
-        uint64_t headerX_, headerY_;  ///< The column's and the row's share of the Morton order.
+        uint64_t headerX_, headerY_;  ///< The column's and the row's bits of the header's Morton index.
         uint64_t slotX_, slotY_;
-        uint64_t group_;  ///< The offset of the group.
+        uint64_t group_;  ///< The offset of the group of data slots.
     };
 
     Place at(uint32_t column, uint32_t row) const { return {*this, column, row}; }
@@ -57,7 +57,7 @@ private:
 
     MortonOrder headerOrder_;
     MortonOrder slotOrder_;
-    TileShape group_;  ///< The shape of a group, in macroblocks.
+    TileShape group_;  ///< The shape of a group of data slots, in macroblocks.
     uint64_t groupBytes_;
     uint64_t groupRowBytes_;
     uint64_t headerBytes_;

@@ -197,8 +197,8 @@ HWY_INLINE void announce(const std::byte* first) {
     }
 }
 
-/// Goes along the caller's rows, and prefetches the texture's blocks. A streamed write does not read those, and
-/// prefetches the caller's rows instead, as it is faster than the processor's own prefetching.
+/// Goes along the caller's rows, and prefetches the texture's blocks. A streamed write does not read the blocks, and
+/// prefetches the caller's rows instead, which is faster than leaving that to the processor.
 template <CopyDirection direction, size_t size, Stores stores>
 void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
     using Copy = Block<direction, size, stores>;

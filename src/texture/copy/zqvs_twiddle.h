@@ -26,7 +26,7 @@ struct TwiddledAddressing {
     static TwiddledAddressing plain(TileShape level);
     /// Rows of tiles, with Morton order over as much of a tile as the level fills. Sizes are powers of two.
     static TwiddledAddressing tiled(const TileGrid& grid, TileShape level, uint32_t elementBytes);
-    /// Nothing for a tile that is not a power of two of whole subblocks.
+    /// Interchange order. Nothing unless the tile's sides are powers of two, and the tile contains a whole subblock.
     static std::optional<TwiddledAddressing> interchange(InterchangeTiledMemory::MacroblockInfo tile,
                                                          uint32_t levelWidth);
 
