@@ -9,7 +9,6 @@
 
 #include <csignal>
 #include <filesystem>
-#include <fstream>
 
 namespace nyxel {
 namespace {
@@ -78,9 +77,9 @@ TEST_F(StoredFiles, KeepTheirModeAndTheLinksToThem) {
     const fs::path file = folder / "file";
     ASSERT_TRUE(save(file, 100));
     fs::create_symlink("file", path);
-    fs::permissions(file, fs::perms{0600});
+    fs::permissions(file, fs::perms{0666});
     ASSERT_TRUE(save(path, 200));
-    EXPECT_EQ(fs::status(file).permissions(), fs::perms{0600});
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms{0666});
     EXPECT_TRUE(fs::is_symlink(path));
     EXPECT_EQ(sizeIn(file), 200u);
 }

@@ -78,9 +78,13 @@ bool writeFile(const std::string& path, std::span<const std::span<const uint8_t>
     std::random_device random;
     const fs::path fresh = target.string() + sys::format(".%08x%08x", random(), random());
     const auto mode = fs::exists(old) ? static_cast<mode_t>(old.permissions()) & ACCESSPERMS : DEFFILEMODE;
-    if (writeParts(OpenFile(fresh, O_WRONLY | O_CREAT | O_EXCL, mode), parts) &&
-        rename(fresh.c_str(), target.c_str()) == 0) {
-        return true;
+    if (writeParts(OpenFile(fresh, O_WRONLY | O_CREAT | O_EXCL, mode), parts)) {
+        if (fs::exists(old)) {
+            chmod(fresh.c_str(), mode);  // The process's umask is for new files only.
+        }
+        if (rename(fresh.c_str(), target.c_str()) == 0) {
+            return true;
+        }
     }
     unlink(fresh.c_str());
     return false;
