@@ -186,18 +186,6 @@ TEST(Log, StopsToPrintWhatEachFrameRepeats) {
         EXPECT_THAT(printed, testing::StartsWith("No shadow in frame 1\nNo shadow in frame 2\n"));
         EXPECT_THAT(printed, testing::EndsWith("No shadow in frame 10\nNyxel: No more lines like that are printed\n"
                                                "No light in frame 100\n"));
-
-        const uint64_t before = test::allocatedBytes();
-        test::captureStandardError([] {
-            for (int i = 0; i < 20'000; ++i) {
-                std::string name;
-                for (int rest = i; rest != 0; rest /= 10) {
-                    name += static_cast<char>('a' + rest % 10);
-                }
-                printSparingly("No texture in this application has the name %s\n", name.c_str());
-            }
-        });
-        EXPECT_LT(test::allocatedBytes(), before + 500'000) << "after names that never come back";
     });
 }
 

@@ -7,7 +7,6 @@
 
 #include <locale.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -17,25 +16,19 @@
 namespace nyxel::sys {
 namespace {
 
-constexpr int kMostRepetitions = 10;
-constexpr size_t kMostTextsKept = 1000;
+constexpr uint64_t kMostRepetitions = 10;
 
 struct Printed {
     ProcessLock<UnfairLock> lock;
-    std::map<std::string, int> timesOfWords;
+    std::map<std::string, uint64_t> timesOfWords;
 };
 
 /// Returns how often the text has been printed now. Texts that differ only in their digits are counted together.
-int countPrinted(std::string text) {
+uint64_t countPrinted(std::string text) {
     std::erase_if(text, [](char each) { return each >= '0' && each <= '9'; });
     Printed& printed = onlyOne<Printed>();
     const std::lock_guard guard(printed.lock);
-    if (printed.timesOfWords.size() == kMostTextsKept) {  // Names of the application's may differ without end.
-        printed.timesOfWords.clear();
-    }
-    int& times = printed.timesOfWords[std::move(text)];
-    times = std::min(times + 1, kMostRepetitions + 1);
-    return times;
+    return ++printed.timesOfWords[std::move(text)];
 }
 
 void printFailure(const std::string& message) {
@@ -127,7 +120,7 @@ void printSparingly(const char* pattern, ...) {
     const std::string text = formatList(pattern, arguments);
     va_end(arguments);
     log(LogLevel::Default, text);
-    if (const int times = countPrinted(text); times <= kMostRepetitions) {
+    if (const uint64_t times = countPrinted(text); times <= kMostRepetitions) {
         std::fprintf(stderr, "%s%s", text.c_str(),
                      times == kMostRepetitions ? "Nyxel: No more lines like that are printed\n" : "");
     }

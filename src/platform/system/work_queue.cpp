@@ -86,11 +86,7 @@ private:
         std::construct_at(&lanes_, newLanes());
         std::construct_at(&becameIdle_);
         resting_.clear();
-        called_ = 0;
-        threads_ = unfinished_ = own_ != nullptr;
-        if (own_) {
-            own_->number = 0;  // Like waiting work, it is not in `running`.
-        }
+        unfinished_ = threads_ = called_ = 0;
     }
 
     /// Calls a thread if there is work for one more. If the host refuses a new thread, the others have to do.
@@ -351,7 +347,6 @@ void WorkGroup::leave() {
 }
 
 void WorkGroup::wait() {
-    const Ref self(this);  // At exit, a global may release the group while other threads wait for it.
     std::unique_lock guard(mutex_);
     if (members_ != 0) {
         ThreadPool::setWaiting(true);
