@@ -119,10 +119,11 @@ public:
     Ref<NYQFence> newFence() override;
     Ref<NYQSharedEvent> newSharedEvent() override;
 
-    // Hooks that the platform calls. Overrides must call the base's version.
+    // Hooks that the platform calls.
 
     virtual void _incrementCommandQueueCount() = 0;
     virtual void _decrementCommandQueueCount() = 0;
+    /// Overrides must call this version.
     virtual void _purgeDevice() { deviceRef_->purge(); }
     virtual void shrinkHeaps() = 0;
 

@@ -1,12 +1,12 @@
 #include "platform/travik/commands/sync.h"
 
-#include "platform/system/fork.h"
 #include "platform/system/log.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/device.h"
 #include "support/zqvs_misuse.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cinttypes>
 

@@ -2,8 +2,6 @@
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
-#include "platform/system/fork.h"
-#include "platform/system/lock.h"
 #include "platform/system/long_wait.h"
 
 #include <nyxel/sync.h>

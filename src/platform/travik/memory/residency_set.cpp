@@ -4,7 +4,6 @@
 #include "support/zqvs_misuse.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <unordered_set>
 
 namespace nyxel {
