@@ -2,6 +2,7 @@
 // writes resource-group commands, and commits. Its encoder factories are in the bundle.
 #pragma once
 
+#include "platform/travik/commands/command_buffer.h"
 #include "submission/zqva_command_buffer_base.h"
 #include "submission/zqva_command_queue.h"
 #include "submission/zqvs_parked_encoder.h"

@@ -2,7 +2,7 @@
 
 #include "device/zqvs_device.h"
 #include "platform/system/host.h"
-#include "platform/travik/commands/command_queue.h"
+#include "platform/travik/commands/command_buffer.h"
 #include "submission/zqva_nyq_counters.h"
 #include "support/zqvs_diagnostics.h"
 

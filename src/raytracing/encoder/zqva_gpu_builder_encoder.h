@@ -3,7 +3,7 @@
 
 #include "memory/zqvs_pooled_allocator.h"
 #include "platform/nyxel/acceleration_structure_encoder.h"
-#include "platform/travik/commands/command_queue.h"
+#include "platform/travik/commands/command_buffer.h"
 #include "raytracing/zqvs_gpu_builder.h"
 
 #include <nyxel/command_buffer.h>

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/system/log.h"
+#include "platform/travik/commands/command_buffer.h"
 #include "platform/travik/commands/command_queue4.h"
 #include "platform/travik/trace.h"
 

@@ -1,6 +1,7 @@
 // The bases of the newer interface's allocators, command buffers and queues.
 #pragma once
 
+#include "platform/travik/commands/command_buffer_base.h"
 #include "platform/travik/commands/command_queue.h"
 
 #include <nyxel/command_queue4.h>

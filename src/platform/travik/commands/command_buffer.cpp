@@ -1,0 +1,276 @@
+#include "platform/travik/commands/command_buffer.h"
+
+#include "platform/system/log.h"
+#include "platform/system/long_wait.h"
+#include "platform/travik/commands/sync.h"
+#include "platform/travik/trace.h"
+#include "support/zqvs_misuse.h"
+
+#include <algorithm>
+
+namespace nyxel {
+namespace {
+
+constexpr ZQV::EventCommand emptyEventCommand() {
+    return {{{}, sizeof(ZQV::EventCommand)}, {}};
+}
+
+bool reportCommitted() {
+    sys::reportFailure("The command buffer has already been committed");
+    return false;
+}
+
+}  // namespace
+
+bool TravikNyxelCommandBuffer::initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences) {
+    if (travikControl().shouldFail(TravikFailure::BaseInit)) {
+        return false;
+    }
+    queue_ = &queue;
+    setDevice(queue.device());
+    retainedReferences_ = retainedReferences;
+    globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
+    takeStorage();
+    return true;
+}
+
+void TravikNyxelCommandBuffer::takeStorage() {
+    TravikDevice& device = queue_->deviceRef();
+    storage_ = device.takeStorage();
+    storage_->begin(device.hwResourcePools(), retainedReferences_);
+    storage_->residencySets.add(left_.residencySets);
+    storage_->privateData = left_.privateData;
+}
+
+void TravikNyxelCommandBuffer::leaveStorage() {
+    left_ = {std::move(storage_->residencySets), storage_->privateData};
+    queue_->deviceRef().recycleStorage(std::move(storage_));
+}
+
+TravikNyxelCommandBuffer::~TravikNyxelCommandBuffer() {
+    if (status_ == NYQCommandBufferStatus::NotEnqueued && !completedHandlers_.empty()) {  // A thread may wait for them.
+        sys::printSparingly("Nyxel: A command buffer is released before its commit, so its handlers never run\n");
+    }
+    if (storage_) {
+        queue_->deviceRef().recycleStorage(std::move(storage_));
+    }
+}
+
+void TravikNyxelCommandBuffer::configWithCommandBufferDescriptor(const NYQCommandBufferDescriptor& descriptor) {
+    protectionOptions_ = descriptor.protectionOptions;
+}
+
+Ref<TravikNyxelCommandBuffer> TravikNyxelCommandBuffer::newSubCommandBuffer() const {
+    auto sub = staticRefCast<TravikNyxelCommandBuffer>(queue_->commandBufferWithDescriptor(descriptor()));
+    if (sub) {
+        sub->setOwnedByParallelEncoder();
+        sub->setSkipRender(skipRender());
+        sub->storage_->privateData = storage_->privateData;
+    }
+    return sub;
+}
+
+void TravikNyxelCommandBuffer::encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation) {
+    if (!checkIsOpen()) {
+        return;
+    }
+    if (currentCommandEncoder()) {
+        sys::reportFailure("An event cannot be encoded while a command encoder is encoding");
+        return;
+    }
+    commitEncoder();
+    storage_->appendKernelCommand(command);
+    operation.segmentsBefore = storage_->segments().size();
+    storage_->eventOperations.push_back(std::move(operation));
+}
+
+void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value) {
+    if (!TravikCheckSignal(event, value)) {
+        return;
+    }
+    auto* signaled = static_cast<TravikNyxelEvent*>(event);
+    ZQV::EventCommand command = emptyEventCommand();
+    command.header.type = signaled->_encodeTravikKernelSignalEventCommandArgs(command.args, value);
+    encodeEvent(command, {signaled, value, false});
+}
+
+void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) {
+    if (!TravikCheckSignal(event, value)) {
+        return;
+    }
+    auto* signaled = static_cast<TravikNyxelEvent*>(event);
+    ZQV::EventCommand command = emptyEventCommand();
+    command.header.type = signaled->_encodeTravikKernelSignalEventAgentCommandArgs(command.args, value, agentMask);
+    encodeEvent(command, {signaled, value, false});
+}
+
+void TravikNyxelCommandBuffer::encodeWaitForEvent(NYQEvent* event, uint64_t value) {
+    TravikNyxelCommandBuffer::encodeWaitForEvent(event, value, 0);
+}
+
+void TravikNyxelCommandBuffer::encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) {
+    if (!ZQV::checkObject(event, "event")) {
+        return;
+    }
+    auto* awaited = static_cast<TravikNyxelEvent*>(event);
+    ZQV::EventCommand command = emptyEventCommand();
+    command.header.type = awaited->_encodeTravikKernelWaitEventCommandArgs(command.args, value, timeout);
+    encodeEvent(command, {awaited, value, true});
+}
+
+void TravikNyxelCommandBuffer::didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit) {
+    if (errorOptions_ & NYQCommandBufferErrorOptionEncoderExecutionStatus) {
+        using enum NYQCommandEncoderErrorState;
+        encoderInfos_.push_back({.label = encoder.label(),
+                                 .uniqueID = encoder.getDriverUniqueID(),
+                                 .errorState = hasRefusedBlit ? Faulted : Unknown});
+    }
+}
+
+void TravikNyxelCommandBuffer::takeEncoderInfosOf(TravikNyxelCommandBuffer& other) {
+    std::ranges::move(other.encoderInfos_, std::back_inserter(encoderInfos_));
+    other.encoderInfos_.clear();
+}
+
+bool TravikNyxelCommandBuffer::checkIsOpen() const {
+    return status_ == NYQCommandBufferStatus::NotEnqueued || reportCommitted();
+}
+
+bool TravikNyxelCommandBuffer::takeForCommit() {
+    return !isTakenForCommit_.exchange(true, std::memory_order_relaxed) || reportCommitted();
+}
+
+void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
+    const Ref self(this);  // A running delivery may call the handler at once, which may release everything else.
+    if (status_ != NYQCommandBufferStatus::NotEnqueued) {  // A thread may wait for the handler, so it must run.
+        sys::reportFailure("addCompletedHandler is called after commit; the handler still runs");
+    }
+    if (!handler) {
+        return;
+    }
+    std::unique_lock guard(handlersLock_);
+    completedHandlers_.push_back(std::move(handler));
+    if (status_ == NYQCommandBufferStatus::Completed) {
+        guard.unlock();
+        deliverHandlers({});
+    }
+}
+
+void TravikNyxelCommandBuffer::commit() {
+    status_.store(NYQCommandBufferStatus::Committed, std::memory_order_release);
+    TravikCommandBufferArgs args;
+    fillCommandBufferArgs(args);
+    const auto completeSelf = [](NYQObject& self, TravikChannel&) {
+        static_cast<TravikNyxelCommandBuffer&>(self).complete();
+    };
+    const TravikDeallocatorsLater later;
+    const Ref channel(&queue_->channel());
+    channel->add(*storage_, args, {.target = this, .run = completeSelf});
+    channel->begin();
+}
+
+void TravikNyxelCommandBuffer::complete() {
+    if (!encoderInfos_.empty()) {
+        getDriverEncoderInfoData(encoderInfos_);
+    }
+    std::unique_lock guard(handlersLock_);
+    const bool hasHandlers = !completedHandlers_.empty();
+    status_.store(NYQCommandBufferStatus::Completed, std::memory_order_release);
+    guard.unlock();
+
+    // GPU memory is recycled at once, but handlers may still read the application's resources.
+    TravikDeallocatorsLater later;
+    std::vector<Hold> held;
+    if (hasHandlers) {
+        storage_->moveObjectsTo(held);
+    }
+    storage_->releaseResources();
+    queue_->deviceRef().recycleStorage(std::move(storage_));
+    if (hasHandlers) {
+        deliverHandlers(std::move(held));
+    }
+    callsSoFar_ = queue_->submittedCalls();
+    if (later.hasAny()) {
+        later.submit([self = Ref(this)] { self->finish(kDeallocators); });
+        finish(kWork);
+    } else {
+        finish(kWork | kDeallocators);
+    }
+}
+
+std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() {
+    const std::lock_guard guard(handlersLock_);
+    return std::exchange(completedHandlers_, {});
+}
+
+/// Calls all handlers that were added by the time it runs.
+void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
+    unfinished_ += kHandlers;
+    queue_->willCallHandlers();
+    queue_->channel().deliver([self = Ref(this), held = std::move(held)]() mutable {
+        const TravikCallingHandlers calling;
+        std::vector<Handler> handlers = self->takeHandlers();
+        for (const Handler& handler : handlers) {
+            handler(*self);
+        }
+        {
+            const TravikDeallocating deallocating;
+            handlers.clear();  // They may hold the last references to objects.
+            held.clear();
+        }
+        self->queue_->haveCalledHandlers();
+        self->finish(kHandlers);
+    });
+}
+
+void TravikNyxelCommandBuffer::finish(uint32_t part) {
+    unfinished_ -= part;
+    unfinished_.notify_all();
+}
+
+void TravikNyxelCommandBuffer::waitUntilCompleted() {
+    uint32_t unfinished = unfinished_;
+    if (unfinished == 0 && queue_->returnedCalls() >= callsSoFar_) {
+        return;
+    }
+    if (status_ == NYQCommandBufferStatus::NotEnqueued) {
+        sys::reportFailure("waitUntilCompleted is called before commit");  // Another thread may still commit it.
+    }
+    const Ref self(this);  // Keeps this alive, as a process that ends destroys its global variables.
+    const auto describe = [this] {
+        return status_ == NYQCommandBufferStatus::Completed ? sys::LongWait::kForHandler : "";
+    };
+    const sys::LongWait longWait(describe);
+    // A handler can't wait for itself, and neither can a deallocator, since another one may wait for it too.
+    const bool isDeallocating = TravikDeallocating::onThisThread();
+    const uint32_t awaited = isDeallocating                                 ? kWork
+                             : queue_->channel().isDeliveringOnThisThread() ? kWork | kDeallocators
+                                                                            : ~0u;
+    for (; unfinished & awaited; unfinished = unfinished_) {
+        unfinished_.wait(unfinished);
+    }
+    if (!isDeallocating && (unfinished & ~kDeallocators)) {
+        sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
+    }
+    // Not in handlers, as those of different queues may wait for each other's work.
+    if (awaited == ~0u && !TravikCallingHandlers::onThisThread()) {
+        queue_->waitForCalls(callsSoFar_);
+    }
+}
+
+void TravikNyxelCommandBuffer::allocDebugBuffer() {
+    if (!storage_->debugBuffer.start) {
+        storage_->debugBuffer.allocate(travikControl().debugBufferSize);
+        std::ranges::fill(getDebugBuffer(), 0);
+    }
+}
+
+void TravikNyxelCommandBuffer::growDebugBuffer(size_t bytes) {
+    if (!travikControl().shouldFail(TravikFailure::DebugBufferGrowth)) {
+        const size_t oldSize = storage_->debugBuffer.size();
+        storage_->debugBuffer.growBy(bytes);
+        std::ranges::fill(getDebugBuffer().subspan(oldSize), 0);
+    }
+}
+
+}  // namespace nyxel

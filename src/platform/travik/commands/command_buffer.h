@@ -1,0 +1,102 @@
+// The base of the classic interface's command buffers: their events, their completion, and the calls of their handlers.
+#pragma once
+
+#include "hardware/commands/zqvs_kernel_command.h"
+#include "platform/travik/commands/command_buffer_base.h"
+#include "platform/travik/commands/command_queue.h"
+
+namespace nyxel {
+
+class TravikNyxelCommandBuffer : public TravikCommandBufferBase<NYQCommandBuffer> {
+public:
+    NYQCommandQueue* commandQueue() const final { return queue_.get(); }
+    bool retainedReferences() const final { return retainedReferences_; }
+    NYQCommandBufferErrorOptions errorOptions() const final { return errorOptions_; }
+    void setErrorOptions(NYQCommandBufferErrorOptions options) { errorOptions_ = options; }
+    void setProtectionOptions(uint32_t options) final { protectionOptions_ = options; }
+    void configWithCommandBufferDescriptor(const NYQCommandBufferDescriptor& descriptor);
+
+    /// True for the command buffer of a parallel encoder's sub-encoder, which is never committed itself.
+    bool ownedByParallelEncoder() const { return ownedByParallelEncoder_; }
+    void setOwnedByParallelEncoder() { ownedByParallelEncoder_ = true; }
+    /// Creates a command buffer for a sub-encoder, with the same settings. Empty if there is no memory for it.
+    Ref<TravikNyxelCommandBuffer> newSubCommandBuffer() const;
+    /// Takes storage again after leaveStorage().
+    void takeStorage();
+    /// Call this before anything is encoded. takeStorage() then gives the encoding thread memory that it has used
+    /// before.
+    void leaveStorage();
+
+    void encodeSignalEvent(NYQEvent* event, uint64_t value) override;
+    void encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) override;
+    void encodeWaitForEvent(NYQEvent* event, uint64_t value) override;
+    /// The time-out is only passed on in the command. The kernel stand-in waits without limit.
+    void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) override;
+
+    void addCompletedHandler(Handler handler) final;
+    void commit() override;
+    /// In a completed handler of the same queue, it returns at once, with a report, if a later handler must still run.
+    void waitUntilCompleted() final;
+    NYQCommandBufferStatus status() const final { return status_; }
+    std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
+
+    bool checkIsOpen() const final;
+    /// Returns false, with a report, for all commits but the first. Thread-safe.
+    bool takeForCommit();
+    /// Records an encoder for encoderInfos().
+    void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
+    /// Takes the recorded encoders of a command buffer whose commands run as part of this one.
+    void takeEncoderInfosOf(TravikNyxelCommandBuffer& other);
+    /// Called on completion to set each encoder's error state from the debug buffer. One that is faulted stays so.
+    virtual void getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) = 0;
+
+    /// Creates the zeroed buffer in which the GPU reports each encoder's status.
+    void allocDebugBuffer();
+    /// On failure, the buffer doesn't change.
+    void growDebugBuffer(size_t bytes);
+    /// Empty before allocDebugBuffer().
+    std::span<uint8_t> getDebugBuffer() const { return {storage_->debugBuffer.start, storage_->debugBuffer.end}; }
+
+protected:
+    ~TravikNyxelCommandBuffer() override;
+
+    bool initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences);
+    /// Overrides add the driver's own settings.
+    virtual NYQCommandBufferDescriptor descriptor() const {
+        return {.retainedReferences = retainedReferences_,
+                .errorOptions = errorOptions_,
+                .protectionOptions = protectionOptions_};
+    }
+
+private:
+    void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);
+    void complete();
+    std::vector<Handler> takeHandlers();
+    /// `held` is released after the handlers have run.
+    void deliverHandlers(std::vector<Hold> held);
+    void finish(uint32_t part);
+
+    Ref<TravikNyxelCommandQueue> queue_;
+    /// The settings of a storage that was left, for the next one.
+    struct {
+        TravikNyxelResidencySetList residencySets;
+        TravikPrivateData privateData;
+    } left_;
+    bool retainedReferences_ = true;
+    bool ownedByParallelEncoder_ = false;
+    NYQCommandBufferErrorOptions errorOptions_ = 0;
+    std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
+    std::atomic<bool> isTakenForCommit_ = false;
+    /// What waitUntilCompleted() waits for: the work, the deallocators that it causes, and deliveries of handlers.
+    static constexpr uint32_t kWork = 1u << 31;
+    static constexpr uint32_t kDeallocators = 1u << 30;
+    static constexpr uint32_t kHandlers = 1;
+    std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
+    /// The number of handler calls on the queue when the work finished. These may use what is released after it.
+    uint64_t callsSoFar_ = 0;
+    sys::UnfairLock handlersLock_;
+    std::vector<Handler> completedHandlers_;
+    std::vector<NYQCommandBufferEncoderInfo> encoderInfos_;
+};
+
+}  // namespace nyxel
