@@ -121,19 +121,12 @@ void ComputeContext::declareHeap(const NYQHeap& heap) {
 
 // From the bound state to the open command
 
-void ComputeContext::prepareForEnqueue(bool force) {
+void ComputeContext::prepareForEnqueue() {
     pass_.isEmpty = false;
-    if (!force && pipeline_->variant().esl_state.bufferUnion().test(kComputeSlotDispatchInformation)) [[unlikely]] {
-        bindRecord(kComputeSlotDispatchInformation,
-                   DispatchInformationRecord{arguments_.buffers.gpu(kComputeSlotIndirectCommand),
-                                             arguments_.buffers.gpu(kComputeSlotGrid),
-                                             arguments_.buffers.gpu(kComputeSlotThreadgroupSize),
-                                             arguments_.buffers.gpu(kComputeSlotStageInRegion)});
-    }
     if (devicePools_.isCurrent()) [[likely]] {
         return;
     }
-    devicePools_.update(storage, *pass_.deviceTables, force || pass_.listsDevicePools,
+    devicePools_.update(storage, *pass_.deviceTables, pass_.listsDevicePools,
                         [this](const DevicePoolSlots& slots, const Mempool::ChunkInfo& chunk) {
                             bindAddress(slots.compute, chunk.gpuAddress, chunk.resource);
                         });

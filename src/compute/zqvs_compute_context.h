@@ -181,7 +181,7 @@ private:
 
     void bindFastDivideBuffer();
     void bindEmulationTable(uint32_t groups);
-    void prepareForEnqueue(bool force);
+    void prepareForEnqueue();
     void bindPipelineToCommand();
     void bindDirtyResources();
     void trackForSeam(const TravikNyxelResource& resource, ResourceUsage usage) {

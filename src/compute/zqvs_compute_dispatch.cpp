@@ -180,7 +180,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
             duplicateShaderAddresses();
         }
         bindDispatchSizes(dispatch, launch);
-        prepareForEnqueue(/*force=*/false);
+        prepareForEnqueue();
         if (pass_.enqueuedPipeline != pipeline_) {
             bindPipelineToCommand();
         }
@@ -266,6 +266,13 @@ void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Laun
     arguments_.dispatch.threadsPerGrid = launch.threadsPerGrid;
     if (!sameExtent(arguments_.dispatch.threadsPerThreadgroup, launch.threadsPerThreadgroup)) {
         arguments_.dispatch.setThreadgroup(launch.threadsPerThreadgroup);
+    }
+    if (pipeline_->variant().esl_state.bufferUnion().test(kComputeSlotDispatchInformation)) [[unlikely]] {
+        bindRecord(kComputeSlotDispatchInformation,
+                   DispatchInformationRecord{arguments_.buffers.gpu(kComputeSlotIndirectCommand),
+                                             arguments_.buffers.gpu(kComputeSlotGrid),
+                                             arguments_.buffers.gpu(kComputeSlotThreadgroupSize),
+                                             arguments_.buffers.gpu(kComputeSlotStageInRegion)});
     }
 }
 

@@ -99,7 +99,7 @@ void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectComman
     if (rayPayload_.hasPayloads()) {
         listDriverIntersectionTable(*this);
     }
-    prepareForEnqueue(/*force=*/true);
+    prepareForEnqueue();
 }
 
 void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
