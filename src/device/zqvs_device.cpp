@@ -37,7 +37,7 @@ bool Device::setupImmediate(const KernexAsyncReference& notificationReceiver) {
     if (notificationPort_ && !registerForNotifications(connection(), *notificationPort_, notificationReceiver)) {
         notificationPort_.reset();
     }
-    if (!connected || !configured || !notificationPort_ || !serialMacroblockQueue) {
+    if (!connected || !configured || !notificationPort_ || !partialMacroblockAccessQueue) {
         return false;
     }
     driverIntersectionTableBuffer =

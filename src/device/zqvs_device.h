@@ -73,7 +73,7 @@ public:
     SpillCoreFigures spillFigures;
     Ref<ZQVBuffer> driverIntersectionTableBuffer;
     /// CPU writes to a part of a compressed macroblock run here one by one. Whole macroblocks need no queue.
-    const Ref<sys::WorkQueue> serialMacroblockQueue =
+    const Ref<sys::WorkQueue> partialMacroblockAccessQueue =
         sys::WorkQueue::serial("zqv.CompressedTexturePartialMacroblockAccess");
 
     NullTexture nullTexture;

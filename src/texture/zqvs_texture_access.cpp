@@ -136,7 +136,7 @@ bool copyCompressedRegion(const Texture& texture, CopyDirection direction, const
                           ClientImages client) {
     const uint32_t level = texture.viewBaseLevel + region.level;
     const std::optional<CompressedLevel> stored =
-        describeCompressedLevel(texture, level, *texture.device().serialMacroblockQueue);
+        describeCompressedLevel(texture, level, *texture.device().partialMacroblockAccessQueue);
     std::byte* headers = texture.getMetadataCPUPtr(region.slice, level);
     if (!checkAccess(stored.has_value(), kNoCodec) ||
         !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {

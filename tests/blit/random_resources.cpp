@@ -35,7 +35,7 @@ bool canWriteByCPU(const Texture& texture) {
     return texture.storageMode == NYQStorageMode::Shared && texture.sampleCount == 1 && texture.planeCount() == 1 &&
            (!texture.hasMetadata() ||
             (!texture.settings.isLossy() &&
-             describeCompressedLevel(texture, 0, *texture.device().serialMacroblockQueue).has_value()));
+             describeCompressedLevel(texture, 0, *texture.device().partialMacroblockAccessQueue).has_value()));
 }
 
 void writeByCPU(const NYQTexture& object, uint32_t level, uint32_t slice, uint32_t z, const StoredImage::Bytes& bytes) {

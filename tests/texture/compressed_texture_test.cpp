@@ -121,7 +121,7 @@ TEST_F(CompressedTexture, AMacroblockChangesOnlyItsHeadersAndItsSlot) {
                                                                 : device->newTextureWithDescriptor(known.descriptor);
         ASSERT_TRUE(texture);
         const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
-        const auto codec = describeCompressedLevel(impl, known.level, *core.serialMacroblockQueue).value().codec;
+        const auto codec = describeCompressedLevel(impl, known.level, *core.partialMacroblockAccessQueue).value().codec;
         NYQRegion region{{known.column * codec.macroblockWidth(), known.row * codec.macroblockHeight(), 0}};
         region.size = {std::min<uint64_t>(codec.macroblockWidth(), impl.levelWidth(known.level) - region.origin.x),
                        codec.macroblockHeight(), 1};
@@ -243,7 +243,7 @@ TEST_F(CompressedTexture, OnlySomeCacheModesStageAndAllGiveTheSamePixels) {
         const Ref<NYQTexture> texture =
             overSurface(image(Format::RGBA8, 40, 40), kTwiddled, PaneoCacheMode{mode << 8 | 0x1001});
         const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
-        EXPECT_EQ(describeCompressedLevel(impl, 0, *core.serialMacroblockQueue)->stagesDataSlots,
+        EXPECT_EQ(describeCompressedLevel(impl, 0, *core.partialMacroblockAccessQueue)->stagesDataSlots,
                   mode == 1 || mode >= 6)
             << mode;
         const NYQRegion region{{3, 0, 0}, {37, 35, 1}};

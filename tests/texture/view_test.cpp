@@ -146,7 +146,7 @@ TEST_F(TextureViews, AnImageOfALossyTextureKeepsItsOrder) {
 
 TEST_F(TextureViews, OfACompressedTextureReadItsPictureInEveryFormatThatTheyMayHave) {
     const auto codecOf = [&](const Ref<NYQTexture>& texture) {
-        const auto level = describeCompressedLevel(impl(texture), 0, *core.serialMacroblockQueue);
+        const auto level = describeCompressedLevel(impl(texture), 0, *core.partialMacroblockAccessQueue);
         return level ? std::optional(level->codec) : std::nullopt;
     };
     using Component = eZQVTextureFormatComponentType;
