@@ -61,7 +61,7 @@ public:
     void reset() override;
     void alertCommandBufferActivityStart();
 
-    // These three hold a single block each, since only one encoder is open at a time.
+    // Holds a single block, since only one encoder is open at a time.
     StateBlockCache encoderBlock{*this};
     StateBlockCache framebufferBlock{*this};
     StateBlockCache auxiliaryBlock{*this};

@@ -164,7 +164,8 @@ public:
         trace.firstCounterBatch = firstBatch;
         trace.lastCounterBatch = lastBatch;
     }
-    /// The range counts for whole commands, so the encoder then cannot share one with others.
+    /// Whether counters are limited to a range of batches. It holds for whole commands, so the encoder then cannot
+    /// share one with others.
     bool filtersCounters() const { return trace.firstCounterBatch != 0 || trace.lastCounterBatch != UINT32_MAX; }
     /// Whether the command buffer's protection options are still those with which the pools were made.
     bool hasCurrentProtection() const;

@@ -26,7 +26,7 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
     if (!takeForBeginning(newAllocator)) {
         return;
     }
-    // These point into the storage of the last use.
+    // Drop what the last use of the command buffer has left, which points into its old storage.
     releaseMergeableRender();
     partsSetAside_.clear();
     _impl->progressMarkers.clear();

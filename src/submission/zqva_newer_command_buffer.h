@@ -44,7 +44,7 @@ public:
     /// Moves the open part into a command buffer of its own, so that other work can follow. False without memory.
     bool setOpenPartAside();
     bool hasPartsSetAside() const { return !partsSetAside_.empty(); }
-    /// The command buffers of those parts. They must be committed before this one.
+    /// The command buffers that setOpenPartAside() has made. They must be committed before this one.
     std::vector<Ref<NYQ4CommandBuffer>> takePartsSetAside() { return std::exchange(partsSetAside_, {}); }
 
     /// Encodes a compute pass that orders the work before it and after it, including accesses through aliases.

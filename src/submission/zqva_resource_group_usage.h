@@ -101,7 +101,7 @@ public:
 
     // Declaring groups.
 
-    /// Only groups with `tagOne` are reported to the kernel. The others select which writes are.
+    /// Only groups with `tagOne` are reported to the kernel. The others select which writes are reported.
     void setResourceGroup(uint16_t group, bool tagOne);
     void dropResourceGroup(uint16_t group, bool tagOne);
     /// For groups that are declared for a dashboard.

@@ -98,7 +98,7 @@ public:
                           size + static_cast<size_t>(std::max(buffer.reservedEnd, buffer.cursor) - buffer.cursor));
     }
 
-    /// Reserves and takes.
+    /// Reserves memory in the pool and takes it.
     template <class T = uint8_t>
     PoolRecord<T> allocate(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
         return reserve(pool, size + alignment - 1).template take<T>(size, alignment);
@@ -133,7 +133,7 @@ public:
     /// For contexts that can skip a command. With a full resource list, reserve() then takes memory that the GPU cannot
     /// read.
     void allowUnlistedMemory() { allowsUnlistedMemory_ = true; }
-    /// Whether the open command has data in such a buffer, and must be skipped.
+    /// Whether the open command has data in memory that the GPU cannot read, and must be skipped.
     bool hasUnlistedMemory() const { return hasUnlistedMemory_; }
     /// Takes the buffer that the resource list has just refused, or ends the process.
     void moveToUnlistedBuffer(Pool pool, size_t size);

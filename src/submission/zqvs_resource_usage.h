@@ -1,4 +1,5 @@
-// How commands use resources, for the kernel's lists and the resource-group tracker, and resources that have several.
+// How commands use resources, for the kernel's lists and the resource-group tracker, and which further resources a
+// texture or a function table needs.
 #pragma once
 
 #include "platform/travik/resources/resource.h"

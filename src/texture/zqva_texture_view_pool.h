@@ -18,7 +18,7 @@ public:
 
     void setTexture(uint32_t index, const Texture& texture);
     void setNullTexture(uint32_t index);
-    /// The two runs may overlap.
+    /// The source and target ranges may overlap.
     void copy(const TextureViewPool& source, uint32_t sourceIndex, uint32_t count, uint32_t index);
 
 private:
@@ -29,7 +29,7 @@ private:
     Device& device_;
     Mempool::RangeAllocation range_;
     std::vector<ResidencySlot> residencySlots_;    ///< Keeps the residency maps of the textures that the slots show.
-    std::atomic<bool> hasResidencySlots_ = false;  ///< Whether `residencySlots_` has ever held one.
+    std::atomic<bool> hasResidencySlots_ = false;  ///< Whether `residencySlots_` has ever held a slot.
 };
 
 class ZQVQ7TFamilyTextureViewPool final : public _NYQTextureViewPool {

@@ -20,7 +20,7 @@ public:
     struct Entry {
         ProgramVariantType type;
         GpuAddress address;
-        std::span<const uint8_t> bytes;  ///< Must be valid until appendProgramAddressTables().
+        std::span<const uint8_t> bytes;  ///< The program's code. Must stay valid until appendProgramAddressTables().
         uint32_t debugIdentifier;
     };
 

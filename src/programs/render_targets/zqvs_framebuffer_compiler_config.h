@@ -11,7 +11,7 @@ namespace ZQV {
 enum class RenderTargetMode : uint32_t {
     Identity,
     Indexed,    ///< Draw buffers name their render targets through a map.
-    LateBound,  ///< The map is known only when a draw is encoded.
+    LateBound,  ///< Like Indexed, but the map is known only when a draw is encoded.
     Unspecialized,
 };
 

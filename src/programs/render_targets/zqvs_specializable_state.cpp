@@ -22,7 +22,7 @@ void fillOpenBlendFields(BlendRecord& blend, const NYQRenderPipelineColorAttachm
     fill(blend.alphaOperation, blendOperationCode(from.alphaBlendOperation));
 }
 
-/// Fills open fields with the defaults of a new descriptor: One, Zero and Add.
+/// Fills fields that are not specialised with the defaults of a new descriptor: One, Zero and Add.
 BlendRecord withBlendDefaults(BlendRecord blend) {
     fillOpenBlendFields(blend, {});
     return blend;

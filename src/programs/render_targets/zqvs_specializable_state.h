@@ -10,7 +10,7 @@
 namespace ZQV {
 
 struct SpecializableRenderPipelineState : PipelineRenderTargets {
-    /// A factor or an operation of 0 is open.
+    /// A factor or an operation of 0 is not specialised yet.
     struct Blend {
         NYQBlendingState state = NYQBlendingState::Unspecialized;
         uint32_t sourceRGB = 0;
@@ -20,16 +20,16 @@ struct SpecializableRenderPipelineState : PipelineRenderTargets {
         uint32_t rgbOperation = 0;
         uint32_t alphaOperation = 0;
 
-        /// The compiler's blend word. It is empty unless blending is enabled, and has defaults for what is open.
+        /// The compiler's blend word: empty unless blending is enabled, and with defaults for unspecialised fields.
         _ZQKBlendState word() const;
         bool isOpen() const;
         bool operator==(const Blend&) const = default;
     };
 
-    /// Starts with everything open.
+    /// Starts with no state specialised.
     SpecializableRenderPipelineState();
 
-    /// Takes what is open from the descriptor, and always its sample counts.
+    /// Takes all unspecialised state from the descriptor, and always its sample counts.
     void specialize(const NYQDrawPipelineDescriptor& descriptor);
     void specialize(const NYQ4DrawPipelineDescriptor& descriptor);
 

@@ -31,7 +31,7 @@ public:
     /// 0 for a program without constants.
     GpuAddress constantsAddress() const { return constantsSize_ ? block_.address() : 0; }
     std::span<uint8_t> constantsData() const { return block_.bytes().first(constantsSize_); }
-    /// 0 when there is no such table.
+    /// 0 without a binding-remap table.
     GpuAddress bindingRemapTableAddress() const;
     std::span<const uint8_t> samplerTable() const { return block_.bytes().subspan(samplerTableOffset_); }
     DataAddresses addresses() const;

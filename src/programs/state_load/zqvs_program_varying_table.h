@@ -24,7 +24,7 @@ public:
 
     uint32_t firstCount() const { return first_.count(); }
     uint32_t secondCount() const { return second_.count(); }
-    /// 0 when there are no entries.
+    /// The address of one version of the tables. 0 if they have no entries.
     GpuAddress blockAddress(size_t version) const { return buffer_.address() + version * blockBytes(); }
     const ProgramBlock& buffer() const { return buffer_; }
     TravikNyxelResource* resource() const { return buffer_.resource(); }

@@ -12,7 +12,7 @@ constexpr Register kScratch = Register::general(0);
 constexpr Register kGatherBase = Register::general(2, kSize64);
 /// Also holds the base of ABI buffer 4.
 constexpr Register kConstantSpaceBase = Register::general(4);
-/// The end of the first section of the shader constant space, from which the loads count.
+/// Loads from the shader constant space have offsets relative to this, the end of its first section.
 constexpr uint32_t kConstantSpaceOrigin = 24576;
 constexpr uint32_t kConstantProgramOrigin = 16;
 
@@ -179,7 +179,8 @@ void EslBuilder::finishRound(bool continueAfter) {
         return;
     }
 
-    // A copy can wait for its word by itself. A load can't wait for its pointer, so the round must.
+    // With suppressed waits, each copy waits for its own load. A load can't wait for the pointer that it reads through,
+    // so a round that loads pointers waits for all of them.
     const bool loadsPointer = std::ranges::any_of(loads_, [](auto& load) { return load.indirectOffset.has_value(); });
     const uint32_t waitedFor = suppressWaits_ && !loadsPointer ? 0 : appendWait();
     usedSlots_ = kFirstStagingSlot;
@@ -227,7 +228,7 @@ void EslBuilder::issueLoads() {
                                   .waitClass = load->staging.waitClass,
                                   .lastUseOfBase = !readAgain && base.number >= 2 * kFirstStagingSlot});
     }
-    // The loads have overwritten the shared bases.
+    // The loads have overwritten the registers that held the shared bases.
     bufferPointers_.clear();
     absoluteBases_.clear();
 }

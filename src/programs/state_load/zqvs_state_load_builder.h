@@ -26,8 +26,7 @@ public:
 
     // Appended to the program immediately.
     void loadImmediate(uint32_t dst, uint32_t count, uint64_t value);
-    // A buffer's address and a word of the driver's table, for programs that want them as constants. Today's replies
-    // name only memory to load from.
+    // Loads a buffer's address, or a word of the driver's argument table, as a constant. No program asks for this yet.
     void loadImmediateUserBuffer(uint32_t dst, uint32_t index, ConstantProgramCopy cprog = {});
     void loadImmediateDriverArgument(uint32_t dst, uint32_t argIndex, ConstantProgramCopy cprog = {});
     void loadABIBufferBase(uint32_t dst, uint32_t abi);

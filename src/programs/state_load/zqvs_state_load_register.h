@@ -8,7 +8,7 @@
 namespace ZQV::ESLInstructionEncoderGen3 {
 
 struct Register {
-    uint32_t number = 0;  ///< Counts 16-bit halves.
+    uint32_t number = 0;  ///< The register's index in its file, in 16-bit halves.
     RegisterFile file = kGeneralFile;
     RegisterSize size = kSize32;
     uint32_t waitClass = kNoWaitClass;

@@ -225,7 +225,7 @@ void ProgramVariantESLState::claimOwnResources() {
 }
 
 void ProgramVariantESLState::buildUniqueResourceMask() {
-    // Every resource is a heap's chunk, and a chunk has no views: equal identities are equal pointers.
+    // These resources are chunks of driver heaps, which have no views, so comparing pointers finds all duplicates.
     uniqueResourceMask_ = 0;
     for (auto slot = slotResources_.begin(); slot != slotResources_.end(); ++slot) {
         if (*slot && std::find(slotResources_.begin(), slot, *slot) == slot) {

@@ -25,7 +25,7 @@ struct VariantOptions {
     NYQData debugInstrumentationData{};
 };
 
-/// Values that differ by stage.
+/// The local memory and the sample count for which a stage's program is set up.
 struct StageSetup {
     uint32_t localMemoryBytes = 0;
     uint32_t sampleCount = 1;
@@ -118,7 +118,7 @@ public:
         }
     }
 
-    /// Visits what indirect execution needs in addition.
+    /// Visits the further resources that indirect execution needs.
     template <class Visit>
     void forEachIndirectResource(Visit&& visit) const {
         if (!facts_.supportIndirectCommandBuffers) {
@@ -131,7 +131,7 @@ public:
         }
     }
 
-    /// The size of the GPU memory, without the state record and a blit program's varying table.
+    /// The size of the variant's GPU memory, without the state record and a blit program's varying table.
     uint32_t allocatedBytes() const;
 
 private:

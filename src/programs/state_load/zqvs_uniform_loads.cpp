@@ -14,7 +14,7 @@ namespace {
 using Load = ProgramBindingsAndDMAList::DMA;
 using enum UniformSource;
 
-/// Registers are written in whole groups.
+/// Uniform registers are written in whole groups of this size.
 constexpr uint32_t kRegisterGroup = 4;
 
 // The ABI buffers of an indirect command.
@@ -29,7 +29,8 @@ constexpr uint32_t indexOf(uint32_t remapWord) {
     return BindingWord::kIndex.get(remapWord);
 }
 
-/// The class, with the argument-buffer bit above it. So a word that names an argument buffer equals no enumerator.
+/// The binding class of a remap word. The result includes the argument-buffer bit above the class, so it equals no
+/// enumerator if the word names an argument buffer.
 constexpr RemapClass classOf(uint32_t remapWord) {
     return static_cast<RemapClass>(remapWord >> BindingWord::kClass.shift);
 }
@@ -112,7 +113,7 @@ private:
                 return;
             }
             uint32_t length = 1;
-            const auto next = [&] {  // The index wraps.
+            const auto next = [&] {  // The remap word that continues the run. Its index wraps.
                 return BindingWord::kIndex.with(
                     words[first], BindingWord::kIndex.low(BindingWord::kIndex.get(words[first]) + length));
             };
@@ -149,7 +150,7 @@ private:
         const uint32_t offset = 8 * indexOf(remapWord);
         switch (classOf(remapWord)) {
             case RemapClass::Gathered: {
-                // An entry without a buffer may lie before the first with one. Any value will do for it.
+                // An entry before the first gathered buffer has no address, so any value may be loaded for it.
                 const uint32_t entry = std::max(remapWord, places_.buffers.first);
                 return add({GatherBuffer, 8 * places_.ofBuffer(entry)}, destination, count);
             }
@@ -243,7 +244,7 @@ void emitChunk(EslBuilder& builder, const DataAddresses& addresses, const Unifor
     }
 }
 
-/// Fills the registers between two loads that belong to a group of either.
+/// Fills those registers between two loads that share a register group with one of the loads.
 void fillGap(EslBuilder& builder, uint32_t from, uint32_t to) {
     for (uint32_t target = from; target < to; ++target) {
         if (target < alignUp(from, kRegisterGroup) || target >= alignDown(to, kRegisterGroup)) {

@@ -19,7 +19,7 @@ using DataAddresses = std::array<GpuAddress, 3>;
 
 enum class UniformSource : uint8_t {
     Data,
-    DataAddress,  ///< The region's address itself.
+    DataAddress,  ///< The address of a DataRegion, not its contents.
     GatherBuffer,
     UserBuffer,
     IndirectUserBuffer,

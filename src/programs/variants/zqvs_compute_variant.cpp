@@ -35,7 +35,7 @@ ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializ
     reflectionFlags = {orEmpty(reply.programRoot().threadgroup()).first_reflection_flag(),
                        compute.second_reflection_flag(), compute.third_reflection_flag()};
     telemetry_flag = compute.telemetry_flag();
-    // The optimizer's entries never count as written, even if the kernel declares it.
+    // The buffer of optimizer entries never counts as written, even if the kernel declares writes to it.
     writtenBuffers.clear(kComputeSlotOptimizerEntries);
 }
 

@@ -18,11 +18,11 @@ struct ThreadgroupMemory {
     /// The size that the pipeline reports, in bytes.
     uint32_t static_threadgroup_memory_length = 0;
 
-    /// The bytes that the program's load-shader step allocates.
+    /// The bytes of threadgroup memory that the program's load-shader step allocates.
     static uint32_t allocatedBy(const ZQKDeserializedReply& reply);
 };
 
-/// The limit of a program that declares this one, or none with 0.
+/// The most threads in a threadgroup of a program that declares this limit, or 0 for none.
 constexpr uint32_t threadLimitOf(uint32_t declared) {
     return declared != 0 ? declared : kMaxThreadsPerThreadgroup;
 }
@@ -38,7 +38,8 @@ public:
         return std::make_shared<ComputeProgramVariant>(*this);
     }
 
-    /// Reads two properties that only an application's kernels and the uber blit have.
+    /// Reads the image-block size and whether the threadgroup size may be optimised. Only an application's kernels and
+    /// the uber blit have them.
     void readImageblockProperties(const ZQKDeserializedReply& reply);
 
     bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kComputeSlotFastDivide); }

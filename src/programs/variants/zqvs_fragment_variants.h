@@ -106,7 +106,7 @@ public:
     bool needsMultisampleBuffer = false;
     bool setsFragmentFlag = false;
     std::array<bool, 4> reflectionFlags{};
-    /// Telemetry records which of these are not 0.
+    /// For telemetry. Not 0 if the program writes the sample mask, writes depth, or uses post-depth coverage.
     std::array<uint32_t, 3> usageWords{};
 
     FramebufferFunctionDescription framebufferFunctions;
@@ -127,7 +127,7 @@ public:
     }
 
     uint32_t compiler_max_total_threads = 0;  ///< 0 for no limit.
-    /// The pixels of the largest tile within the limit. Its sides are even, and at most 32.
+    /// The pixels of the largest tile within the thread limit. Its sides are even, and at most 32.
     uint32_t max_total_threads_per_threadgroup = 0;
 };
 

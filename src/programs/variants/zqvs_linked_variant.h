@@ -24,7 +24,7 @@ public:
         return {state.stackBytes(), invariantSpillBytes, state.total_ipr_buffer_bytes};
     }
 
-    // Whether the program itself reads these tables, which its pipeline makes for linked code.
+    // Whether the program itself reads a table that its pipeline makes for linked code.
     bool readsGlobalOffsets() const { return readsBuffer(row_.linkTables.globalOffsets); }
     bool readsConstructors() const { return readsBuffer(row_.linkTables.constructors); }
     bool readsScsConfig() const { return readsBuffer(row_.linkTables.scsConfig); }

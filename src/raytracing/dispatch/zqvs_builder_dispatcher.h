@@ -45,7 +45,7 @@ struct BuilderView {
 /// Memory that kernels write comes from another pool than memory that they only read.
 enum class KernelAccess : bool { Read, ReadWrite };
 
-/// An array in a kernel's record, which reads only a `Count` of the 64-bit count.
+/// An array in a kernel's record. The count has 64 bits there, of which the kernel reads only a `Count`.
 template <class Count>
 struct GpuArray {
     GpuArray() = default;

@@ -41,7 +41,7 @@ struct GeometryRecord {
     uint32_t alignedDataElementSize;
     uint32_t firstPrimitive;
     GpuAddress data;
-    uint64_t dataOffset;  ///< The offset in the structure's copy of the data.
+    uint64_t dataOffset;  ///< The geometry's offset in the structure's copy of per-primitive data.
     uint32_t dataStride;
     uint32_t dataElementSize;
     uint32_t controlPointCount;
@@ -65,7 +65,8 @@ bool checkNumbersOf(const NYQAccelerationStructureDescriptor& source, const char
 /// An upper bound for the resources that a classic descriptor refers to. 0 for a newer one, which has only addresses.
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source);
 
-/// Tables that are indexed by the position in a list of structures. Both are 0 without a list.
+/// The address and the resource index of each structure to which instances refer by its position in a list. Without a
+/// list, there are no tables.
 struct InstanceTables {
     BuilderView addresses;
     BuilderView resourceIndices;

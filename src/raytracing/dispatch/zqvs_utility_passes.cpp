@@ -76,7 +76,7 @@ void encodePrefixSum(BuilderDispatcher& gpu, GpuAddress data, GpuAddress scratch
         bindScan(gpu, data, scratch, count, maxCount);
         gpu.runThreads(BuilderKernel::ScanBlocksWithTotals, blocks * kScanThreadgroupSize, kScanThreadgroupSize);
         encodePrefixSum(gpu, scratch, scratch + blocks * sizeof(uint32_t), 0, blocks);
-        // Nothing is added to the first block.
+        // Adds the total of all earlier blocks to each block but the first.
         bindScan(gpu, data, scratch, count, maxCount);
         gpu.runThreads(BuilderKernel::AddBlockTotals, (blocks - 1) * kScanThreadgroupSize, kScanThreadgroupSize);
     }

@@ -33,7 +33,7 @@ inline GpuAddress newZeroOffset(BuilderDispatcher& gpu) {
     return gpu.newRecord<uint64_t>().address;
 }
 
-// These copy the application's data, if there is any, into a section of the structure.
+// Copies per-primitive data, control points or motion transforms, if there are any, into the structure.
 void encodeCopyPPD(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries, GpuAddress structure);
 void encodeCopyControlPoints(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries,
                              GpuAddress structure);

@@ -249,7 +249,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureOfAccelerationStr
     }
     use(*structure, kUsageReadWrite);
     for (const NYQBufferAndOffset* target : into->buffers()) {
-        // Binding the header buffer lists it.
+        // The header buffer is added to the resource list when it is bound.
         if (target != &into->headerBuffer && target->isSet()) {
             use(*target->buffer, kUsageReadWrite);
         }

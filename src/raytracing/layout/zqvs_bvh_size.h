@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-/// The kernels' code for what a leaf holds. The code for motion follows the one without.
+/// The kernels' code for what a leaf holds. The code for moving contents follows that for static ones.
 enum class LeafTypeCode : uint32_t {
     Triangle,
     MotionTriangle,

@@ -51,7 +51,7 @@ struct Refit {
     Ref<NYQAccelerationStructure> source;
     Ref<NYQAccelerationStructure> target;
     GeometryRecords resourceBuffer;
-    BuilderBuffer<RefitParams> params;  ///< Null for a structure of primitives of which nothing is refitted.
+    BuilderBuffer<RefitParams> params;  ///< Null if a primitive structure has nothing to refit.
     bool refitVertexData;
     bool refitPerPrimitiveData;
 };

@@ -28,8 +28,9 @@ struct TopDownBuild {
 void initializeScratch(BuilderDispatcher& gpu, TopDownBuild& build);
 void encodeTopDownBuild(BuilderDispatcher& gpu, TopDownBuild& build);
 
-// The final part of encodeTopDownBuild(): the first for wide builds, the second for narrow ones.
+/// The final part of encodeTopDownBuild() for wide builds.
 void encodeBuildSAHAwareBVH8(BuilderDispatcher& gpu, const TopDownBuild& build, uint32_t levelCount);
+/// The final part of encodeTopDownBuild() for narrow builds.
 void encodeEncodeRiaBvh(BuilderDispatcher& gpu, const TopDownBuild& build);
 
 /// Selects the kernel for moving instances: 0 or 1 for direct or indirect ones, plus 2 for component transforms.

@@ -93,7 +93,7 @@ private:
     }
 
     void encodeLeaves() {
-        // The prefix sums have replaced this binding.
+        // The prefix-sum passes have replaced the binding of the QTB tables.
         bindQtbTables();
         encodeCopyControlPoints(gpu_, bvh_, build_.resourceBuffer, structure_);
         gpu_.bind(kEncodeStructure, structure_);

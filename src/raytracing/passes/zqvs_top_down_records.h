@@ -180,7 +180,7 @@ struct EncodeParams {
     uint8_t hasRowMajorTransforms;
     uint16_t innerThreadgroupMemoryLength;
     uint16_t leafThreadgroupMemoryLength;
-    // The values at the two count addresses, unless only the GPU knows them.
+    // The numbers of transforms and instances, unless only the GPU knows them.
     alignas(8) uint32_t transformCount;
     alignas(8) uint32_t instanceCount;
 };

@@ -28,13 +28,13 @@ public:
     bool allRegionsTileAligned() const { return allRegionsTileAligned_; }
     bool canUseScissorConfigReg() const { return allRegionsFullTarget_ && hasDefaultDepthRanges(); }
     bool anyPartialScreenClip() const { return anyRegionPartial_ || !hasDefaultDepthRanges(); }
-    /// With a mutable map, the entry covers the whole target until the GPU replaces it.
+    /// With a mutable rate map, the entry covers the whole target until the GPU replaces it.
     ScissorBits scissorBits(uint32_t entry) const {
         return ScissorBits::make(clipRegions_[entry], effectiveDepthRange(entry));
     }
     const ScreenRect& screenRegion(uint32_t entry) const { return screenRegions_[entry]; }
 
-    /// The number of entries: viewports times layers.
+    /// The number of clip regions: viewports times layers of the rate map.
     uint32_t viewportCount() const { return viewportCount_; }
     DepthRange effectiveDepthRange(uint32_t entry) const {
         return depthClampEnabled ? depthRanges_[entry] : DepthRange{};
@@ -53,7 +53,7 @@ private:
     using PerEntry = std::array<T, kMaxViewports>;
 
     NYQCoordinate2D screenSize() const;
-    /// Must not be called with a mutable map.
+    /// Must not be called with a mutable rate map.
     ClipRect toTarget(const ScreenRect& screen, uint32_t layer) const;
     ScreenRect scissorOf(uint32_t viewport) const;
     void encodeViewportState(std::span<const NYQViewport> viewports);
@@ -67,11 +67,11 @@ private:
     uint32_t scissorCount_ = 0;
 
     PerEntry<ClipRect> clipRegions_;
-    PerEntry<ScreenRect> screenRegions_;  ///< Only with a mutable map.
+    PerEntry<ScreenRect> screenRegions_;  ///< Only with a mutable rate map.
     PerEntry<DepthRange> depthRanges_;
     PerEntry<DepthRange> emittedDepthRanges_;
     uint32_t viewportCount_ = 0;
-    uint32_t regionCount_ = 1;  ///< The number of entries at the last update.
+    uint32_t regionCount_ = 1;  ///< What viewportCount() was at the last updateClipRegions().
     bool allRegionsFullTarget_ = true;
     bool anyRegionPartial_ = false;
     bool allRegionsTileAligned_ = true;

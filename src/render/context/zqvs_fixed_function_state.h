@@ -40,7 +40,7 @@ public:
     /// Selects the variant of a vertex program's words and of a fragment program's varying table.
     uint32_t provokingVertexCode() const { return WindingRecord::FlatshadeVtx.get(winding_.control) - 1; }
 
-    // These two are written when a pipeline is bound, which also sets their dirty bits.
+    // Written when a pipeline is bound, which also sets the record's dirty bit.
     ISPFragmentRecord fragment;
     VertexOutputRecord outputs;
 

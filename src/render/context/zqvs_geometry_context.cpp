@@ -185,7 +185,7 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
     const ProgramView& object = objectVariant()->view();
     const ProgramView& mesh = meshVariant()->view();
     layOutThreadgroupMemory(object);
-    // Indirect commands set lengths of their own.
+    // Indirect commands set their own threadgroup-memory lengths.
     if (!draw.isIndirect() && objectTable_.threadgroupBytes > SpecLM::kMaxLocalMemory) [[unlikely]] {
         sys::reportFailure("A mesh draw with %u bytes of threadgroup memory has no effect: there are %u",
                            objectTable_.threadgroupBytes, SpecLM::kMaxLocalMemory);

@@ -158,7 +158,7 @@ bool IndirectRenderExecution::listAndReserve() {
 }
 
 void IndirectRenderExecution::listCommands() {
-    // Commands may read any of the device's pools. The flush lists them all once they are marked as not bound.
+    // Commands may read any of the device's resource pools. forgetPools() makes the flush list them all.
     if (!std::exchange(context_.pass_.executesIndirectCommands, true)) {
         context_.devicePools.forgetPools();
     }
@@ -240,7 +240,8 @@ bool IndirectRenderExecution::flush() {
             : context_.encodeAndEmitRenderState(inheritsPipeline() ? RenderContext::FlushKind::CommandsOfPipeline
                                                                    : RenderContext::FlushKind::Commands);
     if (!inheritsPipeline() && passType != 0) {
-        // The commands' own pipelines decide the pass's mask type. Unless all have image blocks, a later draw does.
+        // The commands' pipelines decide the type of the pass control mask if all of them have image blocks. Otherwise,
+        // a later draw decides it.
         const IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
         const bool hasImageBlock = needs.hasImageBlock && !needs.lacksImageBlock;
         context_.loader_.backgroundWordIndex =
@@ -270,7 +271,7 @@ bool IndirectRenderExecution::reserve() {
 // The second half
 
 void IndirectRenderExecution::emit() {
-    // Only now, since this forbids splits.
+    // Set only now, since a pass with visibility groups cannot be split.
     context_.totals_.hasVisibilityGroups |=
         !inheritsPipeline() && IndirectPipelineNeeds::of(context_.device).hasVisibilityGroup;
     const GpuAddress target = appendToBatch(emitPatchUpParameters());
@@ -353,7 +354,7 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     return copyInheritedArguments(bindings, driverTableOf(which), parts, context_.pools[bindings.recordPool()]);
 }
 
-/// With an inherited pipeline, this prologue calls the one of the command and then starts the pipeline's program.
+/// With an inherited pipeline, this prologue calls the command's and then starts the pipeline's program.
 /// Otherwise, the command's prologue calls this one.
 GpuAddress IndirectRenderExecution::emitPrologue(RenderStage which) {
     using Common = IndirectExecutionCommonGen4;

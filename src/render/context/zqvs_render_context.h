@@ -111,7 +111,7 @@ private:
     VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
 
     void dispatchThreadsImpl(const TileDispatch& dispatch);
-    /// These two return false when the pass must be split first.
+    // False when the pass must be split first.
     bool encodeTileDispatch(const TileDispatch& dispatch);
     bool bindTilePipelineResources();
 

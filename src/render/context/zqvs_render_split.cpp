@@ -88,7 +88,7 @@ void RenderStateContext::emitSWEndOfTileIfNeeded() {
             }
             return draw.has_value();
         });
-        closeSequences();  // There may be a new hardware pass.
+        closeSequences();  // The dispatch may have begun a new hardware pass.
     }
 }
 
@@ -128,7 +128,7 @@ void RenderStateContext::dropPass() {
         ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");
         return;
     }
-    // Work that fills the resource list of every hardware pass leaves a new one behind, where nothing is full.
+    // If nothing is full, a split has just begun a new hardware pass, whose resource list is too short for the work.
     const NYQRenderSplitReasons missing = pendingSplitReasons();
     if (command().skip || missing == 0 || (missing & NYQRenderSplitResourceListFull)) {
         return dropCommandWithoutRoom();

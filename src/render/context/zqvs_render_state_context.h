@@ -56,7 +56,7 @@ public:
     void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value);
     void setColorAttachmentMap(const RenderTargetIndexMap& map);
 
-    /// These two create the sub-context on first use.
+    // Creates the sub-context on first use.
     HWGeometryPipelineContext& geometry();
     HWTessellationContext& tessellation();
     HWGeometryPipelineContext* geometryIfCreated() const { return geometry_.get(); }
@@ -98,7 +98,8 @@ protected:
 
     // Making room by splitting the pass.
 
-    /// Calls `reserve`, and if that fails again after a split. If that fails, too, drops the pass and returns false.
+    /// Calls `reserve`. If that fails, splits the pass and calls it again. If that fails, too, drops the pass and
+    /// returns false.
     template <class Reserve>
     bool withRoom(Reserve reserve) {
         if (reserve() || (splitIfPossible() && reserve())) [[likely]] {
@@ -115,7 +116,8 @@ protected:
         return record;
     }
     NYQRenderSplitReasons pendingSplitReasons() const;
-    /// Reports that work finds no room, and skips the open hardware pass. Work of a split handler is left out alone.
+    /// Reports that work finds no room, and skips the open hardware pass. If the work is a split handler's, only the
+    /// work is left out.
     [[gnu::cold]] void dropPass();
     void join(RenderStateContext& part);
     void endRenderPassCommon(PassEnd end);
@@ -153,7 +155,7 @@ protected:
     }
     void updateVertexOutputs();
     void updateVirtualMapping(bool usesPipelineMap = true);
-    /// Fills the record in for the bound fragment program, or all of it with `forAnyProgram`.
+    /// Writes the StatelessPipelineMetadata for the bound fragment program, or all of it with `forAnyProgram`.
     void bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram);
     void bindEmulationTable(RenderStage which, uint32_t groups);
 

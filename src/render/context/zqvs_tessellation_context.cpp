@@ -40,7 +40,7 @@ void HWTessellationContext::bindSource(const PatchSource& source, uint32_t baseI
 
     context_.vertex_.setBuffer(source.controlPointIndexBuffer, source.controlPointIndexOffset,
                                kRenderSlotControlPointIndices);
-    // Binds some memory in any case, since the program may read the index before it tests whether there is one.
+    // Binds some memory even without patch indices: the program may read one before it tests whether there are any.
     context_.vertex_.setBuffer(source.patchIndexBuffer ? source.patchIndexBuffer : factorBuffer_,
                                source.patchIndexBuffer ? source.patchIndexOffset : 0, kRenderSlotPatchIndices);
 

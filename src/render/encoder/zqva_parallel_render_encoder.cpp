@@ -109,7 +109,7 @@ void ZQVQ7TFamilyThreadedRenderPass::endForgottenSubEncoders() {
 bool ZQVQ7TFamilyThreadedRenderPass::settleFailedSubEncoders() {
     auto& encoders = _subRenderCommandEncoderObjects;
     if (encoders.empty()) {
-        return false;  // There was no memory for a single one.
+        return false;  // There was no memory for any sub-encoder.
     }
     // The first part must exist in any case, since it loads and clears the attachments.
     if (!encoders[0]->getImpl() &&

@@ -38,7 +38,7 @@ class RenderCommands : public Platform {
 public:
     /// Null once the pass has ended.
     RenderContext* getImpl() const { return _impl.get(); }
-    /// Releases both state blocks. Later calls do nothing.
+    /// Releases the render context and the framebuffer. Later calls do nothing.
     void destroyImpl() {
         _impl.reset();
         _framebuffer.reset();

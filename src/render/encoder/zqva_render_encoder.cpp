@@ -16,7 +16,7 @@ bool passUsesAttachment(const NYQRenderPassDescriptor& pass, uint32_t attachment
                                               : std::ranges::any_of(pass.colorAttachments, holdsIt);
 }
 
-/// A write is listed only for the fragment side if both sides are given.
+/// If `stages` has geometry and fragment stages, a write is listed only for the fragment side.
 ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
     const bool geometry = stages & kGeometrySideStages;
     const bool fragment = stages & kFragmentSideStages;

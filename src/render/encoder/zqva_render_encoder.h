@@ -152,7 +152,7 @@ public:
     }
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t, uint32_t) final;
 
-    // These two take no command tokens.
+    // Tile dispatches with a condition take no command tokens.
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQTileCondition) final {
         whileEncoding([&] { _impl->dispatchThreadsPerTile(threadsPerTile); });
     }

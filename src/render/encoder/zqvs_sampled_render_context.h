@@ -13,7 +13,7 @@ public:
     /// Records the programs that load and store the pass's tiles.
     SampledRenderContext(RenderContext& context, ProgramInfoRing ring, bool clonesIntersectionTables);
 
-    // These two are called around every draw and tile dispatch.
+    // Called before and after every draw and tile dispatch.
     void beforeInvocation();
     void afterInvocation();
 

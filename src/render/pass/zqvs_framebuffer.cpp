@@ -239,7 +239,7 @@ void Framebuffer::configurePBE(uint32_t index, bool isResolveTarget, bool flipY)
     fields.hardwareFormat = isConverted ? HardwareFormat::RG16 : texture.format->writeFormat;
     fields.componentType = isConverted ? eZQVTextureFormatComponentType::Sint : texture.format->writeComponentType;
     if (drawBuffer.gammaCorrection && !isResolveTarget) {
-        // The tile holds values that are already encoded.
+        // The tile holds values that are already gamma-encoded.
         fields.gammaEncoding = eZQVTextureFormatGammaEncoding::Linear;
     }
     // Tiles keep a single channel as red, even that of an alpha-only format.

@@ -65,7 +65,7 @@ struct PassDecision {
     struct ResolveTarget {
         AttachmentImage image;
         std::optional<bool> flipY{};  ///< Only for colour. Defaults to what the attachment has.
-        uint32_t resolveFilter = 0;   ///< As in Attachment. 0 for what the attachment has.
+        uint32_t resolveFilter = 0;   ///< The interface's filter plus one, or 0 for the attachment's own.
     };
     /// A draw overwrites all of depth or stencil, so the pass need not load it.
     struct Cleared {};

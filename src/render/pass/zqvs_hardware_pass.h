@@ -23,7 +23,7 @@ struct SpeculativeDraw {
     bool skipIfUnused() const;
 };
 
-/// The draw that clears visibility results. Its list can still shrink when the parts of a pass are joined.
+/// The draw that clears visibility results. Its list of results can still shrink when the parts of a pass are joined.
 struct VisibilityClear : SpeculativeDraw {
     uint16_t* slots = nullptr;
 };
@@ -31,7 +31,7 @@ struct VisibilityClear : SpeculativeDraw {
 /// The visibility results that one part of a pass counts into.
 struct VisibilityUse {
     std::vector<bool> cleared;            ///< Indexed by result.
-    std::vector<VisibilityClear> clears;  ///< The complete lists of a sub-encoder.
+    std::vector<VisibilityClear> clears;  ///< A sub-encoder's clearing draws whose lists are complete.
 
     /// Takes the results that earlier parts have counted into, which are set in `counted`, out of this part's clears,
     /// and then sets this part's results there. Returns the number of clearing draws that have become empty.

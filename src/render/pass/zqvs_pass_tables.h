@@ -13,7 +13,7 @@ class PassTables {
 public:
     explicit PassTables(DataBufferAllocator& pools) : pools_(pools) {}
 
-    /// Empties both tables, and lets `record` name them.
+    /// Empties the scissor and the depth-bias table, and writes their addresses into `record`.
     void beginPass(ZQV3DCommandCommonRec& record);
 
     uint32_t scissorCount() const { return count<ScissorBits>(Pool::Scissor); }
@@ -36,7 +36,7 @@ public:
         return pools_[Pool::TableIndices].fits(sizeof(TableIndexRecord)) || moveIndexRecords();
     }
 
-    // Only after a reservation. The first two return the index of the new entry.
+    // Only after a reservation. Appending returns the index of the new entry.
 
     uint16_t appendScissor(const ScissorBits& entry) { return append(Pool::Scissor, entry); }
     uint16_t appendDepthBias(const DepthBiasBits& entry) { return append(Pool::DepthBias, entry); }

@@ -56,7 +56,7 @@ struct RenderStateBit {
 };
 
 struct RenderPassBit {
-    /// No draw has rasterised yet, so the type of the background's pass control mask is open.
+    /// No draw has rasterised yet, so the type of the background's pass control mask is undecided.
     static constexpr uint32_t kPassType = 1 << 0;
     static constexpr uint32_t kVisibilityBuffer = 1 << 1;  ///< The visibility buffer is not in the resource list yet.
     static constexpr uint32_t kDefaultAmplification = 1 << 2;

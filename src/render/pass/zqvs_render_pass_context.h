@@ -73,7 +73,7 @@ public:
 
     // For tools.
 
-    /// Null unless the encoder captures.
+    /// Null unless the encoder captures program addresses.
     ProgramAddressCapture* capture() const { return capture_.get(); }
     bool tracesRays() const {
         return totals_.geometry.rayPayload.hasPayloads() || totals_.fragment.rayPayload.hasPayloads();
@@ -86,7 +86,7 @@ public:
     const CommandEncoding encoding;
     Framebuffer& framebuffer;
     PassRole role;
-    RenderDirtyBits dirty;  ///< Here, since the driver's draws overwrite state.
+    RenderDirtyBits dirty;  ///< In this class, since the driver's draws overwrite state.
     UsageWords telemetryUsage{Usage::Render};
 
 protected:

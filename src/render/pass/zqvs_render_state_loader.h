@@ -146,10 +146,11 @@ public:
         return reserveDrawStream(pools_, stream, sizeof(uint32_t), flags);
     }
     [[nodiscard]] bool reserveBatchingDrawDataBufferSpace(const ProgramView& vertex);
-    /// Only before the command's stream begins, since it makes no link. Includes the caller's state records and draw.
+    /// Includes room for the caller's state records and draw. Call this only before the command's stream begins, since
+    /// it makes no link.
     [[nodiscard]] bool reserveStallZStoreWA(const PassthroughVertexProgramVariant& vertex,
                                             const DummyFeedbackFragmentProgramVariant& fragment);
-    /// Lists and emits both programs, with their state words.
+    /// Lists and emits the vertex and the fragment program, with their state words.
     void setupForceStallZStoreWAShaders(const PassthroughVertexProgramVariant& vertex,
                                         const DummyFeedbackFragmentProgramVariant& fragment);
 
@@ -194,7 +195,8 @@ private:
     StateLoaderProgramsTracker* const tracker_;
     const std::optional<uint64_t> tileMemory_;
 
-    // The programs of the open command. The main ones are empty where the partial ones serve for both.
+    // The open command's programs for loading and storing tiles. A main one is empty if that for partial renders also
+    // serves the pass itself.
     GpuAddress mainBackgroundProgramAddress_ = 0;
     GpuAddress partialBackgroundProgramAddress_ = 0;
     PlacedProgram mainEndOfTile_;
