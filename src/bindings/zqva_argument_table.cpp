@@ -33,8 +33,8 @@ uint32_t formatFlagsOf(uint64_t word) {
            TextureBindState::kHalfFloat(isHalfFloat);
 }
 
-/// What a shader can ask of a texture, worked out from its descriptor. The depth and the array length share a field
-/// there, so a texture that has either reports it as both.
+/// What a shader can ask of a texture, worked out from its descriptor, which has only one field for the depth and the
+/// array length. A texture that has either reports it as both.
 TextureBindState bindStateOf(const TextureWords& words) {
     using Read = ImageReadState;
     constexpr uint32_t kLinearOrder = 0, kInterchangeOrder = 3;
@@ -66,7 +66,7 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
             const auto slot = narrow<uint32_t>(identifier);
             const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
             TextureBindState state = bindStateOf(contents.read);
-            // In linear order, only a texture buffer has this word. Its descriptor is that of an image of several rows.
+            // In linear order, only a texture buffer has an extra word, its width. Its descriptor shows several rows.
             if (const uint64_t width = contents.extra & UINT32_MAX;
                 width != 0 && ImageReadState::kOrder.get(contents.read[0]) == 0) {
                 state.width = narrow<uint32_t>(width);
@@ -78,7 +78,7 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
     return TextureArgument::none(device);
 }
 
-/// The slots that programs can name. The table may have more.
+/// How many slots of a section programs can use. The table may have more.
 size_t usableSlots(const auto& section, uint32_t namedByPrograms) {
     return std::min<size_t>(section.size(), namedByPrograms);
 }

@@ -143,7 +143,7 @@ public:
 
     std::span<const uint32_t> entries() const { return entries_; }
     uint32_t byteSize() const { return narrow<uint32_t>(entries_.size() * sizeof(Word)); }
-    /// The end of the last entry in a section.
+    /// Where the last word that is copied from a section ends.
     uint32_t reach(SectionType section) const { return reach_[toUnderlying(section)]; }
 
     void gatherArguments(uint8_t* out, const ArgumentSections& sections) const {
@@ -182,7 +182,7 @@ private:
     }
 
     std::vector<uint32_t> entries_;
-    SectionSizes reach_{};  ///< The end of the last entry in each section.
+    SectionSizes reach_{};  ///< Where the last word that is copied from each section ends.
 };
 
 /// What a program's argument block holds, in the order of the members. Offsets and sizes are in bytes.

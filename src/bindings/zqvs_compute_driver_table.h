@@ -10,7 +10,8 @@
 namespace ZQV {
 
 struct ComputeDriverArgumentTable {
-    // Programs can load `constantN` as their constant of kind N. What belongs there is not known, so it stays 0.
+    // The `reservedN` and `constantN` members have no known meaning and stay 0. Programs can load `constantN` as their
+    // driver constant of kind N.
     uint32_t reserved0[3];
     uint32_t constant94;
     DispatchSizes dispatch;

@@ -25,7 +25,7 @@ void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDe
         }
         const DevicePoolSlots& slots = kDevicePoolSlots[index];
         const bool hasSlot = slots.compute != 0;
-        // The record names the sampler heap for all of the command's programs, also those before it moved.
+        // The sampler heap is always listed, as the command's record names its latest place for all programs.
         if (chunk.resource && (listsAll || !hasSlot || pool == DevicePool::Samplers)) {
             TravikResourceListAddResource(&storage.resourceList, chunk.resource->res().info, kUsageDriver);
         }

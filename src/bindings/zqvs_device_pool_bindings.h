@@ -20,7 +20,7 @@ struct PassDeviceTables {
 };
 static_assert(sizeof(PassDeviceTables) == 88);
 
-/// The slots at which programs find a pool. Both are 0 if PassDeviceTables names the pool instead.
+/// The buffer slots at which programs find a pool. They are 0 if PassDeviceTables has the pool's address instead.
 struct DevicePoolSlots {
     ComputeSlot compute{};
     RenderSlot render{};
@@ -57,14 +57,14 @@ public:
     /// Lists the heaps that the commands of indirect command buffers may need, unless they are listed already.
     void listIndirectHeaps(TravikNyxelCommandBufferStorage& storage);
 
-    /// The next update reports every pool.
+    /// Makes the next update() treat every pool as moved.
     void forgetPools();
-    /// Call this for a new command, which lists nothing yet.
+    /// Makes later calls bind and list everything again, as a new command needs.
     void forget();
 
     /// Makes programs look for intersection function tables in `pool`.
     void substituteIntersectionTables(Mempool& pool);
-    /// Makes programs look for them in the device's own pool again, which has the tables of every pipeline.
+    /// Returns to the device's own pool of intersection function tables, which has those of every pipeline.
     void restoreIntersectionTables() {
         if (intersectionTables_ != &device_.intersectionFunctionTables) {
             substituteIntersectionTables(device_.intersectionFunctionTables);

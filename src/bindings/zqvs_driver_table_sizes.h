@@ -19,7 +19,7 @@ inline constexpr DriverProgramTables kPassthroughVertexTables{8, 8};
 inline constexpr DriverProgramTables kClearVisibilityTables{8, 0};
 inline constexpr DriverProgramTables kTileDispatchVertexTables{72, 0};
 inline constexpr DriverProgramTables kIntersectionTables{8, 808};
-/// An end-of-tile program has one table, which serves as both.
+/// An end-of-tile program has a single table, which is both its driver table and its program table.
 inline constexpr DriverProgramTables kEndOfTileTables{2536, 2536};
 
 /// The sizes of the user stages' driver tables, in bytes.

@@ -100,7 +100,7 @@ static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 4 * 168)
 static_assert(offsetof(FragmentDriverArgumentTable, sampleCoverage) == 4 * 223);
 static_assert(sizeof(FragmentDriverArgumentTable) == kFragmentDriverTableBytes);
 
-/// A tile program can also ask for a copy of this in one of the driver's buffers.
+/// The size of a tile dispatch. A tile program can also ask for a copy of this in one of the driver's buffers.
 struct TileDispatchParameters {
     std::array<uint32_t, 2> reserved460{};
     /// The columns of tiles that the dispatch covers, counted on the screen if the rate map is mutable.
@@ -146,7 +146,7 @@ static_assert(offsetof(BackgroundObjectDriverArgumentTable, driverConstants) == 
 static_assert(offsetof(BackgroundObjectDriverArgumentTable, drawBuffers) == 8 * 45);
 static_assert(sizeof(BackgroundObjectDriverArgumentTable) == kBackgroundObjectTables.driverTableBytes);
 
-/// Bit n of a store mask stands for slot n.
+/// The driver's arguments of an end-of-tile program. Bit n of its store masks stands for slot n.
 struct EndOfTileDriverArgumentTable {
     /// The colour attachments, then their resolve targets.
     template <class T>
@@ -155,7 +155,7 @@ struct EndOfTileDriverArgumentTable {
     uint64_t noBuffer = UINT64_MAX;
     GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().
     uint64_t fixed4 = 0xDEADBEEFBAADC0DE;
-    // With these two and `levelsAndSlices`, a program finds the pages of a sparse texture.
+    // With `patchRecords`, `baseAddresses` and `levelsAndSlices`, a program finds the pages of a sparse texture.
     PerSlot<uint64_t> patchRecords{};
     PerSlot<GpuAddress> baseAddresses{};
     PerSlot<uint64_t> reserved70{};

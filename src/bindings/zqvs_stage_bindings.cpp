@@ -249,7 +249,7 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     Ref<NYQSamplerState> clamped;
     if (sampler) {
         clamped = context_.device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp);
-        // In an unretained command buffer, the application keeps its objects alive. It does not know this one.
+        // In an unretained command buffer, the application keeps its own objects alive, but not this sampler.
         if (!context_.apiResourceList) {
             context_.storage.driverObjects.add(clamped.get());
         }

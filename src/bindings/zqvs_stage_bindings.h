@@ -30,7 +30,7 @@ struct StageBindingRules {
     ArgumentMask driverOwned;   ///< Slots with tables of the device or a pipeline, which no program writes.
     ArgumentMask mayBeEmpty;    ///< Slots for which the null resource is never listed.
     ArgumentMask ofPipeline{};  ///< Slots that every new pipeline binds.
-    bool signsIntersectionTableHandles = true;  ///< Whether these 32-bit handles are sign-extended.
+    bool signsIntersectionTableHandles = true;  ///< Whether the tables' 32-bit handles are sign-extended.
     bool copiesBorderColors = true;
     bool sameTableIsNoChange = true;  ///< Whether binding the bound argument table again does nothing.
     bool listsIntersectionFunctionsWhenBound = false;
@@ -38,17 +38,17 @@ struct StageBindingRules {
 
 /// The slots of a stage that have changed since the last draw or dispatch.
 struct StageDirtyState {
-    ArgumentSet arguments;  ///< Its `renderState` holds RenderStateValue bits.
+    ArgumentSet arguments;  ///< `renderState` holds RenderStateValue bits.
     ArgumentMask residencyBuffers;
     ArgumentMask residencyTextures;
 
     void markValue(RenderStateValue value) { arguments.renderState.set(toUnderlying(value)); }
 };
 
-/// What the setters of a stage mark.
+/// Where the setters of a stage mark what has changed.
 struct StageMarks {
     StageDirtyState& slots;
-    uint64_t& summary;  ///< Gets the bits below. Several stages may share it.
+    uint64_t& summary;  ///< Collects `argumentsChanged` and the other bits. Several stages may share it.
     uint64_t argumentsChanged = 0;
     uint64_t buffersNeedResidency = 0;
     uint64_t texturesNeedResidency = 0;
@@ -80,7 +80,7 @@ public:
                        uint32_t stride = 0);
     void setTexture(const NYQTexture* texture, uint32_t slot);
     void setSampler(const NYQSamplerState* sampler, uint32_t slot);
-    /// Binds a sampler that differs only in these clamps.
+    /// Binds the sampler with these clamps instead of its own.
     void setClampedSampler(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t slot);
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t slot) {
         setHandle(table ? narrow<uint32_t>(table->resourceIndex()) : 0, table, slot);
@@ -119,33 +119,33 @@ public:
 
     // The driver's own bindings.
 
-    /// The caller must mark the slot as changed.
+    /// Binds memory, but leaves it to the caller to mark the slot as changed.
     void placeMemory(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         setEntry(slot, address);
         resources_[slot] = resource;
     }
-    /// For memory that the open command lists already.
+    /// Binds memory that the open command lists already.
     void setListedMemory(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         placeMemory(slot, address, resource);
         markArgument(slot);
     }
-    /// For memory that a draw or dispatch must list if its program uses the slot.
+    /// Binds memory that a draw or dispatch must list if its program uses the slot.
     void setMemoryToList(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         placeMemory(slot, address, resource);
         markBuffer(slot);
     }
-    /// Binds the block. If there is none, it clears the slot, which may hold the last pipeline's.
+    /// Binds the block. Without one, clears the slot, which may still hold the last pipeline's block.
     void setHeapBlock(uint32_t slot, const HeapAllocation* block) {
         const bool exists = block && *block;
         setMemoryToList(slot, exists ? block->gpuAddress() : 0, exists ? block->resource() : nullptr);
     }
-    /// For profiling tools. Marks nothing, and ignores a slot that the stage lacks.
+    /// Binds an address for a profiling tool. Marks nothing, and ignores a slot that the stage lacks.
     void setAddress(uint32_t slot, GpuAddress address) {
         if (slot < kUserTableBuffers ? own_.has_value() : slot - kUserTableBuffers < driverAddresses_.size()) {
             setEntry(slot, address);
         }
     }
-    /// The resource may be null if it is resident already.
+    /// `resource` may be null if the texture's memory is resident already.
     void setTextureArgument(uint32_t slot, const TextureArgument& argument, const NYQResource* resource,
                             bool isCompressed);
     GpuAddress driverBuffer(uint32_t slot) const { return driverAddresses_[slot - kUserTableBuffers]; }
@@ -187,7 +187,8 @@ public:
     Pool recordPool() const { return rules_.recordPool; }
 
     ResidencyObserver* observer = nullptr;
-    /// The kernel's ID of the depth attachment's memory. A resident texture there sets `depthAttachmentSampled`.
+    /// The kernel's ID of the depth attachment's memory. Making a texture in that memory resident sets
+    /// `depthAttachmentSampled`.
     uint32_t depthAttachmentID = 0;
     bool depthAttachmentSampled = false;
     /// Sets `hasLinearTextures` and `hasTiledTextures` for a new command, by what is bound.

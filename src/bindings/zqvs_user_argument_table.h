@@ -13,7 +13,7 @@ namespace ZQV {
 struct TextureArgument {
     TextureBindState state;
     uint32_t heapSlot;
-    uint32_t resourceID;  ///< The kernel's number of its memory; 0 for a texture that is known only by its slot.
+    uint32_t resourceID;  ///< The kernel's ID of the texture's memory, or 0 if only the texture's slot is known.
     uint64_t identifier;  ///< 0 for an empty slot.
     TextureWords readDescriptor;
     TextureWords writeDescriptor;
@@ -59,7 +59,7 @@ struct FixedArgumentTable {
 
     void setBounds(uint32_t slot, GpuAddress base, uint64_t length) {
         lengths[slot] = saturate<uint32_t>(length);
-        bounds[slot] = {lengths[slot], static_cast<uint32_t>(base / 256)};  // Programs compare the low bits alone.
+        bounds[slot] = {lengths[slot], static_cast<uint32_t>(base / 256)};  // Programs compare only the low 32 bits.
     }
 
     std::array<GpuAddress, kUserTableBuffers> buffers{};

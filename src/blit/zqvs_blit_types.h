@@ -97,8 +97,8 @@ struct BlitFootprint {
 
 enum class BlitFilter : bool { None, Linear };
 
-/// Options of a blit into a texture. What the hardware does with the command record's bits for the last two is not
-/// known, so they are named for when they are set.
+/// Options of a blit into a texture. `isFlagged` and `flushesWrites` are named for when they are set, since it is not
+/// known what the hardware does with their bits in the command record.
 struct BlitFlags {
     BlitFilter filter = BlitFilter::None;
     /// Sets `hasFlaggedTextureBlit` in the command record. The shader back end also adds an alias barrier.

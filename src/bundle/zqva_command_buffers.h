@@ -103,7 +103,8 @@ public:
     /// Creates the encoder on the first call. Null if there is no memory for it.
     SparseMappingEncoder* allocateInternalSparseMappingEncoder();
 
-    /// Returns false, with a report, if this would split a render pass that continues in the next command buffer.
+    /// Checks that there is a heap, and that a command which uses it would not split a render pass that continues in
+    /// the next command buffer.
     bool checkCanUseHeap(const NYQ4CounterHeap* heap, const char* call = __builtin_FUNCTION()) const;
     Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
@@ -136,7 +137,7 @@ private:
     ZQVQ7TCommandBuffer_nyqnext* beginMapping(const NYQTexture& texture, const NYQAllocation* source);
     /// Returns the encoder for textures whose page table the GPU changes. Null on failure.
     SparseMappingEncoder* beginGPUMapping(ZQVQ7TCommandBuffer_nyqnext& commandBuffer);
-    /// Writes nothing without runs.
+    /// Writes nothing if `runs` is empty.
     void writeMappingCommand(KernelCommandType type, const NYQResource* source, const NYQResource& destination,
                              std::span<const SparseMappingCommand::Entry> runs);
 };

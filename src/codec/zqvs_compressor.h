@@ -41,7 +41,7 @@ private:
     CompressorConfig config_;
     // Kept, because looking these up again would add a tenth to the time of a macroblock.
     Macroblock macroblock_;
-    const AbreastCoder* abreast_;  ///< Null if the processor or the class has no such coder.
+    const AbreastCoder* abreast_;  ///< Null if the processor or the pixel class has no abreast coder.
     size_t slotBytes_;
 };
 

@@ -101,7 +101,7 @@ NYQHash readCompilerHash() {
     NYQHash hash{};
     std::ifstream file(path);
     if (!file) {
-        // Without the hash, processes can't share compiled programs, so each gets a name of its own.
+        // Without the file's hash, processes can't share compiled programs, so each gets a unique hash.
         ZQV_ERROR("Could not open: %s", path.c_str());
         const uint64_t now = sys::monotonicTicks();
         std::memcpy(hash.data(), &now, sizeof now);

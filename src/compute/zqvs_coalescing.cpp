@@ -13,12 +13,12 @@ void ComputeContext::noteResident(const TravikNyxelResource& resource, ResourceU
 
 void ComputeContext::insertBarrierForCoalescingImpl() {
     getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
-    indirectBatch_.forgetExecutions();  // If both encoders use the same commands, the barrier stays.
+    indirectBatch_.forgetExecutions();  // If both encoders run the same indirect commands, the barrier stays.
 }
 
 bool ComputeContext::canBeContinued() const {
-    // A command that will be skipped must not take the next encoder's work along. The command buffer's private data may
-    // have changed, and a command has only one.
+    // A command that will be skipped must not take the next encoder's work along. A command can also name only one
+    // block of private data, and the command buffer may have another by now.
     return !hasUpdatedFence() && !filtersCounters() && !usesSubstreams() && !isPassDropped() &&
            !controlFlow.hasOpenBlock() && !isInSection() &&
            pass_.deviceTables->privateData == storage.privateData.address() && hasCurrentProtection();

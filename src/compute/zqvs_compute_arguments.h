@@ -60,11 +60,11 @@ struct ComputeExecutionRecord {
     uint32_t firstCommand;
     uint32_t lastCommand;
     GpuAddress range;
-    GpuAddress callStub;  ///< The patch kernel points it at the range's first command.
+    GpuAddress callStub;  ///< A call that the patch kernel points at the range's first command.
     uint8_t inheritsPipeline;
     uint8_t reserved25[7];
     GpuAddress pipelineState;
-    GpuAddress rangeKernelSizes;  ///< The patch kernel fills them in.
+    GpuAddress rangeKernelSizes;  ///< Where the patch kernel writes the sizes of the range kernel's dispatch.
     uint16_t maxRangeKernelThreads;
     uint16_t reserved50;
     uint32_t reserved52;

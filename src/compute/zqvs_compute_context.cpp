@@ -36,7 +36,7 @@ void ComputeContext::openCommand() {
 void ComputeContext::prepareCommand() {
     bindPassRecords();
     {
-        // A command that cannot hold even this much gains nothing from another restart.
+        // If a new command has no room for the bound state, another restart gains nothing.
         const RestartsBlocked blocked(*this);
         if (pipeline_) {
             bindPipelineToCommand();

@@ -128,7 +128,8 @@ public:
 
     uint32_t distribution = CDM::LaunchDistributionWord::make();
 
-    /// Add to them within a HeldResources::Scope, which ends when the kernels are encoded.
+    /// Memory that the driver's kernels reach through records. Add to it within a HeldResources::Scope, which ends when
+    /// the kernels are encoded.
     HeldResources heldResources;
 
 private:
@@ -170,7 +171,7 @@ private:
 
     /// Opens a command, and lists what any kernel may reach.
     void openCommand();
-    /// Binds the command's own records, and again what outlives a command.
+    /// Binds the command's own records, and binds again what outlives a command.
     void prepareCommand();
     void bindPassRecords();
     void restartComputePass();
@@ -239,7 +240,7 @@ private:
                                       const IndirectExecutionRange& range);
     GpuAddress emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
 
-    // What blocks of control flow need of the pass.
+    // What ControlFlowContext calls when blocks begin and end.
 
     void handleControlFlowFailure() { pass_.hasBrokenControlFlow = true; }
     void handleFirstControlFlowPrologue();
@@ -257,7 +258,7 @@ private:
 
     // What outlives a restart of the pass.
     bool restartsBlocked_ = false;
-    bool sectionSuspended_ = false;  ///< By a restart of the pass.
+    bool sectionSuspended_ = false;  ///< Whether a restart of the pass has suspended a section.
     const EmulationTable* emulationTable_ = nullptr;
     DevicePoolBindings devicePools_;
 

@@ -49,7 +49,7 @@ bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
 // The application's dispatches. Flattening makes constants of a direct dispatch's kind and stream.
 
 bool ComputeContext::fitsPipeline(const NYQSize& size) const {
-    // An extent of 0 wraps around, and fails. The product of three that pass cannot overflow.
+    // An extent of 0 wraps around, and fails. The product of three extents that pass cannot overflow.
     const uint64_t limit = pipeline_ ? pipeline_->max_wg_size : 0;
     return size.width - 1 < limit && size.height - 1 < limit && size.depth - 1 < limit &&
            size.width * size.height * size.depth <= limit;

@@ -139,7 +139,8 @@ void ControlFlowContext::leaveSubstream() {
     }
 }
 
-/// Selects the current substream again. Due where paths through the stream meet, too: each may have left another one.
+/// Selects the current substream again. Call this also where paths through the stream meet, since each path may have
+/// selected another substream.
 void ControlFlowContext::reenterSubstream() {
     if (context_.usesSubstreams() || context_.currentSubstream() != 0) {
         context_.writeStreamWord(CDM::selectSubstreamWord(context_.currentSubstream()));

@@ -14,7 +14,7 @@ namespace ZQV {
 struct HeldResource {
     const TravikNyxelResource* resource;
     ResourceUsage usage;
-    bool isTracked;  ///< By resource groups. The driver's own records are not.
+    bool isTracked;  ///< Whether resource groups track it. They ignore the driver's own records.
 
     bool operator==(const HeldResource&) const = default;
 };

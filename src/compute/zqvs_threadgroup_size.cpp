@@ -18,7 +18,7 @@ uint32_t totalOf(const Extent& size) {
     return narrow<uint16_t>(volumeOf(size));
 }
 
-// The first of several equal axes.
+// The axis with the largest extent. If several are equal, the first one.
 size_t largestAxis(const Extent& size) {
     return static_cast<size_t>(std::ranges::max_element(size) - size.begin());
 }

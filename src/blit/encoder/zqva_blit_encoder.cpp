@@ -77,7 +77,7 @@ bool ZQVQ7TFamilyBlitContext::canBeContinued() const {
            !_impl->context.filtersCounters() && _impl->context.hasCurrentProtection();
 }
 
-/// The sample positions are kept by the back end that is active.
+/// Returns the active back end's state of counter sampling.
 EncoderCounterSamplingContext& ZQVQ7TFamilyBlitContext::counterSampling() {
     return encodingLegacyBlit ? _impl->legacy.commands.counterSampling : _impl->context.counterSampling;
 }

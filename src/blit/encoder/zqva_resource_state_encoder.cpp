@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// Only gives the queue's mapping commands a trace identifier.
+/// An encoder that only gives the queue's mapping commands a trace identifier.
 class MappingEncoderIdentity final : public TravikNyxel4CommandEncoder<NYQCommandEncoder> {
 public:
     using TravikCommandEncoder::initWithCommandBuffer;

@@ -46,7 +46,7 @@ namespace {
     return false;
 }
 
-/// Whether a run of pixels lies in a level, with both rounded up to blocks, `unit` and `block` pixels wide.
+/// Whether a run of pixels lies in a level. The run counts in blocks of `unit` pixels, the level in those of `block`.
 bool fitsInBlocks(uint64_t origin, uint64_t length, uint32_t unit, uint64_t levelLength, uint32_t block) {
     return rangeFits(origin / unit, divideRoundingUp(length, unit), divideRoundingUp(levelLength, block));
 }

@@ -17,7 +17,7 @@ enum class BlitOperation : uint8_t {
     ResetCommands,
     CopyCommands,
     OptimizeCommands,
-    // The rest only change how a texture is stored, and the classic encoder doesn't number them for tools.
+    // These operations only change how a texture is stored. The classic encoder doesn't number them for tools.
     Compress,
     Decompress,
     Invalidate,

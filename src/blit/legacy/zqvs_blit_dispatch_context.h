@@ -107,7 +107,8 @@ private:
     void checkSpill(const SpillBytes& bytes, const SpillThreadgroup& group);
 
     ZQVComputeCommandRec* computeRecord_ = nullptr;
-    /// Keeps the encoder's commands in order. All list the same one, although the pool takes a new buffer for each.
+    /// A small buffer that all of the encoder's commands list as written, which keeps them in order. Kept here,
+    /// since the pool takes a new buffer for each command.
     const TravikNyxelResource* proxy_ = nullptr;
     SpillInfoGen3 spill_;
     FenceList waitFences_;

@@ -179,7 +179,7 @@ private:
                              BlitViewFormat format, const FillValue& value);
 
     BufferPosition bounceBuffer_;
-    // Used only during copyTextureToTexture(). They are members so that their memory is reused.
+    // Lists for copyTextureToTexture(), which are members only so that their memory is reused.
     std::vector<MemRange> sourceRanges_;
     std::vector<CopyRange> deferredRanges_;
 };

@@ -88,7 +88,8 @@ void sortAndJoin(std::vector<Range>& ranges, GpuAddress Range::* key, auto exten
     ranges.resize(count);
 }
 
-/// Converts an origin from pixels of a texture with blocks of `other` to one with blocks of `own`. Elements correspond.
+/// Converts an origin, in pixels, between textures with different block sizes. Block n of one texture corresponds to
+/// block n of the other.
 NYQOrigin originFrom(BlockSize other, NYQOrigin origin, BlockSize own) {
     return {origin.x / other.width * own.width, origin.y / other.height * own.height, origin.z};
 }
@@ -106,7 +107,8 @@ BufferImages onlyBlocksOf(const Subresource& subresource, uint64_t firstZ) {
     return {first, subresource.elementBytes(), subresource.position(firstZ + 1).address - first.address};
 }
 
-/// Whether only a view can find the place. Without one, only the first block of an uncompressed level is found.
+/// Whether a copy needs a texture view to find the block at `origin`. Without a view, it finds only the first block of
+/// an uncompressed level.
 bool needsView(const Subresource& subresource, NYQOrigin origin) {
     const BlockSize block = subresource.texture.block;
     return subresource.allowsView() &&

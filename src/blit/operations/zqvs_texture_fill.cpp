@@ -19,7 +19,7 @@ struct MacroblockRun {
     uint32_t inLevel;
     uint32_t first;
     uint32_t count;
-    // The pixels that these macroblocks cover.
+    // The range of pixels that the run covers.
     uint32_t begin;
     uint32_t end;
 };

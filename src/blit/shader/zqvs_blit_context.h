@@ -18,7 +18,8 @@ public:
     bool copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice, const NYQTensor& source,
                     const NYQTensorSlice& sourceSlice);
 
-    /// The encoder clears it when it encodes a barrier of its own, and when the pass ends.
+    /// The memory that blits have touched since the last barrier. The encoder clears this when it encodes a barrier of
+    /// its own, and when the pass ends.
     BlitUtil::ResourceOverlappingTracker tracker;
 
 private:
@@ -51,7 +52,7 @@ private:
     void blitCDMBufferToTexture(const BlitImage& image, uint32_t z, const BlitRegion& region, _BlitTextureFormat code,
                                 const BufferImages& rows, uint32_t bytesPerTexel, BlitFlags flags = {});
     void fillHeaders(const BlitImage& headers, uint32_t z, uint32_t word);
-    /// Call it with the source bound, and described in `record`.
+    /// Launches the program that writes the region. The source must be bound, and described in `record`.
     void dispatchToTexture(UberBlitKind kind, const BlitImage& image, const BlitRegion& region,
                            TextureBlitRecord record, const Footprint& source, bool isFlagged);
 

@@ -5,10 +5,10 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// The contracts are those of the same members of `Compressor`. All arguments fit registers, because loading a span
-/// from the stack would stall the processor.
+/// The functions that code whole macroblocks of a pixel class; see `Compressor` for what each does. All arguments fit
+/// registers, because loading a span from the stack would stall the processor.
 struct AbreastCoder {
-    /// Null if the processor or the class has no such coder.
+    /// Null if the processor or the pixel class has no abreast coder.
     static const AbreastCoder* find(CodecClass pixelClass);
 
     size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,

@@ -16,7 +16,7 @@ struct Streams {
     V offset;
     V widths[kSideRegions];
     LaneSelection isNeighbor;
-    LaneSelection notPlane;  ///< Only for classes that try `Plane`.
+    LaneSelection notPlane;  ///< The components that don't use `Plane`. Only set for classes that try it.
     LaneSelection isUnreduced[kSideRegions];
 
     alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals.
@@ -62,7 +62,7 @@ struct Trial {
         const V bottom = foldRegions(lowest, [](V a, V b) HWY_ATTR { return min(a, b); });
         const V length = bitLength(sub(top, bottom));
         width = fieldWidth<kClass>(length);
-        if (isPlane) {  // `Flat` would lose the slopes.
+        if (isPlane) {  // A width of 0 would mean `Flat`, which has no slopes.
             static constexpr auto kLeastWidth = makePerComponent([](unsigned c) { return c == 0; });
             width = max(width, kLeastWidth);
         }
@@ -207,7 +207,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
             } else {
                 head = bitOr(widen(modesAndWidths), shiftLeft<uint64_t, kBasesAt>(widen(bases)));
             }
-            if constexpr (kInfo.headBits < 64) {  // Everything fits 64 bits.
+            if constexpr (kInfo.headBits < 64) {  // The head and the optional fields fit 64 bits.
                 head = bitOr(head, shiftLeft<uint64_t, kInfo.headBits>(optional));
                 optional = zero;
             }
@@ -236,7 +236,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     streams.headers =
         bitOr(sub<Word>(bytes, set<Word>(1)),
               shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
-    const V start = sub<Word>(front, leftSide(sampleBits[0]));  // The anchor would be first, but has no residual.
+    const V start = sub<Word>(front, leftSide(sampleBits[0]));  // The anchor's slot is first, but not stored.
     const V startBits = bitAnd(start, set<Word>(7));
     streams.startBytes = shiftRight<Word, 3>(start);
     streams.startBits = startBits;

@@ -14,7 +14,7 @@ struct QuarterCodes {
     V anchor;  ///< The anchor's index. Beyond the quarter if the component has no anchor.
     V atAnchor;
     V hasBase;      ///< All ones if the base is not 0, otherwise 0.
-    V firstMiddle;  ///< The value of code 0, unless that is exactly 0.
+    V firstMiddle;  ///< The value of code 0, unless code 0 means exactly 0.
     V topCode;      ///< The code of the highest value. All ones if there is none.
     V codeOfZero;   ///< The code of signed zero. All ones if there is none.
     V oddBit;       ///< Codes with this bit set decode to 1 less.

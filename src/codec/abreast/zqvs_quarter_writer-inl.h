@@ -149,7 +149,7 @@ inline constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
 /// Lossy subblocks that are not written yet. Their size is known, so several can be written together later.
 struct LossySubblocks {
     HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
-        // Also sets all later bytes, in case that no other subblock follows.
+        // Also sets the bytes of later subblocks, in case that none is added.
         const uint64_t start = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
         starts = (starts & lowBits(8 * count)) | start * 0x0101010101010101 << 8 * count;
         places[count] = data;
@@ -157,7 +157,7 @@ struct LossySubblocks {
     }
 
     unsigned count = 0;
-    uint64_t starts = 0;  ///< A byte for each: the index of its first 32-bit number in a vector.
+    uint64_t starts = 0;  ///< A byte for each subblock: the index of its first 32-bit number in a vector.
     uint8_t* places[kAbreast + kTogether - 1];
     uint8_t* headers[kAbreast];
 };
@@ -245,7 +245,7 @@ private:
         }
         anchor_ = anchor;
 
-        // The same rules as in `chooseDquadMode`. With several components, bit sharing may take a bit from the base.
+        // A mask of the low bits that the base does not store. With several components, bit sharing may add one.
         const auto unstoredBits = [&](unsigned mode, bool isAroundZero) HWY_ATTR {
             const int baseBits = dquadParams(Components::kFamilyId, mode).baseBits + format_.extraBits[0] -
                                  (isAroundZero && kComponents > 1);

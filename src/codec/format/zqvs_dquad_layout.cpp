@@ -62,24 +62,24 @@ void shareFourWays(const DQuadModes& modes, BitLevels& levels) {
     const int giversSpread = modes[high] - modes[lowest];
     const int fromLowPair = spare[lowest] + spare[low];
 
-    if (lowestIsTiny && modes[highest] - modes[low] <= 1) {  // The lowest gives its bits to the other three.
+    if (lowestIsTiny && modes[highest] - modes[low] <= 1) {  // One component gives its bits to the other three.
         end[lowest] = 0;
         end[low] += spare[lowest] / 3;
         end[high] += (spare[lowest] + 1) / 3;
         end[highest] += (spare[lowest] + 2) / 3;
-    } else if (lowestIsTiny && modes[highest] - modes[high] <= 1) {  // The lower two give bits to the higher two.
+    } else if (lowestIsTiny && modes[highest] - modes[high] <= 1) {  // Two components give bits to the other two.
         end[lowest] = 0;
         end[low] = std::min(spare[low], 0);
         end[high] += (fromLowPair - end[low]) / 2;
         end[highest] += (fromLowPair - end[low] + 1) / 2;
     } else if (spare[high] > 0 && giversSpread <= 2 &&
-               spare[highest] <= (giversSpread == 2 ? -2 : -1)) {  // Three give bits to the highest.
+               spare[highest] <= (giversSpread == 2 ? -2 : -1)) {  // Three components give bits to the fourth.
         constexpr int kEnoughFromTwo = 6;
         end[lowest] = end[low] = 0;
         end[high] = fromLowPair >= kEnoughFromTwo ? spare[high] : 0;
         end[highest] += fromLowPair + spare[high] - end[high];
     } else if (modes[lowest] != 0 && spare[lowest] > 0 && spare[low] > 0 && spare[high] >= 0 &&
-               spare[highest] <= -2) {  // Two give bits to the highest.
+               spare[highest] <= -2) {  // Two components give bits to a third.
         end[lowest] = end[low] = 0;
         end[highest] += fromLowPair;
     } else {

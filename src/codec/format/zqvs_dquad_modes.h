@@ -19,7 +19,7 @@ struct DQuadParams {
     uint8_t residualBits;
     int8_t spareBits;      ///< What the component can give to others or, if negative, needs.
     uint8_t freeGiveBits;  ///< How many of the spare bits it can give without loss.
-    bool baseWidthFixed;   ///< Giving more costs a residual bit, but no base bit.
+    bool baseWidthFixed;   ///< Giving more than `freeGiveBits` costs a residual bit, but no base bit.
 };
 
 struct DQuadFamily {
@@ -32,9 +32,9 @@ struct DQuadFamily {
 
     uint8_t componentBits;
     uint8_t modeCodeBits;
-    uint8_t modeCodeBias;        ///< The difference between a mode and its code, unless that is 0.
+    uint8_t modeCodeBias;        ///< Subtracted from a mode to get its code. All modes up to this one have code 0.
     bool hasAllOnesConstant;     ///< Mode 0 has two sub-codes, for zero and for the maximum.
-    uint8_t firstShortBaseMode;  ///< From this mode on, the encoder accounts for what the base loses.
+    uint8_t firstShortBaseMode;  ///< From this mode on, the encoder accounts for the low bits that the base lacks.
     uint8_t maxMode;
 };
 

@@ -15,7 +15,7 @@ inline constexpr size_t kMaxQuarterBytes = 64;
 /// A format's place in the table of DQuad layouts. Computing a layout is slow, so all are stored, except for components
 /// of 32 bits. A row is computed when it is first needed, as wide components have very many layouts.
 struct LayoutTable {
-    uint8_t modes = 0;    ///< At least as many as a component has.
+    uint8_t modes = 0;    ///< The radix of layout indices. No component has more modes.
     uint8_t rowBits = 0;  ///< The low bits of a layout's index, which count within its row.
     uint16_t firstRow = 0;
     uint32_t firstLayout = 0;

@@ -12,7 +12,7 @@ constexpr auto kRowByRow = [] {
     return positions;
 }();
 
-/// The last position is always the bottom right corner.
+/// The positions of a macroblock's subblocks, in stored order. The last one is always the bottom right corner.
 std::span<const Position> subblockPositions(const CompressorConfig& config) {
     static constexpr Position kColumnFirst[] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}};
     if (config.order == SubblockOrder::Raster) {

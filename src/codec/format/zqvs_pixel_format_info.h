@@ -75,8 +75,8 @@ struct PixelFormatInfo {
 };
 
 constexpr PixelFormatInfo withDerivedFields(PixelFormatInfo info) {
-    // The size code for one byte is 0, which is the zero header. This code would be a flat stream that is too short, so
-    // it is free.
+    // The header of a constant subblock of one byte. Its size code would be 0, which marks a subblock of zeros. This
+    // code is free, since it would mean a flat stream that is too short.
     constexpr uint8_t kOneByteConstantCode = 0x60;
 
     unsigned sampleBits = 0;

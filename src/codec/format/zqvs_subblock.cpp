@@ -16,8 +16,8 @@ void forEachRun(size_t stride, Copy copy) {
     }
 }
 
-/// The size of the working array for these pixels. A pixel's four samples form a square in it. Two are side by side,
-/// with pixels transposed.
+/// The size of the array as which the coders see these pixels. If a pixel has four samples, they form a square. If it
+/// has two, they are side by side, and rows and columns of pixels are swapped.
 constexpr Extent workingExtent(Extent pixels, unsigned samples) {
     if (samples == 1) {
         return pixels;

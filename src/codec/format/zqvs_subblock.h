@@ -17,8 +17,8 @@ struct Position {
     uint8_t x = 0;
     uint8_t y = 0;
 
-    /// The sample from which the `Neighbor` predictor predicts this one. They form a tree with four levels and its root
-    /// at (3, 1).
+    /// The sample from which the `Neighbor` predictor predicts this one. All samples form a tree with four levels,
+    /// whose root is at (3, 1).
     constexpr Position getNeighbor() const {
         constexpr Position neighbors[4][8] = {
             {{1, 0}, {2, 0}, {3, 1}, {3, 1}, {3, 1}, {4, 0}, {5, 0}, {6, 0}},

@@ -40,7 +40,7 @@ struct LaneFormat {
     LaneArray<T> compBits{};
     LaneArray<T> unusedBits{};  // The bits below the component.
     LaneArray<T> valueMask{};
-    LaneArray<T> rowMask{};  // The bits in the caller's rows.
+    LaneArray<T> rowMask{};  // The bits that a component has in the caller's rows.
     LaneArray<T> slopeMask{};
     LaneArray<T> headerModeMask{};
     LaneArray<T> modeMask{};  // The bits of the mode that are in the stream.

@@ -228,7 +228,7 @@ private:
         const PerRegion<T> lowest = foldEachRegion<Fold::Min>(trial.residuals);
         const PerRegion<T> highest = foldEachRegion<Fold::Max>(trial.residuals);
         chooseWidthAndOffset(foldRegions<Fold::Min>(lowest), foldRegions<Fold::Max>(highest), trial);
-        if (type == Mode::Plane) {  // `Flat` would lose the slopes.
+        if (type == Mode::Plane) {  // A width of 0 would mean `Flat`, which has no slopes.
             trial.residualWidth = hn::Max(trial.residualWidth, splat<T>(1));
         }
         ZQV_UNROLL

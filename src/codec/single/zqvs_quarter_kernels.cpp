@@ -182,7 +182,7 @@ private:
                 keepsOdd = hn::Or(keepsOdd, hn::Or(value == coding_.zero, value == coding_.zero + step));
             }
             const Components roundsDown = hn::AndNot(keepsOdd, ((value - base) & tieMask) == step);
-            // The mask subtracts 1.
+            // Lanes that round down are -1 in the mask, which is added.
             const Sample code = ((value - base) >> shift) + hn::VecFromMask(kTag<uint32_t>, roundsDown);
             codes[i] =
                 isCovered(i) ? hn::IfThenElse(value == coding_.maximum, topCode, hn::Min(code, topCode)) : all(0);

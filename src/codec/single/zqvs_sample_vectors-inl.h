@@ -149,7 +149,7 @@ ZQV_VECTOR_INLINE Vector<T> ofRegion(const PerRegion<T>& values, unsigned region
     return repeatSample(values[region / kSamplesPerVector<T>], region % kSamplesPerVector<T>);
 }
 
-/// Combines the two halves of each vector. The result takes units from both in turn.
+/// Combines the halves of `a` with each other, and those of `b`. The result takes units from `a` and `b` in turn.
 template <Fold kFold, class Unit, class T>
 ZQV_VECTOR_INLINE Vector<T> foldPair(Vector<T> a, Vector<T> b) {
     return combine<kFold>(as<T>(hn::InterleaveLower(kTag<Unit>, as<Unit>(a), as<Unit>(b))),

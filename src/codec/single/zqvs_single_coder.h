@@ -17,7 +17,7 @@ template <bool kForWriting>
     }
 }
 
-/// `rows` are always those of the whole macroblock.
+/// Codes the subblocks of one macroblock. `rows` are always those of the whole macroblock.
 class SingleCoder {
 public:
     SingleCoder(const Macroblock& macroblock, size_t stride)

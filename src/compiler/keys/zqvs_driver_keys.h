@@ -41,7 +41,7 @@ struct BVHKernelWord {
     static constexpr uint32_t kLastAlternative = 120;
 };
 
-/// The configuration word of both fast-clear programs.
+/// The configuration word of the fast-clear programs.
 struct FastClearWord {
     static constexpr uint32_t kEnabled = 1u << 1;
     /// Only clears compression headers, with one program for all texel sizes.

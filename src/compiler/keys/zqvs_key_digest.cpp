@@ -110,7 +110,7 @@ void MeshProgramKey::addToDigest(sys::Sha256& digest) const {
 void ObjectProgramKey::addToDigest(sys::Sha256& digest) const {
     DigestWriter writer(digest);
     addMeshPipelineStage(writer, *this, 26);
-    // The first flag is only written along with the second, as in existing archives.
+    // `meshNeedsTGCounts` is only written along with `meshNeedsOSGridPosition`, as in existing archives.
     if (cs.meshNeedsOSGridPosition) {
         writer.record<uint32_t>(kFirstExtraFlag, cs.meshNeedsTGCounts);
         writer.record<uint32_t>(kSecondExtraFlag, 1);

@@ -224,7 +224,7 @@ void FragmentProgramKey::setPridAllocationStrategy(uint32_t requested) {
 }
 
 bool FragmentProgramKey::legalizeStateForTargetOS(const ZQKTargetOS& target) {
-    // The first release of each platform that supports the newer formats.
+    // The first release of each platform that supports all render-target formats.
     constexpr uint64_t kFirstVersions = 0x01000A0011000E00;
     if ((target.version & target.platformMask) >= (kFirstVersions & target.platformMask)) {
         return true;

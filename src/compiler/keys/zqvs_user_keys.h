@@ -22,7 +22,7 @@ inline constexpr NYQPipelineOptions kNonReflectionOptions =
 inline constexpr NYQPipelineOptions kGeometryNonReflectionOptions =
     kNonReflectionOptions | NYQPipelineOption::kPostVertexDump | NYQPipelineOption::kPostMeshDump;
 
-/// A hash of a descriptor's compiler options. There is reflection data for each.
+/// A hash of a descriptor's compiler options, by which a function's reflection data is cached.
 struct ReflectionKey {
     void initGPUCompilerSPIOptionsHash(const std::optional<NYQCompilerOptions>& options);
     auto operator<=>(const ReflectionKey&) const = default;

@@ -92,7 +92,8 @@ private:
     std::vector<std::optional<uint32_t>> offsets_;
 };
 
-/// Doesn't change once it is filled, except that the image's first placement sets the place of its GOT slots.
+/// What the linker knows about an image. Doesn't change once it is filled, except that the image's first placement sets
+/// the place of its GOT slots.
 class LinkInfo {
 public:
     static constexpr uint64_t kNoAddress = ~uint64_t{0};

@@ -30,7 +30,7 @@ namespace DynamicLoader {
 struct RuntimeState {
     static constexpr uint32_t kMaxIprBytes = 16323;
 
-    // These are 0 if there is no such table.
+    // Each of these addresses is 0 if its table doesn't exist.
     GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }
     GpuAddress constructorsAddress() const { return global_constructors ? global_constructors->gpuAddress() : 0; }
 
@@ -54,15 +54,15 @@ struct RuntimeState {
     uint32_t base_ipr_buffer_bytes = 0;
     uint32_t max_call_stack_depth = 0;
     uint32_t max_spill_per_function_bytes = 0;
-    uint32_t max_spill_per_builtin_function_bytes = 0;  ///< These functions do not nest.
+    uint32_t max_spill_per_builtin_function_bytes = 0;  ///< Needed once, as built-in functions don't nest.
     uint32_t max_ipr_per_function_bytes = 0;
     uint32_t max_lm_spill_size = 0;
     uint32_t max_sgpr_lm_size = 0;
-    uint32_t max_lm_spill_per_function_bytes = 0;  ///< The size above includes this once for each level of calls.
+    uint32_t max_lm_spill_per_function_bytes = 0;  ///< `max_lm_spill_size` has this for each level of calls.
     uint32_t max_sgpr_lm_per_function_bytes = 0;
 
     uint32_t tls_alloc_size = 0;  ///< The size of the linked images' data area.
-    uint32_t total_tls_size = 0;  ///< Includes the entry program's own.
+    uint32_t total_tls_size = 0;  ///< The data area and the entry program's own storage.
 
     RayPayloadSizeAlignImpl ray_payload_size_align;
     uint32_t ray_ifb_payload_variants = 0;

@@ -52,7 +52,7 @@ std::optional<Bytes> bytesOfSection(Bytes image, const SectionHeader& header) {
 template <class Visit>
 bool forEachCommand(Bytes image, Visit visit) {
     const auto header = recordAt<ImageHeader>(image, 0);
-    // FlatBuffers can't address more.
+    // FlatBuffers can't address larger images.
     if (!header || header->magic != ImageHeader::kMagic || image.size() >= FLATBUFFERS_MAX_BUFFER_SIZE) {
         return false;
     }

@@ -77,7 +77,7 @@ public:
     const metadata::LinkerRoot& linkerRoot() const;
     const metadata::LinkerInfo& linkerInfo() const;
     const metadata::LoadShaderRoot& loadShaderRoot() const;
-    /// Vertex programs have the second of these, all others the first.
+    // Vertex programs have a VertexArchRoot, all others an ArchRoot.
     const metadata::ArchRoot& archRoot() const;
     const metadata::VertexArchRoot& vertexArchRoot() const;
     /// The metadata of a function, or of the program itself without a `key`. Null if there is none.
@@ -109,7 +109,7 @@ private:
     std::vector<Symbol> symbols_;
     uint32_t firstExternal_ = 0;
     uint32_t externalCount_ = 0;
-    /// Keyed by the function's name without the suffix.
+    /// The offset of each function's metadata, by the function's name.
     StringMap<uint32_t, std::string_view> functionMetadata_;
 
     friend class ReplyCheck;

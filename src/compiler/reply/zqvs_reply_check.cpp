@@ -66,7 +66,7 @@ bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
            threadgroupBuffers <= kMaxThreadgroupBuffers;
 }
 
-/// Whether the constant calculation reads sorted halves of registers, all of which are loaded.
+/// Whether the register halves that the constant calculation reads are sorted, and all their registers loaded.
 bool halvesFit(const ProgramInfo& program, const std::bitset<kUniformRegisters>& loaded) {
     if (items(program.constant_calculations()).size() == 0) {
         return true;

@@ -14,7 +14,7 @@ namespace ZQV {
 template <class Platform, template <class> class Owned>
 class ComputeCommandsBase : public Platform {
 public:
-    /// Only until the encoder's pass has ended.
+    /// Call this only until the encoder's pass has ended.
     ComputeContext& context() const { return *_impl; }
 
     void setComputePipelineState(const NYQComputePipelineState* pipeline) final {

@@ -77,7 +77,7 @@ void ZQVQ7TFamilyComputeContext::deferredEndEncoding() {
         _impl->issueProgressMarkerDispatch(globalTraceObjectID(), _markerID);
     }
     _impl->endComputePass();
-    // The end of the pass may have added some.
+    // Merged only now, since the end of the pass may have added to the usage.
     _impl->device.telemetry.merge(_impl->telemetryUsage);
     destroyImpl();
 }

@@ -55,7 +55,7 @@ void ComputePassContext::finishCommand() {
     endPreparations();
     indirectBatch_.forgetExecutions();
 
-    // Due for each command of an encoder, since the end of a command forgets its barriers.
+    // Adds the encoder's alias barriers to those of the command, which the command's end forgets.
     const StageBarrier owed = barriers.foldAliasBarriers();
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
                               !barriers.frontFacing.empty() || !owed.empty();
@@ -139,7 +139,7 @@ void ComputePassContext::waitForFence(const NYQFence& fence) {
 }
 
 void ComputePassContext::flushAndInvalidate() {
-    // On a substream the same word is a signal, which has to be counted.
+    // On a substream, a flush is also a signal, which has to be counted.
     if (usesSubstreams()) {
         leaveSection();
         endPreparations();
@@ -196,7 +196,7 @@ void ComputePassContext::setSubstream(uint32_t substream) {
     }
 }
 
-/// Every substream ends its work, and the counts start again. No substream is selected afterwards.
+/// Lets every substream end its work, and resets the signal counts. No substream is selected afterwards.
 void ComputePassContext::joinSubstreams(DataBuffer& stream) {
     for (uint32_t substream = 0; substream < SubstreamProgress::kSubstreams; ++substream) {
         stream.put(CDM::selectSubstreamWord(substream));

@@ -105,7 +105,7 @@ struct FieldSplit {
         : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))),
           bytesAt(startsOf(widths, shifts)) {}
 
-    /// The second argument of `operator()`, for a word whose fields start at this bit.
+    /// Returns the `starts` to pass to `operator()` for a word whose fields start at this bit.
     static constexpr Word startOf(unsigned word, unsigned bit) {
         return static_cast<Word>((bit + word * kWordBits % 64) * 0x0101010101010101);
     }
@@ -121,7 +121,7 @@ struct FieldSplit {
     }
 
     V mask;
-    V bytesAt;  ///< The first bit of each byte. Wraps.
+    V bytesAt;  ///< Where each byte starts in the joined fields, in bits. May wrap below 0.
 };
 
 /// Selects from the whole vector, not only from the same block.

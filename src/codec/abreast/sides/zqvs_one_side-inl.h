@@ -254,8 +254,8 @@ public:
     }
 
 private:
-    /// How to extract samples of one width that start at one bit of the first byte. The last four are loaded
-    /// separately, `width / 2` bytes further on.
+    /// How to extract samples of a certain width, if the first starts at a certain bit of its byte. The last four
+    /// samples are loaded separately, `width / 2` bytes further on.
     struct Extraction {
         uint8_t bytes[4 * kRegionSamples];  ///< Indices in a block, or 0x80 for 0.
         uint32_t shifts[kRegionSamples];    ///< How far each word is shifted down, as returned by `encodedShift`.

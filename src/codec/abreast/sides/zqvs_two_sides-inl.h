@@ -51,7 +51,7 @@ HWY_INLINE V loadForSides(At at) {
     const auto load = [&](unsigned i) HWY_ATTR { return hn::LoadDup128(Tag<uint8_t>(), at(i)).raw; };
     return V{_mm512_mask_mov_epi64(load(0), 0xF0, load(1))};
 }
-/// `at` returns the address of each half.
+/// Loads a vector from two places. `at` returns the address of each half.
 template <class At>
 HWY_INLINE V loadHalves(At at) {
     const hn::FixedTag<uint8_t, kVectorBytes / 2> half;
@@ -180,7 +180,7 @@ private:
     const Position* positions_;
     const uint8_t* numbers_;
     const uint8_t* rows_;
-    size_t stride_, toSecond_, toThird_;     ///< The distances to the next row, and to the second and third pair.
+    size_t stride_, toSecond_, toThird_;     ///< The distances to the next row, and to subblock pairs 2 and 3.
     uint8_t copy_[kMaxMacroblockBytes / 4];  // The maximum for 8-bit components.
 };
 
@@ -310,7 +310,7 @@ public:
     }
 
 private:
-    /// How to extract samples of one width that start at one bit of the first byte.
+    /// How to extract samples of a certain width, if the first starts at a certain bit of its byte.
     struct Extraction {
         uint8_t bytes[4 * kRegionSamples];   ///< Indices of the eight bytes with each pair of samples.
         uint8_t shifts[4 * kRegionSamples];  ///< The first bit of each byte of each sample.
@@ -374,7 +374,7 @@ struct QuarterSlots {
     }
 
     V pairsAt;                   ///< The first byte of each pair of slots.
-    V startsAt[kRegionVectors];  ///< The first bit of each slot, from that byte on.
+    V startsAt[kRegionVectors];  ///< The first bit of each slot, counted from its pair's first byte.
     size_t toBack;               ///< The distance from the first vector to the second.
 };
 
@@ -420,7 +420,7 @@ HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V*
     for (unsigned i = 0; i < kWordsOfBlock; ++i) {
         const V upper = pieces[i], lower = pieces[i + kWordsOfBlock];
         uint8_t* const to = rows.at(i, region);
-        if (rows.samplesPerPixel == 1) {  // All sides of two neighbours are in one row.
+        if (rows.samplesPerPixel == 1) {  // Both sides of two neighbouring subblocks are in one row.
             storeu(to, upper);
             storeu(to + toLower, lower);
         } else if (rows.samplesPerPixel == 4) {  // The region's lower row is behind its upper one.

@@ -23,7 +23,7 @@ HWY_INLINE V joinComponents(V fields, V widths) {
     const V second = shiftRight<HalfWord, kLaneBits>(fields);
     V pairs = bitAnd(fields, lowerLane);
     if constexpr (sizeof(Lane) == 1) {
-        // Minus 1, to fit a byte.
+        // The factors are stored minus 1, to fit a byte.
         static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
         const V factors = add<uint16_t>(bitAnd(lookUp(kFactors, widths), lowerLane), set<uint16_t>(1));
         pairs = add<uint16_t>(pairs, multiply<uint16_t>(second, factors));

@@ -174,7 +174,7 @@ HWY_INLINE LaneSelection whereGreater(V a, V b) {
 HWY_INLINE V selectWhere(LaneSelection selected, V yes, V no) {
     return bytesOf(hn::IfThenElse(selected, as<Lane>(yes), as<Lane>(no)));
 }
-/// Sets all other lanes to 0.
+/// Sets the lanes that are not selected to 0.
 HWY_INLINE V keepWhere(LaneSelection selected, V v) {
     return bytesOf(hn::IfThenElseZero(selected, as<Lane>(v)));
 }
