@@ -29,7 +29,7 @@ void SamplerTables::Cell::removeKeeper() {
     }
     Ref<NYQSamplerState> unneeded;  // Released after the lock. That can destroy the device.
     const std::lock_guard guard(lock);
-    // Another thread may have added a keeper meanwhile, or even removed it again and done this already.
+    // Does nothing if another thread has added a keeper meanwhile, or has already released the sampler here.
     if (uint32_t none = 0; keepers.compare_exchange_strong(none, kNothingKept, std::memory_order_acq_rel)) {
         isKept.store(false, std::memory_order_relaxed);
         unneeded.swap(kept);

@@ -13,7 +13,7 @@ namespace ZQV {
 
 class SamplerTables;
 
-/// Whether one of them has no slot in the sampler heap, because that was full. Programs could not use it.
+/// Whether any of the samplers has no slot in the sampler heap, because that was full. Programs could not use it.
 inline bool lackPlaces(std::span<const std::shared_ptr<SamplerGen3>> samplers) {
     return std::ranges::any_of(samplers, [](const auto& sampler) { return sampler->index() == 0; });
 }
@@ -73,7 +73,7 @@ private:
         void removeKeeper();
 
         std::atomic<bool> isKept = false;
-        Ref<NYQSamplerState> kept;  ///< While there are keepers. Only changed under the lock.
+        Ref<NYQSamplerState> kept;  ///< The sampler while it has keepers, otherwise null. Guarded by `lock`.
 
         alignas(64) std::atomic<uint32_t> keepers = kNothingKept;  ///< Not in the cache line that all threads read.
         sys::UnfairLock lock;

@@ -44,7 +44,7 @@ using Pool = eZQVDataBufferPools;
 
 inline constexpr uint32_t kLogicalPoolCount = 35;
 
-// Three kinds of protected memory follow. Each has pools of its own in place of `kProtectedPools`.
+// The protection options of the three kinds of protected memory. Each kind has its own version of `kProtectedPools`.
 inline constexpr std::array<uint32_t, 3> kProtectionOptions{1, 3, 7};
 inline constexpr std::array kProtectedPools{Pool::ComputeState, Pool::FragmentState, Pool::GeometryState};
 static_assert(kTravikResourcePoolCount == kLogicalPoolCount + kProtectionOptions.size() * kProtectedPools.size());

@@ -37,7 +37,7 @@ enum class DeviceOption : uint8_t {
     relaxCDMContextStoreTimeout = 24,
     singleAppListFlag = 25,
 
-    // These choose the device's name in a compatibility list. They are not part of the word.
+    // These choose the device's name in a compatibility list. They are not part of the options word.
     useCompatibilityName = 62,
     alternateCompatibilityName = 63,
 };
@@ -68,7 +68,8 @@ struct CompatibilityLists {
     std::span<const AppBundleInfo> legacyLinkedPrograms{};
 };
 
-/// The name that the device reports instead of its own. Both are empty if the name has only one word.
+/// The device name and vendor name that the device reports instead of its own. Both are empty if the chosen name has
+/// only one word.
 struct CompatibilityName {
     std::string name;
     std::string vendor;

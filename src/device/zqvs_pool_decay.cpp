@@ -61,7 +61,8 @@ void PoolDecay::alertCommandBufferActivityComplete() {
     own.ended.fetch_add(1, std::memory_order_release);
 }
 
-// The ends are summed up first: no end is then counted without its beginning, so the result is never negative.
+// The number of command buffers in progress. Ended ones are counted before begun ones: whatever ends or begins
+// meanwhile can then only raise the result, which is never negative.
 int64_t PoolDecay::activityCount() {
     int64_t count = 0;
     activities_.forEach([&](const Activity& activity) { count -= activity.ended.load(std::memory_order_acquire); });
@@ -89,7 +90,8 @@ void PoolDecay::tick() {
         purge_(1 / std::max(kDecaySeconds - idle, 1.0f));
         if (idle >= kDecaySeconds) {
             fullyPurged_ = true;
-            // Work that begins from now on clears the flag itself. Work that began a moment ago has not seen it.
+            // A command buffer that begins from now on clears the flag itself. One that began just before the flag was
+            // set has not done so.
             if (activityCount() != 0 || lastActivityMicroseconds() != lastActivity) {
                 fullyPurged_ = false;
             }

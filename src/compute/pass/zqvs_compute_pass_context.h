@@ -64,8 +64,8 @@ public:
 
     // Barriers and fences.
 
-    /// Returns the word, or null inside a section of virtual substreams. The caller may blank the word, so the next
-    /// barrier flushes the same textures again.
+    /// Returns the barrier's word in the control stream, or null inside a section of virtual substreams. The caller may
+    /// blank that word, so the next barrier flushes the same textures again.
     uint32_t* encodeBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
         finishIndirectBatch();
         if (hasOpenSection()) [[unlikely]] {
@@ -79,8 +79,8 @@ public:
         return word;
     }
     void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
-    /// For a word that has to take effect between the dispatches before and behind it, even in a section of virtual
-    /// substreams. Indirect work behind it reads its arguments behind it, too.
+    /// Writes a word that takes effect between the dispatches before and after it, even in a section of virtual
+    /// substreams. Later indirect dispatches also read their arguments only after this word.
     void writeWordInPlace(uint32_t word) {
         leaveSection();
         endPreparations();
@@ -94,7 +94,7 @@ public:
 
     // Substreams.
 
-    /// Inside a section, for the current virtual substream.
+    /// Selects the hardware substream. In a section of virtual substreams, only for the current one of them.
     void setSubstream(uint32_t substream);
     void signalProgress(uint32_t value);
     void waitForProgress(uint32_t value);
@@ -117,7 +117,7 @@ public:
     ComputeCounterSamplingContextGen1 counterSampling;
     /// Written when the open command starts and ends.
     std::vector<ZQVTimestampEntry> startTimestamps, endTimestamps;
-    /// The encoder adds them to the device's when it ends.
+    /// The features that the encoder has used. It adds them to the device's telemetry when it ends.
     UsageWords telemetryUsage;
     // Copied into the record of each pass.
     bool hasBuilderWork = false;
@@ -134,7 +134,7 @@ protected:
         // The command is skipped if one of these is set.
         bool listOverflowed = false;
         bool hasBrokenControlFlow = false;
-        bool listsDevicePools = false;  ///< For kernels that may read any of them.
+        bool listsDevicePools = false;  ///< Set once indirect commands run, which may read any pool.
         uint32_t dispatchesSinceBarrier = 0;
         uint32_t longestRun = 0;
         const ComputePipeline* enqueuedPipeline = nullptr;  ///< The command lists this kernel's resources already.
@@ -214,7 +214,7 @@ protected:
         pass_.record->needsFlush = 1;
     }
 
-    /// A barrier that stays, so that no later one has to flush for it.
+    /// Encodes a barrier that is never blanked, so later barriers need not flush the same textures again.
     void encodeLastingBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
         encodeBarrier(visibility);
         needsFlush() = false;
@@ -278,8 +278,8 @@ private:
             endRunOfDispatches();
         }
     }
-    /// Lets the kernels that the driver runs ahead of indirect work serve no more of it. They would read the arguments
-    /// of work behind a wait before that wait.
+    /// Later indirect dispatches get new runs of the driver's kernels that prepare them. The current runs would read
+    /// their arguments too early, before a wait that comes now.
     void endPreparations() {
         retireThreadgroupOptimizer();
         finishIndirectBatch();

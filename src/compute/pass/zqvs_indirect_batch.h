@@ -12,7 +12,8 @@ class ComputePipeline;
 /// What compute commands take from the encoder that executes them.
 struct InheritedKernelState {
     const ComputePipeline* pipeline = nullptr;  ///< Null if the commands have their own.
-    /// The first of the range. Ranges that overlap exclude each other unless both ends are the same.
+    /// The index of the first command in the range. Overlapping ranges cannot be prepared together, unless they are
+    /// equal.
     uint32_t firstCommand = 0;
 
     bool operator==(const InheritedKernelState&) const = default;
@@ -24,7 +25,8 @@ public:
     explicit ComputeIndirectExecutionContextGen4(DataBufferAllocator& pools) : pools_(pools) {}
 
     bool isOpen() const { return static_cast<bool>(rangeEntry_); }
-    /// Places the jump in the pass's stream, unless that has been done.
+    /// Opens the range kernel's side stream, and reserves room for the jump to it in the pass's stream. Does nothing if
+    /// the side stream is open already.
     void openRangeStream();
     void openPatchStream();
     void addExecution(const PreparedKernelCommands& prepared) {
@@ -40,7 +42,7 @@ public:
     /// Links the pass's stream through the patch stream and the range stream, and back.
     void patchCDMControlStreamAndReset();
 
-    // For the command's record.
+    // What the compute command's record says about the range kernel's side stream.
     GpuAddress rangeEntry() const { return rangeEntry_.gpu; }
     uint32_t executionCount() const { return executionCount_; }
 
@@ -51,7 +53,7 @@ private:
     DataBufferAllocator& pools_;
     uint32_t* placeholder_ = nullptr;
     PoolRecord<> returnPoint_, rangeEntry_, patchEntry_;
-    uint32_t executionCount_ = 0;                          ///< In the open streams.
+    uint32_t executionCount_ = 0;                          ///< Executions that the open side streams prepare.
     PreparedExecutions<InheritedKernelState> executions_;  ///< Executions that may still be running.
 };
 

@@ -68,12 +68,12 @@ private:
         uint32_t waitCount = 0;
         uint32_t hwSubstream = 0;
         uint32_t barrierCount = 1;  ///< the most rounds that the lane's own launches take
-        uint32_t waitDepth = 0;     ///< the most rounds that pass before it starts
+        uint32_t waitDepth = 0;     ///< the most rounds that pass before the lane starts
 
         uint32_t emitted = 0;
         uint32_t completedRound = kNotYet;
-        uint32_t wave = kNotYet;         ///< the epoch in which it completed
-        uint32_t signalCount = kNotYet;  ///< the signals that its substream gives before this lane's
+        uint32_t wave = kNotYet;         ///< the epoch in which the lane completed
+        uint32_t signalCount = kNotYet;  ///< signals on its hardware substream before the lane's own
 
         uint32_t lastRound() const { return waitDepth + barrierCount; }
     };
@@ -89,7 +89,7 @@ private:
 
     std::vector<VirtualSubstream> lanes_;
     std::vector<VirtualSubstreamDispatch> launches_;
-    std::vector<uint32_t> waits_;  ///< indexes into lanes_
+    std::vector<uint32_t> waits_;  ///< the lanes that other lanes wait for, as indexes into lanes_
     size_t launchBytes_ = 0;
     uint32_t roundsReserved_ = 0;
     uint32_t laneBase_ = 0;

@@ -19,7 +19,7 @@ bool padsRows(const NYQTensorDescriptor& descriptor) {
 /// The length of the buffer behind a tensor with memory of its own.
 uint64_t storageLength(const Tensor& layout, bool padded) {
     switch (layout.dimensions.rank()) {
-        case 0: return layout.bitsPerElement();  // More than the one element needs.
+        case 0: return layout.bitsPerElement();  // As many bytes as a scalar has bits, which is more than enough.
         case 1: return alignUp(layout.sizeInBytes(), padded ? kPaddedRowBits / 8 : 1);
         default: return layout.sizeInBytes();
     }

@@ -49,14 +49,14 @@ public:
     void commandQueueDestroyed() { --commandQueuesInFlight_; }
     /// The bit of a queue whose label names one of the platform's own frameworks; 0 for any other label.
     static uint32_t internalClientMask(std::string_view queueLabel);
-    /// Usage is only reported once a queue of the application's own has committed work. That has a mask of 0.
+    /// Usage is only reported once one of the application's own queues has committed work. Their mask is 0.
     void noteCommit(uint32_t internalClientMask) {
         setBits(clients_, internalClientMask != 0 ? internalClientMask : kOrdinaryClient);
     }
 
-    /// The caller's stack. Nothing if the process is no application, or has already reported ten.
+    /// The caller's stack. Empty if the process is no application, or has already reported ten stacks.
     static std::optional<Backtrace> captureBacktrace();
-    /// Reports, in the background, which frameworks are on that stack.
+    /// Reports, in the background, which frameworks are on the stack.
     void telemetryEmitBacktraceInfo(const Backtrace& backtrace);
 
     /// What has been recorded; counters and peaks since the last report.

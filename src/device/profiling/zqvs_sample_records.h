@@ -24,7 +24,7 @@ static_assert(sizeof(RawSampleHeader) == 32);
 struct SampleRecordHeader {
     static constexpr BitField<0, 2> kFormat{};
     static constexpr BitField<4, 2> kClientBits{};    ///< Not changed: they keep what the memory held.
-    static constexpr BitField<6, 8> kPayloadWords{};  ///< The low bits of the number, which decide the record's length.
+    static constexpr BitField<6, 8> kPayloadWords{};  ///< Modulo 256. Decides the record's length.
     static constexpr BitField<14, 34> kFill{};
     static constexpr BitField<48, 16> kMagic{};
     static constexpr uint32_t kMagicValue = 0xFEED;
@@ -52,7 +52,8 @@ public:
 
     /// Takes one chunk of the stream. A sample is the run of words between two markers.
     void consume(std::span<const uint64_t> words);
-    /// If sampling began during a kick, its records have no identifier yet. This fills in the one from its end.
+    /// If sampling began during a kick, the first records still lack the kick's identifier. This fills it in from the
+    /// sample of the kick's end.
     void finish();
 
 private:

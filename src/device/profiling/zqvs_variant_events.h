@@ -19,7 +19,7 @@ struct FunctionCompiledEventInfo {
     uint64_t uniqueId;
     GpuAddress address;
     uint64_t size;
-    /// If false, it is only reported in internal builds.
+    /// If false, the variant is only reported in internal builds.
     bool alwaysReported;
 };
 

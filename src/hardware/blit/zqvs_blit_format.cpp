@@ -31,7 +31,7 @@ BlitViewFormat uncompressedViewFormat(uint64_t bytes, bool wide) {
 struct StoredElement {
     HardwareFormat stored;
     BlitViewFormat view;
-    // Lossy compression depends on the channels' type, so signed and float elements keep their own format there.
+    // Codes for lossy textures with signed or float channels, as lossy compression depends on the channels' type.
     _BlitTextureFormat signedCode = _BlitTextureFormat::None;
     _BlitTextureFormat floatCode = _BlitTextureFormat::None;
     _ZQKBlitTextureFormat legacyFloatCode = _ZQKBlitTextureFormat::None;

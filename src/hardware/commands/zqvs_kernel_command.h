@@ -143,7 +143,7 @@ struct ZQVResourceGroupWriteRange {
     uint32_t resourceID;
     uint32_t size;  ///< In units of kUnit bytes.
     uint32_t usage;
-    uint16_t share;  ///< In percent of all the command's write ranges.
+    uint16_t share;  ///< This range's size in percent of all write ranges of the command.
     uint16_t group;
 };
 static_assert(sizeof(ZQVResourceGroupWriteRange) == 24 && offsetof(ZQVResourceGroupWriteRange, share) == 20);
@@ -164,7 +164,7 @@ struct ResourceGroupSection {
 };
 static_assert(sizeof(ResourceGroupSection) == 16);
 
-/// The head of both sideband records. Each is followed by four lists.
+/// The head of a FenceRecord or TimestampRecord in the sideband buffer: the lengths of the four lists that follow.
 struct SidebandListCounts {
     uint32_t counts[4];
 

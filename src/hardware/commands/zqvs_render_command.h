@@ -193,7 +193,7 @@ struct ZQVTACommandRec {
     uint32_t kickSlotFlags;
     uint8_t skipRender;
     uint8_t reserved573[2];
-    uint8_t firstProgramFlag;  ///< Set if any geometry program has this flag.
+    uint8_t firstProgramFlag;  ///< Set if the compiler's reply for a geometry program asks for it.
     uint8_t cannotSplit;
     uint8_t reserved577;
     uint8_t secondProgramFlag;
@@ -223,7 +223,7 @@ static_assert(offsetof(ZQVTACommandRec, cannotSplit) == 576 && offsetof(ZQVTACom
 static_assert(offsetof(ZQVTACommandRec, mayChain) == 604 && offsetof(ZQVTACommandRec, rayTracing) == 640);
 static_assert(sizeof(ZQVTACommandRec) == 720);
 
-/// The common head of the two records that draw tiles.
+/// The common head of a render command's 3D part and of a fast render command's record.
 struct ZQV3DCommandCommonRec {
     static constexpr uint64_t kSplittable = 0x100000;  ///< A value of `splitControl`, like kNotSplittable.
     static constexpr uint64_t kNotSplittable = 0x11FFFF;
@@ -251,7 +251,7 @@ struct ZQV3DCommandCommonRec {
     uint8_t memoryFlag;  ///< Set if the pass resumes, stores what it has loaded, or writes memory.
     uint8_t skipRender;
     uint8_t reserved887;
-    uint8_t firstProgramFlag;  ///< Set if any fragment program has this flag.
+    uint8_t firstProgramFlag;  ///< Set if the compiler's reply for a fragment program asks for it.
     uint8_t reserved889[2];
     uint8_t isContinued;  ///< Set if another command finishes the pass.
     uint8_t writesTextures;

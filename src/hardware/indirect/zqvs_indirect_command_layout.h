@@ -74,7 +74,7 @@ struct IndirectCommandView {
     }
 };
 
-/// The first word of both layout records.
+/// The first word of a ComputeIndirectLayout or RenderIndirectLayout.
 struct IndirectLayoutFlags {
     static constexpr BitField<0> kCompute{};
     static constexpr BitField<1> kInheritsPipeline{};
@@ -355,7 +355,7 @@ struct SizedLayout {
     uint64_t size;  ///< The size of the whole buffer in bytes.
 };
 
-// Both return nothing if the sections do not fit the record's 32-bit offsets.
+// Compute the layout of an indirect command buffer. Empty if its sections do not fit the record's 32-bit offsets.
 std::optional<SizedLayout<ComputeIndirectLayout>> layOutComputeCommands(const NYQIndirectCommandBufferDescriptor&,
                                                                         uint64_t commandCount);
 std::optional<SizedLayout<RenderIndirectLayout>> layOutRenderCommands(const NYQIndirectCommandBufferDescriptor&,

@@ -12,7 +12,7 @@ struct ZQVUvraInstruction_LDIMM {
     enum class Form : uint32_t { Bytes2, Bytes8, Bytes10, Shortest = 0xFFFFFFFF };
     static constexpr size_t kMaxSize = 10;
     static constexpr size_t kPatchableSize = 8;
-    /// The bits of the immediate in both long forms.
+    /// The bits of the immediate in the forms of 8 and 10 bytes.
     static constexpr OperandField kImmediate{{8, 7}, {33, 4}, {42, 2}, {48, 12}, {25, 7}};
 
     uint32_t imm = 0;

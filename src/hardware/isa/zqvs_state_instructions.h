@@ -120,7 +120,8 @@ struct LoadShader {
         static constexpr OperandField kFieldDTop{31, 1};
         static constexpr OperandField kIprPairs{31, 11};
         static constexpr OperandField kSpillWords{42, 16};
-        /// The instruction repeats both sizes. patchAllocation() leaves these copies alone.
+        /// Copies of the spill size and the IPR size, which the instruction repeats. patchAllocation() does not change
+        /// them.
         static constexpr OperandField kSpillWordsAgain{58, 16};
         static constexpr OperandField kIprWordsAgain{74, 6};
 
@@ -153,7 +154,7 @@ struct LoadShader {
 
     /// Replaces the sizes in an encoded slot that begins with a SPECLM.
     static void patchAllocation(uint8_t* slot, const ShaderAllocation& sizes) { patchAllocation(slot, slot, sizes); }
-    /// For a slot that is a copy of `original`.
+    /// Replaces the sizes in `slot`, which is a copy of the encoded slot `original`.
     static void patchAllocation(uint8_t* slot, const uint8_t* original, const ShaderAllocation& sizes) {
         constexpr size_t kOffset = SpecLM::kSize + kInstructionSize;
         InstructionBits bits = loadInstruction(original + kOffset, sizeof(uint64_t));

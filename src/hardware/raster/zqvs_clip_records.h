@@ -88,7 +88,7 @@ struct TileClipWords {
 /// Read by fragment programs to clamp the depth that they write.
 struct DepthRangesRecord {
     uint32_t viewportCount;
-    std::array<DepthRange, kMaxViewports> ranges;  ///< Ascending. All bits are set while depth is clipped.
+    std::array<DepthRange, kMaxViewports> ranges;  ///< Lower bound first. All bits set if depth is clipped.
 };
 static_assert(sizeof(DepthRangesRecord) == 132);
 

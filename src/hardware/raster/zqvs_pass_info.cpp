@@ -8,7 +8,7 @@
 namespace ZQV {
 namespace {
 
-/// Which components of a target share a bit, in the order in which this is tried.
+/// Ways to let components of a render target share a bit of the mask, in the order in which they are tried.
 enum class Reduction { None, MiddleOfFour, MiddleOfThreeOrFour, ColorAndAlpha, WholeTarget };
 
 /// Consecutive components of a target that share one bit.

@@ -37,7 +37,8 @@ struct VertexOutputRecord {
     }
 };
 
-/// The control word of both ISP records. DepthStencilISPBits and FragmentControlBits define more of its fields.
+/// The control word of ISPMainRecord and ISPFragmentRecord. DepthStencilISPBits and FragmentControlBits define more of
+/// its fields.
 struct ISPControlWord {
     static constexpr BitField<8, 2> TagsortFlushCtl{};
     static constexpr BitField<14> Visbool{};
@@ -68,7 +69,7 @@ constexpr bool isTriangle(ISPObjectType type) {
     return type == Triangle || type == LineTriangle || type == PointTriangle;
 }
 
-/// The word for each face in both ISP records. DepthStencilISPBits defines more of its fields.
+/// The word for each face in ISPMainRecord and ISPFragmentRecord. DepthStencilISPBits defines more of its fields.
 struct ISPFaceWord {
     static constexpr BitField<0, 8> Sref{};
     static constexpr BitField<8, 10> Pointlinewidth{};  ///< In sixteenths of a pixel, minus one.

@@ -51,7 +51,7 @@ struct VaryingTableBits {
 /// The outputs of a vertex program by name. The values are locations times two.
 using VaryingLocations = std::unordered_map<std::string, uint32_t>;
 
-/// The tables for one list of iterations. The versions differ in the vertex that gives a flat value.
+/// The varying table for a program's list of inputs, in one version for each vertex that can supply flat-shaded values.
 struct VaryingList {
     static constexpr size_t kVersions = 3;
 

@@ -22,8 +22,8 @@ struct GpuFunctionLutEntry {
     uint32_t offset;     ///< Signed, in units of 1 / kOffsetUnit.
 };
 
-/// For each screen tile: the last position at or before its start, and the distances to the next two. They are in half
-/// pixels, and 0 for positions outside the tile.
+/// Where physical tiles begin in one screen tile: the index of the last boundary at or before the screen tile's start,
+/// and the distances from that start to the next two, in half pixels. 0 means that there is none in the screen tile.
 struct GpuTileLutEntry {
     static constexpr BitField<0, 10> kIndex{};
     static constexpr BitField<16, 6> kNextDistance{};
@@ -40,8 +40,8 @@ struct WarpGpuTables {
     using PerAxis = std::array<std::array<Entry, kMaxWarpTiles>, kMaxWarpLayers + 1>;
 
     PerAxis<GpuFunctionLutEntry> functions;
-    PerAxis<GpuTileLutEntry> positions;  ///< The positions are the starts and midpoints of the physical tiles.
-    PerAxis<GpuTileLutEntry> tiles;      ///< The positions are the starts of the physical tiles.
+    PerAxis<GpuTileLutEntry> positions;  ///< Midpoints of physical tiles count as boundaries, too.
+    PerAxis<GpuTileLutEntry> tiles;      ///< Only the starts of physical tiles count as boundaries.
 };
 static_assert(sizeof(WarpGpuTables) == 24576);
 static_assert(offsetof(WarpGpuTables, positions) == 12288 && offsetof(WarpGpuTables, tiles) == 18432);

@@ -8,7 +8,7 @@ namespace ZQV {
 
 /// Applications bind buffers to the slots below this one. Indirect commands have no others.
 constexpr uint32_t kFirstDriverBindPoint = 35;
-/// The first slots are in the application's table. The driver's table has the remaining ones, and then its own.
+/// How many of the application's buffer slots are in its own table. The driver's table holds the others.
 constexpr uint32_t kUserTableBuffers = 31;
 constexpr uint32_t kUserBuffersInDriverTable = kFirstDriverBindPoint - kUserTableBuffers;
 
@@ -79,7 +79,7 @@ enum RenderSlot : uint32_t {
     kRenderSlotScsParameters = 64,
     kRenderSlotScsConfigTable = 65,
     kRenderSlotTensors = 66,
-    kRenderSlotToolsDispatch = 67,  ///< The first of three.
+    kRenderSlotToolsDispatch = 67,  ///< Tools select a slot by its distance from this one.
     kRenderSlotIntersectionPipelineSets = 68,
     kRenderSlotEmulationTable = 69,
     kRenderSlotCount,

@@ -8,7 +8,7 @@ namespace ZQV {
 /// The `slot` field of a binding.
 struct BindingWord {
     static constexpr BitField<0, 20> kIndex{};
-    /// If kInArgumentBuffer is set, the bind point of that buffer, and otherwise the binding's class.
+    /// If kInArgumentBuffer is set, the bind point of the argument buffer, and otherwise the binding's class.
     static constexpr BitField<20, 11> kClass{};
     static constexpr BitField<31> kInArgumentBuffer{};
 

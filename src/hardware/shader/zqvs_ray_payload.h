@@ -27,7 +27,7 @@ struct alignas(8) ScsLayoutGen1 {
 
     uint16_t traversal_depth = 0;  ///< The number of stack entries for each ray.
     uint8_t max_instance_levels = 0;
-    uint8_t num_cliques = kMaxCliques;  ///< How many groups of 32 rays fit the region. 0 if that is too few.
+    uint8_t num_cliques = kMaxCliques;  ///< How many groups of 32 rays fit the region. 0 if too few fit.
     uint16_t per_ray_user_payload_size = 0;
     uint16_t per_ray_driver_payload_size = 0;
 
@@ -73,7 +73,7 @@ struct RayPayloadNeeds {
     RayPayloadSizeAlignImpl record() const;
 };
 
-/// The ray-tracing part of a command record. Render commands have one for each side.
+/// The ray-tracing part of a command record. Render commands have one for tiling and one for fragments.
 struct ZQVRayTracingStackRec {
     /// The value for commands that trace no rays, which set no other field.
     static constexpr uint32_t kIdleTraversalDepth = 8;
