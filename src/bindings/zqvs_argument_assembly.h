@@ -43,7 +43,7 @@ struct DriverArgumentOffset {
     static constexpr uint32_t kNone = kOffset.max;
 
     static constexpr uint32_t make(SectionType section, uint32_t offset) { return kSection(section) | kOffset(offset); }
-    /// The entry that lies `words` behind this one. For kNone it is kNone again.
+    /// Returns the entry that lies `words` behind `entry`, or `entry` itself if it is kNone.
     static constexpr uint32_t advance(uint32_t entry, uint32_t words) {
         const uint32_t offset = kOffset.get(entry);
         return offset != kNone ? kOffset.with(entry, offset + words) : entry;

@@ -25,7 +25,7 @@ struct DevicePoolSlots {
     ComputeSlot compute{};
     RenderSlot render{};
 };
-/// By DevicePool.
+/// Indexed by DevicePool.
 inline constexpr DevicePoolSlots kDevicePoolSlots[] = {
     {kComputeSlotTextureReadDescriptors, kRenderSlotTextureReadDescriptors},
     {kComputeSlotTextureWriteDescriptors, kRenderSlotTextureWriteDescriptors},

@@ -148,7 +148,7 @@ static_assert(sizeof(BackgroundObjectDriverArgumentTable) == kBackgroundObjectTa
 
 /// The driver's arguments of an end-of-tile program. Bit n of its store masks stands for slot n.
 struct EndOfTileDriverArgumentTable {
-    /// The colour attachments, then their resolve targets.
+    /// A value for each slot: first for the colour attachments, then for their resolve targets.
     template <class T>
     using PerSlot = std::array<T, 2 * kMaxDrawBuffers>;
 

@@ -1,5 +1,5 @@
-// Finds out whether GPU work that runs concurrently touches the same memory. Barriers between blits, and the end of a
-// batch of sparse requests, follow from what overlaps here and from when the tree is full.
+// Finds out whether GPU work that would run concurrently touches the same memory. If so, or if the tree of ranges is
+// full, blits need a barrier between them, and a batch of sparse requests ends.
 #pragma once
 
 #include "support/zqvs_base.h"

@@ -1,4 +1,4 @@
-// The command buffers and queues that applications get: the submission layer's, with the creation of encoders.
+// The command buffers and queues that applications get. They add the creation of encoders to the submission layer's.
 #pragma once
 
 #include "submission/zqva_command_buffer.h"

@@ -79,7 +79,7 @@ void ZQVQ7TFamilyDevice::performDeferredSetup() {
     core().decay.start();
 }
 
-// The core's objects call this one when they are destroyed, so the core is destroyed first.
+// Objects that the core owns call the device object when they are destroyed, so the core is destroyed first.
 ZQVQ7TFamilyDevice::~ZQVQ7TFamilyDevice() {
     zqvaSignpostDeregisterForEnablement(_signpostEnablementCallback);
     _impl.reset();

@@ -1,4 +1,4 @@
-// The parallel, sampled and newer render encoders, and the commit that merges the newer ones.
+// The parallel, sampled and newer render encoders, and the commit that merges the passes of newer encoders.
 #include "bundle/zqva_command_buffers.h"
 #include "platform/system/log.h"
 #include "render/encoder/zqva_parallel_render_encoder.h"

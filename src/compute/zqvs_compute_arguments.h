@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-/// Tools count backwards from the last slot: 0, -1, -2 and so on.
+/// Converts a profiling tool's index to a buffer slot. Tools count back from the last slot: 0, -1, -2 and so on.
 constexpr uint32_t toolsDispatchSlot(int32_t index) {
     return static_cast<uint32_t>(index) + kComputeSlotCount - 1;
 }

@@ -193,7 +193,8 @@ private:
     bool tracksSeams() const { return isConcurrent() && encoding() == CommandEncoding::Classic; }
     void noteResident(const TravikNyxelResource& resource, ResourceUsage usage) override;
     void unbindAll();
-    /// Whether kernels may write a compressed texture through a handle in memory. Classic applications declare those.
+    /// Whether kernels may write a compressed texture through a handle in memory. In the classic interface,
+    /// applications declare that.
     bool mayWriteCompressedHandles() const {
         return (encoding() == CommandEncoding::Newer && driverScopeDepth_ == 0) || declaresCompressedWrites;
     }

@@ -1,4 +1,4 @@
-// From a dispatch to its argument block, its state-load program and its launch words.
+// Encodes dispatches: for each, an argument block, a state-load program and the words that launch it.
 #include "compute/zqvs_compute_context.h"
 #include "compute/zqvs_threadgroup_size.h"
 #include "hardware/shader/zqvs_dispatch_checks.h"
@@ -22,8 +22,8 @@ constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Exte
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
 }
 
-/// False, with a report, for a grid with more threads than can be counted. With threadgroups that fit a pipeline, only
-/// a large one can have them.
+/// False, with a report, for a grid with more threads than can be counted. If its threadgroups fit a pipeline, only a
+/// grid with a large extent can have so many.
 bool canCount(const NYQSize& grid, const NYQSize& threadgroup) {
     constexpr uint64_t kSmall = 1 << 20;
     return (grid.width | grid.height | grid.depth) < kSmall || checkGrid(grid, threadgroup, "A dispatch");

@@ -83,8 +83,8 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosi
     executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(Pool::ComputeState)});
 }
 
-/// Takes over the tables of the current run if no dispatch has joined it: an acceleration-structure builder has
-/// hundreds of barriers between its kernels, each with a run that will be blanked.
+/// Returns the tables for a run of the threadgroup optimiser. They are those of the run before if no dispatch has used
+/// it, since an acceleration-structure builder has hundreds of barriers, each with a run that nothing uses.
 ComputeContext::OptimizerTables ComputeContext::optimizerTables() {
     if (isConcurrent() && optimizer_.isUnused()) {
         return optimizer_.tables;
@@ -106,7 +106,8 @@ void ComputeContext::insertIndirectTGOptKernel() {
     const DriverKernelScope scope(*this, createTGOptimizationDriverShaderAndBufferIfNeeded(device));
     const std::string_view label = capture() ? std::exchange(capture()->label, "driver-tg-opt") : std::string_view();
 
-    // The launch may restart the pass, which inserts another run. So each run restores the two slots that it binds.
+    // The optimiser's launch may restart the pass, which inserts another launch of the optimiser. So each launch
+    // restores the two slots that it binds.
     const BufferPosition outerEntries{arguments_.buffers.gpu(kComputeSlotOptimizerEntries),
                                       bindings_.resourceAt(kComputeSlotOptimizerEntries)};
     const BufferPosition outerCount{arguments_.buffers.gpu(kComputeSlotOptimizerCount),

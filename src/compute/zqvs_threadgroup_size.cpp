@@ -53,7 +53,7 @@ Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
     const uint32_t leastThreads = divideRoundingUp<uint32_t>(limits.threadsPerCore, kThreadgroupsPerCore);
     for (size_t axis = 0; axis < 3; ++axis) {
         threadgroup[axis] = narrow<uint16_t>(threadgroup[axis]);
-        threadsPerGrid[axis] = static_cast<uint16_t>(threadsPerGrid[axis]);  // The low bits alone count.
+        threadsPerGrid[axis] = static_cast<uint16_t>(threadsPerGrid[axis]);  // Only the low 16 bits count.
     }
     const bool isCube = threadgroup[0] == threadgroup[1] && threadgroup[1] == threadgroup[2];
     const size_t gridAxis = largestAxis(threadsPerGrid);

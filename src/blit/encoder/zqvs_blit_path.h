@@ -31,8 +31,8 @@ struct BlitCall {
 
 namespace BlitUtil {
 
-/// Whether a blit must use the legacy back end. Classic encoders use it unless the process asks for shader blits, which
-/// is read once. All encoders use it for multisampled textures, since only this back end can write samples.
+/// Whether a blit must use the legacy back end. Classic encoders use it unless a setting of the process asks for shader
+/// blits. All encoders use it for multisampled textures, since only this back end can write samples.
 bool requireLegacyBlit(CommandEncoding encoding, const BlitCall& call = {});
 
 }  // namespace BlitUtil

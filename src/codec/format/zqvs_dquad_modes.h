@@ -17,8 +17,8 @@ struct DQuadParams {
     uint64_t rangeBound;  ///< The maximum minus the minimum must be less than this.
     uint8_t baseBits;
     uint8_t residualBits;
-    int8_t spareBits;      ///< What the component can give to others or, if negative, needs.
-    uint8_t freeGiveBits;  ///< How many of the spare bits it can give without loss.
+    int8_t spareBits;      ///< How many bits the component can give to others or, if negative, needs.
+    uint8_t freeGiveBits;  ///< How many of its spare bits the component can give without loss.
     bool baseWidthFixed;   ///< Giving more than `freeGiveBits` costs a residual bit, but no base bit.
 };
 

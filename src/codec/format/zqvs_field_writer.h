@@ -5,7 +5,7 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// Writes 64 bits at a time, and so up to 8 bytes behind the last one.
+/// Writes 64 bits at a time, and so up to 8 bytes behind the stream's last byte.
 class FieldWriter {
 public:
     explicit FieldWriter(uint8_t* bytes) : place_(bytes) {}

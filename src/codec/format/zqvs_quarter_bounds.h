@@ -7,7 +7,7 @@ namespace ZQV::VantorCompressionGen2 {
 
 class QuarterBounds {
 public:
-    /// In bits from the start of the quarter.
+    /// Where a field can be, in bits from the start of the quarter.
     struct Places {
         int first, last;  ///< The first and last bit at which the field can start.
         int end;          ///< No bit of the field is here or beyond.

@@ -5,7 +5,7 @@
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 
-/// A component's four reductions fit its lane. Region 0 has the lowest bits.
+/// The bits that a component's four reductions take in its lane, the one of region 0 lowest.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> reductionsMask(const Predictor<T>& predictor) {
     return hn::IfThenElseZero(predictor.has(Mode::kHasReductions), splat<T>(lowOnes(kRegions * kReductionBits<T>)));

@@ -68,7 +68,7 @@ private:
     void reportPlacement() const;
 
     mutable sys::UnfairLock lock_;
-    /// Doesn't change after construction, except that the first placement sets the base of the GOT slots.
+    /// The parsed image. Never changes, except that the first placement sets the base of the GOT slots.
     const std::shared_ptr<Contents> contents_;
     std::vector<uint8_t> debugImage_;
     std::vector<NYQRelocation> relocations_;

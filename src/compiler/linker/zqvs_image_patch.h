@@ -10,7 +10,8 @@ uint64_t referenceTo(const RelocationRule& rule, uint64_t value, GpuAddress addr
 
 enum class Patch { Test, Write };
 
-/// Whether the value differs from that in the image. Ignores GOT slots, which are not part of the image.
+/// Returns whether the image has another value there, which `Patch::Write` replaces. Ignores GOT slots, as they are not
+/// part of the image.
 bool patchImage(const ImageSections& sections, RelocationRule::Place place, uint32_t offset, uint64_t value,
                 Patch patch);
 

@@ -114,7 +114,7 @@ public:
     void initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName,
                     bool isDynamicLibrary);
 
-    /// Writes the addresses of its own sections and symbols, and the indices of its GOT slots, into a placed image.
+    /// Writes the addresses of the image's own sections and symbols, and the indices of its GOT slots, into the image.
     void applyInternalRelocations(const ImageSections& sections, ImageRole role,
                                   GOTOffsets& offsets = GOTOffsets::shared());
     /// Does what applyInternalRelocations() does, for a copy of an image that has been placed.

@@ -14,7 +14,7 @@ struct Row {
     BindPointSlot place;
 };
 
-// Bind points without a name are only used by indirect commands.
+// In these tables, bind points that are plain numbers are only used by indirect commands.
 constexpr Row kEveryRenderStage[] = {
     {kRenderSlotGlobalOffsetTable, {0, PerPipeline}}, {kRenderSlotConstructorTable, {1, PerPipeline}},
     {kRenderSlotGlobalBindings, {0, GlobalBindings}}, {kRenderSlotToolsRecord, {7, PerCommand}},

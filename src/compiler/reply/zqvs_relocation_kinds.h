@@ -51,7 +51,7 @@ struct RelocationRule {
 
 const RelocationRule& ruleOf(RelocationKind kind);
 
-/// The kind that fills the slot whose index a relocation of this kind loads.
+/// For a kind of relocation that makes code load a GOT slot's index, returns the kind that fills the slot.
 RelocationKind gotFillKind(RelocationKind indexKind);
 
 // These return nothing for relocations that the linker ignores.

@@ -63,7 +63,7 @@ HWY_INLINE V loadShifted(const uint8_t* data, int up, int /*rest*/) {
 HWY_INLINE V bitsAt(V bits, V starts) {
     return V{_mm512_multishift_epi64_epi8(starts.raw, bits.raw)};
 }
-/// Where each byte of a sample's fields starts, in bits, when the fields are joined without gaps. Less `down`.
+/// Where each byte of a sample's fields starts, in bits, when the fields are joined without gaps, minus `down`.
 HWY_INLINE V startsOf(V widths, V down = zeros()) {
     if constexpr (sizeof(Lane) == 1) {
         V sums = set<uint32_t>(0x01010100);
