@@ -27,7 +27,7 @@ public:
 
     uint64_t structureSize() const { return structureSize_; }
 
-    // These return false, with a diagnostic, if they have left the destination unchanged.
+    // Returns false, with a diagnostic, if it has left the destination unchanged.
     bool restorePrimitives(NYQAccelerationStructure& destination) const;
     bool restoreInstances(NYQAccelerationStructure& destination, std::span<NYQAccelerationStructure* const> primitives,
                           NYQAccelerationStructureInstanceDescriptorType type) const;

@@ -99,7 +99,7 @@ public:
             retainSparseHeapOf(*texture);
         }
     }
-    /// Does not tell the resource-group tracker.
+    /// Lists and retains a resource, without reporting it to the resource-group tracker.
     uint32_t addResource(const TravikNyxelResource& resource, ResourceUsage usage) {
         retainResource(&resource);
         return listWithoutHolding(resource, usage);

@@ -84,7 +84,7 @@ void TextureViewPool::copy(const TextureViewPool& source, uint32_t sourceIndex, 
         return;
     }
     hasResidencySlots_.store(true, std::memory_order_relaxed);
-    // Not under the heap's lock, since releasing a slot takes it.
+    // Done without the heap's lock, since releasing a residency slot takes that lock.
     const auto first = source.residencySlots_.begin() + sourceIndex;
     const auto destination = residencySlots_.begin() + index;
     if (&source == this && index > sourceIndex) {

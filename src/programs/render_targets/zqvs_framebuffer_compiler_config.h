@@ -23,7 +23,7 @@ inline constexpr RenderTargetIndexMap kIdentityRenderTargetMap{0, 1, 2, 3, 4, 5,
 struct PipelineRenderTargets {
     std::array<NYQPixelFormat, kMaxDrawBuffers> formats{};
     RenderTargetMode mode = RenderTargetMode::Identity;
-    /// Only used in the indexed mode.
+    /// The render target of each draw buffer. Only used in the Indexed mode.
     RenderTargetIndexMap indexMap = kIdentityRenderTargetMap;
     uint8_t rasterSampleCount = 1;
     uint8_t storageSampleCount = 1;

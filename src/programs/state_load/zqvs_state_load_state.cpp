@@ -174,7 +174,7 @@ void ProgramVariantESLState::placeGatherTable(const ProgramBindingRemap& remap) 
         return;
     }
 
-    // The header's counts include the entries that are left out.
+    // The counts in the table's header include the entries that gatherCodeOf() leaves out.
     std::vector<GatherEntry> table{{narrow<uint16_t>(firstCount), narrow<uint16_t>(secondCount)}};
     for (const auto* list : {&remap.firstGatherList, &remap.secondGatherList}) {
         for (const GatherEntry& entry : *list) {

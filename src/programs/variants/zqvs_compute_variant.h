@@ -22,7 +22,7 @@ struct ThreadgroupMemory {
     static uint32_t allocatedBy(const ZQKDeserializedReply& reply);
 };
 
-/// The most threads in a threadgroup of a program that declares this limit, or 0 for none.
+/// The most threads in a threadgroup of a program. `declared` is the limit that the program sets, or 0 if it sets none.
 constexpr uint32_t threadLimitOf(uint32_t declared) {
     return declared != 0 ? declared : kMaxThreadsPerThreadgroup;
 }

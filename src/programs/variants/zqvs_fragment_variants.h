@@ -80,8 +80,8 @@ public:
     /// Whether the pipeline must link framebuffer functions to the program, or at least find its pass type.
     bool needsSpecialization() const { return derive_isp_late || partition_offset_unknown; }
 
-    /// The key left formats, write masks or blending open. `isp_control_bits` and the two logical masks are then 0,
-    /// and are derived from `pass` once the render targets are known.
+    /// The key did not specify all formats, write masks or blending. `isp_control_bits` and the two logical masks are
+    /// then 0, and are derived from `pass` once the render targets are known.
     bool derive_isp_late = false;
     bool partition_offset_unknown = false;
     FragmentPassProperties pass;

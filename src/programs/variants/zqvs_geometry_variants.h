@@ -57,7 +57,7 @@ class VertexProgramVariant final : public LinkedProgramVariant, public GeometryO
 public:
     VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VsStateConfig& config,
                          const VariantOptions& options = {});
-    /// For a function that runs after the tessellator. That is a mesh program, which this variant only holds.
+    /// For a function that runs after the tessellator. It is compiled as a mesh program, which this variant owns.
     VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, std::unique_ptr<MeshProgramVariant> mesh);
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {

@@ -45,7 +45,7 @@ public:
     /// Makes the copy ready to be bound. Its image must not change afterwards.
     void complete(const ProgramNeeds& needs);
 
-    /// Copies share it, since a link identifies images by it.
+    /// Shared with copies of the variant, since the linker identifies images by this object.
     std::shared_ptr<const DynamicLoader::LinkInfo> link_info;
     VisibleFunctionsMap visible_functions;
     NYQData debugInstrumentationData;

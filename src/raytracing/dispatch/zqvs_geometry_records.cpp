@@ -57,7 +57,7 @@ private:
         return range.address();
     }
 
-    /// Returns the address only, since the application keeps newer ranges resident itself.
+    /// Returns the address only, since applications of the newer interface make buffers resident themselves.
     GpuAddress resident(const NYQ4BufferRange& range) { return range.isSet() ? range.address() : 0; }
 
     /// Returns the address of a table with one address per keyframe, or 0 for missing ones.

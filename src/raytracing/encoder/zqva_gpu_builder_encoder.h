@@ -73,7 +73,7 @@ public:
 private:
     void destroy() override;
 
-    // Every command must call one of these first. They return false, with a report, once encoding has ended.
+    // Called first by every command. Returns false, with a report, once encoding has ended.
     bool beginCommand(const Descriptor* descriptor = nullptr, const char* call = __builtin_FUNCTION());
     bool beginImmediateCommand(const char* call = __builtin_FUNCTION());
 

@@ -106,7 +106,8 @@ private:
     }
 
     uint64_t wideLeafReferenceBytes() const { return counts_.leaves << bvh_.leafReferenceShift(bvh_.referenceCount()); }
-    /// Allocates an array for the binary tree, unless a wide build has `lentBytes` elsewhere that it fills only later.
+    /// Allocates an array for the binary tree, unless a wide build can use another array of `lentBytes`, which it fills
+    /// only later.
     ScratchEntry temporaryUnlessLent(uint64_t count, uint32_t elementSize, uint64_t lentBytes) {
         return bvh_.sahAwareWideBuild && lentBytes >= count * elementSize ? ScratchEntry()
                                                                           : temporary(count, elementSize);

@@ -82,7 +82,7 @@ private:
     bool prepareStage(RenderStage which, const PendingDraw& draw);
     void acquireDepthBounceBuffer();
     bool reserveSharedSpace(const PendingDraw& draw);
-    /// Clears the dirty bits, and returns those of what must be emitted.
+    /// Clears the dirty bits, and returns the bits of the state that must be emitted.
     uint64_t consumeDirtyState(const PendingDraw& draw, std::initializer_list<RenderStage> stages);
     [[gnu::noinline]] void handleScissorUpdates();
     void selectScissorEntries();

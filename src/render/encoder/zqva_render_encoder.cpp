@@ -30,7 +30,7 @@ ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
     return flags;
 }
 
-/// The memory of one encoder for each thread. Not the device's, as an encoder may release the last reference to it.
+/// Keeps the memory of one encoder for each thread. Not owned by the device, whose last reference an encoder may hold.
 struct SpareEncoderMemory : sys::Stock<void*, sys::ProcessLock<sys::UnfairLock>> {
     SpareEncoderMemory() : Stock(1) {}
 };

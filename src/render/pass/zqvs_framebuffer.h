@@ -164,7 +164,7 @@ public:
     /// Whether the pass needs a store program besides the one of its partial renders.
     bool needsOwnMainStoreProgram() const { return endOfTileKey_.needsSecondVariant(); }
 
-    // These return copies, since the assembly of arguments writes into the tables.
+    // Returns a copy, since the assembly of arguments writes into the table.
     BackgroundObjectArgumentTable backgroundArguments() const { return backgroundArguments_; }
     BackgroundObjectDriverArgumentTable backgroundDriverArguments() const { return backgroundDriverArguments_; }
     EndOfTileDriverArgumentTable endOfTileArguments(PassProgram type) const;

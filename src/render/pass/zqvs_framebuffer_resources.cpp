@@ -86,7 +86,7 @@ void Framebuffer::addGPUResources(ContextCommon& context, uint32_t resourceMask)
     if (spillBuffer_) {
         context.addDriverResource(*spillBuffer_, kUsageFragmentRead);
     }
-    // No references here: the context holds the rate map, and the command buffer its pools.
+    // Takes no references: the context keeps the rate map alive, and the command buffer keeps its pools.
     const auto list = [&](const NYQResource* resource, ResourceUsage usage) {
         if (resource) {
             context.listWithoutHolding(*resource, usage);
