@@ -1,4 +1,4 @@
-// The cost of encoding a copy. It must not depend on the size, so each copy runs at two.
+// The cost of encoding a copy. It must not depend on the size, so each kind of copy runs at two sizes.
 #include "bench/loaded_device.h"
 #include "bench/yardstick.h"
 
@@ -36,7 +36,7 @@ struct SizeRatio {
 /// Copies with the classic encoder, which uses the legacy back end, or with the newer one, which uses the shader back
 /// end.
 void measureCopies(benchmark::State& state, NYQDevice& device, auto copy) {
-    // One for each back end. Every kind of copy has its own, as it instantiates this function again.
+    // One ratio for each back end. Every kind of copy instantiates this function again, and so has its own ratios.
     static SizeRatio ratios[2];
     const std::clock_t start = std::clock();
     const auto encodeAll = [&](const auto& encoder) {

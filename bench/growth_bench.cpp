@@ -1,5 +1,5 @@
 // Operations on objects that applications have many of, at two sizes that differ by a factor of eight. The time for one
-// must hardly depend on the size.
+// operation must hardly depend on the number of objects.
 #include "bench/loaded_device.h"
 #include "bench/yardstick.h"
 

@@ -30,7 +30,7 @@ void emptyPass(benchmark::State& state) {
                                        .depthAttachment = {clearedAttachment(*device, NYQPixelFormat::D16)}};
     auto commandBuffer = queue->commandBuffer();
     commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
-    sys::waitUntilIdle();  // Waits for the programs that such a pass needs.
+    sys::waitUntilIdle();  // Waits until the pass's programs are compiled.
 
     for (auto _ : state) {
         state.PauseTiming();

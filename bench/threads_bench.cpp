@@ -199,7 +199,7 @@ void onThreads(const std::string& name, Unit unit) {
         }
         bool isDone = false;
         for (auto _ : state) {
-            // The first iteration does the work of all, so that the threads can share it.
+            // The first iteration does the work of all iterations, so that the threads can share it.
             if (!std::exchange(isDone, true)) {
                 shared->share(state.max_iterations * state.threads(), [&](int64_t) { unit(thread); });
                 shared->meeting.arrive_and_wait();
@@ -330,7 +330,7 @@ void registerCopies() {
     });
 }
 
-/// Makes the pipeline miss all caches, because these belong to the function objects.
+/// Gives the descriptor new function objects. As they own the caches of programs, the next pipeline misses all of them.
 void renewFunctions(NYQRenderPipelineDescriptor& descriptor) {
     descriptor.vertexFunction = shared->library->newFunctionWithName("vertex");
     descriptor.fragmentFunction = shared->library->newFunctionWithName("fragment");

@@ -1,4 +1,4 @@
-// The unit for costs that have no peer: the number of bytes that memcpy copies in the same time on this machine.
+// A unit for the cost of an operation: the number of bytes that memcpy copies in the same time on this machine.
 #pragma once
 
 #include <benchmark/benchmark.h>

@@ -40,7 +40,7 @@ const Scene& scene() {
     return *scene;
 }
 
-/// Starts with the kinds of geometry, in the interface's order.
+/// The kinds of structure to build. Those with geometry come first, in the interface's order.
 enum StructureKind : uint8_t { kTriangles, kCurves = 2, kMotionTriangles, kInstances = 6, kIndirectInstances, kKinds };
 
 struct StructureChoices {
@@ -212,7 +212,8 @@ void restore(Input input) {
     cpu->serializePrimitiveAccelerationStructure(*structure, *scene().buffer, 0);
 }
 
-/// Entries behind the input print nothing. Otherwise, each run would print megabytes.
+/// Prints the input as a build log. Log entries behind the end of the input print nothing. Otherwise, each run would
+/// print megabytes.
 void printLog(Input input) {
     static const auto log = std::make_unique<BVHDebugLog>();
     input = input.first(std::min(input.size(), sizeof *log));

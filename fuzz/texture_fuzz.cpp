@@ -60,7 +60,8 @@ enum class Action : uint8_t { WriteLevel, WriteRegion, View, BlockView, Generate
 struct Step {
     uint8_t action = 0;
     uint8_t level = 0, slice = 0;
-    /// An image that must not change. For a view, its counts of levels and slices.
+    /// The level and slice of an image that the step must not change. If the step creates a view, the view's numbers of
+    /// levels and slices.
     uint8_t otherLevel = 0, otherSlice = 0;
     uint8_t padding = 0;
     uint8_t z = 0, depth = 0;
@@ -190,7 +191,8 @@ private:
         return uint64_t(std::max<int64_t>(int64_t(alignUp(width * bytesPerPixel(), 16)) + 16 * units, 0));
     }
 
-    /// Creates a surface as if another process had filled it. Blocks are only accepted with a layout's watermark.
+    /// Creates a surface as if another process had filled it. The driver accepts block-compressed pixels only with an
+    /// NYQTextureLayout's watermark.
     Ref<PaneoSurface> filledSurface(PaneoDescriptor descriptor, uint32_t plane, uint64_t offset) const {
         const Ref<PaneoSurface> surface = PaneoCreate(std::move(descriptor));
         if (surface) {
@@ -264,7 +266,8 @@ private:
             return surface ? device_.newTextureWithDescriptor(descriptor_, *surface, plane, memory_.slice % 5)
                            : nullptr;
         };
-        // Only compressed planes get memory for headers. In others, it would hide that the pixels do not fit.
+        // Only compressed planes get memory for headers. In other planes, this memory would hide that the pixels do not
+        // fit.
         const bool hasHeaders = memory_.planes[0].compressionType % 6 != 0;
         uint64_t dataBytes = 0;
         uint64_t headerBytes = 0;
@@ -332,7 +335,7 @@ public:
     explicit Subject(Ref<NYQTexture> texture) : root_(texture), view_(std::move(texture)) {}
 
     void perform(const Step& step) {
-        // Includes one value behind the last, which must be refused.
+        // The level and the slice can be one beyond the last, which must be refused.
         const Image image{step.level % (view_->mipmapLevelCount() + 1),
                           step.slice % (view_->descriptor().sliceCount() + 1)};
         const NYQRegion level = wholeLevel(*view_, image.level);

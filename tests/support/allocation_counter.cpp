@@ -29,7 +29,7 @@ uint64_t nyxel::test::allocatedBytes() {
     return heap.uordblks + heap.hblkhd;
 }
 
-// These replace the C library's functions, which operator new also uses.
+// Counting replacements for the C library's allocation functions, which operator new also uses.
 extern "C" {
 
 void* __libc_malloc(size_t size);

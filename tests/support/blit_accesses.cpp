@@ -80,7 +80,7 @@ public:
         }
     }
 
-    /// For a fast clear, or a kernel that moves the compression headers of a sparse texture.
+    /// Adds the headers that a fast clear, or a kernel that moves a sparse texture's compression headers, accesses.
     void addHeaderKernel(const DecodedBlit& blit) {
         const auto size = [&](GpuAddress address) {
             const Headers* headers = owner_.headersAt(address);
@@ -141,7 +141,7 @@ BlitAccesses::BlitAccesses(const ZQVDeviceBase& device) {
             }
         }
     }
-    // A level's size can include what follows it, so it is limited to the start of the next headers.
+    // The computed size of a level's headers can be too large, so it is limited to the start of the next headers.
     std::set<GpuAddress> starts;
     for (const auto& [image, headers] : headers_) {
         starts.insert(headers.range.start);

@@ -14,12 +14,13 @@ public:
     /// Finds the compression headers of the device's live textures.
     explicit BlitAccesses(const ZQVDeviceBase& device);
 
-    /// Empty for a drawn blit, which has its own command. `withPlainMemory` must be false for the newer interface,
-    /// where the application orders blits of plain memory.
+    /// The accesses of a blit. Empty for a drawn blit, which has its own command and needs no barriers.
+    /// `withPlainMemory` must be false for the newer interface, where the application orders blits of plain memory.
     std::vector<test::MemoryAccess> of(const DecodedBlit& blit, bool withPlainMemory) const;
 
 private:
-    /// The address in the descriptor of a slice and plane, then the level and the depth slice.
+    /// Identifies the headers of one image: the header address in the descriptor of its slice and plane, its level, and
+    /// its depth slice.
     using HeaderImage = std::tuple<GpuAddress, uint32_t, uint32_t>;
     struct Headers {
         GPUVirtualAddressRange range;

@@ -46,7 +46,7 @@ ArgumentTables scatterArguments(const ProgramView& view, const test::StateLoadTr
     return tables;
 }
 
-/// Driver programs have only two tables.
+/// Maps a section of a driver program's arguments to one of its two tables.
 SectionType ofTwoTables(SectionType section) {
     return section == SectionType::Driver || section == SectionType::Zero ? section : SectionType::Buffers;
 }
@@ -122,7 +122,7 @@ PlainBlit::PlainBlit(const DecodedBlit& blit) {
         to = {driver.destinationAddress, uint64_t{blit.grid[0]} * blit.elementBytes()};
         from = {driver.sourceAddress, to.length};
         if (BlitComputeKey::kSource.get(blit.key) == BlitComputeKey::kFill) {
-            // A program for single bytes reads only one, unless the pattern is longer.
+            // A fill program for single bytes reads one byte of the pattern, unless the pattern is longer.
             const bool takesAll = blit.elementBytes() > 1 || BlitComputeKey::kLongPattern.get(blit.key) != 0;
             from.length = takesAll ? 16 : 1;
             filled = 0;

@@ -93,7 +93,7 @@ public:
     DecodedBlits decode(const TravikSubmission& submission, bool skipsOthers = false);
     /// Finds the addresses of all blit programs that the device has compiled.
     void learnPrograms();
-    /// Empty if it is not a blit's program. The caller must add the grid and the barriers.
+    /// Empty if the program is not a blit's. The caller must add the grid and the barriers.
     std::optional<DecodedBlit> decodeProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
     /// Decodes the programs that load and store a command's tiles.
     DecodedTiles decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
@@ -112,7 +112,7 @@ private:
         _ZQKBackgroundObjectState actions;
     };
 
-    /// A pass without other draws can end with a draw that stores what the end-of-tile program cannot.
+    /// The mask of the attachments that a pass's final draw stores, because the end-of-tile program cannot.
     uint32_t storeMaskOfTileProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
     DecodedBlit decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const;
     void decodeKernels(const test::KernelCommand& command, bool skipsOthers, DecodedBlits& blits) const;
@@ -120,10 +120,11 @@ private:
 
     ZQVDeviceBase& device_;
     CompilerProbe& probe_;
-    /// Prevents that load programs are purged. Programs are recognised by address, which another could then get.
+    /// Prevents that load programs are purged. They are recognised by address, and another program could get the
+    /// address of a purged one.
     const UberVariantUse loadProgramsStay_;
     std::map<GpuAddress, KnownProgram> programs_;
-    /// Programs for one combination of loads and clears.
+    /// The programs that load and clear attachments when a pass begins, keyed by address.
     std::map<GpuAddress, LoadProgram> loadPrograms_;
 };
 

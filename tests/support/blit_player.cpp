@@ -101,7 +101,7 @@ std::array<uint64_t, 2> layerStridesOf(const DepthStencilSurfaceWords& surface) 
 }  // namespace
 
 std::array<uint32_t, 2> nearestTexels(uint32_t index, uint32_t to, uint32_t from) {
-    // The distance between the centre and the first texel's, in units of 1 / (2 * `to`) texels.
+    // The distance from the first source texel's centre to that of texel `index`, in units of 1 / (2 * `to`) texels.
     const int64_t centre = int64_t{2 * index + 1} * from - to;
     const int64_t first = centre < 0 ? -1 : centre / (2 * int64_t{to});
     const auto clamped = [&](int64_t texel) { return static_cast<uint32_t>(std::clamp<int64_t>(texel, 0, from - 1)); };
@@ -290,7 +290,7 @@ private:
             width = alignUp(width, codec.macroblockWidth());
             height = alignUp(height, codec.macroblockHeight());
         }
-        // The instruction encodes several shapes in the same way.
+        // Several image-block shapes have the same encoding, so the needed shape is encoded and decoded, too.
         const SpecLM needed = SpecLM::decode(SpecLM().setImageBlock(4, 1, width, height).encode());
         const auto elementsOf = [](const ImageBlockData& block) { return 1u << (block.widthCode + block.heightCode); };
         if (blit_.imageblock.blockBytes == 0 || elementsOf(blit_.imageblock) < elementsOf(needed.imageBlock)) {
@@ -649,7 +649,7 @@ private:
             return pixels;
         }
 
-        // The target is the linear view. The rest of each row, outside the region, stays unchanged.
+        // The blit's target is a view of the linear memory. The rest of each row, outside the region, stays unchanged.
         const PackedPair origin = Key::kHasOrigin.get(blit_.key) != 0 ? driver.textureOrigin : PackedPair();
         Bytes linear = read(target, size);
         for (uint32_t y = 0; y < size.height; ++y) {
@@ -668,7 +668,8 @@ private:
         return linear;
     }
 
-    /// Makes all levels. After the first, each halves the one in tile memory, which only one mode can do for odd sizes.
+    /// Makes all levels of a mipmap pass. Each level after the first is halved from the previous one in tile memory,
+    /// which only `DownsampleUneven` can do for odd sizes.
     void downsample(Blit3DMode mode) {
         const auto arguments = blit_.arguments<BlitFragmentArgumentTable>();
         const auto driver = blit_.driver<BlitFragmentDriverTable>();
@@ -742,7 +743,7 @@ private:
             }
             return;
         }
-        // Each vertex does the work of four threads, or of three for macroblocks that take three.
+        // Each vertex does the work of four threads, or of three if a macroblock takes three threads.
         const uint32_t threads = blit_.grid[0] * (threadsEach == 3 ? 3 : 4);
         const uint32_t quadsAcross = divideRoundingUp(extent.width, 2u);
         for (uint32_t index = 0; index < threads / threadsEach; ++index) {

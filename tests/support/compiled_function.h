@@ -12,7 +12,7 @@ Ref<NYQFunction> newFunction(const std::string& description, NYQDevice* device =
 /// A compiler with the bundle's driver-shader file.
 ZQV::Compiler newCompiler(ZQV::ZQVATelemetry* telemetry = nullptr);
 
-/// An image and its parsed form. A failure to make it ends the process.
+/// A compiled image and its parsed form. If compiling fails, the process ends.
 class CompiledFunction {
 public:
     /// Compiles one of the driver's own programs.

@@ -27,8 +27,8 @@ inline test::StateLoadTrace registersOf(const test::KernelCommand& command, cons
                                 {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
 }
 
-/// Returns a letter for each step: L for a direct launch, I for an indirect one, S for a state-load launch, B for a
-/// barrier, _ for a blanked word, and others as below. Plain jumps and the final word have none.
+/// Returns a letter for each step of the control stream, such as L for a direct launch, I for an indirect one, S for a
+/// state-load launch, B for a barrier and _ for a blanked word. Plain jumps and the final word have none.
 inline std::string outlineOf(const test::KernelCommand& command) {
     std::string outline;
     for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
@@ -126,7 +126,7 @@ protected:
         return test::wordsOf(test::decodeComputeStream(command));
     }
 
-    /// Fills the code heap's first chunk, which every command lists. The programs of the test then lie in others, so
+    /// Fills the code heap's first chunk, which every command lists. The test's programs then lie in other chunks, so
     /// that a command which doesn't list a program fails.
     test::FullHeap firstCode{core.heaps.code};
     test::SubmissionRecorder recorder;

@@ -11,7 +11,7 @@ namespace {
 
 using namespace ZQV;
 
-/// The number of ways to try, twice as many as there are through a loop of two rounds with a condition in it.
+/// How many ways through the conditions and loops of the recorded calls are tried.
 constexpr uint32_t kWays = 32;
 constexpr uint32_t kMostRounds = 2;
 
@@ -107,7 +107,7 @@ void ComputeCalls::endSection() {
     }
 }
 
-/// Begins a block with the next call.
+/// Begins the block of a condition or a loop with the next call.
 void ComputeCalls::open() {
     if (openBlocks_.empty()) {
         add({Kind::Block});
@@ -183,7 +183,7 @@ public:
     }
 
     std::vector<const ComputeWork*> works;
-    std::vector<WorkSet> required;  ///< For each work, those that must have finished before it.
+    std::vector<WorkSet> required;  ///< For each work, the works that must have finished before it.
     WorkSet compressed;             ///< The works after which a barrier must flush compressed textures.
     std::vector<Test> tests;
 
@@ -301,7 +301,8 @@ private:
 
 namespace {
 
-/// Follows the control streams along one way. Works are numbered as in the way, and the driver's kernels after them.
+/// Follows the control streams along one way through their conditions and loops. Works have the numbers that ComputeWay
+/// gives them, and the driver's own kernels have higher numbers.
 class StreamPlayer {
 public:
     StreamPlayer(const ComputeCalls& calls, const ComputeWay& way, Device& device)
@@ -481,7 +482,7 @@ private:
         order_.start(substream_, kernel);
         const StateLoadTrace trace = traceStateLoad(
             command_->memoryFrom(program), {.readMemory = [&](uint64_t at) { return command_->read<uint32_t>(at); }});
-        if (way_.find(kExecution, 0) != SIZE_MAX) {  // Without executions, the check would compile programs.
+        if (way_.find(kExecution, 0) != SIZE_MAX) {  // Otherwise, the checks below would compile unused programs.
             if (runsKernel(trace, getComputePatchExecutionShader(device_))) {
                 return patchKernels_.push_back(kernel);
             }

@@ -18,7 +18,7 @@ struct ComputeWork {
         uint32_t resourceID;
         bool written;
     };
-    /// The indirect commands to execute, and what they are prepared for in place.
+    /// The indirect commands to execute, and the pipeline for which the driver prepares them in their buffer.
     struct Commands {
         const NYQIndirectCommandBuffer* buffer = nullptr;
         std::optional<NYQRange> range{};                    ///< Empty if the range lies in a buffer.
@@ -27,7 +27,8 @@ struct ComputeWork {
         bool operator==(const Commands&) const = default;
     };
 
-    /// The width of a direct dispatch's grid, the address of an indirect one's sizes, or 0 for an execution.
+    /// Identifies the work: the width of a direct dispatch's grid, the address of an indirect dispatch's sizes, or 0
+    /// for an execution of indirect commands.
     uint64_t key = 0;
     bool writesCompressedTexture = false;
     std::vector<Use> uses{};
@@ -37,7 +38,7 @@ struct ComputeWork {
 /// The calls of all compute encoders in one commit that start or order work.
 class ComputeCalls {
 public:
-    /// Narrower grids belong to the driver's own kernels.
+    /// The least grid width of a recorded dispatch. Narrower grids belong to the driver's own kernels.
     static constexpr uint32_t kFirstKey = 0x0A000000;
 
     struct Condition {
@@ -57,7 +58,7 @@ public:
     void signal(uint32_t value) { add({Kind::Signal, value}); }
     void wait(uint32_t value) { add({Kind::Wait, value}); }
     void beginSection();
-    /// `lane` is the encoder's own number.
+    /// `lane` is the encoder's number for a virtual substream.
     void setLane(uint32_t lane);
     void waitForLane(uint32_t lane);
     void endSection();
@@ -113,7 +114,8 @@ private:
     std::optional<uint32_t> outerStream_;      ///< The stream outside the open section.
 };
 
-/// Throws DecodeError if the commands keep another order. They must be all commands of the recorded encoders.
+/// Throws DecodeError if the commands do not keep the order that the calls require. `commands` must contain all
+/// commands of the recorded encoders.
 void checkComputeOrder(const ComputeCalls& calls, std::span<const KernelCommand> commands, ZQV::ZQVDeviceBase& device);
 
 /// Passes calls on to a classic encoder, and records them.

@@ -1,4 +1,4 @@
-// Makes a variant of every kind of program from one reply, and replaces the encoder that binds it.
+// Makes a variant of every kind of program from one compiler reply, and binds arguments to it as an encoder would.
 #pragma once
 
 #include "programs/variants/zqvs_program_variant.h"

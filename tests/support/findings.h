@@ -1,4 +1,4 @@
-// Compares the state that one piece of random work gets among others with what it gets alone.
+// Compares the GPU state of a random piece of work that is encoded among others with its state when encoded alone.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,10 +11,10 @@
 
 namespace nyxel::test {
 
-/// Named words for the GPU.
+/// Words of GPU state, by name.
 using Findings = std::map<std::string, std::vector<uint32_t>>;
 
-/// The name for what the whole command provides, which can be more than the work needs.
+/// The name of the words that apply to a whole command. They can provide more than one piece of work needs.
 constexpr const char* kCommand = "command";
 
 /// Describes the differences, or returns an empty string.

@@ -17,7 +17,7 @@ public:
         do {
             blocks_.push_back(heap.allocateImpl(1));
         } while (chunkCount(heap) == chunks);
-        // Chunks grow, so leave only 64 KiB of the new one, which is then full about as soon as the first.
+        // The new chunk can be much larger than the first. Leave only 64 KiB free in it, so that it is soon full, too.
         constexpr uint64_t kRoom = 64 * ZQV::KiB;
         if (const uint64_t size = blocks_.back().resource()->res().allocatedSize; size > 2 * kRoom) {
             blocks_.push_back(heap.allocateImpl(size - kRoom));
@@ -34,7 +34,7 @@ private:
     std::vector<ZQV::HeapAllocation> blocks_;
 };
 
-/// Makes the pool's buffers so large that they don't share their memory with others.
+/// Makes the pool's buffers so large that they don't share their memory with other pools.
 inline ZQV::Mempool::RangeAllocation growPool(ZQV::Mempool& pool) {
     return ZQV::Mempool::RangeAllocation(pool, 1 << 15);
 }

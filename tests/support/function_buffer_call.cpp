@@ -32,7 +32,7 @@ FunctionBufferCall followFunctionBufferCall(const FunctionBufferCaller& caller, 
     constexpr uint64_t kRecordBytes = 64;
     const KernelCommand& command = caller.command;
 
-    // A handle contains the low half of the address. The high half is the same for all tables.
+    // A table's handle contains the low half of its address. The high half is the same for all tables.
     const GpuAddress table = (caller.rays.intersectionTable & ~GpuAddress{UINT32_MAX}) | caller.registers.pointer(2)
                                                                                              << 7;
     const auto entry = command.read<IntersectionDispatchEntry>(table);

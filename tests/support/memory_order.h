@@ -16,7 +16,8 @@ struct MemoryAccess {
 
     /// The texels of an image's level that are accessed. In a compressed level, whole macroblocks.
     struct Texels {
-        /// Identifies the level. Accesses to the same one are compared by rectangles, all others by bytes.
+        /// Identifies the level. Accesses to the same level are compared by their rectangles, all other accesses by
+        /// their bytes.
         uint64_t image = 0;
         uint32_t left = 0, top = 0, right = 0, bottom = 0;
     } texels{};
@@ -26,7 +27,7 @@ struct MemoryAccess {
 
 class MemoryOrder {
 public:
-    /// Throws DecodeError if the launch conflicts with one since the last barrier.
+    /// Throws DecodeError if the launch conflicts with another launch since the last barrier.
     void launch(std::string name, std::vector<MemoryAccess> accesses);
     void barrier() { launches_.clear(); }
 

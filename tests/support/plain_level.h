@@ -9,7 +9,8 @@ namespace ZQV::VantorCompressionGen2 {
 
 class PlainLevel {
 public:
-    /// Subblock orders 1 and 2 are always rows of slots. Order 0 is twiddled, or else in 16 KiB tiles.
+    /// With SubblockOrder::ZOrder, the level is twiddled, or has 16 KiB tiles if `isTiled`. With other subblock orders,
+    /// it has rows of data slots.
     PlainLevel(const CompressorConfig& config, Extent extent, bool isTiled = false, bool isStaged = false);
     PlainLevel(const PlainLevel&) = delete;
 

@@ -195,7 +195,7 @@ void PromisedMemory::copyFromTexture(NYQTexture* source, uint64_t sourceSlice, u
     const Texture &to = layoutBehind(*destination), &from = layoutBehind(*source);
     size = sizeOfType(from, size);
     for (const auto& [toPlane, fromPlane] : pairedPlanes(to, from)) {
-        // Both boxes are in the destination's pixels.
+        // The source's box is also measured in the destination's pixels.
         Box written = boxOf(to, toPlane, to.block, origin, size);
         Box read = boxOf(from, fromPlane, to.block, sourceOrigin, size);
         written.width = read.width = std::min(written.width, read.width);

@@ -1,4 +1,5 @@
-// Calculates what resources must contain after some blits. A test makes each call to this and to an encoder.
+// Calculates what resources must contain after some blits. A test makes each call to a PromisedMemory and to an
+// encoder.
 #pragma once
 
 #include "tests/support/device_fixture.h"
@@ -35,7 +36,7 @@ public:
     void fillTexture(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region, const void* bytes,
                      uint64_t length);
     void generateMipmapsForTexture(NYQTexture* texture);
-    /// These only change how the contents are stored.
+    /// Optimizing a texture's contents only changes how they are stored.
     void optimizeContentsForGPUAccess(NYQTexture* texture) { expectUnchanged(*texture); }
     void optimizeContentsForGPUAccess(NYQTexture* texture, uint64_t, uint64_t) { expectUnchanged(*texture); }
     void optimizeContentsForCPUAccess(NYQTexture* texture) { expectUnchanged(*texture); }
@@ -74,7 +75,7 @@ private:
         std::vector<Bytes> slices;
         bool isDiscarded = false;
     };
-    /// The texture behind a chain of views, then plane, slice and level.
+    /// Identifies a level: the texture behind a chain of views, then the plane, slice and level.
     using Name = std::tuple<const NYQTexture*, uint32_t, uint32_t, uint32_t>;
     /// A box of elements.
     struct Box {

@@ -58,7 +58,7 @@ struct StateLoadTrace {
     uint64_t pointer(uint32_t uniform) const { return word(uniform) | uint64_t{word(uniform + 1)} << 32; }
 };
 
-/// `program` may contain more than the program itself.
+/// Other bytes may follow the program in `program`.
 StateLoadTrace traceStateLoad(std::span<const uint8_t> program, const StateLoadInputs& inputs = {});
 
 std::ostream& operator<<(std::ostream& out, const StateLoadTrace& trace);

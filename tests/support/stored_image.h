@@ -49,7 +49,7 @@ public:
     /// Describes a compressed level for the codec.
     CompressedLevel compressedLevel(uint32_t level, bool storeRaw = false) const;
 
-    /// Rows without padding.
+    /// Returns the elements of an area, in rows without padding.
     Bytes read(GpuMemory memory, uint32_t level, Slice slice, Rect area) const;
     void write(GpuMemory memory, uint32_t level, Slice slice, Rect area, const Bytes& rows) const;
     Bytes readAll(GpuMemory memory, uint32_t level, Slice slice) const;

@@ -60,7 +60,7 @@ public:
     }
     std::string label() const { return head().label; }
 
-    /// Fences to wait for, second waits, fences to update, second updates.
+    /// Four lists of fence indices: two of fences to wait for, then two of fences to update.
     std::array<std::vector<uint16_t>, 4> fences() const;
     std::array<std::vector<ZQV::TimestampRecord::Entry>, 4> timestamps() const;
     /// Zeroed if the segment has no such section.
@@ -95,7 +95,7 @@ private:
     const TravikSubmission* submission_;
     const TravikSubmission::Segment* bracket_;
     std::span<const uint8_t> bytes_;
-    mutable std::map<uint64_t, const TravikMappedRange*> reached_;  ///< Keyed by end address.
+    mutable std::map<uint64_t, const TravikMappedRange*> reached_;  ///< The ranges found so far, keyed by end address.
 };
 
 std::vector<KernelCommand> commandsOf(const TravikSubmission& submission);

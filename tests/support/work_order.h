@@ -44,7 +44,8 @@ public:
 
     /// Lets the stream's later work wait for all its earlier work.
     void barrier(uint32_t stream, bool flushes);
-    /// Returns what has finished for anyone who waits for a signal after the stream's present work.
+    /// Signals after the stream's present work. Returns the work that has finished for a stream that waits for this
+    /// signal.
     Past signal(uint32_t stream);
     void wait(uint32_t stream, const Past& past) { at(stream).past |= past; }
     /// Lets every stream wait for what the others have waited for or signalled.

@@ -42,7 +42,7 @@ constexpr LossyRow evenly(int quarterBytes, int dropped, int extraBits) {
     return {quarterBytes, {dropped, dropped, dropped, dropped}, extraBits};
 }
 
-/// For footprints of 75, 62.5 and 50 percent.
+/// Each pixel class has a row for a footprint of 75, 62.5 and 50 percent.
 const std::map<CodecClass, std::array<LossyRow, 3>> kLossyRows = {
     {R8, {evenly(6, 4, 2), evenly(5, 4, 1), evenly(4, 4, 0)}},
     {R10, {evenly(8, 2, 3), evenly(6, 4, 1), evenly(5, 5, 0)}},
