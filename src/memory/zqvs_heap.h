@@ -18,7 +18,7 @@ struct HeapConfig {
     /// How chunks are allocated. `args.size` is the size of the first. If it is 0, a chunk is made to fit one request,
     /// and is freed with its last block. Only one small chunk is then kept for later requests.
     TravikResourceArgs args;
-    uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: code is fetched ahead.
+    uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: the GPU prefetches code.
     uint64_t headerSize = 0;    ///< Bytes in front of every address handed out; 0 stands for 32.
     bool inlineHeaders = true;  ///< Whether the headers hold the bookkeeping. If not, the heap never writes to chunks.
     AtomicVersion* version = nullptr;  ///< Rises with each new chunk. Null if no PoolSnapshot lists the chunks.
@@ -60,13 +60,14 @@ private:
     void join(Block* block, Block* next);
     /// Returns a part whose lock the calling thread now holds.
     Part& takePart();
-    /// Nothing when no chunk of the part has room.
+    /// Returns nothing if no chunk of the part has room.
     Place takeBlock(Part& part, uint64_t blockSize);
     /// Returns the new chunk, which is one free block. Ends the process if there is no memory for it.
     Place addChunk(Part& part, uint64_t blockSize);
     static void addFree(Chunk& chunk, Block* block);
     static void noteLargest(Chunk& chunk, unsigned sizeClass);
-    /// `chunk`, which was made to fit, is all free. Returns the chunk to free: this one, the one kept, or none.
+    /// Call this when `chunk`, which was made to fit one request, holds no block any more. Returns the chunk to free:
+    /// `chunk` itself, the one that its part has kept, or null.
     static Chunk* unneeded(Chunk& chunk);
     /// Frees what belongs to a chunk that has been taken out of its part.
     void release(Chunk& unused);
@@ -75,7 +76,7 @@ private:
     /// Some of the chunks, with a lock. A thread changes to another part when it finds its own locked.
     struct alignas(64) Part {
         sys::UnfairLock lock;
-        /// By the size class of the largest free block, or a higher one until a search corrects it.
+        /// Keyed by the size class of a chunk's largest free block, or by a higher one until a search corrects it.
         std::multimap<unsigned, std::unique_ptr<Chunk>> chunks;
         Chunk* kept = nullptr;   ///< The last small chunk that became all free. It may be in use again.
         uint64_t chunkSize = 0;  ///< The size of the last chunk that was not made for a large request.
@@ -89,7 +90,7 @@ private:
     std::array<Part, 8> parts_;
     std::array<std::atomic<uint8_t>, 32> partOfThread_{};
 
-    sys::ReadMostlyLock buffersLock_;            ///< Taken after a part's lock.
+    sys::ReadMostlyLock buffersLock_;            ///< Guards `buffers_`. Taken after a part's lock.
     std::list<Ref<TravikNyxelBuffer>> buffers_;  ///< The chunks of all parts, oldest first.
 };
 

@@ -30,7 +30,8 @@ class PoolSnapshot final : public NYQObject {
 public:
     explicit PoolSnapshot(DeviceMemory& memory);
 
-    /// Read before the rest, so that a pool which grows meanwhile counts as changed the next time.
+    /// The version of the pools and heaps. It is read before their buffers, so that a pool which grows meanwhile counts
+    /// as changed the next time.
     const uint32_t version;
     std::array<Mempool::ChunkInfo, toUnderlying(DevicePool::Count)> pools;
     std::vector<TravikResourceInfo> indirectChunks;

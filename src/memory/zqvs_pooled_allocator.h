@@ -56,7 +56,7 @@ public:
     void* take(size_t size);
     void giveBack(void* block);
 
-    /// Frees that fraction of each thread's cached blocks, oldest first. Below 0 or NaN, it frees all.
+    /// Frees the given fraction of each thread's cached blocks, oldest first. Below 0 or NaN, it frees all.
     void shrink(float fraction);
     uint32_t cachedCount() { return static_cast<uint32_t>(cached_.count()); }
     /// The size of all blocks, in use or cached.

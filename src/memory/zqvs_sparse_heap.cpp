@@ -142,7 +142,8 @@ Ref<NYQAllocation> SparseHeap::addBackingHeap(uint32_t tileCount) {
     return heap;
 }
 
-/// In the heap, each array's share of all these tiles is one run, so that one region maps it.
+/// Adds tiles and maps them to the pages of `backing`. What the new tiles need for one of the pool's arrays is
+/// contiguous in the heap, so that one region maps it.
 void SparseHeap::mapTiles(const Backing& backing) {
     auto* heapBytes = static_cast<std::byte*>(backing.heap->backingResource()->res().virtualAddress);
     const size_t firstTile = tiles_.size();

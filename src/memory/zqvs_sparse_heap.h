@@ -19,7 +19,7 @@ struct MapRegionInfo {
     uint64_t pageCount;
 };
 
-/// Thread-safe.
+/// Maps heap pages into sparse buffers, on a command queue of the driver's own. Thread-safe.
 class InternalSparseQueue {
 public:
     /// Makes a shared placement heap of that many bytes, for pages of SparseHeap::kPageSize.
@@ -49,7 +49,7 @@ private:
     void flush(uint64_t updates);
 
     std::atomic<uint64_t> updates_ = 0;          ///< How many updates the queue has been given.
-    std::atomic<uint64_t> finishedUpdates_ = 0;  ///< How many of them are known to be finished.
+    std::atomic<uint64_t> finishedUpdates_ = 0;  ///< How many updates are known to be finished.
     std::atomic<uint64_t> lastEventValue_ = 0;
     std::atomic<NYQResidencySet*> residencySet_ = nullptr;
     const Ref<TravikNyxel4CommandQueue> queue_;
@@ -57,7 +57,8 @@ private:
     const HeapFactory newBackingHeap_;
 };
 
-/// Guarded by its pool's lock. After a failure it is consistent, and the next request tries again.
+/// The sparse buffer of one index pool, and the heap pages behind it. Guarded by the pool's lock. After a failure it is
+/// consistent, and the next request tries again.
 class SparseHeap {
 public:
     static constexpr NYQSparsePageSize kPageSize = NYQSparsePageSize::Size256K;
@@ -68,9 +69,9 @@ public:
 
     /// Backs the first `count` indices and copies them from the pool's ordinary buffers.
     bool adopt(std::span<const Ref<ZQVBuffer>> buffers, uint32_t count);
-    /// Whether mapPagesForTiles() has nothing to do for that tile and those before it.
+    /// Whether mapPagesForTiles() has nothing to do for `tile` and all tiles before it.
     bool isReadyUpTo(uint32_t tile) const { return tile < tiles_.size() && residencyCommitted_; }
-    /// Backs the first `count` tiles.
+    /// Backs the first `count` tiles with heap pages.
     bool mapPagesForTiles(uint32_t count);
 
     bool isMapped(uint32_t index) const { return index / kIndicesPerTile < tiles_.size(); }

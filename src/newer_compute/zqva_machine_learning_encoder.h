@@ -20,7 +20,7 @@ static_assert(sizeof(SegmentHead) + sizeof(ZQVMachineLearningCommandRec) == 224)
 
 class MLContext : public ContextCommon {
 public:
-    /// Opens the command.
+    /// Opens the machine-learning command.
     explicit MLContext(const EncoderLinks& links);
 
     void endMLPass(const ZQVMachineLearningCommandRec& events);

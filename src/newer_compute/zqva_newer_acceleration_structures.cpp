@@ -97,7 +97,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeDeserializedAccelerationStructureS
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeAccelerationStructureSerializationData(
     NYQAccelerationStructure& structure, NYQ4BufferRange buffer) {
-    // Profiling tools know this by the same label as the query for sizes.
+    // Profiling tools show this command under the same label as the query for sizes.
     build(kGenericSizesLabel,
           [&](RayTracingGPUBuilderGen1& builder) { builder.writeSerializationData(structure, buffer); });
 }

@@ -25,7 +25,7 @@ constexpr std::string_view labelOf(BlitOperation operation) {
         case OptimizeCommands: return "driver-optimize-indirect-command-buffer";
         case Compress: return "driver-optimize-contents-for-gpu-access";
         case Decompress: return "driver-optimize-contents-for-cpu-access";
-        case Invalidate: break;  // Only the classic encoder has it.
+        case Invalidate: break;  // Only the classic encoder has this operation.
     }
     return {};
 }

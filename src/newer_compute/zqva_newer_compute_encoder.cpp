@@ -54,7 +54,7 @@ Ref<_NYQProgramAddressTable> ZQVQ7TFamilyComputeContext_nyqnext::finish(bool ret
     performEndEncoding();
     Ref<_NYQProgramAddressTable> table = retrievesTable ? _impl->newProgramAddressTable() : nullptr;
 
-    // Later work does not invalidate its caches for memory that it shares by aliasing. A pass in between does.
+    // Later encoders do not invalidate caches for memory that aliases this encoder's. An empty pass in between does.
     const StageBarrier owed = _impl->barriers.aliasFrontFacing;
     destroyImpl();
     if (!owed.empty()) {
@@ -238,7 +238,7 @@ NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
     if (!isEncoding()) {
         return 0;
     }
-    // The three stages are neighbours in both kinds of mask, in the same order.
+    // StageMask and NYQStages have the bits of these three stages side by side, in the same order.
     stagesUsed_ |= _impl->barriers.stages.work;
     return (stagesUsed_ & (kStageDispatch | kStageBlit | kStageAccelerationStructure)) * NYQStageDispatch;
 }

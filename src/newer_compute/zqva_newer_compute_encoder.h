@@ -106,7 +106,7 @@ protected:
     /// Call this before suspending the pass.
     void prepareForSplit();
 
-    // Made by the first operation that needs them.
+    // Each helper object is made by the first operation that needs it.
     Lent<BlitContext> _blit_context;
     std::unique_ptr<LegacyBlitContext> _legacy_blit_context;
     Pooled<RayTracingGPUBuilderGen1> _bvh_builder;
@@ -137,10 +137,10 @@ private:
         bool flushOnSplit = false;
     };
     DeferredOrder _bvh;
-    bool hasWork_ = false;  ///< Also set by deferred builds.
+    bool hasWork_ = false;  ///< Whether the encoder has any work, including deferred builds.
 };
 
-/// For profiling tools: it always captures.
+/// The encoder for profiling tools: it always captures the program address table.
 class ZQVQ7TFamilySampledComputeContext_nyqnext final : public ZQVQ7TFamilyComputeContext_nyqnext {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer) {

@@ -11,7 +11,7 @@ struct BackendRequest {
     NYQData key;
     /// A function's description. Null for a library, and for a driver program, which the back end describes itself.
     NYQData function;
-    /// The descriptions of the functions to link with it, or of all functions of a library.
+    /// The descriptions of the functions to link with `function`, or of all functions of a library.
     std::vector<NYQData> otherFunctions{};
     /// Compiler options and instrumentation for all of the functions. Null if there are none.
     NYQData settings{};

@@ -16,7 +16,7 @@ using flatbuffers::Table;
 using flatbuffers::uoffset_t;
 
 const uint8_t* schemaBytes() {
-    struct Aligned {  // The embedded bytes may not be aligned.
+    struct Aligned {  // A copy, as the embedded schema may not be aligned.
         const Bytes bytes{LibraryBinarySchema::data(), LibraryBinarySchema::data() + LibraryBinarySchema::size()};
     };
     return sys::onlyOne<Aligned>().bytes.data();
@@ -26,7 +26,7 @@ const reflection::Schema& schema() {
     return *reflection::GetSchema(schemaBytes());
 }
 
-/// A field of a table. Either may be missing.
+/// A field of a table. The field, or the whole table, may be missing.
 struct Slot {
     const Table* table = nullptr;
     const reflection::Field* field = nullptr;

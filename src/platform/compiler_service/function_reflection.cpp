@@ -8,7 +8,7 @@ namespace nyxel {
 
 using ZQV::metadata::items;
 
-// The data is the option bits, followed by the function's description.
+// The reflection data consists of the option bits, followed by the function's description.
 
 NYQData NYQFunctionReflectionInternal::newData(const NYQFunction& function, NYQPipelineOptions options) {
     options &= NYQPipelineOption::kReflectionMask;

@@ -18,7 +18,7 @@ struct Replies {
     ZQV::KernelDriverInfo driverInfo;
     ZQV::ZQVGPUCoreConfig coreConfig;
     ZQV::KernelProfileControl profileControl;
-    ZQV::KernelPerformanceState performanceState;  ///< Also set by the requests that the kernel accepts.
+    ZQV::KernelPerformanceState performanceState;  ///< Requests that the kernel accepts change it, too.
     ZQV::KernelPerformanceMapping performanceMapping;
     ZQV::KernelPoolStatistics poolStatistics;
     ZQV::KernelTlbStatistics tlbStatistics;

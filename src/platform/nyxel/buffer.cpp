@@ -1,4 +1,4 @@
-// Only the buffers that a driver hands to applications have these methods.
+// The debug-marker methods of NYQBuffer. Only the buffers that a driver hands to applications override them.
 #include <nyxel/buffer.h>
 
 #include "platform/system/log.h"

@@ -7,10 +7,10 @@
 namespace nyxel {
 
 bool _NYQCompilePerformanceStatisticsEnabled();
-/// Also clears the record.
+/// Also clears the statistics that were recorded so far.
 void _NYQSetCompilePerformanceStatisticsEnabled(bool enabled);
 
-/// In both, `kind` is NYQCompileTimeStatisticsKeyPipelinesCompute or NYQCompileTimeStatisticsKeyPipelinesRender.
+/// `kind` is NYQCompileTimeStatisticsKeyPipelinesCompute or NYQCompileTimeStatisticsKeyPipelinesRender.
 void _NYQAddCompilePipelinePerformanceStatistics(std::string_view kind, Ref<NYQStatistics> pipeline);
 std::vector<Ref<NYQStatistics>> _NYQCompilePipelinePerformanceStatistics(std::string_view kind);
 

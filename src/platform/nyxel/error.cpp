@@ -8,7 +8,7 @@ namespace nyxel {
 void storeError(Ref<NYQError>* destination, Ref<NYQError> error) {
     if (destination) {
         *destination = std::move(error);
-    } else if (error && error->localizedDescription() != kArchiveMissMessage) {  // Programs expect such misses.
+    } else if (error && error->localizedDescription() != kArchiveMissMessage) {  // Archive misses are expected.
         sys::printSparingly("Nyxel error: %s\n", error->localizedDescription().c_str());
     }
 }

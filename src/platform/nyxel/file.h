@@ -9,7 +9,7 @@
 
 namespace nyxel {
 
-/// Empty unless it is a regular file that can be read.
+/// Empty unless `path` names a regular file that can be read.
 std::optional<std::vector<uint8_t>> readFile(const std::string& path);
 
 /// Writes a new file, which replaces the old one when it is complete. If that fails, the old file stays as it was. Only

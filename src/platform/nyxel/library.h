@@ -98,7 +98,7 @@ private:
 
     const NYQData data_;
     std::vector<std::string> names_;
-    std::unordered_map<std::string_view, size_t> positions_;  ///< The first function of each name.
+    std::unordered_map<std::string_view, size_t> positions_;  ///< Where the first function of each name is.
     std::vector<NYQData> descriptions_;
 };
 

@@ -135,7 +135,7 @@ StoredChannels storedChannelsOf(const TextureFormat& format, const NYQClearColor
 
 size_t NYQPackColor(NYQPixelFormat pixelFormat, const NYQClearColor& color, std::span<uint8_t, 16> bytes) {
     const TextureFormat& format = ZQV::formatForPixelFormat(pixelFormat);
-    // Video formats also need a colour matrix, and the other transfer functions a brightness.
+    // Video formats also need a colour matrix, and the PQ and HLG transfer functions a brightness.
     constexpr uint32_t kUnpackable = TextureFormat::kYUV | TextureFormat::kPQ | TextureFormat::kHLG;
     if (!format.isSupported() || format.planeCount != 1 || (format.traits & kUnpackable)) {
         return 0;

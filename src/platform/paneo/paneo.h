@@ -50,7 +50,7 @@ private:
     std::unique_ptr<std::byte, FreeMemory> memory_;
 
     mutable std::mutex lockState_;
-    /// For each plane and then the whole surface, by options.
+    /// How many locks are held on each plane and, in the last element, on the whole surface, indexed by lock options.
     mutable std::vector<std::array<uint32_t, 2>> lockCounts_;
     mutable std::optional<std::vector<PaneoLockEvent>> lockEvents_;
 };

@@ -29,7 +29,8 @@ public:
         actions_.push_back(action);
     }
 
-    /// Takes all locks. If one is busy, the others are released before the next attempt, since its owner may need them.
+    /// Takes every ProcessLock before a fork. If one is busy, the others are released before the next attempt, since
+    /// its owner may need them.
     void prepare() {
         threadNumber();  // Locks use the number, and taking a new one needs a lock itself.
         for (;;) {
@@ -63,7 +64,8 @@ private:
     std::vector<void (*)()> actions_;
 };
 
-/// Registered when the library is loaded, so that the application's own fork handlers run while these locks are free.
+/// Registered when the library is loaded, so that the application's own fork handlers run while the driver's locks are
+/// free.
 [[maybe_unused]] const int isRegistered = pthread_atfork(
     [] { Forks::shared().prepare(); }, [] { Forks::shared().goOn(); }, [] { Forks::shared().goOnInChild(); });
 

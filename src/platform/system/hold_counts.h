@@ -35,7 +35,7 @@ private:
         static constexpr uint16_t kFull = 0xFFFF;
 
         Counts counts;
-        uint16_t taken = 0;  ///< A bit for each object.
+        uint16_t taken = 0;  ///< A bit for each of the 16 objects, set if its counts are in use.
         // The links in the list of blocks with free counts.
         Block** link = nullptr;
         Block* next = nullptr;

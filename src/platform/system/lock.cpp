@@ -28,7 +28,7 @@ void pause() {
 /// Assigns the lowest free number, so that the numbers of living threads stay small.
 class ThreadNumbers {
 public:
-    // Every call on a lock needs threadNumber(). These two are not inlined, so that it can be.
+    // Every call on a lock needs threadNumber(). It can be inlined because shared() and giveToThisThread() are not.
 
     [[gnu::noinline]] static ThreadNumbers& shared() { return onlyOne<ThreadNumbers>(); }
 

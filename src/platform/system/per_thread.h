@@ -51,7 +51,7 @@ public:
         }
     }
 
-    /// These two do not take the lock, so they are only for atomic members.
+    /// unguardedOwn() and unguarded() take no lock, so use only the atomic members of the T that they return.
     T& unguardedOwn() { return ownPlace().value; }
     T* unguarded(size_t place) {
         Place* const found = places_[place].load(std::memory_order_acquire);
@@ -116,7 +116,7 @@ public:
 
     /// Returns the item if the list is full, so that it is destroyed without the lock.
     std::optional<T> give(T item) {
-        places_.unguardedOwn();  // Makes the place.
+        places_.unguardedOwn();  // Creates the thread's list.
         return give(std::move(item), ownPlace());
     }
     /// `place` is what ownPlace() was for the thread that took the item.
@@ -135,7 +135,7 @@ public:
         return surplus;
     }
 
-    // These return the objects, so that the caller can destroy them without a lock.
+    // The following functions return the objects that they take, so that the caller can destroy them without a lock.
 
     /// Takes the objects that no thread has needed since the last call.
     std::vector<T> takeUnneeded() {
@@ -204,7 +204,7 @@ template <size_t kCount>
 class Counters {
 public:
     void add(size_t counter, uint64_t amount = 1) { own(counter).fetch_add(amount, std::memory_order_relaxed); }
-    /// The calling thread's part.
+    /// The calling thread's part of a counter.
     std::atomic<uint64_t>& own(size_t counter) { return places_.unguardedOwn()[counter]; }
     uint64_t sum(size_t counter) const {
         uint64_t sum = 0;

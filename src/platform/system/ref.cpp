@@ -35,7 +35,7 @@ struct WeakAnchor {
 
     sys::UnfairLock mutex;
     const NYQObject* object;          ///< Null once it is being destroyed. Guarded by the mutex.
-    std::atomic<uint32_t> shares{1};  ///< One for the object and one for each link.
+    std::atomic<uint32_t> shares{1};  ///< One for the object and one for each WeakLink.
 };
 
 WeakLink::WeakLink(const NYQObject* object) {

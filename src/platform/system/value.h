@@ -24,7 +24,7 @@ public:
     Value(const char* value) : content_(std::string(value)) {}
     Value(Dictionary value) : content_(std::make_shared<const Dictionary>(std::move(value))) {}
 
-    // Each of these is null when the value is of another kind.
+    // The following accessors return null if the value is of another kind.
     const bool* boolean() const { return std::get_if<bool>(&content_); }
     const int64_t* integer() const { return std::get_if<int64_t>(&content_); }
     const double* real() const { return std::get_if<double>(&content_); }

@@ -58,11 +58,11 @@ private:
         uint64_t number = 0;
     };
 
-    /// Work that waits for other work does not count as running.
+    /// A queue with a limit on how much work runs at a time. Work that waits for other work does not count as running.
     struct Lane {
-        size_t most;  ///< The highest value of `running`.
+        size_t most;  ///< The limit for `running`.
         size_t running = 0;
-        size_t handlers = 0;       ///< The handlers in `running`.
+        size_t handlers = 0;       ///< How many of the running are handlers.
         uint64_t begun = 0;        ///< The number of the work that was started last.
         uint64_t lastWaiting = 0;  ///< Handlers up to this number are taken to be waiting.
         bool isWatched = false;
@@ -195,7 +195,7 @@ private:
     size_t unfinished_ = 0;
     size_t threads_ = 0;
     size_t called_ = 0;             ///< Threads that have been called and are not awake yet.
-    std::vector<Worker*> resting_;  ///< The last is called first, so that the others can end.
+    std::vector<Worker*> resting_;  ///< Idle threads. The last is called first, so that the others can end.
 
     const InForkedProcess inForkedProcess_{[] { shared().beginAnew(); }};
 };

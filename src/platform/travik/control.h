@@ -46,7 +46,7 @@ struct TravikTraceEvent {
     bool operator==(const TravikTraceEvent&) const = default;
 };
 
-/// Change these only while no other thread uses the platform.
+/// Change the settings only while no other thread uses the platform.
 struct TravikSettings {
     bool checkSubmissions = true;
     /// For tests, which then also detect writes beyond the end of memory. Slow, as all new memory is written.
@@ -54,7 +54,7 @@ struct TravikSettings {
 
     /// Called when a rule is broken. Without it, the process ends.
     std::function<void(const std::string&)> onViolation;
-    /// These get a copy of each submission before it completes.
+    /// Functions that get a copy of each submission before it completes.
     std::vector<std::function<void(const TravikSubmission&)>> submissionObservers;
     std::function<void(const TravikTraceEvent&)> onTraceEvent;
 
@@ -63,7 +63,8 @@ struct TravikSettings {
     uint32_t kernelCommandBufferSize = 16384;
     uint32_t sidebandBufferSize = 4096;
     uint32_t debugBufferSize = 4096;
-    /// Makes these three buffers grow only as much as requested, so that they move as often as possible.
+    /// Makes the kernel-command, sideband and debug buffers grow only as much as requested, so that they move as often
+    /// as possible.
     bool growTightly = false;
     /// If not 0, replaces the buffer size of the pool with that index.
     std::array<uint64_t, kTravikResourcePoolCount> poolBufferSize{};

@@ -82,8 +82,9 @@ private:
 
     sys::PerThread<TravikArenaPool> primaries_;
     sys::UnfairLock pinnedPrimariesLock_;
-    /// Each is destroyed with the last of its pieces, so that its addresses can be pinned again.
-    std::vector<std::pair<uint64_t, WeakRef<TravikArena>>> pinnedPrimaries_;  ///< Paired with their addresses.
+    /// Arenas at pinned addresses, each after its address. An arena is destroyed with the last of its pieces, so that
+    /// its addresses can be pinned again.
+    std::vector<std::pair<uint64_t, WeakRef<TravikArena>>> pinnedPrimaries_;
     sys::Stock<Ref<TravikNyxelCommandBufferStorage>> idleStorages_{kMaxIdleStorages};
 
     std::unique_ptr<Upkeep> upkeep_;

@@ -118,7 +118,8 @@ private:
         }
     }
 
-    /// The compiler may ask for bits in the upper half of a buffer's address. The last record for a slot counts.
+    /// Adds the bits that the compiler wants in the upper half of a buffer's address, if any. The last record for a
+    /// slot counts.
     void addSlotBits(uint32_t position, uint32_t slot) {
         std::optional<uint32_t> bits;
         for (const metadata::SlotBits* entry : metadata::items(reply_.linkerInfo().buffer_slot_bits())) {

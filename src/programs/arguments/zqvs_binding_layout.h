@@ -31,7 +31,7 @@ struct BindingEntries {
     uint32_t firstIndexedSampler() const { return firstIndexedWritableTexture() + indexedWritableTextures; }
     uint32_t firstConstantSampler() const { return firstIndexedSampler() + indexedSamplers; }
     uint32_t layout_word_count() const { return firstConstantSampler() + constantSamplers; }
-    /// In bytes.
+    /// In bytes from the start of the argument block.
     uint32_t driverConstantsOffset() const { return 8 * (layout_word_count() + remapWords); }
 };
 

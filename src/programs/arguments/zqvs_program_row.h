@@ -28,7 +28,7 @@ enum class ProgramVariantType : uint32_t {
     ClearVisibilityVertex = 17,
     PassthroughVertex = 18,
     DummyFeedbackFragment = 19,
-    DeferredAttributes = 20,  ///< Only loads: no load-shader step and no ending.
+    DeferredAttributes = 20,  ///< Has only register loads: no load-shader step and no ending.
 };
 
 /// Direct programs take a driver constant from a gather entry; those of indirect execution from a DriverEIOffset.
@@ -36,7 +36,7 @@ enum class ConstantMapping { Direct, ExecuteIndirect };
 
 /// The words of one kind of driver constant: `count` of them, `step` apart, from `first + slotFactor * slot`.
 struct DriverConstant {
-    /// As a count: two words for each sample.
+    /// A value of `count` that stands for two words for each sample.
     static constexpr uint32_t kPerSample = ~0u;
 
     ConstantKind kind;
@@ -88,7 +88,8 @@ struct ProgramRow {
     /// A buffer's entry, which also names the buffer in state-load programs.
     uint32_t (*bufferEntry)(uint32_t slot);
 
-    /// The first row of a kind counts. `constants` is searched before `sharedConstants`.
+    /// The program's driver constants. The first one of a kind counts, and `constants` is searched before
+    /// `sharedConstants`.
     std::span<const DriverConstant> constants{};
     std::span<const DriverConstant> sharedConstants{};
     /// The program has one driver constant, and its kind is not examined.

@@ -79,7 +79,8 @@ constexpr DriverConstant kBindingConstants[] = {
     {Kind::Constant120, Value::Reserved13, 0, 0},
 };
 
-/// The slot selects one of a draw's values, two of which each indirect command has for itself.
+/// The word of the draw's value that `slot` selects. Each indirect command has two of these values in its own
+/// arguments.
 std::optional<uint32_t> vertexDrawValue(uint32_t slot, ConstantMapping mapping) {
     using Table = VertexDriverArgumentTable;
     constexpr uint32_t kPatchIndexSlot = 3, kControlPointSlot = 5;
@@ -227,7 +228,8 @@ constexpr SamplerEntries userSampler(uint32_t slot) {
             entry(Samplers, borderColor + 1)};
 }
 
-/// The driver's buffers follow each other in the driver table.
+/// The entry of a buffer slot. The slots after the application's are for the driver's buffers, which follow each other
+/// in the driver table.
 template <uint32_t FirstDriverBuffer>
 constexpr uint32_t userBuffer(uint32_t slot) {
     return slot < kUserTableBuffers ? entry(Buffers, slot)

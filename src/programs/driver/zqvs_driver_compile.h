@@ -19,7 +19,7 @@ void compileDriverProgram(Device& device, const ProgramKey& key,
                           sys::FunctionRef<void(const ZQKDeserializedReply&)> use,
                           FailureReport report = FailureReport::MessageAndKey, BinaryArchives archives = {});
 
-/// Some classes of variants also read the key.
+/// Makes a variant from the compiler's reply, and from the key if the variant's constructor takes one.
 template <class Variant, class Key>
 std::unique_ptr<Variant> makeDriverVariant(Device& device, const ZQKDeserializedReply& reply, const Key& key) {
     if constexpr (std::is_constructible_v<Variant, Device&, const ZQKDeserializedReply&, const Key&>) {

@@ -95,7 +95,7 @@ bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& pay
         return false;
     }
     if (!listDriverIntersectionTable(context)) {
-        // Work that traces rays is only encoded once the table is listed, so this command has none.
+        // Work that traces rays is only encoded once the table is in the resource list, so this command traces none.
         record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
         return false;
     }

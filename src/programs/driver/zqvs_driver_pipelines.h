@@ -15,7 +15,7 @@ const ComputePipeline& findOrCreateBVHBuilderPipeline(Device& device, const BVHB
 const ComputePipeline& findOrCreateTensorBlitPipeline(Device& device, const TensorBlitProgramKey& key);
 
 const ComputePipeline& createComputeProgressMarkerDriverShaderIfNeeded(Device& device);
-// The two kernels of indirect execution. Both generations of the interface share them.
+// The patch and range kernels of indirect execution, which the classic and the newer interface share.
 const ComputePipeline& getComputePatchExecutionShader(Device& device);
 const ComputePipeline& getComputeRangeExecutionShader(Device& device);
 /// Makes the divide buffer too if the kernel reads it, and ends the process if it cannot.

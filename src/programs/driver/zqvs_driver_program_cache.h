@@ -88,7 +88,7 @@ public:
         if (claim.mustCompile) {
             startCompile(claim, std::make_shared<const Key>(key), archives, builderFor(key));
             if (compilesInBackground(key)) {
-                return nullptr;  // Even if it is done already, so that the answer does not depend on timing.
+                return nullptr;  // Even if the compile is over, so that the answer does not depend on timing.
             }
         }
         return static_cast<const Variant*>(claim.entry.variant.load(std::memory_order_acquire));

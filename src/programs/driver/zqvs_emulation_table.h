@@ -44,7 +44,7 @@ private:
     struct ProgramSet {
         /// The emulation programs, with the largest stack sizes that any function has needed.
         std::vector<IntersectionPipeline> programs;
-        /// Null until a command needs one that allows for those sizes.
+        /// Null until a command needs a table that allows for the stack sizes of `programs`.
         const EmulationTable* table = nullptr;
     };
 

@@ -14,7 +14,8 @@ public:
     /// and otherwise by all that was ever asked for, since the new reflection replaces the stored one.
     NYQPipelineOptions getOrCreateCompileOptions(NYQPipelineOptions options, const ReflectionKey& key);
 
-    /// Stores the reflection from a compile with such options. Null after a failure: the next compile then asks again.
+    /// Stores the reflection from a compile with these options. `data` is null after a failure: the next compile then
+    /// asks again.
     void signalPending(NYQPipelineOptions options, NYQData data, const ReflectionKey& key);
 
     NYQData getReflectionData(const ReflectionKey& key);

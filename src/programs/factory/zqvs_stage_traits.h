@@ -32,7 +32,7 @@ struct StageTraits {
     bool refusesLoadShaderMetadata = true;
     /// Whether the descriptor's pipeline library and time-out apply.
     bool usesPipelineLibrary = true;
-    /// A trace shows all its compiles as asynchronous.
+    /// A trace shows all compiles for the stage as asynchronous.
     bool tracedAsAsynchronous = false;
     /// The stage's special buffers have a kernel's bind points. A function that indirect command buffers can run
     /// neither for its state nor for its stack is refused for its state.

@@ -55,7 +55,7 @@ private:
     /// The cache's place for the key, which is empty for a new key and never moves. Null for a key that equals no
     /// other, and so is not cached.
     virtual Entry* slotFor(const ProgramKey& key) = 0;
-    // The calling thread's aliases.
+    // findOwn() and keepOwn() access the calling thread's aliases of cache entries.
     virtual Entry findOwn(const ProgramKey& key) = 0;
     virtual void keepOwn(const ProgramKey& key, Entry entry) = 0;
 

@@ -34,8 +34,8 @@ public:
         return access(figures_);
     }
 
-    // Set once such a pipeline has the property.
-    std::atomic<bool> ifbEmulationInUse = false;  ///< For intersection function buffers.
+    // Each flag is set once a pipeline that indirect command buffers can run has the property.
+    std::atomic<bool> ifbEmulationInUse = false;  ///< Emulates intersection function buffers.
     std::atomic<bool> hasObjectPayload = false;
     std::atomic<bool> hasVisibilityGroup = false;
     std::atomic<bool> firstGeometryFlag = false;  ///< The `firstCommandFlag` of a program before the rasteriser.

@@ -25,7 +25,7 @@ std::string blitCompute(const char* name, const char* bindings = kBlitBindings, 
                        name, spillBytes, spillBytes, bindings);
 }
 
-/// The program that copies compression headers also reads buffer 2.
+/// Describes the fast-clear kernel. A variant that copies compression headers also reads buffer 2.
 std::string blitFastClear(uint32_t configuration) {
     constexpr uint32_t kCopiesHeaders = 1u << 11;
     return blitCompute("blit_fast_clear", (configuration & kCopiesHeaders) != 0

@@ -8,7 +8,7 @@
 namespace nyxel::core {
 namespace {
 
-/// The word at this index, or an empty string if there are fewer.
+/// The word at index `number`, or an empty string if `words` has fewer.
 std::string wordAt(const char* words, uint32_t number) {
     std::istringstream stream(words);
     std::string word;

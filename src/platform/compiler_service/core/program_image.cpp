@@ -51,7 +51,7 @@ public:
     }
 
     Bytes write() {
-        // The constant calculation, if the metadata mentions one, begins before the entry point.
+        // If the metadata mentions a constant calculation, it begins here, before the entry point, and ends at once.
         emit(ZQV::kStopInstruction);
         uint32_t entryOffset = 0;
         if (program_.stage != Stage::Callable) {

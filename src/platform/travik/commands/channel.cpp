@@ -55,7 +55,7 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
         return;
     }
     inspect(storage, args);
-    // By now, global variables that hold the device and its queues are initialised.
+    // Called with the first submission, as global variables that hold the device and its queues are then initialised.
     if (static constinit std::atomic<bool> isFirst = true; isFirst && isFirst.exchange(false)) [[unlikely]] {
         sys::leaveObjectsAtExit();
     }

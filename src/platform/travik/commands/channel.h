@@ -63,7 +63,7 @@ private:
     struct Work {
         TravikEventOperation operation{};
         TravikCompletion completion{};
-        /// The command buffer to which it belongs, if any.
+        /// The command buffer to which this work belongs, if any.
         const TravikNyxelCommandBufferStorage* submission = nullptr;
         std::span<const TravikSegmentInfo> segments{};  ///< The submission's segments that run before this work.
     };

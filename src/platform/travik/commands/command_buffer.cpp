@@ -252,7 +252,7 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     if (!isDeallocating && (unfinished & ~kDeallocators)) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
     }
-    // Not in handlers, as those of different queues may wait for each other's work.
+    // Also wait for earlier handler calls, but not inside a handler: those of different queues may wait for each other.
     if (awaited == ~0u && !TravikCallingHandlers::onThisThread()) {
         queue_->waitForCalls(callsSoFar_);
     }

@@ -77,7 +77,7 @@ private:
     void finish(uint32_t part);
 
     Ref<TravikNyxelCommandQueue> queue_;
-    /// The settings of a storage that was left, for the next one.
+    /// What leaveStorage() saves of the old storage's settings, for the next storage.
     struct {
         TravikNyxelResidencySetList residencySets;
         TravikPrivateData privateData;
@@ -92,7 +92,8 @@ private:
     static constexpr uint32_t kDeallocators = 1u << 30;
     static constexpr uint32_t kHandlers = 1;
     std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
-    /// The number of handler calls on the queue when the work finished. These may use what is released after it.
+    /// How many handler calls the queue had submitted when this command buffer's work finished. waitUntilCompleted()
+    /// also waits for them, as they may use what the application releases afterwards.
     uint64_t callsSoFar_ = 0;
     sys::UnfairLock handlersLock_;
     std::vector<Handler> completedHandlers_;

@@ -44,7 +44,7 @@ public:
         return pipeline != nullptr;
     }
 
-    /// Returns its argument. encoderInfos() reports an encoder whose blit was refused.
+    /// Call this with whether a blit can be encoded, which it returns. If not, encoderInfos() reports the encoder.
     bool accepts(bool canBeDone) {
         hasRefusedBlit_ |= !canBeDone;
         return canBeDone;

@@ -245,7 +245,7 @@ void TravikNyxel4CommandQueue::endTier1MappingCommands() {
 
 void TravikNyxel4CommandQueue::addMappings() {
     Ref<TravikNyxel4CommandBuffer> mappings;
-    const std::lock_guard guard(mappingLock_);  // So that no other work of the queue comes in between.
+    const std::lock_guard guard(mappingLock_);  // Held until the mappings are submitted, to keep them in order.
     if (mappingCommandBuffer_) {
         mappingCommandBuffer_->commitEncoder();
         endTier1MappingCommands();

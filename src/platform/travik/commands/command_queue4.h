@@ -41,7 +41,7 @@ public:
                                          const NYQ4CommandBufferOptions& options = {}) override;
     void endCommandBuffer() override;
     bool checkIsOpen() const final;
-    /// Returns false, with a report, without an allocator, or if the command buffer is open or being committed.
+    /// Returns false, with a report, if `allocator` is null or the command buffer is open or being committed.
     bool takeForBeginning(const NYQ4CommandAllocator* allocator);
     /// Returns false, with a report, unless encoding has ended. No other thread can then commit the command buffer.
     bool takeForCommit();

@@ -56,7 +56,7 @@ uint64_t TravikNyxelEvent::signaledValue() const {
 }
 
 void TravikNyxelEvent::setSignaledValue(uint64_t value) {
-    // Other late signals have no effect either, but 0 was certainly meant to reset the event.
+    // No value below the current one has an effect. Only 0 is reported, as it was certainly meant to reset the event.
     if (const uint64_t reached = signaledValue(); value == 0 && reached != 0) {
         return sys::reportFailure("setSignaledValue(0) has no effect: the value only grows, and is %" PRIu64, reached);
     }

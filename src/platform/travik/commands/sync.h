@@ -61,7 +61,7 @@ public:
     /// Resumes the channel once the event reaches the value. Returns false, and does nothing, if it already has.
     bool deferUntil(uint64_t value, TravikChannel& channel);
 
-    // These fill in the arguments of a kernel command and return its type.
+    // The following methods fill in the arguments of a kernel command and return its type.
 
     virtual ZQV::KernelCommandType _encodeTravikKernelWaitEventCommandArgs(ZQV::EventCommandArgs& args, uint64_t value,
                                                                            uint32_t timeout) const;

@@ -70,10 +70,10 @@ private:
     RangeAllocator addresses_;
     std::atomic<uint64_t> usedSize_ = 0;
     std::unique_ptr<ThreadShares> ofThreads_;  ///< Null unless letThreadsKeepPieces() was called.
-    // Only for an arena in a pool.
+    // The pool's list of arenas in which pieces were freed. Null for an arena without a pool.
     std::shared_ptr<Returns> returns_;
-    bool hasReturns_ = false;            ///< Whether it is in that list already.
-    TravikArena* nextReturn_ = nullptr;  ///< The next arena in that list.
+    bool hasReturns_ = false;            ///< Whether this arena is in the list `returns_`.
+    TravikArena* nextReturn_ = nullptr;  ///< The next arena in the list `returns_`.
     /// A bit for each size class in which the pool tries this arena. Only the pool uses it, without `lock_`.
     uint64_t openClasses_ = 0;
 };

@@ -41,7 +41,8 @@ void TravikArenaPool::open(TravikArena& arena) {
         }
         arena.openClasses_ |= ZQV::bit(sizeClass);
         std::vector<TravikArena*>& open = classes[sizeClass];
-        // Before the arena in use, which is last, so that freed addresses stay unused for as long as possible.
+        // It goes before the arena in use, the last one, so that freed addresses stay unused for as long as
+        // possible.
         open.insert(open.empty() ? open.end() : open.end() - 1, &arena);
     }
 }
@@ -67,7 +68,7 @@ std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() {
     const auto firstUnused = std::ranges::stable_partition(arenas_, [](const Ref<TravikArena>& arena) {
                                  return arena->usedSize() != 0;
                              }).begin();
-    // First, since their last freed pieces may have listed them here.
+    // Do this first: it empties the list of arenas in which pieces were freed, which may contain the unused ones.
     reopenArenas();
     const std::vector<Ref<TravikArena>> unused(firstUnused, arenas_.end());
     arenas_.erase(firstUnused, arenas_.end());

@@ -15,13 +15,13 @@ struct FreeRoom {
     static constexpr uint64_t kPageSize = 16384;
 
     uint64_t anywhere = 0;
-    uint64_t forBuffers = 0;  ///< Without the bytes before the first address with a buffer's alignment.
+    uint64_t forBuffers = 0;  ///< Counted from the first address with a buffer's alignment.
     uint64_t forPages = 0;
 
-    /// The member that a search uses and corrects. No piece with its alignment is longer.
+    /// Selects the member of FreeRoom that a search for some alignment reads and corrects.
     struct Kind {
         uint64_t FreeRoom::* most;
-        uint64_t alignment;  ///< The alignment for which the member is exact.
+        uint64_t alignment;  ///< The alignment of the pieces that the member `most` measures.
     };
     static constexpr Kind kindFor(uint64_t alignment) {
         return alignment % kPageSize == 0          ? Kind{&FreeRoom::forPages, kPageSize}
@@ -44,14 +44,14 @@ struct alignas(64) FreeRun {
     uint64_t start;
     uint64_t end;
 
-    // Its node in the tree.
+    // The run's node in the search tree.
     FreeRoom most{};           ///< The most room in this run and all runs below it.
     FreeRun* left = nullptr;   ///< Runs with lower addresses.
     FreeRun* right = nullptr;  ///< Runs with higher addresses.
     FreeRun* above = nullptr;
     uint32_t rank = 0;  ///< Random, and never lower than in the runs below, which keeps the tree balanced.
 
-    // Its links in the list of its size class.
+    // The run's links in the list of its size class.
     FreeRun** link = nullptr;
     FreeRun* next = nullptr;
 

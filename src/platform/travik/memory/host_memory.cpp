@@ -52,7 +52,7 @@ TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
 
 void TravikHostMemory::giveBack(void* memory, uint64_t size) {
     if (madvise(memory, size, MADV_DONTNEED) != 0) {
-        std::memset(memory, 0, size);  // The application has locked all memory.
+        std::memset(memory, 0, size);  // madvise() fails if the application has locked its memory.
     }
     Piece piece;
     {

@@ -10,7 +10,7 @@ namespace nyxel {
 struct TravikMapping {
     void* memory = nullptr;  ///< Aligned to the GPU's pages. Untouched pages of large memory cost nothing.
     uint64_t size = 0;       ///< The requested size.
-    size_t place = 0;        ///< The place of the thread that took it, to which it returns.
+    size_t place = 0;        ///< The place of the thread that took the memory, to which it returns.
 };
 
 /// Null if the host has no memory.

@@ -61,7 +61,7 @@ private:
     std::vector<NYQAllocation*> changed_;  ///< Changed members in the order of the calls, with possible repeats.
 };
 
-/// A list without duplicates.
+/// A list of residency sets, without duplicates.
 class TravikNyxelResidencySetList {
 public:
     void add(NYQResidencySet* set);

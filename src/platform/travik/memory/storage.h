@@ -69,7 +69,7 @@ struct TravikEventOperation {
     Ref<TravikNyxelEvent> event;
     uint64_t value = 0;
     bool isWait = false;
-    size_t segmentsBefore = 0;  ///< The number of segments before it in its command buffer.
+    size_t segmentsBefore = 0;  ///< The number of segments before this operation in the command buffer.
 };
 
 class TravikNyxelCommandBufferStorage final : public NYQObject {

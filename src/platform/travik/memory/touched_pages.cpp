@@ -57,7 +57,7 @@ int pageMap() {
 struct ScanRequest {
     static constexpr uint64_t kPresent = 1 << 3;
     static constexpr uint64_t kSwapped = 1 << 4;
-    static constexpr uint64_t kOnlyRead = 1 << 5;  ///< All of these are one shared page of zeros.
+    static constexpr uint64_t kOnlyRead = 1 << 5;  ///< Pages that were only read: they all share one page of zeros.
 
     struct Run {
         uint64_t start;

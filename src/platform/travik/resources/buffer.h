@@ -7,7 +7,7 @@ namespace nyxel {
 
 class TravikNyxelBuffer : public TravikResource<NYQBuffer> {
 public:
-    /// The argument block contains the size.
+    /// `args` contains the size.
     bool initWithDevice(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
     /// Gives the buffer its own allocation, of new memory or the caller's. It may be larger than `length`.
     bool initWithDevice(TravikDevice& device, uint64_t length, const TravikMemoryRequest& request,
@@ -44,7 +44,7 @@ private:
     NYQSparsePageSize sparsePageSize_ = NYQSparsePageSize::None;
     Hold heldHeap_;
     NYQHeap* heap_ = nullptr;
-    PaneoSurface* surface_ = nullptr;  ///< The record keeps it alive.
+    PaneoSurface* surface_ = nullptr;  ///< Kept alive by the buffer's resource record.
     TravikResourceArgs args_;
 };
 

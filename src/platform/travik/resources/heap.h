@@ -20,12 +20,13 @@ public:
 
     TravikNyxelBuffer& backing() const { return arena_->backing(); }
 
-    /// The first works only for automatic heaps, the second only for placement heaps. Empty on failure.
+    /// newSubResourceWithLength() is only for automatic heaps, and newSubResourceAtOffset() only for placement heaps.
+    /// Empty on failure.
     Ref<TravikSubResource> newSubResourceWithLength(uint64_t length, uint64_t alignment);
     Ref<TravikSubResource> newSubResourceAtOffset(uint64_t offset, uint64_t length, uint64_t alignment);
 
 protected:
-    /// The argument block contains the size.
+    /// `args` contains the size.
     bool initWithDevice(TravikDevice& device, NYQHeapType type, NYQResourceOptions options,
                         const TravikResourceArgs& args);
 

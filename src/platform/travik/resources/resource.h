@@ -118,7 +118,7 @@ struct _TravikNyxelResource {
     void* cpuAddress = nullptr;
     TravikResourceKind kind = TravikResourceKind::None;
     bool isDriverInternal = false;
-    const void* driverData = nullptr;  ///< Its type depends on the kind.
+    const void* driverData = nullptr;  ///< Its type depends on the kind of resource.
 
     // Written by the platform.
     TravikResourceInfo info;

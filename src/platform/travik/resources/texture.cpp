@@ -41,7 +41,7 @@ bool rowsHold(uint64_t bytesPerRow, uint64_t usedBytes, const NYQTextureDescript
            bytesPerRow >= usedBytes;
 }
 
-/// Whether a plane of the surface has room for the texture's. The driver checks twiddled and tiled ones itself.
+/// Whether the surface has room for plane `index` of the texture. The driver itself checks twiddled and tiled surfaces.
 bool planeHolds(const PaneoSurface& surface, uint32_t first, uint32_t index, bool slicesFit,
                 const NYQTextureDescriptor& d) {
     const PaneoPlaneDescriptor& plane = PaneoImage::of(surface).plane(first + index);

@@ -22,7 +22,7 @@ struct FragmentRequests {
 
 FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
     const OverrideWindows& windows = overrideWindows();
-    // All threads write to the counter, so it only counts if an override has a limited range.
+    // All threads write to the request counter, which is slow. So it only counts if an override has a limited range.
     const uint64_t request =
         windows.holdAll() ? 0 : sys::onlyOne<FragmentRequests>().count.fetch_add(1, std::memory_order_relaxed);
     return {

@@ -87,7 +87,8 @@ StatelessPSODynamicLibraryKey makeFramebufferFunctionKey(const FramebufferFuncti
     return StatelessPSODynamicLibraryKey(key);
 }
 
-/// A program that lacks only its targets' offsets calls none of the functions, but takes its component masks from them.
+/// Sets the pipeline's component masks from the framebuffer functions for its render targets. A fragment program that
+/// lacks only its targets' offsets calls none of these functions.
 void RenderPipeline::loadNonDestructiveStatelessPSO(Device& device, const SpecializableRenderPipelineState& state,
                                                     const _ZQKDrawBufferState& drawBuffers) {
     using enum FramebufferAccess;

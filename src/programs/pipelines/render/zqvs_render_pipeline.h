@@ -59,7 +59,7 @@ struct RenderPipelineState {
     /// Replaces the visibility group in the fragment program's pass control mask.
     std::optional<uint32_t> explicit_visibility_group_id;
 
-    // Until they are set, the modes have values that no descriptor has.
+    // The tessellation state. Until it is set, its modes have values that no descriptor has.
     uint32_t tess_winding = 2;
     uint32_t tess_partition_mode = 3;
     uint32_t tess_resource_type = 8;
