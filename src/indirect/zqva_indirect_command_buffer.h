@@ -34,7 +34,7 @@ public:
     void resetWithRange(NYQRange range) override;
 
     Type type() const { return static_cast<Type>(layout_.index()); }
-    // Only for a buffer of the same type.
+    // The buffer's layout. Call only the one that matches type().
     const ComputeIndirectLayout& computeLayout() const { return std::get<ComputeIndirectLayout>(layout_); }
     const RenderIndirectLayout& renderLayout() const { return std::get<RenderIndirectLayout>(layout_); }
     IndirectLayoutFlags flags() const {
@@ -70,13 +70,13 @@ private:
     Mempool::RangeAllocation slot_;
 };
 
-/// Whether the buffer exists and has these commands. Reports it if not.
+/// Whether the buffer exists and contains the commands in `range`. Reports it if not.
 bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const char* call = __builtin_FUNCTION());
 /// Whether the buffer's commands are of this type. Reports it if not.
 bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                       const char* call = __builtin_FUNCTION());
 /// Whether a pass of this type can execute the buffer's commands. Reports it if not, except for a buffer outside the
-/// aperture, whose commands are skipped silently. `hasPipeline` tells whether there is one to inherit.
+/// aperture, whose commands are skipped silently. `hasPipeline` tells whether the commands can inherit a pipeline.
 bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                     bool hasPipeline);
 

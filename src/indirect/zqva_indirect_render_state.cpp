@@ -132,7 +132,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
         bytes += memory.lengths[slot];
     }
 
-    // For an object program, 64 KiB are encoded like no memory at all. A kernel can have them.
+    // In an object program, a size of 64 KiB is encoded as 0, like no memory. Only kernels can have that much.
     uint32_t total = alignUp(bytes, SpecLM::kGranuleBytes);
     if (total == SpecLM::kMaxLocalMemory) {
         total = 0;
@@ -146,7 +146,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
 
 void ZQVQ7TFamilyIndirectRenderCommand::setToolsDispatchBufferSPI(uint64_t value, uint32_t index,
                                                                   NYQRenderStages stages) {
-    // By IndirectStage.
+    // Indexed by IndirectStage.
     constexpr NYQRenderStages kStageBits[] = {NYQRenderStageVertex, NYQRenderStageObject, NYQRenderStageMesh,
                                               NYQRenderStageFragment};
     for (const IndirectStage stage : kIndirectStages) {

@@ -44,7 +44,7 @@ constexpr size_t inheritedArgumentBytes(size_t driverTableBytes) {
     return kRenderSlotCount * sizeof(GpuAddress) + driverTableBytes + kUserTableBuffers * sizeof(uint32_t) +
            sizeof(IndirectPipelineResources) + kBlocks * (kInheritedBlockAlignment - 1);
 }
-/// Copies what is bound to a stage. The commands' prologue loads it from there. `pool` must have room.
+/// Copies what is bound to a stage into `pool`, which must have room. The commands' prologue loads the copies.
 ABIBufferAddresses copyInheritedArguments(const StageBindings& bindings, std::span<const std::byte> driverTable,
                                           const InheritedParts& parts, DataBuffer& pool);
 
@@ -82,7 +82,7 @@ template <class State>
 class PreparedExecutions {
 public:
     void add(const PreparedCommands<State>& prepared) { executions_.push_back(prepared); }
-    /// Call this when later work waits for all of them.
+    /// Call this when later work waits for all executions in the list.
     void clear() { executions_.clear(); }
     bool empty() const { return executions_.empty(); }
     /// Whether the executions must end before `next` is prepared.

@@ -65,7 +65,7 @@ public:
 protected:
     ~ZQVBuffer() override;
 
-    /// The end of every initialiser. `succeeded` is the result of the platform's.
+    /// The last step of every init...() call. `succeeded` is the result of the platform's initialiser.
     bool finishCreation(bool succeeded);
 
 private:

@@ -21,7 +21,7 @@ class ZQVQ7TFamilyHeap final : public TravikNyxelHeap {
 public:
     bool initWithDevice(TravikDevice& device, const NYQHeapDescriptor& descriptor, bool forceTracking);
 
-    /// An alignment below that of buffers gets the answer for a buffer.
+    /// Alignments below the minimum for buffers are raised to it.
     uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const override {
         return TravikNyxelHeap::maxAvailableSizeWithAlignment(std::max(alignment, ZQVBuffer::kMinimumAlignment));
     }

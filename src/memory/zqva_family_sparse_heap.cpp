@@ -81,7 +81,7 @@ void ZQVQ7TFamilySparseHeap::removeTexture() {
 }
 
 void ZQVQ7TFamilySparseHeap::forEachResource(const std::function<void(NYQResource&)>& visit) const {
-    // If another thread releases a texture meanwhile, `alive` destroys it. That takes the lock.
+    // Destroyed after the lock is released: it may hold a texture's last reference, and removeTexture() takes the lock.
     std::vector<Ref<NYQResource>> alive;
     {
         const std::lock_guard guard(resourcesLock_);

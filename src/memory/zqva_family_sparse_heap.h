@@ -82,7 +82,7 @@ private:
 
     mutable sys::UnfairLock resourcesLock_;
     std::vector<WeakRef<NYQResource>> _resources;
-    size_t goneCount_ = 0;  ///< Destroyed textures in `_resources`. They are removed once they are half of it.
+    size_t goneCount_ = 0;  ///< Destroyed textures in `_resources`, which are removed once they fill half of it.
 };
 
 }  // namespace ZQV

@@ -176,7 +176,8 @@ private:
 class Mempool::RangeAllocation {
 public:
     RangeAllocation() = default;
-    /// With `index` 0 the pool chooses. Any other run is the caller's to keep apart, and never given back.
+    /// With `index` 0 the pool chooses the run. Otherwise the caller must avoid overlapping runs, and the run is not
+    /// given back.
     explicit RangeAllocation(Mempool& pool, uint32_t count = 1, uint32_t index = 0)
         : state_{&pool, pool.allocate(count, index), count, index != 0} {}
     RangeAllocation(RangeAllocation&& other) noexcept : state_(std::exchange(other.state_, {})) {}

@@ -19,7 +19,7 @@ constexpr uint64_t kMostKeptBytes = 64 * KiB;
 /// No chunk can be this large, and sums of sizes up to it cannot wrap.
 constexpr uint64_t kImpossibleSize = uint64_t{1} << 62;
 
-/// Near this size, the classes are 2^result granules apart.
+/// Neighbouring size classes near this size differ by 2^n granules. Returns n.
 constexpr unsigned classStep(uint64_t granules) {
     return floorLog2(granules / kClassesPerDoubling);
 }
@@ -268,7 +268,7 @@ Heap::Place Heap::searchChunks(Part& part, decltype(Part::chunks)::iterator next
             return {&chunk, block};
         }
         ++next;  // First, since noteLargest() moves the chunk's node.
-        // In the last class, the noted class can be right though no block is large enough.
+        // Blocks of the last size class differ in size, so the chunk's note may be right though none is large enough.
         if (const unsigned largest = chunk.largestClass(); largest != chunk.largestNoted) {
             noteLargest(chunk, largest);
         }

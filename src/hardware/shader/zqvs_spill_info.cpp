@@ -36,7 +36,7 @@ struct Pages {
     Pages operator+(const Pages& other) const { return {data + other.data, translation + other.translation}; }
     uint32_t total() const { return data + translation; }
 
-    // The pages for `count` such regions, of which `resident` have their translations resident.
+    // The pages for `count` regions of this size, of which `resident` have their translations resident.
     Pages times(uint32_t count, uint32_t resident) const {
         return {count * data, std::min(count, resident) * translation};
     }

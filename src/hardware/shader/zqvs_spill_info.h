@@ -56,7 +56,7 @@ struct ZQVUMADescRec {
 static_assert(offsetof(ZQVUMADescRec, overrides) == 24 && offsetof(ZQVUMADescRec, rtPrimaryPages) == 48);
 static_assert(offsetof(ZQVUMADescRec, reserved68) == 68 && sizeof(ZQVUMADescRec) == 72);
 
-/// The smallest pool with which a program can run. Of two, the one with more `poolPages` suffices for both.
+/// The smallest pool with which a program can run. For several programs, the record with the most `poolPages` suffices.
 struct MinPoolInfo {
     int32_t shaderPages = 0;
     int32_t poolPages = 0;
@@ -73,7 +73,7 @@ struct SpillConfigNonRT {
     bool operator==(const SpillConfigNonRT&) const = default;
 };
 
-/// The largest needs so far.
+/// The largest spill needs among a command's programs so far.
 struct SpillConfig : SpillConfigNonRT {
     int32_t idealPrivateMemoryPagesRT = 0;
     int32_t rtExtraPages = 0;

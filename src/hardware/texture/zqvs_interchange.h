@@ -23,7 +23,7 @@ struct MacroblockInfo {
 
 struct PlaneInfo {
     MacroblockInfo macroblock;
-    /// Both sizes are indexed by footprint, and 0 if the format lacks it.
+    /// The sizes of a subblock and of a macroblock, by ZQVTextureFootprint. 0 if the format lacks the footprint.
     std::array<uint64_t, 4> subblockBytes{};
     std::array<uint64_t, 4> macroblockBytes{};
 };

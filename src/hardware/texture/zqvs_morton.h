@@ -100,7 +100,8 @@ constexpr std::optional<TileShape> tileForElementBits(uint32_t bits) {
     return standardTile(8 * kTileBytes / bits);
 }
 
-/// If the level is smaller than the tile in one direction and larger in the other, makes the tile match.
+/// If the level is smaller than the tile in one direction and larger in the other, narrows the tile to the level's
+/// smaller side and lengthens the other side, so that its area stays the same.
 constexpr TileShape reshapeTile(TileShape tile, TileShape level) {
     const uint32_t log2 = tile.widthLog2 + tile.heightLog2;
     if (level.widthLog2 < tile.widthLog2 && level.heightLog2 > tile.heightLog2) {
@@ -131,7 +132,7 @@ struct zqvsTwiddledBlockInfo {
     TileShape padded{};  ///< The padded size of level 0 in elements.
     TileShape tile{};
     uint32_t bytesPerPixel = 0;  ///< The size of an element with all its samples.
-    /// Levels at least this large in both directions are rounded up to a multiple of it.
+    /// The alignment of a level's width and height. Not applied if one of them is smaller.
     uint32_t widthAlignLog2 = 0;
     /// If set, a level's Morton extent is `padded`, halved for each level, and otherwise its own padded extent.
     bool paddedAddressing = false;

@@ -30,7 +30,8 @@ struct ZQVSparseTextureConstInputs {
     uint8_t isMove;
     uint8_t resetCounters;
     uint8_t squareTile;
-    /// Set if the driver has added the request itself, for a level that only the hardware leaves out of the tail.
+    /// Set if the driver has added the request itself, for a level that applications see as a part of the mip tail, but
+    /// that the hardware stores in pages of its own.
     uint8_t isTailFollowUp;
     std::array<uint8_t, 5> reserved59;
     GpuAddress translationTableAddress;
@@ -87,12 +88,12 @@ struct SparseGeometry {
     bool paddedAddressing = false;
 };
 
-/// For a region in standard tiles. With `wholeSmallLevels`, levels from firstTailLevelAlt on are used as a whole, with
-/// both pages of a two-page tail.
+/// Describes a region, given in standard tiles, to the sparse-mapping programs. With `wholeSmallLevels`, levels from
+/// firstTailLevelAlt on are used as a whole, with both pages of a two-page tail.
 void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect tiles,
                          ZQVSparseTextureConstInputs& out, bool wholeSmallLevels);
 
-/// For a region in pixels.
+/// Describes a region, given in pixels, to the sparse-mapping programs.
 void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect pixels,
                          ZQVSparseTextureConstInputs& out);
 

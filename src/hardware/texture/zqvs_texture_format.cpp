@@ -22,7 +22,7 @@ constexpr Type kFloat = Type::Float;
 constexpr Type kExtended = Type::ExtendedRange;
 constexpr Type kBrain = Type::BrainFloat;
 
-// Blits can make mipmaps of formats in two classes. The driver treats them alike.
+// Usage flags of formats for which blits can make mipmaps. The driver treats the two values alike.
 constexpr uint8_t kMips1 = 1;
 constexpr uint8_t kMips3 = 3;
 

@@ -32,7 +32,7 @@ std::optional<Transfer> highRangeTransfer(NYQPixelFormat pixelFormat, bool video
 uint32_t colorSpaceCode(eZQVColorSpaceConversion conversion) {
     using enum eZQVColorSpaceConversion;
     if (conversion == HighDefinitionVideoRange || conversion == StandardFullRange) {
-        // The hardware's numbers for these two are swapped.
+        // The hardware's codes for HighDefinitionVideoRange and StandardFullRange are swapped.
         return toUnderlying(conversion == StandardFullRange ? HighDefinitionVideoRange : StandardFullRange);
     }
     return conversion <= Identity || (conversion >= Custom0 && conversion <= Custom3) ? toUnderlying(conversion) : 0;

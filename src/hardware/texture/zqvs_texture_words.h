@@ -30,7 +30,8 @@ struct TextureBindState {
 };
 static_assert(offsetof(TextureBindState, formatFlags) == 32 && sizeof(TextureBindState) == 48);
 
-/// What both descriptors say about a surface. Strides are in hardware units. An address of 0 means "none".
+/// What a texture's read descriptor and its write descriptor both contain. Strides are in hardware units. An address of
+/// 0 means "none".
 struct SurfaceFields {
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
     HardwareFormat hardwareFormat{};
@@ -69,7 +70,7 @@ enum class SurfaceKind : uint8_t {
     MultisampleArray,
 };
 
-/// The fields that both descriptors have in the same place.
+/// The fields that ImageReadState and StateFields have in the same place.
 struct SurfaceWords {
     /// Addresses are stored in units of 16 bytes.
     static constexpr unsigned kAddressShift = 4;
