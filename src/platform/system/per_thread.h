@@ -11,7 +11,7 @@
 namespace nyxel::sys {
 
 /// One T for each thread, created on first use. If there are more threads than places, some of them share a T. Each T
-/// has a lock, for these and for visits by other threads, but is mostly used by its own thread.
+/// has a lock, as other threads may also use it, but is mostly used by its own thread.
 template <class T, class Lock = UnfairLock>
 class PerThread {
 public:

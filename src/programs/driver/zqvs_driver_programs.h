@@ -61,7 +61,7 @@ const BackgroundObjectProgramVariant* tryFindOrCreateDriverProgramVariant(Device
 struct EndOfTileVariants {
     const EndOfTileProgramVariant* main;
     const EndOfTileProgramVariant* second;  ///< For partial renders.
-    /// A use of the uber programs has been added, which the caller's submission must hold.
+    /// Set if one of these is an uber program. Its use has been added, and the caller's submission must hold it.
     bool usesUber = false;
 };
 

@@ -15,7 +15,7 @@ public:
 
     struct Figures {
         SpillInfoGen3 compute, vertex, objectAndMesh, fragment;
-        SpillParamsFragment fragmentPrograms{};  ///< Without the pass's tile memory.
+        SpillParamsFragment fragmentPrograms{};  ///< Spills of the programs, without the pass's tile memory.
         RayPayloadSizeAlignImpl computePayload{}, geometryPayload{}, fragmentPayload{};
         ArgumentMask buffersWrittenByKernels{};
         PerRenderStage<ArgumentMask> buffersWritten{};

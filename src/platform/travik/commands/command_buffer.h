@@ -47,7 +47,7 @@ public:
     void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
     /// Takes the recorded encoders of a command buffer whose commands run as part of this one.
     void takeEncoderInfosOf(TravikNyxelCommandBuffer& other);
-    /// Called on completion to set each encoder's error state from the debug buffer. One that is faulted stays so.
+    /// Called on completion to set each encoder's error state from the debug buffer. Faulted encoders stay faulted.
     virtual void getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) = 0;
 
     /// Creates the zeroed buffer in which the GPU reports each encoder's status.
