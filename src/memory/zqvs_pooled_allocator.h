@@ -30,7 +30,7 @@ public:
     static constexpr uint32_t kLargeDepth = 16;
     static constexpr size_t kBlockAlignment = 64;
 
-    /// A thread without cached blocks takes another's, but leaves that one `leftToOthers` blocks.
+    /// A thread without cached blocks takes one of another thread's, but leaves that thread `leftToOthers` blocks.
     explicit PooledAllocator(size_t depth = kDefaultDepth, size_t leftToOthers = sys::Stock<void*>::kLeftToOthers)
         : leftToOthers_(leftToOthers), cached_(depth) {}
 

@@ -60,7 +60,7 @@ public:
     void hold(Selector requests = {});
     void release();
 
-    // These rules also apply to programs from caches and archives. If several match, the newest one counts.
+    // The following rules also apply to programs from caches and archives. If several match, the newest one counts.
     void fail(NYQCompilerError error, std::string message, Selector requests = {});
     /// `image` may be null.
     void replaceImage(NYQData image, Selector requests = {});

@@ -203,7 +203,7 @@ private:
     mutable sys::PerThread<Share> shares_;
 
     sys::UnfairLock lock_;
-    /// Separate allocators, so that the small aperture and the ordinary addresses are not fragmented by others.
+    /// Separate allocators, so that other allocations do not fragment the small aperture or the ordinary addresses.
     RangeAllocator aperture_, belowOrdinary_, ordinary_, aboveOrdinary_;
 };
 

@@ -75,7 +75,7 @@ public:
         if (found == bySize_.end() || found->second.all.empty()) {
             return nullptr;
         }
-        // The last returned one, so that surplus mappings stay unused.
+        // Take the mapping that was returned last, so that surplus mappings stay unused.
         Mappings& mappings = found->second;
         const Mappings::Each last = mappings.all.back();
         mappings.all.pop_back();
