@@ -1,4 +1,4 @@
-// The photograph for the benchmarks of the codec and its peers.
+// The photograph for the benchmarks of the texture codec, and of other coders to compare it with.
 #pragma once
 
 #include <benchmark/benchmark.h>

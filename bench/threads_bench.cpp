@@ -361,7 +361,7 @@ void registerResources() {
         return thread.textures[0]->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8);
     });
     makeOnThreads("sampler", [](auto& thread) {
-        // Different from all live samplers, and from the one that it replaces.
+        // The new sampler must differ from all live samplers, and from the one that it replaces.
         const size_t count = 2 * thread.live.size();
         const size_t number = thread.index * count + thread.made % count;
         return thread.device->newSamplerStateWithDescriptor({.lodMinClamp = static_cast<float>(number) / 64});

@@ -39,7 +39,8 @@ double measureMemcpyBytesPerSecond() {
 void reportCostInMemcpyBytes(benchmark::State& state, int64_t itemsPerIteration) {
     static const double bytesPerSecond = measureMemcpyBytesPerSecond();
     state.SetItemsProcessed(state.iterations() * itemsPerIteration);
-    // An inverted rate is seconds / (iterations * value), which is bytes per item for this value.
+    // The benchmark library reports an inverted rate as seconds / (iterations * value). With this value, that is the
+    // number of bytes that memcpy copies in the time of one item.
     state.counters["memcpy_bytes"] =
         benchmark::Counter(static_cast<double>(itemsPerIteration) / bytesPerSecond,
                            benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);

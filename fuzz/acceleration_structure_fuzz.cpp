@@ -40,7 +40,7 @@ const Scene& scene() {
     return *scene;
 }
 
-/// The kinds of structure to build. Those with geometry come first, in the interface's order.
+/// The kinds of structure to build. The kinds with geometry come first, in the interface's order.
 enum StructureKind : uint8_t { kTriangles, kCurves = 2, kMotionTriangles, kInstances = 6, kIndirectInstances, kKinds };
 
 struct StructureChoices {
@@ -206,7 +206,7 @@ void restore(Input input) {
         !device.deserializePrimitiveAccelerationStructure(*structure, bytes, descriptor)) {
         return require(std::ranges::count(contentsOf(*structure), std::byte{}) == kStructureSize);
     }
-    // The size in the structure's header now comes from the input.
+    // The input has also set the size in the structure's header, which these calls read.
     const auto cpu = makeRef<ZQVQ7TFamilyRayTracingCPUBuilder>();
     cpu->copyAndCompactAccelerationStructure(*structure, *scene().second);
     cpu->serializePrimitiveAccelerationStructure(*structure, *scene().buffer, 0);

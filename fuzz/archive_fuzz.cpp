@@ -167,7 +167,7 @@ bool isAffordable(Kind kind) {
                                 [](const auto& entry) { return asksForMuchMemory(*entry.second.image); });
 }
 
-/// Uses the archive directly, and through the compiler, as the classic interface does.
+/// Builds pipelines directly from the archive, and through a compiler that looks up programs in it.
 void useArchive(Use use) {
     const auto archive = driver().device->newArchiveWithURL(file.path, nullptr);
     if (archive && isAffordable(Kind::BinaryArchive)) {

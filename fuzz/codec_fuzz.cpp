@@ -1,5 +1,5 @@
 // Decodes any headers and slot, and encodes any pixels, on each target that this machine supports. The results must
-// equal those of the yardstick, and nothing may be accessed outside the buffers.
+// equal those of the tests' simple codec, and nothing may be accessed outside the buffers.
 #include "fuzz/fuzz_support.h"
 #include "tests/support/codec_targets.h"
 #include "tests/support/yardstick/codec_yardstick.h"

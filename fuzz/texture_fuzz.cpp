@@ -40,7 +40,7 @@ struct Shape {
 
 enum class Source : uint8_t { Device, Heap, SparseHeap, Buffer, SurfaceBuffer, Surface, SharedMemory, Client, kCount };
 
-/// Signed values are differences from values that fit the texture.
+/// A plane of a shared surface. Signed values are differences from values that fit the texture.
 struct Plane {
     uint8_t addressFormat = 0, compressionType = 0, footprint = 0, headerGap = 0;
     int8_t width = 0, height = 0, rowUnits = 0, tileWidth = 0, tileHeight = 0, tileUnits = 0;
@@ -48,7 +48,8 @@ struct Plane {
 
 struct Memory {
     uint8_t source = 0;
-    uint8_t offsetUnits = 0, rowUnits = 0;  ///< For buffers. With 0 row units, the driver chooses the layout.
+    uint8_t offsetUnits = 0,
+            rowUnits = 0;  ///< For a texture in a buffer. With 0 row units, the driver chooses the layout.
     uint8_t planeCount = 0, sliceCount = 0, plane = 0, slice = 0, cacheMode = 0;
     uint8_t fill = 0;
     Plane planes[2]{};

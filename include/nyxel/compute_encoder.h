@@ -12,8 +12,8 @@ namespace nyxel {
 /// How the threadgroups of a dispatch are distributed over the GPU's clusters.
 enum class NYQThreadgroupDistributionMode : uint32_t { Default = 0, First = 1, Second = 2 };
 
-/// The commands of the compute encoders in both interfaces. A dispatch is dropped if the pipeline cannot run
-/// threadgroups of that size.
+/// The commands that the compute encoders of the classic and the newer interface share. A dispatch is dropped if the
+/// pipeline cannot run threadgroups of its size.
 template <class Encoder>
 class NYQComputeCommands : public Encoder {
 public:
@@ -30,7 +30,8 @@ public:
     /// Binds an address to buffer slot `index` + 68. `index` is between -68 and 0.
     virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) = 0;
     virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
-    /// The GPU's batch numbers for the last dispatch. Each range is returned once. False if there is none.
+    /// Gets the first and the last of the GPU's batch numbers for the last dispatch. False if there is no dispatch, or
+    /// if its numbers have been returned before.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
     uint32_t commandBatchIdOffset() const { return 0; }
     /// Empty unless this is a sampled encoder of a command buffer with `captureProgramAddressTable`.
@@ -110,7 +111,7 @@ public:
     virtual void popDebugGroup() = 0;
 
     // Control flow on the GPU. A condition compares the 32-bit word in the buffer with `referenceValue` when the GPU
-    // reaches it. The functions that close a block return false if it will not run.
+    // reaches it. A function that ends a block returns false if the block will not run.
 
     virtual void encodeStartIf(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
                                uint32_t referenceValue) = 0;
@@ -135,7 +136,7 @@ public:
     }
     void setImageBlockWidth(uint32_t width, uint32_t height) { setImageblockWidth(width, height); }
     virtual void enableNullBufferBinds(bool enable) = 0;
-    /// Ignored: this GPU has no such mode.
+    /// Ignored: this GPU has no parallel execution mode.
     void setParallelExecution(bool) {}
     bool parallelExecution() const { return false; }
     /// Null if the bound kernel has no debug information.

@@ -87,7 +87,7 @@ public:
 
     // For tools and the framework.
 
-    // Mappings of tier-2 sparse textures. Each pointer refers to as many values as the span in the same call has.
+    // Mappings of tier-2 sparse textures. Each pointer refers to an array that is as long as the call's span.
     virtual void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
                                        std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
     virtual void updateTextureMappings(NYQTexture* texture, std::span<const NYQRegion> regions, const uint64_t* levels,

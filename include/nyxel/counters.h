@@ -48,8 +48,8 @@ public:
 enum class NYQ4CounterHeapType : uint64_t { Invalid = 0, Timestamp = 1 };
 
 enum class NYQ4TimestampGranularity : uint64_t {
-    Relaxed = 0,  ///< Taken where the pass begins or ends.
-    Precise = 1,  ///< Taken exactly here, which splits the pass.
+    Relaxed = 0,  ///< The timestamp is taken where the pass begins or ends.
+    Precise = 1,  ///< The timestamp is taken exactly at the command that asks for it, which splits the pass.
 };
 
 struct NYQ4CounterHeapDescriptor {

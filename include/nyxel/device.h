@@ -83,7 +83,7 @@ public:
 
     // Acceleration structures.
 
-    /// Fewer instances can need more scratch memory than many, so ask again for each count.
+    /// A few instances can need more scratch memory than many, so ask again whenever their number changes.
     virtual NYQAccelerationStructureSizes accelerationStructureSizesWithDescriptor(
         const NYQAccelerationStructureDescriptor& descriptor) const = 0;
     virtual NYQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(
@@ -92,7 +92,7 @@ public:
                                                                            uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
         uint64_t size, const NYQAccelerationStructureAllocationDescriptor& descriptor) = 0;
-    /// Not supported on a GPU that reads the structures in hardware: ends the process there.
+    /// Ends the process on a GPU that reads acceleration structures in hardware, as this is not supported there.
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithBuffer(NYQBuffer& buffer, uint64_t offset,
                                                                              uint32_t resourceIndex = 0) = 0;
     /// `identity` is the first eight bytes of a serialized structure.
@@ -155,7 +155,7 @@ public:
                                           NYQSparsePageSize pageSize = NYQSparsePageSize::Size16K) const {
         return tileSizeWithSparsePageSize(pageSize, type, format, sampleCount);
     }
-    /// The properties with which to create a shared surface that can hold such a texture.
+    /// The properties of a shared surface that can hold a texture with this descriptor.
     virtual std::map<std::string, uint64_t> copyPaneoSharedTextureProperties(
         const NYQTextureDescriptor& descriptor) = 0;
 
@@ -194,7 +194,7 @@ public:
     virtual Ref<NYQLibrary> newLibraryWithFile(const std::string& path, Ref<NYQError>* error) = 0;
     /// Loads default.nyxellib from the program's bundle.
     virtual Ref<NYQLibrary> newDefaultLibrary() = 0;
-    /// A library with one visible function for each graph.
+    /// A library with one visible function for each of the descriptor's stitching graphs.
     virtual Ref<NYQLibrary> newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor,
                                                              NYQBinaryArchive* destinationBinaryArchive,
                                                              Ref<NYQError>* error) = 0;
@@ -341,9 +341,9 @@ public:
     virtual NYQDevicePerformanceState currentPerformanceState() = 0;
     virtual bool enableConsistentPerfState(NYQDevicePerformanceState level) = 0;
     virtual bool disableConsistentPerfState() = 0;
-    /// The keys are "is_enabled", "was_consistent" (since the last reset) and "level".
+    /// The result's keys are "is_enabled", "was_consistent" (since the last reset) and "level".
     virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateInfoAndReset(bool reset) = 0;
-    /// The keys are "min_pstate", "mid_pstate" and "max_pstate".
+    /// The result's keys are "min_pstate", "mid_pstate" and "max_pstate".
     virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateMappingTable() = 0;
 
     // For tools.
@@ -352,7 +352,7 @@ public:
     virtual void sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const = 0;
     /// Reserves the resource indices of a recorded workload. Call this before the first object of that type is created.
     virtual void reserveResourceIndicesForResourceType(NYQResourceType type, std::span<const uint64_t> indices) = 0;
-    /// Starts shader sampling. The buffer is filled when it is unmapped.
+    /// Starts shader sampling. unmapShaderSampleBuffer() fills the buffer.
     virtual bool mapShaderSampleBufferWithBuffer(std::span<std::byte> buffer) = 0;
     virtual void unmapShaderSampleBuffer() = 0;
     virtual bool isShaderSampleBufferMapped() const = 0;
@@ -365,8 +365,8 @@ public:
     virtual const std::type_info& renderContextClass() const = 0;
     virtual const std::type_info& computeContextClass() const = 0;
     virtual const std::type_info& threadedRenderPassClass() const = 0;
-    /// Adds the four compile times in `data`, which come from the compiler service. Does nothing if `data` is too
-    /// short.
+    /// Adds the four compile times in `data`, which come from the compiler service, to `dictionary`. Does nothing if
+    /// `data` is too short.
     virtual void deserializeCompileTimeStats(const NYQData& data, NYQStatistics& dictionary) const = 0;
 
     // Settings for tools. Don't change them while other threads do work that depends on them.

@@ -65,7 +65,7 @@ public:
 
 class NYQIntersectionFunctionTable : public NYQFunctionTable {
 public:
-    // Select one of the driver's own functions, which accept every hit.
+    // Fill slots with one of the driver's own intersection functions, which accept every hit.
     virtual void setOpaqueTriangleIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,
                                                                     NYQRange range) = 0;
     virtual void setOpaqueCurveIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,

@@ -12,7 +12,8 @@
 
 namespace nyxel {
 
-// What tools can read back. All members are 0 if the command holds nothing of that kind.
+// The arguments of an indirect command, which tools can read back: a structure for each kind of draw and dispatch. All
+// its members are 0 if the command is of another kind.
 
 struct NYQIndirectDispatchThreadgroupsArguments {
     NYQSize threadgroupsPerGrid{0, 0, 0};
@@ -59,7 +60,7 @@ struct NYQIndirectDrawPatchesArguments {
     uint32_t numberOfPatchControlPoints = 0;
     uint32_t patchStart = 0;
     uint32_t patchCount = 0;
-    uint64_t patchIndexBufferAddress = 0;  ///< Includes the offset.
+    uint64_t patchIndexBufferAddress = 0;  ///< Includes the offset in the buffer.
     uint32_t instanceCount = 0;
     uint32_t baseInstance = 0;
 
@@ -162,7 +163,7 @@ public:
     void setScissorRect(const NYQScissorRect& rect) { setScissorRects({&rect, 1}); }
     void setViewport(const NYQViewport& viewport) { setViewports({&viewport, 1}); }
 
-    // For tools. Groups of numbers are in the order of the setter's parameters.
+    // For tools: the state that was set. An array has its values in the order of the setter's parameters.
     virtual uint64_t getDepthStencilStateUniqueIdentifier() const { return unsupported<uint64_t>(); }
     virtual std::array<float, 3> getDepthBiasInfo() const { return unsupported<std::array<float, 3>>(); }
     virtual std::array<float, 2> getDepthTestBounds() const { return unsupported<std::array<float, 2>>(); }

@@ -135,7 +135,7 @@ public:
 
 struct NYQDynamicLibraryDescriptor {
     Ref<NYQLibrary> library{};
-    std::string url{};  ///< Without a library: the path of a serialized dynamic library.
+    std::string url{};  ///< The path of a serialized dynamic library. Used only if `library` is empty.
     NYQPipelineOptions options = 0;
 };
 
@@ -148,7 +148,7 @@ struct NYQLinkedFunctions {
     Functions binaryFunctions{};   ///< Already compiled.
     std::map<std::string, Functions> groups{};
 
-    // For tools: each list is empty, or has an entry for every function of its kind.
+    // For tools: the functions' resource indices. Each list is empty, or as long as the matching list of functions.
     std::vector<uint64_t> functionResourceIndices{};
     std::vector<uint64_t> privateFunctionResourceIndices{};
     std::vector<uint64_t> binaryFunctionResourceIndices{};

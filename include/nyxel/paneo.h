@@ -56,14 +56,14 @@ struct PaneoPlaneDescriptor {
     uint32_t tileWidth = 16;
     uint32_t tileHeight = 16;
     uint64_t bytesPerTileData = 0;
-    /// The size of the data. 0: computed from the rows or, if `bytesPerTileData` is set, from the tiles.
+    /// The size of the plane's pixel data. 0: computed from the rows or, if `bytesPerTileData` is set, from the tiles.
     uint64_t dataBytes = 0;
-    /// The number of bytes between the data and the tile headers.
+    /// The number of bytes between the pixel data and the tile headers.
     uint64_t headerGap = 0;
     uint64_t headerBytes = 0;
 };
 
-/// Properties of the image, read as one block.
+/// Properties of a shared surface's image, which are read all at once.
 struct PaneoBulkAttachments {
     std::array<uint8_t, 61> geometry{};
     uint8_t chromaLocation = 0;

@@ -31,7 +31,7 @@ struct NYQPipelineBufferDescriptor {
 };
 using NYQPipelineBuffers = std::array<NYQPipelineBufferDescriptor, kNYQMaxStageBuffers>;
 
-/// The descriptor members for one stage, under the same names for all stages.
+/// A pipeline descriptor's members for one stage. Their names here are the same for every stage.
 struct NYQStageView {
     const Ref<NYQFunction>& function;
     const NYQPipelineBuffers& buffers;
@@ -266,7 +266,7 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     uint32_t payloadLength() const { return payloadMemoryLength; }
 
 protected:
-    uint32_t payloadMemoryLength = 0;  ///< Public only in mesh descriptors.
+    uint32_t payloadMemoryLength = 0;  ///< The size of the object stage's payload. Public only in mesh descriptors.
 };
 
 enum class NYQPrimitiveTopologyClass : uint32_t { Unspecified, Point, Line, Triangle };

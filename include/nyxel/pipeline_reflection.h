@@ -31,7 +31,7 @@ public:
 class NYQComputePipelineReflection final : public NYQPipelineReflection {
 public:
     static constexpr uint64_t kSpills = 1 << 0;
-    static constexpr unsigned kFirstKernelUsageBit = 1;  ///< The first of three flags that the compiler sets.
+    static constexpr unsigned kFirstKernelUsageBit = 1;  ///< The first of three flags from the compiler's reply.
     static constexpr uint64_t kConstantCalculationSpills = 1 << 4;
 
     NYQStageReflection compute;
@@ -40,7 +40,7 @@ public:
 
 class NYQRenderPipelineReflection final : public NYQPipelineReflection {
 public:
-    /// Four flags that the compiler sets.
+    /// Four flags about the fragment function, which follow from the compiler's reply.
     static constexpr std::array<uint64_t, 4> kFragmentUsages{1 << 0, 1 << 6, 1 << 1, 1 << 2};
     static constexpr uint64_t kGeometrySpills = 1 << 3;  ///< The vertex or the mesh function spills registers.
     static constexpr uint64_t kFragmentSpills = 1 << 4;

@@ -15,7 +15,7 @@ public:
           perInvocationMappings(std::move(perInvocation)),
           internalMappings(std::move(internal)) {}
 
-    /// The programs that belong to no single call.
+    /// The programs that ran for the encoder as a whole, not for a single draw, dispatch or other operation.
     NYQMappedBinaries encoderMappings;
     /// The programs of each draw, dispatch or other operation, in order.
     std::vector<NYQMappedBinaries> perInvocationMappings;

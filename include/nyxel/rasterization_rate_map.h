@@ -39,7 +39,7 @@ struct NYQRasterizationRateMapDescriptor {
     bool validateWithDevice(const NYQDevice& device) const;
 };
 
-/// In all methods, a layer beyond the last one means the last one.
+/// If a method's `layer` is too large, the map's last layer is used.
 class NYQRasterizationRateMap : public NYQDeviceObject {
 public:
     virtual NYQSize screenSize() const = 0;
@@ -50,7 +50,7 @@ public:
     virtual NYQCoordinate2D physicalCoordinate(NYQCoordinate2D screen, uint64_t layer) const = 0;
     virtual NYQCoordinate2D screenCoordinate(NYQCoordinate2D physical, uint64_t layer) const = 0;
 
-    /// Shaders use the parameter data to convert coordinates.
+    /// The size of the parameter data, with which shaders convert between screen and physical coordinates.
     virtual NYQSizeAndAlign parameterBufferSizeAndAlign() const = 0;
     virtual void copyParameterDataToBuffer(NYQBuffer& buffer, uint64_t offset) const = 0;
 

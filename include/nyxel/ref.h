@@ -212,7 +212,8 @@ Ref<T> dynamicRefCast(const Ref<U>& object) {
 
 namespace detail {
 
-/// The part of WeakRef that does not depend on T. It shares ownership of the anchor, which outlives the object.
+/// The part of WeakRef that does not depend on T. It shares ownership of the object's WeakAnchor, which outlives the
+/// object.
 class WeakLink {
 public:
     WeakLink() = default;

@@ -31,7 +31,7 @@ class NYQRelocatable : public NYQDeviceObject {
 public:
     std::vector<NYQRelocation> relocations() const {
         if (!hasRelocations_.load(std::memory_order_acquire)) {
-            return {};  // The usual case. It takes no lock, so threads that create pipelines do not contend here.
+            return {};  // Most functions have no relocations. Without a lock, threads do not contend here.
         }
         const std::lock_guard guard(lock_);
         return relocations_;

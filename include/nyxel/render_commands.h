@@ -1,5 +1,5 @@
-// What the render encoders of both interfaces share: pipelines, fixed-function state, draws without buffers, and tile
-// dispatches. A call with an invalid index or count is reported and does nothing.
+// What the render encoders of the classic and the newer interface share: pipelines, fixed-function state, draws without
+// buffers, and tile dispatches. A call with an invalid index or count is reported and does nothing.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -97,9 +97,11 @@ public:
     /// `index` is 0, 1 or 2.
     virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) = 0;
     virtual void setCommandDataCorruptModeSPI(uint64_t mode) = 0;
-    /// The GPU's batch numbers for the last draw or tile dispatch. Each range is returned once. False if there is none.
+    /// Gets the first and the last of the GPU's batch numbers for the last draw or tile dispatch. False if there is no
+    /// draw or dispatch, or if its numbers have been returned before.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
-    /// How many batch numbers the GPU skips. Valid once the pass has ended.
+    /// How many batch numbers the GPU skips, because it jumps over some of the driver's own draws. Valid once the pass
+    /// has ended.
     virtual uint32_t commandBatchIdOffset() const = 0;
     /// Empty unless this is a sampled encoder of a command buffer with `captureProgramAddressTable`.
     virtual Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() = 0;

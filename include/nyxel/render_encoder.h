@@ -1,4 +1,5 @@
-// The classic interface's encoders of a render pass: one for a single thread, and one that hands out several.
+// The classic interface's encoders of a render pass: one for a single thread, and one that creates a sub-encoder for
+// each of several threads.
 #pragma once
 
 #include <nyxel/attribute_format.h>

@@ -21,8 +21,8 @@ enum class NYQStoreAction : uint64_t {
     Store,
     MultisampleResolve,
     StoreAndMultisampleResolve,
-    Unknown,                 ///< Set on the encoder before it ends.
-    CustomSampleDepthStore,  ///< For depth only.
+    Unknown,                 ///< The application sets the action on the encoder before that ends.
+    CustomSampleDepthStore,  ///< Only for depth attachments.
 };
 
 enum class NYQMultisampleDepthResolveFilter : uint32_t { Sample0, Min, Max };
@@ -116,7 +116,7 @@ struct NYQRenderPassDescriptor {
 };
 
 using NYQ4RenderPassDescriptor = NYQRenderPassDescriptor;
-/// The driver uses the same descriptor.
+/// Another name for the descriptor, which has no separate form for the driver.
 using NYQRenderPassDescriptorPrivate = NYQRenderPassDescriptor;
 
 }  // namespace nyxel

@@ -33,7 +33,7 @@ private:
     Entries entries_;
 };
 
-// How long a compile took.
+// Keys for the times and other figures of a compile.
 inline constexpr char NYQCompileTimeStatisticsKeyFunctionName[] = "FunctionName";
 inline constexpr char NYQCompileTimeStatisticsKeyOptimization[] = "Optimization";
 inline constexpr char NYQCompileTimeStatisticsKeyCachedFunction[] = "CachedFunction";
@@ -46,7 +46,7 @@ inline constexpr char NYQCompileTimeStatisticsKeyPipelineTotal[] = "PipelineTota
 inline constexpr char NYQCompileTimeStatisticsKeyPipelinesCompute[] = "PipelinesCompute";
 inline constexpr char NYQCompileTimeStatisticsKeyPipelinesRender[] = "PipelinesRender";
 
-// What a compiled function is made of.
+// Keys for figures about a compiled function, such as its number of instructions.
 inline constexpr char NYQPipelinePerformanceKeyCompilationTime[] = "CompilationTime";
 inline constexpr char NYQPipelinePerformanceKeyTemporaryRegisterCount[] = "TemporaryRegisterCount";
 inline constexpr char NYQPipelinePerformanceKeyInstructionCount[] = "InstructionCount";

@@ -51,7 +51,7 @@ public:
     /// The number of extents given. It may exceed kMaxRank, but no tensor accepts that.
     size_t rank() const { return rank_; }
     std::span<const uint64_t> extents() const { return {values_.data(), std::min(rank_, kMaxRank)}; }
-    /// All kMaxRank values. They are 0 from the rank on.
+    /// An array of kMaxRank extents. Those beyond the tensor's rank are 0.
     const std::array<uint64_t, kMaxRank>& tensorExtentsInternal() const { return values_; }
     uint64_t operator[](size_t dimension) const { return values_[dimension]; }
     bool operator==(const NYQTensorExtents&) const = default;
@@ -89,7 +89,7 @@ public:
     virtual uint32_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // For a tensor over a buffer. If a tensor has memory of its own, these return nothing, null and 0.
+    // Where a tensor over a buffer lies. For a tensor with memory of its own, these return nothing, null and 0.
     virtual std::optional<NYQTensorExtents> strides() const = 0;
     virtual NYQBuffer* buffer() const = 0;
     /// In bytes.

@@ -81,7 +81,7 @@ public:
     /// Identifies the texture in shaders and argument tables.
     virtual uint64_t gpuResourceID() const = 0;
 
-    // Where the memory comes from. Each is null, or 0, when it does not apply.
+    // Where the texture's memory comes from. A function returns null or 0 if it does not apply to this texture.
 
     /// The texture that owns a view's memory, even if the view was made from another view.
     virtual NYQTexture* parentTexture() const = 0;
@@ -103,7 +103,7 @@ public:
     virtual void getBytes(void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage, const NYQRegion& region,
                           uint64_t level, uint64_t slice) const = 0;
 
-    // Views, which share this texture's memory and keep it alive. Each is empty when the view cannot be made.
+    // Views, which share this texture's memory and keep it alive. The result is empty if the view cannot be made.
 
     virtual Ref<NYQTexture> newTextureViewWithPixelFormat(NYQPixelFormat format, uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQTexture> newTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type, NYQRange levels,

@@ -10,7 +10,7 @@ struct NYQResourceViewPoolDescriptor {
     uint32_t resourceViewCount = 0;
     std::string label{};
 
-    // For tools: the first identifier, if the caller has reserved the range.
+    // For tools: the first of the pool's resource identifiers, if the caller has reserved them.
 
     bool forceBaseResourceID = false;
     uint32_t baseResourceID = 0;

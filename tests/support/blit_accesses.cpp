@@ -20,7 +20,7 @@ uint32_t levelOf(const TextureWords& words) {
     return hasLevels ? static_cast<uint32_t>(SurfaceWords::kFirstLevel.get(words[2])) : 0;
 }
 
-/// The size of level 0.
+/// The size of level 0 of the image that a descriptor shows.
 BlockSize extentOf(const TextureWords& words, bool written) {
     using Write = PBEStateEncoderGen9::StateFields;
     const uint64_t width = written ? Write::kWidth.get(words[0]) : ImageReadState::kWidth.get(words[0]);
@@ -259,7 +259,7 @@ void checkOrder(const ZQVDeviceBase& device, const DecodedBlits& blits, bool wit
     const uint8_t* command = nullptr;
     for (size_t index = 0; index < blits.size(); ++index) {
         const DecodedBlit& blit = blits[index];
-        // The kernel-mode driver keeps commands in order.
+        // The kernel-mode driver runs commands one after the other, so a new command acts as a barrier.
         if (std::exchange(command, blit.command.bytes().data()) != blit.command.bytes().data() ||
             !blit.barriersBefore.empty()) {
             order.barrier();

@@ -15,7 +15,8 @@
 namespace ZQV {
 namespace {
 
-/// Finds the argument block's address, by comparing loads with those of the same program for a known address.
+/// Finds the address of a program's argument block, by comparing its loads with those of a copy that was emitted for a
+/// known address.
 GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& trace) {
     constexpr GpuAddress kKnownBlock = 0x7000'0000'0000;
     std::vector<uint8_t> program(view.programBytes());
@@ -28,7 +29,7 @@ GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& 
     test::failDecoding("the program loads nothing from its argument block");
 }
 
-/// Restores the tables from which the arguments were gathered, by the program's own list of sources.
+/// Restores the tables from which a program's arguments were gathered, by the program's own list of sources.
 ArgumentTables scatterArguments(const ProgramView& view, const test::StateLoadTrace& trace,
                                 const test::KernelCommand& command, auto tableOf) {
     ArgumentTables tables;
@@ -207,7 +208,7 @@ std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand&
 
 DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
                                       const RenderTargetRec& area) const {
-    // All programs of a kind take the same arguments.
+    // All load programs take the same arguments, and so do all store programs, so any variant of each will do.
     Device& core = Device::of(device_);
     const test::StateLoadTrace load = traceTileProgram(command, record.background.program);
     const ArgumentTables loadTables = scatterArguments(

@@ -42,12 +42,12 @@ struct DecodedBlit {
     Table driver() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Driver)], 0);
     }
-    /// The application's table of a legacy back end's program.
+    /// The argument table that a program of the legacy back end gets besides `driver()`.
     template <class Table>
     Table arguments() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Buffers)], 0);
     }
-    /// The element size that a legacy back end's key selects.
+    /// The size of an element in bytes. Only for programs of the legacy back end, whose key selects it.
     uint32_t elementBytes() const;
     GpuAddress buffer(uint32_t slot) const;
     template <class Record>

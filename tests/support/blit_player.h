@@ -1,5 +1,6 @@
 // Changes GPU memory as a decoded blit's programs would, so that a test can check the result. Images are found only by
-// their descriptors. Throws DecodeError if a blit leaves an image, or the resource in which it begins.
+// their descriptors. Throws DecodeError if a blit accesses pixels outside an image, or memory outside the resource
+// in which it begins.
 #pragma once
 
 #include "blit/zqvs_overlap_tracker.h"

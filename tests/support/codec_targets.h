@@ -16,7 +16,7 @@ inline std::vector<int64_t> codecTargets() {
     for (unsigned target : SetBits((hwy::SupportedTargets() & HWY_TARGETS) | HWY_EMU128)) {
         targets.push_back(static_cast<int64_t>(bit(target)));
     }
-    // The coder for rare cases isn't compiled for this target, and needs AVX2.
+    // The codec's code for rare cases isn't compiled for AVX3_DL, so AVX2 must be enabled as well.
     if (hwy::SupportedTargets() & HWY_AVX3_DL) {
         targets.push_back(HWY_AVX3_DL | HWY_AVX2);
     }

@@ -7,8 +7,9 @@
 
 namespace nyxel::test {
 
-/// Returns the registers with which a command's shader starts, after an execution's prologue and the command's own
-/// `program`. Without a prologue, `program` can be that of any draw or dispatch.
+/// Returns the registers with which a draw's or dispatch's shader starts, after its state-load program at `program`.
+/// For an indirect command, `prologue` is the trace of the state-load program that ran before all commands of the
+/// execution.
 inline StateLoadTrace registersBehind(const StateLoadTrace& prologue, const KernelCommand& command, uint64_t program) {
     StateLoadTrace trace;
     trace.abiBuffers = prologue.abiBuffers;
@@ -23,7 +24,7 @@ inline StateLoadTrace registersBehind(const StateLoadTrace& prologue, const Kern
 }
 
 /// Whether a program gets the sampler, which lies just before the buffer in slot 0. With `takesBorderColor`, the
-/// sampler's custom border colour must follow its word.
+/// sampler's custom border colour must follow its descriptor.
 inline bool findsSampler(const KernelCommand& command, const StateLoadTrace& registers, const NYQSamplerState* sampler,
                          bool takesBorderColor) {
     const size_t size = takesBorderColor ? sizeof(ZQV::SamplerEntry) : sizeof(uint64_t);

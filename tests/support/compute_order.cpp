@@ -27,7 +27,7 @@ bool holds(const ComputeCalls::Condition& condition, uint32_t value) {
     }
 }
 
-/// Whether preparing the commands for one execution spoils them for the other.
+/// Whether the driver can prepare the indirect commands for only one of these executions at a time.
 bool exclude(const ComputeWork::Commands& one, const ComputeWork::Commands& other) {
     if (!one.buffer || one.buffer != other.buffer || one == other) {
         return false;
@@ -37,9 +37,8 @@ bool exclude(const ComputeWork::Commands& one, const ComputeWork::Commands& othe
             other.range->location < one.range->location + one.range->length);
 }
 
-/// The keys of all executions of indirect commands, and of all tests of conditions.
-constexpr uint64_t kExecution = 0;
-constexpr uint64_t kTest = 1;
+constexpr uint64_t kExecution = 0;  ///< The key of every execution of indirect commands.
+constexpr uint64_t kTest = 1;       ///< The key of every test of a condition.
 
 std::string nameOf(uint64_t key) {
     return key == kExecution ? "an execution of indirect commands"
@@ -71,7 +70,7 @@ void ComputeCalls::work(ComputeWork work) {
 }
 
 void ComputeCalls::setSubstream(uint32_t substream) {
-    // In a section, the substream only decides where a lane runs, and not what it waits for.
+    // After beginSection(), the substream only decides where a lane runs, and not what it waits for.
     if (!outerStream_) {
         stream_ = substreams_.try_emplace(substream, streamCount_ + 1).first->second;
         streamCount_ = std::max(streamCount_, stream_);
@@ -422,7 +421,7 @@ private:
         return work;
     }
 
-    /// Limits what the work may rely on to what had finished before the kernel that prepares it.
+    /// Counts as finished before `work` only what had finished before `kernel`, which prepares it.
     void restrict(size_t work, size_t kernel) {
         if (!order_.before(work).finished.contains(kernel)) {
             fail("%s does not wait for the kernel that prepares it", way_.name(work).c_str());

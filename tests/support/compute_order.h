@@ -110,8 +110,8 @@ private:
     uint32_t streamCount_ = 0;
     uint32_t stream_ = 0;
     std::map<uint32_t, uint32_t> substreams_;  ///< The encoder's streams, keyed by substream.
-    std::map<uint32_t, uint32_t> lanes_;       ///< The open section's streams, keyed by lane.
-    std::optional<uint32_t> outerStream_;      ///< The stream outside the open section.
+    std::map<uint32_t, uint32_t> lanes_;       ///< The streams since beginSection(), keyed by lane.
+    std::optional<uint32_t> outerStream_;      ///< The stream before beginSection(). Empty after endSection().
 };
 
 /// Throws DecodeError if the commands do not keep the order that the calls require. `commands` must contain all

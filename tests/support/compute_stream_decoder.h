@@ -24,7 +24,7 @@ struct ComputeStep {
 
 using ComputeSteps = std::vector<ComputeStep>;
 
-/// Does a kernel's work, by changing memory that later conditions read. Without one, loops run only once.
+/// Does a kernel's work, by changing memory that later conditions read. Without a player, loops run only once.
 using LaunchPlayer = std::function<void(const ComputeStep&)>;
 /// Returns the value for a condition, instead of the memory at that address.
 using ConditionReader = std::function<uint32_t(ZQV::GpuAddress)>;

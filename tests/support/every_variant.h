@@ -8,7 +8,7 @@ namespace nyxel::test {
 struct VariantKind {
     const char* name;
     const ZQV::ProgramRow& row;
-    /// Only linked variants use the options.
+    /// Creates a variant from a compiler reply. Only linked variants use the options.
     std::unique_ptr<ZQV::ProgramVariant> (*make)(ZQV::Device&, const ZQV::ZQKDeserializedReply&,
                                                  const ZQV::VariantOptions&);
 };
@@ -18,7 +18,7 @@ std::span<const VariantKind> everyVariantKind();
 std::span<const VariantKind> indirectVariantKinds();
 
 /// The argument tables of one program, and its argument block and state load. Tables are no larger than the program's
-/// row says. Each 32-bit word contains its own index, counted through both tables.
+/// ProgramRow says. Each of their 32-bit words contains its own index, counted through `driverTable` and `otherTable`.
 class BoundProgram {
 public:
     static constexpr ZQV::GpuAddress kBlockAddress = 0x7000000000;

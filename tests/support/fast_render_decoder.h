@@ -8,7 +8,7 @@ namespace nyxel::test {
 
 struct FastRenderPrimitive {
     ZQV::GpuAddress stateLoadProgram = 0;
-    ZQV::GpuAddress stateStart = 0;                   ///< The varyings directly precede it.
+    ZQV::GpuAddress stateStart = 0;                   ///< Where the draw's state begins, directly after the varyings.
     std::vector<std::array<uint32_t, 2>> vertices{};  ///< Positions in pixels.
     /// Each vertex's texture coordinates, with depth. Empty if the program calculates its own.
     std::vector<std::array<float, 3>> coordinates{};

@@ -9,7 +9,8 @@ namespace {
 
 using namespace ZQV;
 
-/// Returns a function's first constant. Its code loads the words of its request's hash, then the constants' address.
+/// Returns a function's first constant. The function's code loads the words of its compile request's hash, then the
+/// address of its constants.
 uint32_t constantOfFunctionAt(const KernelCommand& command, GpuAddress code) {
     constexpr size_t kDigestWords = 8;
     std::span<const uint8_t> rest = command.memoryFrom(code);

@@ -26,7 +26,7 @@ Command fromWords(const Words& words) {
 
 /// The present value of each state item and state record.
 struct RenderStreamState {
-    /// The key of the raster token. Its real first word also contains the number of viewports.
+    /// The raster token's key in `records`. The token's real first word also contains the number of viewports.
     static constexpr uint32_t kRasterToken = 0xC00;
 
     std::map<ZQV::VDM::StateItem, Words> items;

@@ -36,9 +36,10 @@ struct TracedWord {
 struct StateLoadTrace {
     enum class Ending { EndOfBytes, Stop, Return, Branch, InlineCode };
 
-    std::map<uint32_t, TracedWord> uniforms;       ///< Keyed by 32-bit register.
-    std::map<uint32_t, uint16_t> constantProgram;  ///< Keyed by 16-bit register.
-    std::map<uint32_t, uint64_t> abiBuffers;       ///< The final double registers, as the input for the next program.
+    std::map<uint32_t, TracedWord> uniforms;  ///< The shader's uniforms, keyed by 32-bit register.
+    std::map<uint32_t, uint16_t>
+        constantProgram;                      ///< Inputs of the constant-calculation program, keyed by 16-bit register.
+    std::map<uint32_t, uint64_t> abiBuffers;  ///< The final double registers, as the input for the next program.
     uint32_t rounds = 0;
 
     std::optional<ZQV::SpecLM> localMemory;
@@ -58,7 +59,7 @@ struct StateLoadTrace {
     uint64_t pointer(uint32_t uniform) const { return word(uniform) | uint64_t{word(uniform + 1)} << 32; }
 };
 
-/// Other bytes may follow the program in `program`.
+/// `program` may contain other bytes after the program's end.
 StateLoadTrace traceStateLoad(std::span<const uint8_t> program, const StateLoadInputs& inputs = {});
 
 std::ostream& operator<<(std::ostream& out, const StateLoadTrace& trace);

@@ -71,7 +71,7 @@ private:
     // The addresses of level 0.
     GpuAddress pixels_;
     GpuAddress headers_;  ///< 0 if the image has no headers.
-    uint64_t stride_;     ///< In the hardware's units.
+    uint64_t stride_;     ///< The length of a row, in units that depend on the memory order.
     uint32_t level_;
 };
 

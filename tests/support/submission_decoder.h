@@ -51,7 +51,7 @@ public:
         return readAt<Command>(bytes_, 0);
     }
 
-    // The following is only for segments.
+    // The following is only for segments, which are the commands that encoders make.
 
     ZQV::ZQVStreamHardwareCommandRec head() const { return as<ZQV::SegmentHead>().command; }
     template <class Record>
@@ -99,7 +99,7 @@ private:
 };
 
 std::vector<KernelCommand> commandsOf(const TravikSubmission& submission);
-/// Only the commands of encoders.
+/// Returns only the commands that encoders have made.
 std::vector<KernelCommand> segmentsOf(const TravikSubmission& submission);
 
 /// Records every submission from now until the test ends.

@@ -11,7 +11,7 @@ namespace {
 
 using enum CodecClass;
 
-/// Indexed by pixel class.
+/// The encoding parameters of each pixel class.
 const ClassRow kClassRows[] = {
     {{8}, {3}, {4}, 3, 0, 0, {}, true},
     {{10}, {4}, {4}, 2},
@@ -42,7 +42,7 @@ constexpr LossyRow evenly(int quarterBytes, int dropped, int extraBits) {
     return {quarterBytes, {dropped, dropped, dropped, dropped}, extraBits};
 }
 
-/// Each pixel class has a row for a footprint of 75, 62.5 and 50 percent.
+/// The parameters of lossy encodings, keyed by pixel class. The rows are for footprints of 75, 62.5 and 50 percent.
 const std::map<CodecClass, std::array<LossyRow, 3>> kLossyRows = {
     {R8, {evenly(6, 4, 2), evenly(5, 4, 1), evenly(4, 4, 0)}},
     {R10, {evenly(8, 2, 3), evenly(6, 4, 1), evenly(5, 5, 0)}},

@@ -1,4 +1,4 @@
-// A simple, slow texture codec to compare the real one with. The two share no tables.
+// A simple, slow texture codec to compare the driver's codec with. It has its own tables.
 #pragma once
 
 #include "tests/support/codec_fixture.h"

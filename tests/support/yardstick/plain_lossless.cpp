@@ -120,7 +120,8 @@ PlainPredictor choosePredictor(const ClassRow& row, const Grid& grid, int width,
     return best;
 }
 
-/// Encodes or decodes the stream after its header. `field` returns the value in the stream.
+/// Encodes or decodes the stream after its header. `field(value, width)` writes the value or reads another one, and
+/// returns the value in the stream.
 bool walkBody(std::vector<PlainPredictor>& predictors, const std::function<int64_t(int64_t, int)>& field) {
     for (PlainPredictor& p : predictors) {
         for (int r = 0; r < 4 && (p.mode & kReduced); ++r) {

@@ -15,7 +15,7 @@ struct ModeRow {
     bool keepsBase;
 };
 
-/// Keyed by component width, then indexed by mode.
+/// The encoding modes of a component, keyed by its width in bits, then indexed by mode.
 const std::map<int, std::vector<ModeRow>> kModeRows = {
     {8,
      {{0, 8, 0, 3, 3, 1},
@@ -158,7 +158,7 @@ std::vector<int> shareAmongFour(const std::vector<int>& m, const std::vector<int
     return t;
 }
 
-/// Calculates the bit widths. False if a varying 2-bit component doesn't get its bits.
+/// Calculates the components' bit widths. False if a varying 2-bit component doesn't get its bits.
 bool deriveWidths(QuarterComponents& components, int extraBits) {
     std::vector<int> modes, spare;
     for (const QuarterComponent& p : components) {
@@ -260,7 +260,8 @@ bool forcesFallback(const QuarterComponent& p, int64_t value) {
     return p.bits <= 12 || value == p.mid() || (value & exponent) == exponent;
 }
 
-/// Encodes or decodes a quarter after its modes. `field` returns the value in the quarter.
+/// Encodes or decodes a quarter after its modes. `field(value, width)` writes the value or reads another one, and
+/// returns the value in the quarter.
 void walkQuarter(QuarterComponents& components, BitString& stream, int quarterBytes,
                  const std::function<int64_t(int64_t, int)>& field) {
     for (QuarterComponent& p : components) {
