@@ -52,10 +52,11 @@ private:
     };
     using Runs = std::map<std::pair<GpuAddress, uint64_t>, Run>;
 
-    /// Splits a run that extends over the offset. Returns the first run that begins there or later.
+    /// If a run of bytes extends over the offset, splits it there. Returns the first run that begins at the offset or
+    /// later.
     Runs::iterator splitAt(GpuAddress buffer, uint64_t offset);
 
-    Runs runs_;  ///< Keyed by buffer and start offset. Runs don't overlap.
+    Runs runs_;  ///< Runs of bytes with the same newest batch, by buffer and start offset. They don't overlap.
 };
 
 /// The memory that a command touches.

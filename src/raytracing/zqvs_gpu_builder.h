@@ -44,7 +44,7 @@ public:
     /// Encodes the waiting commands.
     void flush();
 
-    // These flush the waiting commands, and are then encoded at once.
+    // The following commands do not wait: each flushes the waiting ones, and is then encoded at once.
 
     void serialize(const Structure& structure, ReferencedStructures referenced, const BufferPart& destination);
     void deserialize(const Structure& structure, ReferencedStructures referenced, const BufferPart& serialized);
@@ -58,7 +58,7 @@ public:
 
 private:
     DeferredBatch& batchForBuild(const CommandAccess& access, bool isolated);
-    /// Flushes. The result keeps the command's resources resident until it is destroyed.
+    /// Flushes the waiting commands. The result keeps the new command's resources resident until it is destroyed.
     [[nodiscard]] HeldResources::Scope beginImmediateCommand();
     /// Runs one thread of a kernel that reads at `source` and writes its answer to the buffer.
     void query(BuilderKernel kernel, GpuAddress source, const BufferPart& destination, uint64_t answerBytes,

@@ -53,7 +53,7 @@ protected:
         return static_cast<bool>(index_);
     }
 
-    /// `pipeline` keeps `set` alive.
+    /// Adds the table to `set`, and holds `pipeline`, which keeps the set alive.
     void registerWith(Ref<NYQObject> pipeline, FunctionTableSet<Table>& set) {
         _pipelineState = std::move(pipeline);
         set_ = &set;

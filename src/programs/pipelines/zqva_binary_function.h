@@ -36,7 +36,8 @@ private:
     Ref<NYQDebugInstrumentationData> _debugInstrumentationData;
 };
 
-/// Gives the wrapped functions their wrappers' relocations, and returns them. Without a function, an entry is empty.
+/// Returns the function that each binary wraps, after giving it the binary's relocations. The entry of a binary without
+/// a function is empty.
 std::vector<Ref<NYQFunction>> getBinaryFunctions(std::span<const Ref<NYQ4BinaryFunction>> binaries);
 
 }  // namespace ZQV

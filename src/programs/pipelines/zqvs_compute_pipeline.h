@@ -15,7 +15,7 @@ namespace ZQV {
 /// What the GPU reads of a pipeline when a command of an indirect command buffer uses it.
 struct ComputeExecuteIndirectRecord {
     uint8_t branchToStateLoad[12];
-    uint32_t launch[10];  ///< A launch without its program and sizes.
+    uint32_t launch[10];  ///< A launch command, still without the program's address and the sizes.
     uint8_t reserved52[16];
     uint32_t staticThreadgroupBytes;
     uint32_t imageblockWords;
@@ -45,13 +45,14 @@ public:
     std::optional<std::string> limitThreads();
     /// Takes the pipeline's slot in the device's table if indirect command buffers need one; 0 lets the table choose.
     bool reserveResourceIndex(Device& device, uint32_t index);
-    /// Call it after the link. It sizes the launch and ray tracing, and raises the IndirectPipelineNeeds.
+    /// Call it after the link. Finishes the program and its ray-tracing data. If the pipeline supports indirect command
+    /// buffers, this also raises the device's IndirectPipelineNeeds.
     void finalize(Device& device);
     void createExecuteIndirectState(Device& device);
     /// Copies the state of `source`, except for what indirect command buffers use.
     void shareStateOf(const ComputePipeline& source);
 
-    /// The threadgroup memory that the spills of that many threads take.
+    /// The threadgroup memory that the spills of a threadgroup with this many threads take.
     uint32_t localSpillBytes(uint32_t threads) const {
         return localSpillBytesPerThread() * threads + localSpillBytesOfSimdGroups();
     }
@@ -59,7 +60,7 @@ public:
     uint32_t localSpillBytesOfSimdGroups() const {
         return loader_runtime_state.max_sgpr_lm_size * (ComputeProgramVariant::group_memory_reservation / kSimdWidth);
     }
-    /// The most memory that a dispatch can need whose sizes only the GPU knows.
+    /// The most memory that a threadgroup can take in a dispatch whose sizes only the GPU knows.
     SpillThreadgroup indirectThreadgroupBound() const;
     uint64_t imageblockBytes(uint32_t width, uint32_t height) const;
 

@@ -27,7 +27,7 @@ public:
 
     explicit IndirectPipelineNeeds(const SpillInfoGen3& none) : figures_{none, none, none, none} {}
 
-    /// Reads or raises the figures under their lock.
+    /// Calls `access` with the figures, which it may read or raise, under their lock.
     template <class Access>
     auto with(Access access) {
         const std::lock_guard guard(lock_);

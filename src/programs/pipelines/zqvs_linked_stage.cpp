@@ -104,7 +104,7 @@ void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, Fu
 }
 
 void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex) {
-    // The driver's own variants have no sets, whatever the descriptor lists.
+    // The driver's own variants have no intersection pipeline sets, even if the descriptor lists functions.
     if (setIndex >= intersection_pipeline_sets.size()) {
         return;
     }
@@ -138,7 +138,7 @@ bool LinkedStage::addLibraryHandle(Device& device, const Ref<NYQFunction>& funct
 
 void LinkedStage::constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked,
                                            const FunctionLibraries& binaryFunctionLibraries) {
-    // Every listing of an intersection function has a set, whether or not it gets a handle.
+    // The index of the next intersection function's pipeline set. A function that is listed twice has two sets.
     size_t nextSet = 0;
     for (const Ref<NYQFunction>& function : linked.functions) {
         name_to_function_map.try_emplace(function->name(), function);

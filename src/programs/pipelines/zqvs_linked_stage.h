@@ -22,7 +22,7 @@ using PipelineDylibResources = std::vector<DynamicLibrary::Use>;
 using IntersectionPipelineSets = std::vector<std::shared_ptr<IntersectionPipelineSet>>;
 
 struct StageLinkOptions {
-    /// For a pipeline that supports indirect command buffers.
+    /// Set for a pipeline that supports indirect command buffers.
     bool useIndirectHeaps = false;
     /// Receives the loader's message. Other failures leave it as it is.
     std::string* error = nullptr;
@@ -49,7 +49,7 @@ public:
     bool link(Device& device, const NYQStageView& stage, std::span<const Ref<NYQDynamicLibrary>> libraries,
               const StageLinkOptions& options);
 
-    /// Gives the program its sizes as it is linked. Call it after the link, and before anything binds the stage.
+    /// Adds the needs of the linked code to the program's. Call it after the link, and before anything binds the stage.
     void completeProgram();
 
     /// Copies a linked stage, except that handleOf() finds no function by name here.
@@ -155,7 +155,8 @@ inline Ref<NYQDynamicLibrary> libraryOf(const NYQFunction& function) {
     return dynamicRefCast<NYQDynamicLibrary>(function.vendorPrivate());
 }
 
-/// Limits later merges to a descriptor's `maxAccelerationStructureTraversalDepth`, where 0 means no limit.
+/// Limits the traversal depth that merging other programs' payloads into this one can give. A `maxDepth` of 0 means no
+/// limit.
 void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth);
 
 }  // namespace ZQV

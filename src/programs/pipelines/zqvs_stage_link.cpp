@@ -73,7 +73,7 @@ public:
     void addOwnLibrary(const DynamicLibrary::Use& library) {
         addModule(library->moduleInfo(), kToLink, [sections = library->moduleInfo().sections] { return sections; });
     }
-    /// The driver's own functions refer to nothing that a link could place elsewhere.
+    /// Adds functions of the driver's own. They need no copies, since they refer to nothing that differs between links.
     void addDriverModules(std::span<const ModuleInfo> modules) {
         for (const ModuleInfo& module : modules) {
             addModule(module, kToLink, [sections = module.sections] { return sections; });
@@ -156,8 +156,8 @@ bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQStageV
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
     intersectionDepth_ = saturate<uint32_t>(stage.maxCallStackDepth);
 
-    // The sets of the functions that were compiled with the variant, in the descriptor's order. The driver's own
-    // variants have none, whatever the descriptor lists.
+    // The variant sets of the intersection functions that were compiled with the program, in the descriptor's order.
+    // The driver's own programs have no such sets, even if the descriptor lists functions.
     auto compiled = program_->intersectionVariantSets.begin();
     const auto appendCompiled = [&](const NYQLinkedFunctions::Functions& functions, std::span<const uint64_t> indices) {
         for (size_t i = 0; i < functions.size(); ++i) {
@@ -297,7 +297,7 @@ std::optional<std::string> LinkedStage::refusalOfAdded(const LinkedStage& source
     if (program_->readsGlobalOffsets()) {
         return std::nullopt;
     }
-    // Library code gets the table from the stage's program. Intersection functions load it themselves.
+    // Library code gets the global offset table from the stage's program. Intersection functions load it themselves.
     const auto added = std::span(dylib_resources).subspan(source.dylib_resources.size());
     const bool readsTable = std::ranges::any_of(
         added, [](const DynamicLibrary::Use& library) { return library->linkInfo().gotLayout.size() != 0; });

@@ -30,7 +30,7 @@ public:
     /// Adds the driver's intersection functions. Later calls do nothing.
     void appendDriverIntersectionTable();
 
-    /// The encoder's own table, which goes on growing.
+    /// The table of the captured programs. It is not a copy, so later calls go on adding to it.
     const Ref<_NYQProgramAddressTable>& programAddressTable() const { return table_; }
     Ref<_NYQProgramAddressTable> copyProgramAddressTable() const;
 

@@ -32,7 +32,7 @@ NYQBlendFactor blendFactorOf(uint32_t code) {
     return code == 0 ? NYQBlendFactor::Unspecialized : static_cast<NYQBlendFactor>(code - 1);
 }
 
-/// The operation with this code. For 0, it is `Unspecialized`, which follows the last operation with a code.
+/// The blend operation with this compiler code. Code 0 is not in the table, whose end is the value of `Unspecialized`.
 NYQBlendOperation blendOperationOf(uint32_t code) {
     return static_cast<NYQBlendOperation>(std::ranges::find(kBlendOperationCodes, code) - kBlendOperationCodes);
 }

@@ -1,5 +1,5 @@
-// A fragment program's varying tables in GPU memory. Each version of them has a block in the buffer, in which the
-// second table comes before the first.
+// A fragment program's two varying tables in GPU memory. The buffer has a block with both tables for each choice of the
+// provoking vertex. In a block, the second table comes before the first.
 #pragma once
 
 #include "hardware/raster/zqvs_varying_entries.h"
@@ -13,9 +13,9 @@ class ZQKDeserializedReply;
 
 class ProgramVaryingTable {
 public:
-    /// A user program's tables, in all versions.
+    /// The tables of an application's program, for each choice of the provoking vertex.
     ProgramVaryingTable(HeapSet& heaps, const ZQKDeserializedReply& reply, bool supportIndirectCommandBuffers);
-    /// The tables of a blit program, which needs only one version of them.
+    /// The tables of a blit program, which needs them for only one choice of the provoking vertex.
     static std::unique_ptr<ProgramVaryingTable> forBlit(HeapSet& heaps, const ZQKDeserializedReply& reply);
 
     std::unique_ptr<ProgramVaryingTable> clone() const;
@@ -24,7 +24,7 @@ public:
 
     uint32_t firstCount() const { return first_.count(); }
     uint32_t secondCount() const { return second_.count(); }
-    /// The address of one version of the tables. 0 if they have no entries.
+    /// The address of the tables for one choice of the provoking vertex. 0 if they have no entries.
     GpuAddress blockAddress(size_t version) const { return buffer_.address() + version * blockBytes(); }
     const ProgramBlock& buffer() const { return buffer_; }
     TravikNyxelResource* resource() const { return buffer_.resource(); }

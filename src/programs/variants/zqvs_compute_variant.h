@@ -44,7 +44,7 @@ public:
 
     bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kComputeSlotFastDivide); }
 
-    /// For both direct and indirect execution.
+    /// The launch words that direct and indirect execution share.
     CDM::CDMLaunchTemplate launchTemplate;
 
     uint32_t compiler_max_total_threads = 0;  ///< 0 when the kernel sets no limit.

@@ -21,7 +21,7 @@ struct TessellationProperties {
 struct GeometryOutputs {
     uint64_t output_state = 0;
     TessellationProperties tessellation;
-    /// Only set in variants that are made for analysis.
+    /// Only set in variants that are made just to find out the function's varyings.
     VertexProgramVaryings varyings;
     /// Whether a pipeline must patch its fragment program's varying table with `outputLocations`.
     bool patchFragmentVaryings = false;
@@ -32,7 +32,7 @@ class MeshProgramVariant final : public LinkedProgramVariant, public GeometryOut
 public:
     MeshProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VsStateConfig& config,
                        const VariantOptions& options = {});
-    /// For analysis. The variant has only its varyings, and can't be bound.
+    /// Makes a variant just to find out the function's varyings. It can't be bound.
     explicit MeshProgramVariant(const ZQKDeserializedReply& reply);
 
     std::shared_ptr<LinkedProgramVariant> newCopy() const override {

@@ -40,8 +40,8 @@ private:
 
 class IntersectionPipelineSet {
 public:
-    /// An emulation set takes a record in the device's table: that at `emulationSlot`, or for 0 any. A `global` set
-    /// serves every pipeline, so its function can't read a pipeline's global offset table.
+    /// A set of emulation programs takes a record in the device's table: that at `emulationSlot`, or any if it is 0. A
+    /// `global` set serves every pipeline, so its function can't read a pipeline's global offset table.
     IntersectionPipelineSet(const IntersectionProgramVariantSet& variants, Device& device, uint32_t maxCallStackDepth,
                             uint32_t emulationSlot, bool global);
     /// A copy for another call-stack depth. It shares the emulation record, unless a link changes the function.

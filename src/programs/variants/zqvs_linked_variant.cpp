@@ -110,7 +110,7 @@ void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, 
     state.base_ipr_buffer_bytes = base_ipr_buffer_bytes + callee.iprBytes;
     state.max_ipr_per_function_bytes =
         std::max(callee.iprBytes, perCall(total_ipr_buffer_bytes, base_ipr_buffer_bytes));
-    // Unlike for spills, each level takes the whole size, including the base.
+    // Unlike the spill buffer, the IPR buffer has room for the program's whole size, with its base, at each call level.
     state.total_ipr_buffer_bytes = total(total_ipr_buffer_bytes, state.base_ipr_buffer_bytes);
 
     state.max_lm_spill_size = std::max(lmSpillBytes, callee.lmSpillBytes);

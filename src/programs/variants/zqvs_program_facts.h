@@ -76,7 +76,7 @@ struct ProgramFacts {
     bool has_texture_stores = false;
     bool reads_tgsrs = false;
     bool accessesMemory = false;
-    /// Encoders combine these with the program flags of their commands.
+    /// Like `secondCommandFlag`, a flag that encoders also set in each command that runs the program.
     bool firstCommandFlag = false;
     bool secondCommandFlag = false;
 

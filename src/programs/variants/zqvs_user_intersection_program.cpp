@@ -108,7 +108,7 @@ void UserIntersectionProgram::VariantSetEntry::signalPending(Device& device, con
         error_ = error;
         message_ = std::move(message);
     }
-    // A waiting thread may destroy the program as soon as the group is empty.
+    // Keep the group alive: as soon as it is empty, a waiting thread may destroy the program, and this object with it.
     const Ref<sys::WorkGroup> group = group_;
     group->leave();
 }

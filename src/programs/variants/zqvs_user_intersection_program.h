@@ -34,7 +34,7 @@ public:
         const UserIntersectionProgramKey key_;
         const Ref<sys::WorkGroup> group_ = makeRef<sys::WorkGroup>();
 
-        // The result. Written once, under the program's lock, before the group is left. Read after that.
+        // The compilation's result. Written once, under the program's lock, and read once `group_` is empty.
         bool ended_ = false;
         std::shared_ptr<const IntersectionProgramVariantSet> variantSet_;
         NYQCompilerError error_ = NYQCompilerError::NoError;

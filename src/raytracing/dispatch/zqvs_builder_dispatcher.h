@@ -152,7 +152,7 @@ public:
     /// Makes earlier launches visible to everything that follows in this virtual substream.
     void barrier();
 
-    // These may only be used between ComputeContext::beginVirtualSubstream() and endVirtualSubstream().
+    // The substream functions, for use between ComputeContext::beginVirtualSubstream() and endVirtualSubstream().
 
     uint32_t nextVirtualSubstream();
     void waitForVirtualSubstream(uint32_t substream);

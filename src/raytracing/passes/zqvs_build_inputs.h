@@ -65,7 +65,7 @@ uint32_t versionWordOf(const BVHDescriptor& bvh);
 uint16_t leafThreadgroupMemoryLength(const BVHDescriptor& bvh);
 
 struct TrianglePairingAddresses {
-    /// All 0 unless the build pairs triangles.
+    /// All addresses are 0 unless the build pairs triangles.
     TrianglePairingAddresses(const BuildInputs& inputs, const TrianglePairingScratch& entries);
 
     GpuAddress counters, area1, area2, area3, area4, pairedIndices, area6;

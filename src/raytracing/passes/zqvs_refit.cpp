@@ -72,7 +72,8 @@ void describeRefitPrimitives(RefitParams& params, const BVHDescriptor& bvh) {
         params.leafFormatCode = static_cast<uint16_t>(leaves.code);
         params.leafSize = params.secondaryLeafSize = leaves.stride;
     } else if (params.motion.keyframeCount >= 2) {
-        // The structure's header says whether its triangles are paired, so the kernels get both leaf sizes.
+        // Only the structure's header says whether triangles are paired. So the kernels get the leaf sizes for a single
+        // triangle and for a pair, and always the format code for pairs.
         params.leafFormatCode = toUnderlying(LeafTypeCode::MotionTrianglePair);
         params.leafSize = strideOf(LeafTypeCode::MotionTriangle);
         params.secondaryLeafSize = strideOf(LeafTypeCode::MotionTrianglePair);

@@ -1,5 +1,5 @@
 // An encoder's viewports and scissors, and the clip regions that result. With a rate map they are in screen pixels, and
-// each viewport has one entry for each layer of the map. The GPU itself maps the regions of a mutable one.
+// each viewport has one entry for each layer of the map. With a mutable rate map, the GPU maps the regions.
 #pragma once
 
 #include "device/objects/zqva_rasterization_rate_map.h"

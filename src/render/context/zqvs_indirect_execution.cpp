@@ -113,7 +113,7 @@ std::span<const std::byte> IndirectRenderExecution::driverTableOf(RenderStage wh
     }
 }
 
-// The first half
+// The first half of an execution: listing resources and reserving room
 
 PreparedRenderCommands IndirectRenderExecution::describePrepared() const {
     InheritedRenderState state{.colorAttachmentMap = context_.colorAttachmentMap_,
@@ -268,7 +268,7 @@ bool IndirectRenderExecution::reserve() {
            reserveDrawStream(pools, Pool::DrawStream, kStreamBytes);
 }
 
-// The second half
+// The second half of an execution: writing
 
 void IndirectRenderExecution::emit() {
     // Set only now, since a pass with visibility groups cannot be split.

@@ -20,7 +20,7 @@ constexpr size_t kSmallRecordAlignment = 16;
 /// Flattened, so that `which` is a constant in the functions shared with the mesh flush. Rare steps are `noinline`.
 [[gnu::flatten]] bool RenderContext::encodeAndEmitRenderState(FlushKind kind) {
     const VertexProgramVariant* vertex = vertexVariant();
-    // Dirty bits stay set, or the next draw would take the short path.
+    // Keep the dirty bits: without any, the next draw would skip the flush, and run without a vertex program.
     if (!vertex && kind == FlushKind::Draw) [[unlikely]] {
         sys::reportFailure("A draw without a pipeline for it has no effect");
         return false;
@@ -49,7 +49,7 @@ constexpr size_t kSmallRecordAlignment = 16;
     return true;
 }
 
-// The first half
+// The first half of a flush: listing resources and reserving room
 
 bool RenderContext::prepareVertexDraw(PendingDraw& draw, const ProgramView* vertex) {
     if (!prepareSharedArguments(draw) || !prepareStage(RenderStage::Vertex, draw) ||
@@ -176,7 +176,7 @@ bool RenderContext::reserveSharedSpace(const PendingDraw& draw) {
            tables_.reserveDepthBiasSpace() && !resourceList.isFull();
 }
 
-// The second half
+// The second half of a flush: writing
 
 uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initializer_list<RenderStage> stages) {
     if (totals_.depthBounce.state == DepthReadWriteWAState::Acquired) [[unlikely]] {
@@ -197,7 +197,7 @@ uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initiali
         StageDirtyState& marks = dirty[which];
         marks.arguments = {};
         marks.residencyTextures = {};
-        // Indirect commands list no buffers, so the next draw must do it.
+        // Executing indirect commands does not list the marked buffers, so the next draw must do that.
         if (!draw.isIndirect()) {
             marks.residencyBuffers = {};
         } else if (marks.residencyBuffers.any()) {
@@ -216,7 +216,7 @@ void RenderContext::handleScissorUpdates() {
     if (clipRects_.allRegionsTileAligned()) {
         return fixedFunction.setScissorTest(false);
     }
-    // With a mutable rate map, the GPU writes the entries, so only a new table needs them again.
+    // With a mutable rate map, the GPU updates the scissor entries itself, so only a new hardware pass needs new ones.
     const bool stale =
         clipRects_.rateMapMutable ? !pass_.hasOwnScissorEntries : (bits & RenderStateBit::kScissorEntries) != 0;
     if (changed || stale) {

@@ -32,7 +32,7 @@ namespace {
 
 void RenderStateContext::setRenderPipelineStateCommon(const RenderPipeline& pipeline) {
     checkTargets(pipeline);
-    // Comes before any change, since it may split the pass.
+    // Create the geometry sub-context before any state changes, since this may split the pass.
     if (pipeline.mesh_variant()) {
         geometry();
     }

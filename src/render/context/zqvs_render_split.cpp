@@ -48,7 +48,7 @@ void RenderStateContext::endRenderPassCommon(PassEnd end) {
     const bool stores = end != PassEnd::Suspended && role.passStores();
     const bool isWholePass = stores && role.passLoads();
     if (!isWholePass && framebuffer.anyMemoryless()) {
-        // The contents of its tiles cannot get to another command.
+        // Another command could not load what this one has drawn to a memoryless attachment.
         ZQV_ERROR("A render pass with memoryless attachments cannot be cut in two, and will not run");
         skipCommand();
     }
@@ -59,8 +59,8 @@ void RenderStateContext::endRenderPassCommon(PassEnd end) {
     const bool onlyClears =
         storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
-        // Comes before the store actions are final: it may split the pass, whose first half must not store depth into
-        // the resolve target. Colour actions no longer change.
+        // The end-of-tile dispatch comes before the store actions are final: it may split the pass, whose first half
+        // must not store depth into the resolve target. Colour actions no longer change.
         emitSWEndOfTileIfNeeded();
     }
     if (!command().skip) {

@@ -10,7 +10,7 @@ RenderStateContext::RenderStateContext(const EncoderLinks& links, const RenderCo
       devicePools(device),
       fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
-    // Applications of the newer interface declare nothing, so programs may write any texture.
+    // Applications of the newer interface do not declare which textures programs write, so it may be any.
     declaresCompressedWrites = encoding == CommandEncoding::Newer;
     describeFramebufferToStages();
     retainObject(clipRects_.rateMap.get());

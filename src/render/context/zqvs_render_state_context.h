@@ -47,7 +47,7 @@ public:
     void setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages);
     void useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags, ResourceUsage use);
 
-    /// Does all its work for the bound pipeline, too, so ask needsBinding() first.
+    /// Binds the pipeline again even if it is already bound, so ask needsBinding() first.
     void setRenderPipelineStateCommon(const RenderPipeline& pipeline);
     const RenderPipeline* pipeline() const { return pipeline_; }
     /// Also true for the bound pipeline if it calls functions through buffers: more may have been compiled since.

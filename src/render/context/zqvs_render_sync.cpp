@@ -5,7 +5,7 @@
 namespace ZQV {
 
 void RenderContext::emitBarrierWord(uint32_t word) {
-    // Closes the batch: draws before the barrier may write commands that are executed after it.
+    // Close the batch of indirect executions: draws before the barrier may write commands that are executed after it.
     indirectBatch_.patchVDMControlStreamAndReset();
     if (withRoom([this] { return loader_.reserveVertexBarrier(); })) {
         stream().put(word);

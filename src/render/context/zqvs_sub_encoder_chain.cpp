@@ -26,8 +26,8 @@ void SubEncoderChainingContext::join(std::span<RenderContext* const> parts, Join
     }
 }
 
-/// Applies the decisions to every part's framebuffer, since any part may come to store. The attachments are listed in
-/// the last part, which the storing command always includes.
+/// Applies the store decisions to every part's framebuffer, since any part may come to store the attachments. These are
+/// listed in the last part, which the storing command always includes.
 void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> parts, const PassDecisions& decisions) {
     const Framebuffer* settled = nullptr;
     for (RenderContext* part : parts) {

@@ -12,7 +12,8 @@ public:
     using DidJoin = sys::FunctionRef<void(size_t head, size_t count)>;
 
     /// Makes as few hardware passes as tables and lists allow. `didJoin` is called for each, and may destroy its parts.
-    /// `pass` holds what earlier parts have decided, and gets what these have. Without `endsPass`, later parts store.
+    /// Adds the parts' decisions to those of earlier parts in `pass`. Without `endsPass`, more parts follow, which make
+    /// the final stores.
     static void join(std::span<RenderContext* const> parts, JoinedPass& pass, bool endsPass, DidJoin didJoin);
 
 private:

@@ -40,7 +40,7 @@ void HWTessellationContext::bindSource(const PatchSource& source, uint32_t baseI
 
     context_.vertex_.setBuffer(source.controlPointIndexBuffer, source.controlPointIndexOffset,
                                kRenderSlotControlPointIndices);
-    // Binds some memory even without patch indices: the program may read one before it tests whether there are any.
+    // Without patch indices, bind other memory: the program may read an index before it tests whether there are any.
     context_.vertex_.setBuffer(source.patchIndexBuffer ? source.patchIndexBuffer : factorBuffer_,
                                source.patchIndexBuffer ? source.patchIndexOffset : 0, kRenderSlotPatchIndices);
 
@@ -54,7 +54,8 @@ void HWTessellationContext::bindSource(const PatchSource& source, uint32_t baseI
 }
 
 bool HWTessellationContext::beginDraw() {
-    // The vertex stage is empty if the function was compiled as a mesh program. An earlier draw's program would run.
+    // Drop the draw if the pipeline has no vertex program, since its function was compiled as a mesh program.
+    // Otherwise, an earlier draw's vertex program would run.
     if (context_.pipeline() && !context_.vertexVariant()) {
         return false;
     }

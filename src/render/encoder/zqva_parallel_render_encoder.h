@@ -48,7 +48,7 @@ private:
     Pooled<Framebuffer> framebuffer_;
     PassDecisions decisions_;
     UsageWords usage_{Usage::ParallelRender};
-    /// Has the same order as the sub command buffers. Only changed on the queue.
+    /// Has the same order as the sub command buffers. Only changed on `dispatchQueue`.
     std::vector<Ref<ZQVQ7TFamilyRenderContext>> _subRenderCommandEncoderObjects;
     bool _separateCommits = false;
 };

@@ -17,16 +17,16 @@ struct CreationResult {
         storeError(errorOut, std::move(error));
         return std::move(object);
     }
-    /// A completion handler that stores its arguments here.
+    /// Returns a completion handler that stores its arguments in this object.
     NYQ4CompletionHandler<Object> receiver() {
         return [this](Ref<Object> made, Ref<NYQError> failure) { *this = {std::move(made), std::move(failure)}; };
     }
 };
 
-/// Its pipelines hold their reflection, and are in the device's list of pipelines.
+/// Creates pipelines that hold their reflection, and adds them to the device's list of pipelines.
 class UserPipelineFactory {
 public:
-    /// Without a queue it serves only synchronous requests.
+    /// Without a queue, the factory serves only synchronous requests.
     UserPipelineFactory(const UserCommonShaderFactory& common, const UserTileShaderFactory& tile,
                         Ref<sys::WorkQueue> queue = nullptr)
         : common_(common), tile_(tile), queue_(std::move(queue)) {}
@@ -54,7 +54,7 @@ class UserBinaryFunctionFactory {
 public:
     using Handler = NYQ4CompletionHandler<NYQ4BinaryFunction>;
 
-    /// Without a queue it serves only synchronous requests.
+    /// Without a queue, the factory serves only synchronous requests.
     explicit UserBinaryFunctionFactory(const UserShaderFactory& classic, Ref<sys::WorkQueue> queue = nullptr)
         : classic_(classic), queue_(std::move(queue)) {}
 

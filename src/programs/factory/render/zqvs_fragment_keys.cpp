@@ -22,7 +22,8 @@ struct FragmentRequests {
 
 FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
     const OverrideWindows& windows = overrideWindows();
-    // All threads write to the request counter, which is slow. So it only counts if an override has a limited range.
+    // Counting requests is slow, as all threads write to the counter. So count them only if some override is limited
+    // to a range of requests.
     const uint64_t request =
         windows.holdAll() ? 0 : sys::onlyOne<FragmentRequests>().count.fetch_add(1, std::memory_order_relaxed);
     return {
@@ -39,7 +40,7 @@ _ZQKDrawBufferState drawBuffersOf(const PipelineRenderTargets& targets, const Fr
     return config.drawBufferState;
 }
 
-/// Red in bit 0 of the mask, alpha in bit 3.
+/// Sets the attachment's bits in `masks`. `writeMask` has red in bit 0 and alpha in bit 3.
 void addWriteMask(_ZQKColorMaskState& masks, unsigned attachment, uint32_t writeMask) {
     const auto bitOf = [&](unsigned channel) {
         return static_cast<uint8_t>(testBit(writeMask, channel) << attachment);
@@ -133,7 +134,7 @@ TileProgramKey makeTileKey(const UserShaderFactory& factory, const NYQTileRender
             addWriteMask(key.cs.colorMaskState, i, NYQColorWriteMask::kAll);
         }
     }
-    // A kernel sees only the samples that are stored.
+    // A tile function of the kernel type sees only the samples that are stored.
     const uint32_t stored = descriptor.colorSampleCount ? descriptor.colorSampleCount : descriptor.rasterSampleCount;
     const bool isKernel = descriptor.tileFunction->functionType() == NYQFunctionType::Kernel;
     config.storageSampleCount = narrow<uint8_t>(stored);

@@ -5,7 +5,8 @@
 
 namespace ZQV {
 
-/// The key without its varyings. The settings that override render targets for a range of requests count each call.
+/// Makes the key of a fragment function, but without its varyings. Some settings override render targets only for a
+/// range of requests, and each call counts as a request.
 FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDrawPipelineDescriptor& descriptor,
                                    DynamicLibraries libraries, NYQPipelineOptions options);
 

@@ -35,7 +35,8 @@ NYQRefusal agreeOn(const char* name, Size descriptor, Size function, Size fallba
     return std::nullopt;
 }
 
-/// The required size, or else the declared one. Saturation is safe: it leaves a size that every draw refuses.
+/// The threadgroup size that the descriptor requires, or else the one that the function declares. Too large a size is
+/// saturated, and every draw refuses the result.
 GridSize threadgroupSizeOf(NYQSize required, const GridSize& declared) {
     const GridSize size{saturate<uint32_t>(required.width), saturate<uint32_t>(required.height),
                         saturate<uint32_t>(required.depth)};

@@ -80,7 +80,7 @@ public:
             attachDebugInstrumentation();
         }
         pipeline().finalize(device_, descriptor_);
-        // The device's table had no room. With index 0, argument buffers would hold no pipeline.
+        // The device's table of pipelines had no room. In an argument buffer, index 0 means that there is no pipeline.
         if (descriptor_.supportIndirectCommandBuffers && pipeline().resourceIndex() == 0) {
             return {.error = errorForRefusal(kInternalRenderCreationError)};
         }
@@ -133,7 +133,7 @@ private:
     }
 
     void takeTessellationState(const TessellationProperties& function) const {
-        // The resource type for quads, by partition mode. That for triangles differs in the lowest bit.
+        // The tessellator's resource type for quad patches, by partition mode. For triangles, the lowest bit differs.
         constexpr uint32_t kQuadResourceTypes[] = {7, 1, 5, 3};
         RenderPipelineState& state = pipeline();
         state.tess_winding = classic_->tessellationOutputWindingOrder == 1;

@@ -15,7 +15,8 @@ public:
 
     struct Stage {
         DynamicLibraryList libraries;
-        /// Owned by the function. Null for a stage without one, whose variant may come from the driver.
+        /// The variants of the stage's function, which owns them. Null if the application gives no function for the
+        /// stage; the driver may then supply a variant.
         ProgramCache* program = nullptr;
         VariantResult compiled;
     };

@@ -10,7 +10,7 @@ uint32_t twoBitsOf(uint32_t fields, unsigned target) {
     return fields >> 2 * target & 3;
 }
 
-/// Whether the pass type is certain, since no format or offset is left to the pass.
+/// Whether the formats, offsets and total size of the render targets are all known before the pass.
 bool isLayoutKnown(const _ZQKDrawBufferState& drawBuffers) {
     return !drawBuffers.anyFunction(&_ZQKDrawBufferState::isRtFormatUnknown) &&
            !drawBuffers.anyFunction(&_ZQKDrawBufferState::isRtPartitionOffsetUnknown) &&

@@ -167,8 +167,8 @@ void RenderPipeline::finalize(Device& device, const NYQDrawPipelineDescriptor& d
     takeResourceIndex(device, saturate<uint32_t>(descriptor.resourceIndex));
 }
 
-/// Sets the format that each attachment of a pass must have. Behind the pipeline's last attachment, any will do. One
-/// that the pipeline leaves out before its last has no room in its pixels, so the pass must not have it.
+/// Sets the format that each attachment of a pass must have. Attachments after the pipeline's last may have any format.
+/// If the pipeline leaves out an earlier attachment, its pixels have no room for it, so the pass must not have it.
 void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
     bool hasLater = false;
     for (size_t i = formats.size(); i-- > 0;) {
@@ -178,7 +178,7 @@ void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
     }
 }
 
-/// A fragment program draws to the first attachment at least.
+/// Like expectColorFormats(), but if the pipeline has no first attachment, the pass must not have one, either.
 void RenderPipeline::expectDrawnFormats(const ColorFormats& formats) {
     expectColorFormats(formats);
     if (formats[0] == NYQPixelFormat::Invalid) {
