@@ -66,7 +66,8 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
             const auto slot = narrow<uint32_t>(identifier);
             const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
             TextureBindState state = bindStateOf(contents.read);
-            // In linear order, only a texture buffer has an extra word, its width. Its descriptor shows several rows.
+            // Among linear textures, only a texture buffer has an extra word: its width. Its descriptor splits that
+            // into several rows.
             if (const uint64_t width = contents.extra & UINT32_MAX;
                 width != 0 && ImageReadState::kOrder.get(contents.read[0]) == 0) {
                 state.width = narrow<uint32_t>(width);
@@ -78,12 +79,12 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
     return TextureArgument::none(device);
 }
 
-/// How many slots of a section programs can use. The table may have more.
+/// How many of an argument table's slots of one kind programs can use. The table may have more.
 size_t usableSlots(const auto& section, uint32_t namedByPrograms) {
     return std::min<size_t>(section.size(), namedByPrograms);
 }
 
-/// Whether `value` differs from what the record held.
+/// Overwrites `record` with `value`. Returns whether that changed it.
 template <class Record>
 bool replaceRecord(Record& record, const std::type_identity_t<Record>& value) {
     static_assert(std::has_unique_object_representations_v<Record>);
@@ -148,7 +149,7 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t
     if (!checkIndex(index, usableSlots(_impl.textures_, FixedArgumentTable::kTextures), "texture slots")) {
         return;
     }
-    // A new texture may have the identifier of one that is gone.
+    // Looked up even if the identifier is the same as before, since a new texture may reuse that of a destroyed one.
     const TextureArgument record = lookUpTexture(Device::of(*device()), resourceID);
     if (!replaceRecord(_impl.textures_[index], record)) {
         return;

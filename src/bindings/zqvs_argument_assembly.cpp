@@ -5,7 +5,8 @@
 namespace ZQV {
 namespace {
 
-/// Atomic, since another thread rewrites the words when the kernel notifies the device.
+/// Loads the first word of a constant sampler's record. Atomic, since another thread rewrites these words when the
+/// kernel notifies the device.
 uint64_t loadSamplerWord(const uint8_t& word) {
     return __atomic_load_n(reinterpret_cast<const uint64_t*>(&word), __ATOMIC_RELAXED);
 }

@@ -12,7 +12,8 @@
 
 namespace ZQV {
 
-/// The tables that arguments come from. A driver program has two: its driver table, and one for all other sections.
+/// The sections of the tables that arguments come from. A driver program has one table for the `Driver` section, and
+/// another one for all other sections.
 enum class SectionType : uint32_t {
     Driver,
     Buffers,
@@ -39,7 +40,7 @@ struct FixedLayoutSections {
 struct DriverArgumentOffset {
     static constexpr BitField<0, 29> kOffset{};
     static constexpr BitField<29, 3> kSection{};
-    /// Stands for a value that the table does not hold.
+    /// The offset in entries for values that no table holds.
     static constexpr uint32_t kNone = kOffset.max;
 
     static constexpr uint32_t make(SectionType section, uint32_t offset) { return kSection(section) | kOffset(offset); }
@@ -53,8 +54,9 @@ struct DriverArgumentOffset {
     }
 };
 
-/// The tables of one draw or dispatch. ArgumentLayout::assemble() reads them, and stores addresses inside the new block
-/// in the driver table and in a driver program's own table.
+/// The tables that hold the arguments of one draw or dispatch. ArgumentLayout::assemble() gathers the argument block
+/// from them. Before that, it stores addresses inside the block in the driver table and in a driver program's own
+/// table.
 class ArgumentSections {
 public:
     /// Without a user table, programs read zeros for all that the application can bind.
@@ -124,7 +126,8 @@ private:
     uint8_t* programTable_;
 };
 
-/// A list of entries whose words are copied one behind the other. An entry outside its section gives 0.
+/// Copies words from the sections of argument tables, one behind the other. Each entry of its list names a word. An
+/// entry outside its section gives 0.
 template <class Word>
 class SegmentedArgumentGatherer {
 public:
@@ -201,11 +204,11 @@ struct ArgumentLayout {
         uint32_t offset;
     };
 
-    /// 0 if the program needs no block.
+    /// The size of the argument block, or 0 if the program needs none.
     uint32_t size = 0;
     StaticVector<SelfAddress, 5> selfAddresses;
 
-    /// Textures, samplers and buffers, then the descriptors that the program indexes at run time.
+    /// Gathers textures, samplers and buffers, then the descriptors that the program indexes at run time.
     SegmentedArgumentGatherer<uint64_t> argument_gatherer;
     std::vector<SlotBits> binding_slot_map;
 

@@ -33,7 +33,7 @@ struct SlotVersions {
 
 class ConfigurableLayoutUserArgumentTable {
 public:
-    // Each of these lists is empty if the table has no slots of its kind.
+    // What is bound to the table's slots. A list is empty if the table has no slots of that kind.
     std::span<const GpuAddress> buffers() const { return buffers_; }
     std::span<const TextureArgument> textures() const { return textures_; }
     std::span<const SamplerArgument> samplers() const { return samplers_; }
@@ -52,7 +52,8 @@ public:
 
     /// Rises with every change of a slot.
     uint64_t version() const { return version_.load(std::memory_order_relaxed); }
-    const SlotVersions& bufferVersions() const { return bufferVersions_; }  ///< A new stride counts as a change, too.
+    /// A new attribute stride counts as a change of its buffer slot.
+    const SlotVersions& bufferVersions() const { return bufferVersions_; }
     const SlotVersions& textureVersions() const { return textureVersions_; }
     const SlotVersions& samplerVersions() const { return samplerVersions_; }
 

@@ -23,8 +23,8 @@ struct RenderTargetSpillArguments {
 
 using ThreadgroupWords = std::array<uint32_t, kMaxThreadgroupBuffers>;
 
-// The numbered members of these tables are words that no encoder writes, although programs can load them. Those of the
-// heads are named for their byte, the others for their 32-bit word.
+// No encoder writes the members named `reservedN` or `fixedN`, although programs can load them. N is the member's
+// offset: in bytes in the table heads, and in 32-bit words in the other tables.
 
 /// How the tables of the vertex, object and mesh stages begin.
 struct GeometryTableHead {
@@ -121,7 +121,7 @@ struct TileDriverArgumentTable {
 static_assert(offsetof(TileDriverArgumentTable, dispatch) == 4 * 460);
 static_assert(offsetof(TileDriverArgumentTable, toolsDispatchBuffers) == kTileDriverTableBytes);
 
-/// From a pixel of the pass to a texel of an attachment: two rows of (x, y, 1) factors.
+/// Converts a pixel's position in the pass to a texel's in an attachment: two rows of factors for (x, y, 1).
 using AttachmentTransform = std::array<float, 6>;
 
 struct BackgroundObjectArgumentTable {
@@ -137,7 +137,7 @@ struct BackgroundObjectDriverArgumentTable {
     std::array<AttachmentTransform, kMaxDrawBuffers> transforms{};
     GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().
     RenderTargetSpillArguments spill;
-    // State for the uber program. Others have it compiled in.
+    // State that only the uber program reads. Specialised programs have it compiled in.
     _ZQKDrawBufferState drawBuffers;
     _ZQKBackgroundObjectState actions;
     std::array<uint32_t, kMaxDrawBuffers> reserved102{};
@@ -146,9 +146,10 @@ static_assert(offsetof(BackgroundObjectDriverArgumentTable, driverConstants) == 
 static_assert(offsetof(BackgroundObjectDriverArgumentTable, drawBuffers) == 8 * 45);
 static_assert(sizeof(BackgroundObjectDriverArgumentTable) == kBackgroundObjectTables.driverTableBytes);
 
-/// The driver's arguments of an end-of-tile program. Bit n of its store masks stands for slot n.
+/// The driver's arguments of an end-of-tile program. Bit n of the store masks stands for element n of the PerSlot
+/// arrays.
 struct EndOfTileDriverArgumentTable {
-    /// A value for each slot: first for the colour attachments, then for their resolve targets.
+    /// A value for each image that a tile can be stored to: first the colour attachments, then their resolve targets.
     template <class T>
     using PerSlot = std::array<T, 2 * kMaxDrawBuffers>;
 
@@ -170,11 +171,11 @@ struct EndOfTileDriverArgumentTable {
     PerSlot<uint32_t> reserved210{};
     PerSlot<uint32_t> reserved226{};
     PerSlot<uint32_t> slabIndices{};
-    _ZQKEndOfTileState storeState;  ///< For the uber program. Others have it compiled in.
+    _ZQKEndOfTileState storeState;  ///< Only read by the uber program. Specialised ones have it compiled in.
     uint32_t hardwareStoreMask = 0;
     uint32_t softwareStoreMask = 0;
     uint64_t sampler = 0;
-    PerSlot<TextureWords> textures{};  ///< Only the slots of the attachments are used.
+    PerSlot<TextureWords> textures{};  ///< Only set for colour attachments, not for resolve targets.
     PerSlot<TextureWords> backEndStates{};
     PerSlot<AttachmentTransform> transforms{};
 };
@@ -198,7 +199,7 @@ struct TileRegionBlock {
 struct TileDispatchVertexDriverTable {
     float tileWidth = 0;
     float tileHeight = 0;
-    TileRegionBlock regions{};  ///< For an indirect dispatch, it starts with the address of the real block.
+    TileRegionBlock regions{};  ///< For an indirect dispatch, starts with the GPU address of the block to use instead.
     uint32_t layer = 0;
     uint32_t reserved15 = 0;
     GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().

@@ -21,7 +21,7 @@ struct PerRenderStage : std::array<T, kRenderStages.size()> {
     constexpr const T& operator[](RenderStage stage) const { return this->data()[toUnderlying(stage)]; }
 };
 
-/// Nothing unless `bits` is the bit of one stage.
+/// The stage whose bit is set. Empty unless exactly one stage's bit is set.
 constexpr std::optional<RenderStage> renderStageOf(NYQRenderStages bits) {
     if (!std::has_single_bit(bits) || bits > NYQRenderStageMesh) {
         return std::nullopt;

@@ -226,7 +226,8 @@ void StageBindings::setTextureArgument(uint32_t slot, const TextureArgument& arg
 void StageBindings::noteTextureOrders() {
     hasLinearTextures = hasTiledTextures = false;
     for (const uint32_t slot : boundTextures_) {
-        // Read from the table, since a bound texture that no draw uses may have been destroyed.
+        // Read from the argument table, not from the texture, since a bound texture that no draw uses may have been
+        // destroyed.
         const uint64_t order = SurfaceWords::kOrder.get(own_->table.textures[slot].readDescriptor[0]);
         (order == toUnderlying(ZQVHardwareTextureMemoryOrder::Linear) ? hasLinearTextures : hasTiledTextures) = true;
     }
@@ -249,7 +250,8 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     Ref<NYQSamplerState> clamped;
     if (sampler) {
         clamped = context_.device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp);
-        // In an unretained command buffer, the application keeps its own objects alive, but not this sampler.
+        // In an unretained command buffer, the application keeps its own objects alive, but not the driver's clamped
+        // sampler.
         if (!context_.apiResourceList) {
             context_.storage.driverObjects.add(clamped.get());
         }

@@ -48,7 +48,7 @@ struct StageDirtyState {
 /// Where the setters of a stage mark what has changed.
 struct StageMarks {
     StageDirtyState& slots;
-    uint64_t& summary;  ///< Collects `argumentsChanged` and the other bits. Several stages may share it.
+    uint64_t& summary;  ///< Gets the bits below for what has changed. Several stages may share it.
     uint64_t argumentsChanged = 0;
     uint64_t buffersNeedResidency = 0;
     uint64_t texturesNeedResidency = 0;
@@ -75,19 +75,20 @@ public:
 
     void setBuffer(const NYQResource* buffer, uint64_t offset, uint32_t slot, uint32_t stride = 0);
     void setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride = 0);
-    /// Binds bytes in a pool of the open command, which is resident. Later offsets count from them.
+    /// Binds bytes in a pool buffer that the open command lists already. Later calls of setBufferOffset() count from
+    /// `address`.
     void setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t slot,
                        uint32_t stride = 0);
     void setTexture(const NYQTexture* texture, uint32_t slot);
     void setSampler(const NYQSamplerState* sampler, uint32_t slot);
-    /// Binds the sampler with these clamps instead of its own.
+    /// Binds a copy of the sampler that has these LOD clamps instead of its own.
     void setClampedSampler(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t slot);
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t slot) {
         setHandle(table ? narrow<uint32_t>(table->resourceIndex()) : 0, table, slot);
     }
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot);
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t slot);
-    /// Binds an object by its handle. Commands whose programs use the slot list `memory`.
+    /// Binds an object by its handle. `memory` is made resident for each command whose programs use the slot.
     void setHandle(uint64_t handle, const NYQResource* memory, uint32_t slot);
 
     // Binds lists to the slots from `first` on. A list that is too long is reported, and binds nothing.
@@ -156,8 +157,8 @@ public:
 
     // Programs and residency.
 
-    /// Marks what the program uses or writes and the previous one did not, so that it is made resident. In the newer
-    /// interface that is the driver's buffers alone, unless the program is the driver's.
+    /// Marks the slots that the program uses or writes and the previous one did not, so that their resources are made
+    /// resident. In the newer interface, marks only the driver's buffers, unless the program is the driver's own.
     void setProgram(const ProgramUse& use, bool isDrivers = false);
     bool usesBuffer(uint32_t slot) const { return use_.buffers.test(slot); }
     ArgumentMask usedBuffers() const { return use_.buffers; }
@@ -173,7 +174,7 @@ public:
                                                         : ArgumentMask();
         return (compressed & use_.writtenTextures).any();
     }
-    /// Tells the tracker of resource groups again what is bound. It forgets that with the end of a command.
+    /// Tells the tracker of resource groups again what is bound, since it forgets that when a command ends.
     void restoreResourceGroups();
     /// Unbinds all that the application can bind.
     void unbindAll();
@@ -203,7 +204,8 @@ private:
         FixedArgumentTable table;
         ArgumentMask filledTextures;                       ///< The texture slots of the table that are initialised.
         std::array<GpuAddress, kRenderSlotCount> bases{};  ///< The address to which setBufferOffset() adds.
-        std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;  ///< Only set for `boundTextures_`.
+        /// Only valid for slots in `boundTextures_`.
+        std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;
     };
 
     StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules, StageMarks marks,
@@ -254,7 +256,7 @@ private:
     ArgumentMask compressedTextures_;
     Ref<NYQ4ArgumentTable> argumentTable_;
     const ConfigurableLayoutUserArgumentTable* configurable_ = nullptr;  ///< The contents of `argumentTable_`.
-    uint64_t argumentTableVersion_ = 0;  ///< The changes up to this version of the table are marked.
+    uint64_t argumentTableVersion_ = 0;  ///< The version of the argument table whose changes were marked last.
     ArgumentSet tableReads_;             ///< The slots of an argument table that the program reads.
     std::array<const NYQResource*, kRenderSlotCount> resources_{};
     std::optional<OwnBindings> own_;

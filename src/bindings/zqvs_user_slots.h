@@ -37,7 +37,7 @@ inline bool checkSlotBytes(uint64_t index, std::span<const std::byte> bytes, con
            (bytes.empty() || checkObject(bytes.data(), "source", call));
 }
 
-// These check that a list of offsets, strides or clamps has an entry for each buffer or sampler.
+// The following functions check that a list of offsets, strides or clamps has an entry for each buffer or sampler.
 
 inline bool checkBufferLists(uint64_t buffers, std::span<const uint64_t> offsets, std::span<const uint64_t> strides,
                              const char* call = __builtin_FUNCTION()) {

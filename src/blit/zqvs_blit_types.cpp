@@ -92,7 +92,7 @@ BlitImage::BlitImage(const Subresource& subresource, uint32_t firstDepthSlice)
       object(&subresource.object),
       view(subresource.texture.metadata->getTextureViewForBlit(subresource.texture, subresource.storageLevel(),
                                                                subresource.plane)) {
-    // The headers of a depth slice cover all levels, so the view, which has only one, needs a wider slice pitch.
+    // A depth slice's compression headers cover all levels, so a view of one level needs a wider slice pitch.
     view.extraDepthSlicePitch = subresource.headerAddress(1) - subresource.headerAddress(0) - view.getMipmapSize();
     view.bind(nullptr, subresource.headerAddress(firstDepthSlice));
 }

@@ -22,7 +22,7 @@ struct BlitResources {
     std::span<NYQResource* const> companions;  ///< The buffers of a sparse texture's heap. Entries may be null.
 };
 
-/// A rectangle to copy, in blocks. Pixels are blocks of one.
+/// A rectangle to copy, in blocks. If the format has no blocks, these are pixels.
 struct BlitRegion {
     uint32_t width = 0;
     uint32_t height = 0;

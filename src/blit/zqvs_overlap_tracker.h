@@ -28,7 +28,7 @@ public:
 
     /// Adds a range. Returns false, with nothing changed, if it overlaps one in the tree or the tree is full.
     bool insert(GPUVirtualAddressRange range) { return add(range, false); }
-    /// Adds a range. One that overlaps it is widened to include it. Returns false if the tree is full.
+    /// Adds a range. If it overlaps a range in the tree, widens that one instead. Returns false if the tree is full.
     bool merge(GPUVirtualAddressRange range) { return add(range, true); }
 
 private:

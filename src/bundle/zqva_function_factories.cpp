@@ -49,7 +49,7 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     if (!variants || !variants->hasFunctionHandle()) {
         return nullptr;
     }
-    // Without a pipeline, there are no images to resolve references with.
+    // A function that refers to another one needs a pipeline, whose other program images resolve the reference.
     if (const std::string name(variants->nameToLink()); !name.empty()) {
         sys::reportFailure("functionHandleWithFunction gives nothing: %s refers to %s, which only a pipeline can link",
                            function.name().c_str(), name.c_str());

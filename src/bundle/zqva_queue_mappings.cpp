@@ -1,5 +1,5 @@
-// Sparse mappings on the newer interface's queue. For tier-1 textures these are commands to the kernel-mode driver, in
-// the queue's mapping command buffer. The GPU itself changes the page tables of the others.
+// Sparse mappings on the newer interface's queue. For tier-1 textures, these are commands to the kernel-mode driver, in
+// the queue's mapping command buffer. For tier-2 textures, the GPU itself changes the page tables.
 #include "bundle/zqva_command_buffers.h"
 #include "support/zqvs_misuse.h"
 #include "texture/zqva_family_texture.h"

@@ -14,7 +14,7 @@
 namespace ZQV {
 namespace {
 
-/// Marks a surface that is only memory for a texture in the driver's own layout.
+/// The property that marks a shared surface as plain memory for a texture in the driver's own layout.
 constexpr char kCompressionModeProperty[] = "kZQVCompressionMode";
 
 template <class Heap, class... Arguments>

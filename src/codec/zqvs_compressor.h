@@ -39,7 +39,7 @@ private:
     explicit Compressor(const CompressorConfig& config);
 
     CompressorConfig config_;
-    // Kept, because looking these up again would add a tenth to the time of a macroblock.
+    // The members below are derived from `config_`. Looking them up for each macroblock would add a tenth to its time.
     Macroblock macroblock_;
     const AbreastCoder* abreast_;  ///< Null if the processor or the pixel class has no abreast coder.
     size_t slotBytes_;

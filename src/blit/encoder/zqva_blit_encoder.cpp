@@ -67,7 +67,7 @@ void ZQVQ7TFamilyBlitContext::deferredEndEncoding() {
     }
     encodingLegacyBlit ? _impl->legacy.commands.commit() : _impl->context.endComputePass();
     _impl->context.pools.retire(Pool::Proxy);
-    // The end of the last command has added to the usage since endEncoding() merged it.
+    // Merged here again, since ending the last command has added to the telemetry that endEncoding() merged.
     _impl->context.device.telemetry.merge(_impl->legacy.commands.telemetryUsage);
     _impl.reset();
 }
@@ -189,7 +189,7 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                                                    countersBytes.value().value_or(UINT64_MAX)))) {
         return;
     }
-    // With neither a buffer nor a reset, SparseRequest::type() would take the request for a mapping.
+    // Without a buffer for the counters or a reset of them, SparseRequest::type() would take the request for a mapping.
     if ((countersBuffer || resetCounters) && checkObject(texture, "texture")) {
         submit({.source = {texture, region.origin, mipLevel, slice},
                 .size = region.size,
@@ -250,7 +250,8 @@ void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuff
     const ZQVBuffer& samples = *static_cast<ZQVNYQCounterSampleBuffer*>(sampleBuffer)->buffer();
     const EncoderCounterSamplingContext& own = legacy.commands.counterSampling;
     if (own.storage.get() == &samples && own.startIndex - range.location < range.length) {
-        // The encoder's own samples are written when their command ends, so a new command must read them.
+        // Counter samples of this encoder are written when the sampled command ends, so only a new command can read
+        // them.
         if (!_impl->context.isCommandOpen()) {
             legacy.commands.beginComputePass();
         }

@@ -46,7 +46,8 @@ namespace {
     return false;
 }
 
-/// Whether a run of pixels lies in a level. The run counts in blocks of `unit` pixels, the level in those of `block`.
+/// Whether a run of pixels lies in a level whose format may have another block size. `origin` and `length` are
+/// converted to blocks of `unit` pixels, and `levelLength` to blocks of `block` pixels.
 bool fitsInBlocks(uint64_t origin, uint64_t length, uint32_t unit, uint64_t levelLength, uint32_t block) {
     return rangeFits(origin / unit, divideRoundingUp(length, unit), divideRoundingUp(levelLength, block));
 }

@@ -17,7 +17,7 @@ enum class BlitOperation : uint8_t {
     ResetCommands,
     CopyCommands,
     OptimizeCommands,
-    // These operations only change how a texture is stored. The classic encoder doesn't number them for tools.
+    // The following operations only change how a texture is stored. The classic encoder doesn't number them for tools.
     Compress,
     Decompress,
     Invalidate,

@@ -64,7 +64,8 @@ TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
         SurfaceWords::kFirstLevel.set(words[2], samples);
         SurfaceWords::kLastLevel.set(words[2], samples);
     } else if (image.view.viewBaseLevel == 0 && !image.view.hardware.is3D()) {
-        // Level 0 can be described as a texture of one level. Other levels, and a volume's slices, need this bit.
+        // Cleared for level 0, which can be described as a texture of one level. Other levels, and a volume's slices,
+        // need this bit.
         SurfaceWords::kHasLevels.set(words[0], 0);
     }
     return words;

@@ -77,7 +77,7 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
     const uint32_t elementBytes = copy.image.bytesPerElement();
     const RowAccess access = toTexture ? RowAccess::Read : RowAccess::Write;
     if (toTexture && region.width * copy.image.view.sampleCount > UINT16_MAX) {
-        // The programs take the width, counted in samples, as 16 bits.
+        // Copies the region in two halves, since the blit programs take the width, in samples, as 16 bits.
         RowCopy half = copy;
         half.region.width = region.width / 2;
         copyMultisampledRows(half);

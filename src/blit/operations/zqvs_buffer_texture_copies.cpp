@@ -55,7 +55,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
     const bool toTexture = direction == Direction::ToTexture;
     if (subresource.texture.isSparse()) {
         const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
-        // The program always moves 16 bytes, so smaller blocks go through the bounce buffer.
+        // The mip-tail program always moves 16 bytes, so smaller blocks go through the bounce buffer.
         const uint64_t bytes = subresource.elementBytes();
         const bool bounces = bytes != ByteSplit::kWidestElement && !isBounceBuffer(buffer.first);
         const BufferPosition bounce = bounces ? getBlitBounceBuffer() : buffer.first;
@@ -90,7 +90,7 @@ void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subres
         }
     }
 
-    // The programs calculate offsets in the buffer with 32 bits.
+    // The blit programs calculate offsets in the buffer with 32 bits.
     const uint64_t bytesPerRow = copy.rows.bytesPerRow;
     const auto rowsAtOnce = narrow<uint32_t>(
         std::clamp<uint64_t>(UINT32_MAX / std::max<uint64_t>(bytesPerRow, 1), 1, std::max(region.height, 1u)));

@@ -61,7 +61,8 @@ bool haveEqualExtents(const Subresource& first, const Subresource& second) {
     return a.width == b.width && a.height == b.height && a.depth == b.depth;
 }
 
-/// How few views can show the texture. The side with the higher rank decides on the view format of a copy.
+/// A rank that is higher, the fewer view formats can show the texture. In a copy, the texture with the higher rank
+/// decides on the view format.
 uint32_t strictnessOf(const Subresource& subresource) {
     const Texture& texture = subresource.texture;
     return subresource.isCompressed() ? 3 : texture.hasMetadata() ? 2 : texture.hardware.isInterchange();
@@ -212,7 +213,8 @@ void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin des
         blitCDMSparseMiptail(BlitUtil::CalcSparseBlockCompressedMiptailParams(destination),
                              BlitUtil::CalcSparseBlockCompressedMiptailParams(source));
     } else if (destination.texture.isSparse() || source.texture.isSparse()) {
-        // The mip-tail program moves 16-byte blocks, and only one side may be in a tail. All else takes two steps.
+        // The mip-tail program only moves 16-byte blocks between a tail and plain memory. All other blocks go through
+        // the bounce buffer.
         const BufferImages block{getBlitBounceBuffer(), bytes, bytes};
         orderAfterEarlierPieces();
         copyBufferImages(Direction::ToBuffer, source, sourceOrigin, {1, 1, 1}, block);

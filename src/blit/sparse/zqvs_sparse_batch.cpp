@@ -48,7 +48,8 @@ bool SparseMapper::mayJoin(Type type, const ZQVSparseTextureConstInputs& inputs)
     if (!batch_.program || batch_.type != type) {
         return false;
     }
-    // A follow-up adds to the counters that the request before it writes, so the two can't run side by side.
+    // A follow-up request for the mip tail adds to the counters that the request before it writes, so it must not run
+    // in the same dispatch.
     return type == Type::AccessCounters ? !inputs.isTailFollowUp
                                         : type == Type::Move || inputs.auxiliaryAddress == batch_.heapQueue;
 }

@@ -55,7 +55,8 @@ const AbreastCoder* coderOf(CodecClass) {
     return nullptr;
 }
 #else
-/// Only for RGB10A2 can `TargetRows` pack components that are narrower than their lanes.
+/// Whether lanes of this width suit the class. Its components must fill them, except for RGB10A2, which `TargetRows`
+/// packs in its own way.
 template <CodecClass kClass>
 inline constexpr bool kFitsLanes = abreast::kFillsLanes<kClass> || kClass == CodecClass::RGB10A2;
 template <CodecClass kClass>

@@ -44,8 +44,9 @@ public:
         if constexpr (kInfo.headerModeBits != 0) {
             hn::Store(numbering.arrange(header), kLanes, lossless.headers);
         }
-        // With one side, the mask of lossless subblocks exists already. Making another one from a vector would go
-        // through memory, and wait for pixels that are being written.
+        // If vectors have only one side, subblocks are in stored order, so the mask of lossless subblocks exists
+        // already. Making another one from a vector would go through memory, and wait for pixels that are being
+        // written.
         lossless.numbers = kSides == 1 ? with(SubblockForm::Lossless) : bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);

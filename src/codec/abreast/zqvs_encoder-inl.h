@@ -33,7 +33,8 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
     }
     const SubblockFormat& format = macroblock.format;
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
-    // Bytes that were written behind the last stream are cleared again, because others can see the whole slot.
+    // Bytes that were written behind the last stream are cleared again, so that no pixel data stays in the slot's
+    // unused part.
     uint8_t *data = slot, *end = slot, *streamEnd = slot;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const SourceRows source(macroblock, first, rows, stride, valid);
@@ -57,7 +58,7 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
             pack<kClass, kHasLongSamples>(samples, streams, packed);
         }
 
-        // Streams may be written up to here. Each whole subblock so far adds its share of the slot, including what it
+        // The end of the space for streams. Each whole subblock so far adds its share of the slot, including what it
         // did not use.
         end = std::max(end, data + std::popcount(~source.isCut & lowOnes(kAbreast)) * budget);
         LossySubblocks lossy;

@@ -11,7 +11,7 @@ namespace {
 struct Streams {
     HWY_INLINE Streams() {}  // NOLINT: a defaulted constructor is not compiled for this target
 
-    V references;  ///< Indices for `lookUp`: the reference if it is subtracted, otherwise 0.
+    V references;  ///< Indices for `lookUp`: the reference component where it is subtracted, else 0.
     V base;        ///< 0 for components that use `Neighbor`.
     V offset;
     V widths[kSideRegions];
@@ -36,7 +36,7 @@ HWY_INLINE V foldRegions(const V* regions, Fold fold) {
                        : foldSides(first, fold);
 }
 
-/// The total size of a component's residuals, if each has this width.
+/// The total size of each component's residuals, if every residual has the width in `widths`.
 HWY_INLINE V timesResiduals(V widths) {
     if constexpr (sizeof(Lane) == 1) {
         static constexpr auto kProducts = make<uint8_t>([](unsigned i) { return (kSubblockSamples - 1) * (i % 16); });

@@ -21,7 +21,7 @@ struct Fields {
     };
     Region regions[kSideRegions];
     V isNeighbor;
-    V references;  ///< Indices for `lookUp`: the reference if it is added, otherwise 0.
+    V references;  ///< Indices for `lookUp`: the reference component where it is added, else 0.
     V base;
     V slopes;
 };
@@ -44,7 +44,7 @@ public:
         }
     }
 
-    /// Returns `kBits` bits from bit `kStart` on, with others above them.
+    /// Returns `kBits` bits of each stream from bit `kStart` on, with later bits of the stream above them.
     template <unsigned kStart, unsigned kBits>
     HWY_INLINE V at() const {
         constexpr unsigned kWord = kStart / kWordBits, kShift = kStart % kWordBits;
@@ -62,8 +62,8 @@ private:
     V words_[kWords];
 };
 
-/// Returns a bit for each subblock that can be decoded here. Its stream is not damaged, and has no form that the
-/// encoder never writes.
+/// Reads what the streams contain before their residuals. Returns a bit for each subblock that the abreast coder can
+/// decode: its stream is not damaged, and has no form that the encoder never writes.
 template <CodecClass kClass>
 HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, const int16_t* sizes,
                                  const int16_t* headers, Fields& fields) {

@@ -25,8 +25,8 @@ HWY_INLINE Bits128 append64(V first, V second, V bits) {
 /// Joins four numbers of `bits` bits each, up to 64, to one number in four parts.
 HWY_INLINE void joinFour(V* parts, V bits) {
     const Bits128 a = append64(parts[0], parts[1], bits), b = append64(parts[2], parts[3], bits);
-    // Shifts by more than 64 give 0, and so do negative counts. On ARM, these shift the other way, which changes
-    // nothing here.
+    // Shifts by more than 64 give 0, and so do negative counts. On ARM, negative counts shift the other way, which does
+    // not change the result.
     const V all = set<int64_t>(64), twice = add<uint64_t>(bits, bits), beyond = sub<uint64_t>(twice, all);
     const V below = sub<uint64_t>(all, twice), rest = add<uint64_t>(below, all);
     parts[0] = bitOr(a.low, shiftLeftBy<uint64_t>(b.low, twice));

@@ -252,7 +252,8 @@ HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned sub
     uint8_t copies[kCopies ? kGroupSubblocks * kRegions + 1 : 1][kCopyBytes];
     const uint8_t* data[kGroupSubblocks];
     unsigned numbers[kGroupSubblocks], count = 0;
-    uint8_t fallbacks[kGroupSubblocks * kSets];  // The lowest bit is for the set's first quarter.
+    // By set: which quarters use the fallback. The lowest bit is for the set's first quarter.
+    uint8_t fallbacks[kGroupSubblocks * kSets];
     const auto add = [&](unsigned i) {
         data[count] = group.dataOf(i);
         if constexpr (kCopies) {
@@ -274,7 +275,7 @@ HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned sub
     }
     const unsigned sets = count * kSets;
     while (count * kSets % kWordsOfBlock != 0) {
-        add(numbers[0]);  // Fills the rest of the last vector.
+        add(numbers[0]);  // Repeats the first subblock to fill the last vector.
     }
     const auto dataOf = [&](unsigned set, unsigned quarter) { return data[set / kSets] + quarter * pitch; };
 

@@ -149,7 +149,7 @@ inline constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
 /// Lossy subblocks that are not written yet. Their size is known, so several can be written together later.
 struct LossySubblocks {
     HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
-        // Also sets the bytes of later subblocks, in case that none is added.
+        // Sets the starts of this subblock and of all later ones, in case that no more are added.
         const uint64_t start = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
         starts = (starts & lowBits(8 * count)) | start * 0x0101010101010101 << 8 * count;
         places[count] = data;

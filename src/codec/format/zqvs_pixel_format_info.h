@@ -45,7 +45,7 @@ struct PixelFormatInfo {
     PerComponent<uint8_t> widthCodeBits{};
     uint8_t paddingBits = 0;
 
-    // What the encoder tries. The decoder supports every predictor in every class.
+    // The predictors that the encoder tries for the class. The decoder supports every predictor in every class.
     uint8_t referenceComponent = 1;
     PerComponent<bool> triesDecorrelated{};
     bool triesNeighbor = true;

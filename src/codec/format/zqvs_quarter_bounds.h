@@ -55,7 +55,7 @@ private:
     int fallbackSample_ = 0, leastSlot_ = 0, mostSlot_ = 0;
 };
 
-/// The maximum for all classes with components of up to this many bits.
+/// The most bits that one sample takes in any class whose components have up to `componentBits` bits.
 constexpr int mostSlotBits(unsigned componentBits) {
     int most = 0;
     for (const auto& formats : kLossyFormats.of) {

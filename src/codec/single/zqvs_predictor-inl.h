@@ -147,7 +147,7 @@ public:
 
     const Trial<T>& best() const { return best_; }
 
-    // The bits of the stream behind its head.
+    // The number of bits that the stream has behind its head.
     ZQV_VECTOR_INLINE unsigned bitCount() const { return sumOfComponents(cost_); }
 
     // Only a flat component costs nothing, and only a decorrelated one can be flat and still vary.

@@ -243,7 +243,8 @@ struct DQuadFields {
     Quarter codes;
 };
 
-/// Also returns the base of components that store none, in `constants`.
+/// Reads the modes of a quarter. For components that store no base, sets `constants` to the base that their mode
+/// implies.
 ZQV_VECTOR_INLINE DQuadModes readModes(const LossyFormat& format, BitReader& reader,
                                        PerComponent<uint32_t>& constants) {
     const LaneArray<uint32_t> modeCodes = lanesOf(reader.takeSample(toSample(format.modeCodeMask)));

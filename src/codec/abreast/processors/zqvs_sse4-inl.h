@@ -16,7 +16,8 @@ HWY_INLINE V shiftRightByAny(V a, V counts) {
     return sizeof(T) != 4 ? shifted : bitAndNot(shiftRight<int32_t, 31>(counts), shifted);
 }
 
-/// Multiplies by 2 to the power of 7 minus the count, then shifts down by 7.
+/// Instead of shifting each word down by its own count, multiplies it by 2 to the power of 7 minus the count, then
+/// shifts all words down by 7.
 HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
     return shiftRight<uint32_t, 7>(multiply<uint32_t>(lookUp(packed, bytes), shifts));
 }

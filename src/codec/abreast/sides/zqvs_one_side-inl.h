@@ -14,7 +14,7 @@ constexpr unsigned placeOf(unsigned subblock) {
     return subblock;
 }
 
-/// With only one side, these functions have nothing to do.
+/// Vectors have only one side here, so the functions that copy or join sides return their argument.
 HWY_INLINE V leftSide(V v) {
     return v;
 }
@@ -318,8 +318,8 @@ HWY_INLINE V loadForSides(At at) {
     return loadBlocks(at);
 }
 
-/// How to extract eight slots of one width to a word each. The slots end with the quarter. Each part reads those of one
-/// vector, from a window of 16 bytes.
+/// How to extract the eight slots at the end of a lossy quarter to a word each, if they have a certain width. Each part
+/// fills one vector, from a window of 16 bytes.
 struct SlotWindow {
     static constexpr unsigned kMostBits = mostSlotBits(kLaneBits);
     static_assert(kWordsOfBlock * kMostBits + 7 <= 8 * kReadBytes);

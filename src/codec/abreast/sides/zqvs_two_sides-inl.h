@@ -71,8 +71,8 @@ HWY_INLINE V zipBlocks(V a, V b, unsigned first) {
     return takeFromBoth(a, b, add<uint32_t>(kIndices, set<uint32_t>(first * 4)));
 }
 
-/// The order of a macroblock's subblocks in vectors. These are loaded from whole rows, so the left subblocks come
-/// first, and their right neighbours have the same places in the other half.
+/// The order of a macroblock's subblocks in vectors. Vectors are loaded from whole rows, so the left subblocks come
+/// first, and their right neighbours have the same places in the second half.
 class SubblockNumbering {
 public:
     HWY_INLINE explicit SubblockNumbering(const Macroblock& macroblock)
@@ -88,7 +88,7 @@ public:
         return hn::TableLookupBytes(values, indices);
     }
 
-    /// For subblocks that are stored row by row, and for those stored column by column.
+    /// The place of each stored subblock in the vectors: if subblocks are stored row by row, and if column by column.
     static constexpr uint8_t kNumbers[][kAbreast] = {{0, 4, 1, 5, 2, 6, 3, 7}, {0, 1, 4, 5, 2, 3, 6, 7}};
 
 private:

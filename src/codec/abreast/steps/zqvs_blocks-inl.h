@@ -8,7 +8,7 @@ namespace {
 inline constexpr unsigned kRegionVectors = kRegionSamples / kWordsOfBlock;
 /// A subblock's quarters are processed in this many sets, with one quarter for each block of a vector.
 inline constexpr unsigned kSets = kRegions / kBlocks;
-/// Quarters that are neighbours in a row are in neighbouring blocks.
+/// The number of the quarter in a block of a set. Quarters that are neighbours in a row are in neighbouring blocks.
 constexpr unsigned quarterOf(unsigned set, unsigned block) {
     return set % kSets + block * 2 % kRegions + block / 2;
 }
@@ -20,8 +20,8 @@ inline constexpr int kReadBytes = 16;
 struct Bits128 {
     V low, high;
 };
-/// Calls `step` twice: for the first two of every four subblocks, and for the others. It gets the number of the first
-/// one, and a function that joins these subblocks' 32-bit numbers from two vectors to 64 bits.
+/// Calls `step` twice: for the first two of every four subblocks, and for the last two. Passes the number of the first
+/// of these subblocks, and a function that joins their 32-bit numbers from two vectors to 64 bits.
 template <class Step>
 HWY_INLINE void inHalves(Step step) {
     step(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });

@@ -57,7 +57,7 @@ HWY_INLINE V joinFields(V fields) {
 namespace any {
 namespace {
 
-// Versions that use shifts. AVX-512 has its own, which select any bits.
+// Splits samples into components with shifts. AVX-512 has its own versions of these types, which select any bits.
 
 /// Converts shift counts to the second argument of `scale`. Many processors cannot shift 16-bit numbers by different
 /// counts, so these are multiplied by powers of 2.

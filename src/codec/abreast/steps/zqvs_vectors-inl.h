@@ -5,10 +5,10 @@
 #define ZQV_UNROLL _Pragma("GCC unroll 32")
 #endif
 
-// For the main functions of the encoder. Those of a class are next to each other in memory, in the order of
-// `encoderOf`, because they only just fit the instruction cache. They start at cache lines, so that changes elsewhere
-// do not move their loops. Not for functions that are called while vectors are in use: the caller would be compiled
-// first, and save all vector registers.
+// ZQV_STAGE marks the main functions of the encoder. The functions for a pixel class are next to each other in memory,
+// in the order of `encoderOf`, because they only just fit the instruction cache. They start at cache lines, so that
+// changes elsewhere do not move their loops. Don't use it for functions that are called while vectors are in use: the
+// caller would be compiled first, and save all vector registers.
 #undef ZQV_STAGE
 #if __has_attribute(no_reorder)
 #define ZQV_STAGE HWY_NOINLINE __attribute__((no_reorder, aligned(64)))
@@ -16,7 +16,7 @@
 #define ZQV_STAGE HWY_NOINLINE
 #endif
 
-#undef ZQV_STEP  // Used for lambdas, behind the parameters.
+#undef ZQV_STEP  // Behind a lambda's parameters, makes it inline.
 #define ZQV_STEP HWY_ATTR __attribute__((always_inline))
 
 HWY_BEFORE_NAMESPACE();
