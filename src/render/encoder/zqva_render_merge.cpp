@@ -49,7 +49,7 @@ void mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
         return queue.noMergeCommit(commandBuffers, feedback);
     }
 
-    // If other work follows a part in its command buffer, the part has been moved to a command buffer of its own.
+    // Command buffers with one part of a pass each, moved there because other work follows the part in its old one.
     std::vector<Ref<NYQ4CommandBuffer>> partsSetAside;
     std::vector<NYQ4CommandBuffer*> all;
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {

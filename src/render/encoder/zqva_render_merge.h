@@ -7,8 +7,8 @@
 
 namespace ZQV {
 
-/// Joins the parts in `commandBuffers`, and commits the command buffers that still have work. A pass that continues in
-/// a later commit becomes several hardware passes.
+/// Joins the parts of render passes in `commandBuffers`, and commits the command buffers that still have work. A pass
+/// that continues in a later commit becomes several hardware passes.
 void mergeRenderEncoders(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback,
                          ZQVQ7TFamilyCommandQueue_nyqnext& queue);
 

@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// `Encoder` is the plain encoder of one generation.
+/// Adds the reports for profiling tools to `Encoder`, the plain render encoder of one interface.
 template <class Encoder>
 class SampledRenderEncoder : public Encoder {
 public:

@@ -25,7 +25,7 @@ void SampledRenderContext::beforeInvocation() {
 }
 
 void SampledRenderContext::afterInvocation() {
-    // Lists the clones again, since the invocation may have split the pass and now be in another command.
+    // Lists the cloned function tables again: the draw may have split the pass, and now be in another command.
     if (const Ref<ClonedFunctionTables> clones = std::exchange(clones_, nullptr)) {
         clones->bindResources(nullptr, &context_.resourceList);
     }
@@ -38,7 +38,7 @@ void SampledRenderContext::afterInvocation() {
     }
 }
 
-/// Lets this invocation emit all programs again, so that their addresses differ from those of other invocations.
+/// Lets the next draw or tile dispatch emit all its programs again, at addresses that no other one uses.
 void SampledRenderContext::duplicateShaderAddresses() {
     constexpr std::pair<RenderStage, Tag> kTags[] = {{RenderStage::Tile, Tag::Kernel},
                                                      {RenderStage::Vertex, Tag::Vertex},

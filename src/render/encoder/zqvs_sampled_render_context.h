@@ -36,7 +36,7 @@ private:
     ProgramInfoRing ring_;
     const bool clonesIntersectionTables_;
     uint32_t invocation_ = 0;
-    Ref<ClonedFunctionTables> clones_;  ///< Function tables for the invocation that is being encoded.
+    Ref<ClonedFunctionTables> clones_;  ///< Copies of function tables, made for the current draw.
     const Ref<_NYQProgramAddressTable> table_;
 };
 

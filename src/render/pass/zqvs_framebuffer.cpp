@@ -192,7 +192,7 @@ void Framebuffer::setupRenderTargetSpill() {
 
 uint64_t Framebuffer::tileWord() const {
     using Word = PassTileWord;
-    // A need that exceeds its field gets the field's maximum.
+    // A size that exceeds its field of the word becomes the field's maximum.
     const uint32_t memoryUnits = std::min(divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB}), Word::kMemoryUnits.max);
     const uint32_t blocks = divideRoundingUp(bytesPerPixel & ~3u, 32u) * (tileHeight / 4) * (tileWidth / 8);
     const uint32_t units = storageSampleCount == 4   ? blocks / 2
@@ -221,7 +221,7 @@ void Framebuffer::setupColorAttachment(uint32_t index) {
     backgroundDriverArguments_.clearValues[index] = attachment.clearValue;
     backgroundDriverArguments_.transforms[index] = endOfTileArguments_.transforms[index];
 
-    // An undecided attachment is stored, and resolved if it has a target.
+    // An attachment without a decided store action is stored, and resolved if it has a target.
     const NYQStoreAction fullStore =
         attachment.resolveTarget ? NYQStoreAction::StoreAndMultisampleResolve : NYQStoreAction::Store;
     applyTileStores(index, testBit(masks_.unknownStoreMask, index) ? fullStore : attachment.storeAction);

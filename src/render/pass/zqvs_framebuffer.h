@@ -23,7 +23,7 @@ class ResourceGroupUsage;
 class SWEndOfTileProgramVariant;
 struct ProgramFacts;
 
-/// Raises `needs` to those of a program that loads or stores tiles.
+/// Raises `needs` to the spill memory that `program` needs, which loads or stores tiles.
 void raiseSpillBytes(SpillBytes& needs, const ProgramFacts& program);
 
 /// A pass that samples its own depth attachment writes depth to a bounce buffer, which is copied back after the pass.
@@ -147,7 +147,8 @@ public:
 
     /// Writes the rate map's flags and the mask of layers into the pools. False when the resource list is full.
     [[nodiscard]] bool allocateDatabufferResources(DataBufferAllocator& pools);
-    /// Lists the groups in `resourceMask` for the open command, and retains all attachments.
+    /// For the open command, lists the attachments and the visibility buffer as far as `resourceMask` selects them.
+    /// Retains all attachments.
     void addGPUResources(ContextCommon& context, uint32_t resourceMask) const;
     void updateResourceGroupUsage(ResourceGroupUsage& tracker) const;
 
@@ -155,7 +156,8 @@ public:
 
     const BackgroundObjectProgramVariant& getBGOProgramVariant(PassProgram type) const;
     const EndOfTileProgramVariant& getEOTProgramVariant(PassProgram type) const;
-    /// Null if the program has nothing to store with the actions as they now stand.
+    /// The driver's tile program that stores or resolves attachments at the pass's end. Null if the current store
+    /// actions leave it nothing to do.
     const SWEndOfTileProgramVariant* neededSoftwareEndOfTile() const;
     const BackgroundObjectProgramKey& backgroundKey(bool firstSegment) const {
         return firstSegment ? backgroundKey_ : reloadKey_;
@@ -187,12 +189,12 @@ public:
     const uint32_t rasterSampleCount;
     const uint32_t storageSampleCount;
     std::array<SamplePositionRec, kNYQMaxSamplePositions> samplePositions{};
-    const bool nativeSamplePositions;     ///< Set in the compatibility mode.
+    const bool nativeSamplePositions;     ///< For compatibility mode, with other default positions.
     bool untrackedAttachments;            ///< Can still become true when a resolve target is set.
     const NYQBuffer* const passResource;  ///< The visibility buffer, or null.
     const WarpFunction* const rateMap;    ///< May be null.
 
-    _ZQKDrawBufferState drawBufferState;  ///< The size of a pixel is always known here.
+    _ZQKDrawBufferState drawBufferState;  ///< The format and place of each colour in a tile's pixel.
     const AttachmentMask convertedFormatMask;
     const uint32_t bytesPerPixel;
     const uint32_t spillBytesPerPixel;
@@ -247,10 +249,10 @@ private:
     const bool ditherEnabled_;
     const bool customSamplePositions_;
 
-    // The end-of-tile slots that the hardware program stores (A), and those of the software program (B).
+    // The slots that the end-of-tile program stores (A), and those that a tile dispatch at the pass's end stores (B).
     uint32_t tileStoreMaskA_ = 0;
     uint32_t tileStoreMaskB_ = 0;
-    AttachmentMask tileStoreSelect_ = 0;  ///< Attachments that only the software program can resolve.
+    AttachmentMask tileStoreSelect_ = 0;  ///< Attachments that only a tile dispatch can resolve.
 
     DepthStencilWords depthStencil_{};         ///< For the pass's own commands.
     DepthStencilWords resolveDepthStencil_{};  ///< For the command that resolves after the pass.

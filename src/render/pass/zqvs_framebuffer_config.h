@@ -64,7 +64,7 @@ using Attachments = std::array<Attachment, kAttachmentCount>;
 struct PassDecision {
     struct ResolveTarget {
         AttachmentImage image;
-        std::optional<bool> flipY{};  ///< Only for colour. Defaults to what the attachment has.
+        std::optional<bool> flipY{};  ///< Only for colour. If empty, the attachment's own setting.
         uint32_t resolveFilter = 0;   ///< The interface's filter plus one, or 0 for the attachment's own.
     };
     /// A draw overwrites all of depth or stencil, so the pass need not load it.
@@ -112,7 +112,7 @@ struct FramebufferDriverConfig {
     FramebufferCompilerConfig compilerConfig;
     std::array<uint8_t, kClearColorClassCount> clearColorCounters{};
 
-    bool nativeSamplePositions = false;  ///< Set in the compatibility mode.
+    bool nativeSamplePositions = false;  ///< For compatibility mode, with other default positions.
     bool skipsUntouchedTiles = false;
     bool ditherEnabled = false;
     bool untrackedAttachments = false;

@@ -110,7 +110,7 @@ uint16_t Framebuffer::transfersOf(bool firstSegment, bool lastSegment, uint16_t 
         const bool isInMemory = testBit(masks_.inMemory(), index);
         const bool isLoaded = testBit(masks_.loadMask, index);
         const bool isResolved = lastSegment && testBit(finalResolves_ & ~separateResolves(), index);
-        // Loaded contents move only if draws use them. A clear must reach memory in any case.
+        // Loaded depth or stencil is only transferred if draws use it. A clear must reach memory in any case.
         const uint16_t used = testBit(masks_.clearMask, index) ? Transfer::both(index) : usedTransfers;
         // A resolve needs what earlier commands have drawn.
         const bool loads = isInMemory && (isResolved || (used & Transfer::load(index))) && (isLoaded || !firstSegment);

@@ -157,7 +157,7 @@ const SWEndOfTileProgramVariant* Framebuffer::neededSoftwareEndOfTile() const {
     return isNeeded ? variant : nullptr;
 }
 
-/// The slots with memory behind them, which are all that a program may write.
+/// The colour attachments and resolve targets that have memory, as slots of the end-of-tile program.
 uint32_t Framebuffer::storableSlots() const {
     return (masks_.attachmentMask & ~masks_.memorylessMask & kColorAttachmentMask) |
            (masks_.resolveMask & kColorAttachmentMask) << kColorAttachmentCount;

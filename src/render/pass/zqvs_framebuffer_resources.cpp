@@ -126,7 +126,7 @@ void Framebuffer::assignRateMapRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRe
         return rateMap->gpuTablesAddress() +
                (reinterpret_cast<uintptr_t>(&table) - reinterpret_cast<uintptr_t>(&tables));
     };
-    // Tiles of half the rate map's tile size also need the midpoints.
+    // If the pass's tiles are smaller than the rate map's, the table must also have the midpoints of the map's tiles.
     const std::pair<uint32_t, uint32_t> axes[] = {{0, tileWidth}, {WarpGpuTables::kVerticalAxis, tileHeight}};
     for (size_t index = 0; index < std::size(axes); ++index) {
         const auto [axis, tileSize] = axes[index];

@@ -75,7 +75,7 @@ void PassTotals::Side::join(const Side& part) {
     }
     waits.merge(part.waits);
     updates.merge(part.updates);
-    // The joined pass begins before the part's work, so even the part's start timestamps are taken at its end.
+    // The joined pass begins long before the part's work, so the part's start timestamps are taken at the pass's end.
     for (const auto* timestamps : {&part.startTimestamps, &part.endTimestamps}) {
         for (const ZQVTimestampEntry& entry : *timestamps) {
             if (std::ranges::count(endTimestamps, entry) == 0) {

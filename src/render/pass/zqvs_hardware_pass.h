@@ -30,8 +30,8 @@ struct VisibilityClear : SpeculativeDraw {
 
 /// The visibility results that one part of a pass counts into.
 struct VisibilityUse {
-    std::vector<bool> cleared;            ///< Indexed by result.
-    std::vector<VisibilityClear> clears;  ///< A sub-encoder's clearing draws whose lists are complete.
+    std::vector<bool> cleared;            ///< Whether the part clears each result.
+    std::vector<VisibilityClear> clears;  ///< A sub-encoder's finished draws that clear results.
 
     /// Takes the results that earlier parts have counted into, which are set in `counted`, out of this part's clears,
     /// and then sets this part's results there. Returns the number of clearing draws that have become empty.
@@ -41,14 +41,15 @@ struct VisibilityUse {
 /// What the parts of a pass have decided and counted. Each part adds its share, in the order of their creation.
 struct JoinedPass {
     PassDecisions decisions;
-    std::vector<bool> countedVisibility;  ///< Indexed by result.
+    std::vector<bool> countedVisibility;  ///< Whether a part has counted into each visibility result.
     uint16_t usedTransfers = 0;           ///< DepthStencilTransfer bits.
     /// The fences that wait for fragments. Each command of the pass updates them, as the last one stores the
     /// attachments.
     std::vector<uint16_t> fragmentUpdates;
 };
 
-/// A draw at the start of the pass that stalls the GPU. The pass jumps over it, and back at its end if that is needed.
+/// A draw that stalls the GPU. It lies at the start of a pass, which jumps over it. If the pass needs the stall, it
+/// jumps back to the draw at its end.
 struct StallBlock {
     GpuAddress start = 0;
     void* finalLink = nullptr;

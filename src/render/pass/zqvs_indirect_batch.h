@@ -30,8 +30,8 @@ public:
     /// For the device's first encoder of this generation, compiles the range and patch-up programs.
     RenderIndirectExecutionContextGen4(RenderPassContext& context, HardwarePass& pass, RenderUSCStateLoader& loader);
 
-    /// Makes room for the link to the detour, unless a batch is open. It leads straight on until an execution is
-    /// appended.
+    /// Unless a batch is open, writes a link into the control stream that jumps to the next word. The first execution
+    /// of a batch makes it jump to the draws that prepare the commands.
     [[nodiscard]] bool placeLinkSlot();
     /// Makes the programs resident, and reserves room for one execution and the end of the batch. In the pools of
     /// geometry programs, this adds to earlier reservations.
@@ -44,10 +44,10 @@ public:
     void add(const PreparedRenderCommands& prepared) { prepared_.add(prepared); }
 
     void appendDirectRange(GpuAddress commands, GpuAddress parameters, uint32_t commandCount);
-    /// Returns the address that the main stream must call.
+    /// Returns the address that the main control stream must call to run the commands.
     GpuAddress appendRangeInBuffer(GpuAddress commands, GpuAddress parameters, GpuAddress range);
 
-    /// Closes the batch, if one is open. Needs no room.
+    /// Closes the batch, if one is open. Needs no reservation in the pools.
     void patchVDMControlStreamAndReset();
 
 private:
@@ -63,7 +63,7 @@ private:
         GpuAddress returnAddress = 0;
         GpuAddress patchUpStreamStart = 0;  ///< 0 while the batch is closed.
         GpuAddress rangeStreamStart = 0;    ///< 0 if no range is read from a buffer.
-        uint32_t* rangeCount = nullptr;     ///< The count in the last range draw.
+        uint32_t* rangeCount = nullptr;     ///< The vertex count of the last range draw.
         GpuAddress nextRangeRecord = 0;     ///< The address behind the records that the last range draw reads.
     };
 

@@ -49,7 +49,7 @@ public:
     /// Call this for a patch record that holds the address of a scissor entry. It is corrected when the table moves.
     void trackScissorPatch(VRRPatchRecord& patch) { scissorPatches_.push_back(&patch); }
 
-    /// Appends the entries of another pass, which must be reserved. Its index records then select them here.
+    /// Appends the table entries of another pass, and corrects its index records. Room for them must be reserved.
     void join(PassTables& part);
 
 private:

@@ -28,7 +28,7 @@ struct RenderStateBit {
     static constexpr uint64_t kCullState = bit(49);
     static constexpr uint64_t kTableIndices = bit(50);
     static constexpr uint64_t kScissorEntries =
-        bit(54);  ///< The scissor table is new, or its entries have other depths.
+        bit(54);  ///< The scissor table is new, or the depth clip mode has changed.
     static constexpr uint64_t kDepthRanges = bit(55);
 
     /// For changes without a bit of their own. Keeps the next draw from taking the short path.

@@ -66,7 +66,8 @@ void RenderPassContext::appendVisibilitySlot(uint16_t slot) {
 }
 
 void RenderPassContext::finalizeVisibilityClear() {
-    // A line strip needs at least two slots. The pool keeps room for the second behind its limit.
+    // The draw that clears the results is a line strip, which needs two slots, so a single slot is repeated. The pool
+    // keeps room for that behind its limit.
     if (pass_.visibilityClear.start && *pass_.visibilityClear.count == 1) {
         appendVisibilitySlot(pass_.visibilityClear.slots[0]);
     }

@@ -120,8 +120,8 @@ void RenderPassContext::addDecisionsTo(JoinedPass& pass) {
 
 bool RenderPassContext::makeRoomFor(RenderPassContext& part) {
     const bool samplesOnItsOwn = !counterSampling_.covers(part.counterSampling_) && canSplit();
-    // Only the open pass is taken out of the part's command buffer, which must hold nothing else. The lists come last:
-    // their objects are released when this hardware pass has run, too early for a part that runs in one of its own.
+    // The part's command buffer must hold nothing but the part. The resource lists are merged last: their objects are
+    // released when this hardware pass has run, which is too early for a part that runs in a hardware pass of its own.
     return !samplesOnItsOwn && part.storage.segments().size() == 1 &&
            tables_.reserveScissorSpace(part.tables_.scissorCount()) &&
            tables_.reserveDepthBiasSpace(part.tables_.depthBiasCount()) &&

@@ -22,7 +22,7 @@ inline constexpr ProgramPools kGeometryProgramPools{Pool::Arguments, Pool::State
 /// For fragment-side programs of the driver's own.
 inline constexpr ProgramPools kTileProgramPools{Pool::FragmentArguments, Pool::FragmentStateLoad};
 
-/// Reserves room in one of the three draw streams. If that takes a new buffer, the old one ends with a link to it.
+/// Reserves room in a control stream of draws. If that takes a new buffer, the old one ends with a link to it.
 [[nodiscard]] inline bool reserveDrawStream(DataBufferAllocator& pools, Pool stream, size_t size,
                                             eZQVDataBufferReserveFlags flags = kReserveAtCursor) {
     const DataBuffer& buffer = pools[stream];
@@ -146,8 +146,8 @@ public:
         return reserveDrawStream(pools_, stream, sizeof(uint32_t), flags);
     }
     [[nodiscard]] bool reserveBatchingDrawDataBufferSpace(const ProgramView& vertex);
-    /// Includes room for the caller's state records and draw. Call this only before the command's stream begins, since
-    /// it makes no link.
+    /// Reserves room for the stalling draw with its programs and state records. Call this only before the command's
+    /// control stream begins, since a new buffer gets no link from the old one.
     [[nodiscard]] bool reserveStallZStoreWA(const PassthroughVertexProgramVariant& vertex,
                                             const DummyFeedbackFragmentProgramVariant& fragment);
     /// Lists and emits the vertex and the fragment program, with their state words.

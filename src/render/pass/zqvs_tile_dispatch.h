@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// An application's tile function, or the software end of tile.
+/// An application's tile function, or the driver's program that stores tiles at the end of a pass.
 struct TileProgram {
     const ProgramVariant& variant;
     const FragmentStateWords& words;
@@ -42,7 +42,8 @@ public:
 
     // Dispatches write and return nothing if the pass must be split first.
 
-    /// `program` may be null. The open command must list its resources already.
+    /// With a null `program`, the draw keeps the fragment program that is set. The open command must list the program's
+    /// resources already.
     std::optional<Draw> dispatchThreads(const TileProgram* program, const TileDispatch& dispatch);
     /// Covers the whole framebuffer with one thread for each pixel.
     std::optional<Draw> dispatchSoftwareEndOfTile(const SWEndOfTileProgramVariant& variant);
