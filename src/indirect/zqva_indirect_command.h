@@ -22,7 +22,7 @@ protected:
     static CDM::Extent threadsOf(const CDM::Extent& groups, const CDM::Extent& groupSize) {
         return {groups[0] * groupSize[0], groups[1] * groupSize[1], groups[2] * groupSize[2]};
     }
-    /// The whole threadgroups that fit. None along a side on which `groupSize` is 0.
+    /// How many whole threadgroups `threads` contains along each axis; 0 along an axis on which `groupSize` is 0.
     static CDM::Extent groupsOf(const CDM::Extent& threads, const CDM::Extent& groupSize) {
         const auto along = [&](size_t axis) { return groupSize[axis] != 0 ? threads[axis] / groupSize[axis] : 0; };
         return {along(0), along(1), along(2)};
@@ -49,7 +49,7 @@ protected:
         const uint32_t stride = command_.slot(layout_.attributeStrides, index, kStaticAttributeStride);
         return stride != kStaticAttributeStride ? int64_t{stride} : -1;
     }
-    /// Tools see the driver arguments as 64-bit slots.
+    /// Sets a driver argument by its index, since tools see the driver arguments as 64-bit slots.
     template <class Arguments>
     void setDriverArgument(IndirectSection<Arguments> section, uint32_t index, uint64_t value) const {
         command_.setSlot(IndirectSection<uint64_t>{section.offset, section.stride}, index, value);

@@ -1,5 +1,5 @@
-// An indirect command buffer: one GPU buffer in the layout of its kind, and a slot of the device's table that names it.
-// Encoders and blits read it through its layout record.
+// An indirect command buffer: a GPU buffer with compute or render commands, and an entry in the device's table of
+// indirect command buffers. Encoders and blits use a layout record to find the parts of a command.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_command_layout.h"
@@ -47,7 +47,7 @@ public:
     bool supportsRayTracing() const { return supportsRayTracing_; }
 
     ZQVBuffer& buffer() const { return *_buffer; }
-    /// The address for programs, which may lie in the aperture. Control streams take that of `buffer()`.
+    /// The buffer's address for programs, which may lie in the aperture. Control streams use the address of `buffer()`.
     GpuAddress programAddress() const { return _res.programAddress; }
     bool isInAperture() const { return programAddress() != _buffer->gpuAddress(); }
     IndirectCommandView command(uint32_t index) const {
@@ -62,10 +62,10 @@ private:
     template <class Command, class Layout>
     Ref<Command> commandAt(uint32_t index, const char* call) const;
 
-    std::variant<ComputeIndirectLayout, RenderIndirectLayout> layout_;  ///< Its index is the buffer's Type.
+    std::variant<ComputeIndirectLayout, RenderIndirectLayout> layout_;  ///< The index of the alternative is a Type.
     NYQIndirectCommandType commandTypes_ = 0;
     bool supportsRayTracing_ = false;
-    uint64_t backingSize_ = 0;  ///< Not rounded up to pages.
+    uint64_t backingSize_ = 0;  ///< The size in bytes, not rounded up to pages.
     Ref<ZQVQ7TFamilyBuffer> _buffer;
     Mempool::RangeAllocation slot_;
 };

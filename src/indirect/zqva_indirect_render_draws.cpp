@@ -49,7 +49,7 @@ GpuAddress patchBufferAddress(const NYQBuffer* buffer, uint32_t offset) {
     return buffer ? buffer->res().programAddress + offset : IndirectStageArguments::kNoBuffer;
 }
 
-/// The length of the whole buffer. The draw's offset is not taken off.
+/// The length of the whole buffer in 32-bit words, whatever the offset at which a draw reads it.
 uint32_t wordsOfBuffer(const NYQBuffer& buffer) {
     return saturate<uint32_t>(divideRoundingUp(buffer.res().length, sizeof(uint32_t)));
 }

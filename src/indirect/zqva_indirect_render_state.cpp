@@ -1,5 +1,5 @@
-// A render command's pipeline and bindings. The pipeline's words are copied from the record that commands encoded by
-// the GPU take them from, too. The command adds its own addresses.
+// Sets the pipeline and the bindings of an indirect render command. The pipeline's words are copied from its
+// RenderExecuteIndirectRecord, which the GPU also uses when it encodes commands. The command adds its own addresses.
 #include "hardware/isa/zqvs_state_instructions.h"
 #include "indirect/zqva_indirect_render_command.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"

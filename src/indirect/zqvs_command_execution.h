@@ -62,7 +62,7 @@ struct PreparedCommands {
           rangeInBuffer(range.inBuffer ? range.inBuffer->address : 0),
           state(taken) {}
 
-    /// Whether some command would have to be rewritten differently for the two executions.
+    /// Whether this execution and `other` need some command rewritten in different ways.
     bool excludes(const PreparedCommands& other) const {
         const bool mayOverlap =
             (rangeInBuffer | other.rangeInBuffer) != 0 || (first <= other.last && other.first <= last);
@@ -73,11 +73,11 @@ struct PreparedCommands {
     const ZQVQ7TFamilyIndirectCommandBuffer* commands;
     uint32_t first;
     uint32_t last;
-    GpuAddress rangeInBuffer;  ///< In place of `first` and `last`, or 0.
+    GpuAddress rangeInBuffer;  ///< Where the GPU reads the range, in place of `first` and `last`; or 0.
     State state;
 };
 
-/// Executions that may still be running, and need their commands as they are.
+/// Executions of indirect commands that may still be running, so that their commands must not be rewritten.
 template <class State>
 class PreparedExecutions {
 public:

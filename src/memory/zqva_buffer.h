@@ -70,7 +70,7 @@ protected:
 
 private:
     void publishRecord();
-    /// Lets traces that start later report the buffer. That may happen at once, on another thread, so this comes last.
+    /// Lets traces that start later report the buffer. As another thread may start one at once, call this last.
     void answerTraces();
     void emitBufferResourceInfoSignpost(const char* action) const;
 

@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// The size of a sparse page in bytes: 16 KiB if the value names none.
+/// The size of a sparse page in bytes: 16 KiB if `pageSize` names no size.
 inline uint32_t sparsePageBytes(NYQSparsePageSize pageSize) {
     return narrow<uint32_t>(
         std::max(NYQSparsePageSizeInBytes(pageSize), NYQSparsePageSizeInBytes(NYQSparsePageSize::Size16K)));
@@ -21,7 +21,7 @@ class ZQVQ7TFamilyHeap final : public TravikNyxelHeap {
 public:
     bool initWithDevice(TravikDevice& device, const NYQHeapDescriptor& descriptor, bool forceTracking);
 
-    /// Alignments below the minimum for buffers are raised to it.
+    /// Raises `alignment` to the minimum alignment of buffers.
     uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const override {
         return TravikNyxelHeap::maxAvailableSizeWithAlignment(std::max(alignment, ZQVBuffer::kMinimumAlignment));
     }

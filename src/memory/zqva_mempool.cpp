@@ -178,7 +178,7 @@ void Mempool::collectIndices() {
     });
 }
 
-/// The first doubling that holds `index`, or the pool's limit if that comes sooner.
+/// The pool's capacity, doubled until it includes `index`, but no more than the pool's limit.
 uint64_t Mempool::capacityAbove(uint64_t index) const {
     uint64_t capacity = std::max(capacity_, layout_.initialCapacity);
     while (capacity <= index) {

@@ -60,17 +60,18 @@ public:
     Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout);
     ~Mempool();
 
-    /// The storage, which cannot move while the result lives. Others may use it, too: write only your own entries.
+    /// Access to the pool's storage, which cannot move while the result lives. Other threads may access it at the same
+    /// time, so write only entries whose indices you own.
     Entries entries();
     template <class T>
     void write(uint32_t index, const T& value, size_t array = 0);
     template <class T>
     T read(uint32_t index, size_t array = 0);
-    /// For an index that the application gives: zero if it is 0 or beyond the pool.
+    /// Reads an entry whose index comes from the application. Returns zero if the index is 0 or beyond the pool.
     template <class T>
     T readOrZero(uint64_t index);
 
-    /// False when there is no memory for it; the next request tries again.
+    /// Returns false if there is no memory. The next request for an index then tries again.
     bool growToInitialCapacity();
     /// Sets what index 0 holds: now, or as soon as the pool has memory.
     template <class T>
@@ -106,7 +107,7 @@ private:
     void collectIndices();
     void noteInUse(uint32_t index);
     uint32_t takeFreeRun(uint32_t count, bool mayGrow = true);
-    /// Makes the pool large enough for a run that the caller chose, and lists what is new around it as free.
+    /// Makes the pool large enough for a run of indices that the caller chose, and lists the other new indices as free.
     bool coverRequestedRun(uint32_t first, uint32_t count);
     bool makeRoomFor(uint64_t lastIndex);
     void deallocate(uint32_t first, uint32_t count);
@@ -124,9 +125,9 @@ private:
     AtomicVersion& version_;
     const MempoolLayout layout_;
 
-    /// Guards the members up to `capacity_`. Lock order: `lock_`, then this one.
+    /// Guards the members from `buffers_` to `capacity_`. Lock order: `lock_`, then `storageLock_`.
     sys::ReadMostlyLock storageLock_;
-    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Commands in flight keep the ones that these replaced.
+    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Commands in flight keep earlier buffers alive.
     std::vector<void*> shadow_;
     std::array<std::vector<std::byte>, kMaxPoolArrays> nullEntries_;
     std::unique_ptr<SparseHeap> sparse_;
@@ -144,7 +145,7 @@ public:
     Entries(const Entries&) = delete;
     ~Entries() { isAlone() ? pool_.storageLock_.unlock() : pool_.storageLock_.unlock_shared(); }
 
-    /// Whether the index has storage. Those that were handed out always do.
+    /// Whether the index has storage. Every index that was handed out has.
     bool contains(uint64_t index) const;
     std::span<std::byte> element(uint32_t index, size_t array = 0) const {
         return {pool_.elementAddress(index, array), pool_.layout_.elementSizes[array]};
@@ -166,7 +167,8 @@ private:
         isAlone() ? pool_.storageLock_.lock() : pool_.storageLock_.lock_shared();
     }
 
-    /// Shadow pointers need an exclusive lock, so that nobody destroys an object while another thread gets it.
+    /// Whether to lock the storage exclusively. Pools with shadow pointers need that, so that no thread destroys an
+    /// object while another one gets it.
     bool isAlone() const { return pool_.layout_.hasShadow; }
 
     Mempool& pool_;

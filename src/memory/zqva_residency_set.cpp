@@ -70,7 +70,7 @@ bool ZQVQ7TFamilyResidencySet::_commitAddedAllocations(std::span<NYQAllocation* 
     if (TravikResourceGroupUpdateResources(_groupRef, additions.items, removals.items) == 0) {
         return true;
     }
-    // The next commit brings the same changes again, and must find the counts as they were.
+    // The next commit repeats these changes, so the reference counts must be as before.
     std::ranges::for_each(countedDown.items, countUp);
     std::ranges::for_each(countedUp.items, countDown);
     return false;

@@ -1,5 +1,5 @@
-// Residency sets. The driver turns allocations into what the kernel's group understands, and counts the memory that
-// pipelines and function tables use inside, so that a shared piece stays until the last of its users has gone.
+// Residency sets. The driver passes the resources of each allocation to the kernel's resource group. It counts the
+// users of memory that pipelines and function tables share, so that this stays resident until the last user is removed.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -12,7 +12,7 @@ namespace ZQV {
 
 using ResourceVisitor = sys::FunctionRef<void(TravikNyxelResource&)>;
 
-/// A second base of the pipeline and intersection-function-table objects.
+/// A second base class of pipelines and intersection function tables, which use internal resources.
 class InternalResourceOwner {
 public:
     /// Visits every resource that the object needs resident besides itself.

@@ -26,7 +26,7 @@ public:
 
     uint32_t load() const { return value_.load(std::memory_order_acquire); }
 
-    /// Skips 0, which stands for "nothing seen yet".
+    /// Increments the version. Skips 0, which stands for "nothing seen yet".
     void bump() {
         uint32_t seen = value_.load(std::memory_order_relaxed);
         while (!value_.compare_exchange_weak(seen, seen == UINT32_MAX ? 1 : seen + 1)) {

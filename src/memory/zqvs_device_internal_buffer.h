@@ -13,7 +13,7 @@ public:
 
     /// The buffer, with at least `size` bytes. Empty when there is no memory; the next request tries again.
     Ref<ZQVBuffer> getBufferInfo(uint64_t size);
-    /// The next request makes a new buffer.
+    /// Drops the buffer. The next request makes a new one.
     void purge();
     uint64_t size();
 

@@ -11,7 +11,7 @@ constexpr MempoolLayout kAccelerationStructureAddresses{.initialCapacity = 16, .
 constexpr MempoolLayout kTensorStates{.initialCapacity = 16, .elementSizes = {256}, .hasShadow = true};
 constexpr MempoolLayout kIntersectionPipelineSets{.initialCapacity = 32, .elementSizes = {64}};
 
-// What GPU code reads through a null identifier.
+// What GPU code reads through the null identifier of a pipeline or indirect command buffer.
 constexpr uint64_t kNullPipelineEntry = 0x1AB0300;
 constexpr uint64_t kNullIndirectCommandBufferEntry = 0x1AB0400;
 
@@ -55,7 +55,7 @@ Mempool* DeviceMemory::poolFor(NYQResourceType type) {
     }
 }
 
-// New pool buffers read as zero, which is the null entry of every other pool.
+// Only two pools need a null entry to be set: new pool buffers read as zero, which is right for the others.
 void DeviceMemory::setupIndexPools() {
     for (Mempool* pool : {&textureHeap, &samplerHeap, &accelerationStructureStateHeap,
                           &accelerationStructureAddressTable, &tensorHeap, &pipelineTable, &indirectCommandBufferTable,

@@ -21,7 +21,7 @@ enum TextureHeapArray : size_t { kTextureReadDescriptors, kTextureWriteDescripto
 
 /// The caches of state blocks, each named for its first user.
 struct StateBlocks {
-    /// Frees that fraction of the cached blocks, except those of `sparseBlits`.
+    /// Frees the given fraction of the cached blocks, except those of `sparseBlits`.
     void shrink(float fraction);
 
     PooledAllocator commandBuffers;
@@ -36,7 +36,7 @@ struct StateBlocks {
 
 class DeviceMemory;
 
-/// The driver's device object, as the folders below the bundle see it.
+/// The part of the driver's device object that lower layers may use.
 class ZQVDeviceBase : public TravikNyxelDevice {
 public:
     static ZQVDeviceBase& of(NYQDevice& device) { return static_cast<ZQVDeviceBase&>(device); }
@@ -45,7 +45,7 @@ public:
     /// Does the rest of the device's creation. The factories call it first; after the first call it does nothing.
     virtual void setupDeferred() = 0;
 
-    // How buffers and heaps make textures, whose class belongs to a higher folder.
+    // How buffers and heaps make textures, whose class belongs to a higher layer.
     virtual Ref<NYQTexture> newTextureOverBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor,
                                                  uint64_t offset, uint64_t bytesPerRow) = 0;
     virtual Ref<NYQTexture> newTextureInHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor& descriptor,
@@ -63,7 +63,7 @@ public:
 
     explicit DeviceMemory(TravikDevice& device);
 
-    /// The pool that gives objects of this kind their index; null if they have none.
+    /// The pool that gives objects of this type their index. Null if such objects have no index.
     Mempool* poolFor(NYQResourceType type);
 
     /// Where the index pools and indirect heaps lie. `holder` keeps the result and their buffers alive.
@@ -73,7 +73,8 @@ public:
 
     /// Grows the index pools to their first capacities and fills in the null entries of the identifier tables.
     void setupIndexPools();
-    /// Frees that fraction of the cached state blocks; from 0.99 on, also free heap chunks and the internal buffers.
+    /// Frees the given fraction of the cached state blocks. From 0.99 on, also frees unused heap chunks and the
+    /// internal buffers.
     void purgeDevice(float fraction);
 
     /// Moves the texture heap to sparse pages, for good. `makeQueue` is called if there is no mapping queue yet.

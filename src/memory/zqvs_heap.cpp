@@ -66,7 +66,8 @@ void emitZQVHeapResourceInfoSignpost(const char* action, const TravikNyxelBuffer
 
 }  // namespace
 
-/// With inline headers this lies at the start of its block. Otherwise it is the start of an OutOfLineBlock.
+/// The bookkeeping of a block. With inline headers it lies at the start of the block itself, and otherwise in an
+/// OutOfLineBlock.
 struct Heap::Block {
     uint64_t size;
     // The neighbours in the chunk, if any. Two free blocks never touch.
@@ -74,7 +75,7 @@ struct Heap::Block {
     Block* after = nullptr;
     bool isFree = false;
 
-    // The place in the list of its class. In a block that is taken, the user's bytes may begin here.
+    // The links in the list of free blocks of one size class. In a used block, the user's bytes may begin here.
     Block** link = nullptr;
     Block* nextFree = nullptr;
 };
@@ -113,7 +114,7 @@ struct Heap::Chunk {
         freeBytes -= block->size;
     }
 
-    /// Takes a free block of at least `size` bytes from the smallest class that has one; null if there is none.
+    /// Takes a free block of at least `size` bytes from the smallest size class that has one. Null if there is none.
     Block* pop(uint64_t size) {
         const unsigned smallest = sizeClass(size);
         unsigned word = smallest / 64;
@@ -122,7 +123,7 @@ struct Heap::Chunk {
             fitting = classMask[word];
         }
         Block* block = fitting != 0 ? classes[word * 64 + std::countr_zero(fitting)] : nullptr;
-        // Only the last class holds blocks that may be too small.
+        // Only the last size class holds blocks that may be too small.
         while (block && block->size < size) {
             block = block->nextFree;
         }
@@ -134,7 +135,7 @@ struct Heap::Chunk {
 
     bool isUnused() const { return freeBytes == usableBytes; }
 
-    /// The class of the largest free block, or 0.
+    /// The size class of the largest free block, or 0.
     unsigned largestClass() const {
         for (auto word = narrow<unsigned>(classMask.size()); word-- > 0;) {
             if (classMask[word] != 0) {
@@ -151,7 +152,7 @@ struct Heap::Chunk {
     unsigned largestNoted = 0;  ///< The chunk's key in `part->chunks`.
     uint64_t usableBytes = 0;
     uint64_t freeBytes = 0;
-    std::array<uint64_t, kClassCount / 64> classMask{};  ///< The classes that are not empty.
+    std::array<uint64_t, kClassCount / 64> classMask{};  ///< The size classes that have free blocks.
     std::array<Block*, kClassCount> classes{};
 };
 

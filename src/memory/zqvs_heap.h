@@ -58,7 +58,7 @@ private:
     void split(Chunk& chunk, Block* block, uint64_t size);
     /// Merges `next`, which follows the block, into it.
     void join(Block* block, Block* next);
-    /// Returns a part whose lock the calling thread now holds.
+    /// Returns a part of the heap whose lock the calling thread now holds.
     Part& takePart();
     /// Returns nothing if no chunk of the part has room.
     Place takeBlock(Part& part, uint64_t blockSize);
@@ -73,7 +73,7 @@ private:
     void release(Chunk& unused);
     void disposeOfRecords(Chunk& chunk);
 
-    /// Some of the chunks, with a lock. A thread changes to another part when it finds its own locked.
+    /// Some of the heap's chunks, with a lock. A thread changes to another part when it finds its own locked.
     struct alignas(64) Part {
         sys::UnfairLock lock;
         /// Keyed by the size class of a chunk's largest free block, or by a higher one until a search corrects it.

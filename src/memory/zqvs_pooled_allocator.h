@@ -20,7 +20,7 @@ struct PooledDeleter {
     void operator()(T* object) const;
 };
 
-/// An object whose block goes back to its allocator with it.
+/// Owns an object in a block of a PooledAllocator. When the object is destroyed, the block returns to the allocator.
 template <class T>
 using Pooled = std::unique_ptr<T, PooledDeleter>;
 

@@ -12,7 +12,7 @@ namespace ZQV {
 
 struct SparseHeapLink {
     WeakRef<NYQHeap> heap;
-    std::array<NYQResource*, 2> resources{};  ///< Of the heap: its pages, then its queue of free pages.
+    std::array<NYQResource*, 2> resources{};  ///< The heap's buffers: its pages, then its queue of free pages.
     GpuAddress pageQueueAddress = 0;
 };
 

@@ -1,5 +1,5 @@
-// The machine-learning encoder. The work itself is the platform's; the driver writes the one kernel command that
-// orders it against the GPU's, with its fences, barriers and two events.
+// The machine-learning encoder. The platform does the machine-learning work. The driver only writes a kernel command
+// with fences, barriers and two events, which orders that work against the GPU's work.
 #pragma once
 
 #include "platform/travik/commands/compute_encoder.h"

@@ -1,4 +1,4 @@
-// The encoder's acceleration-structure commands, all of which go to its builder.
+// The acceleration-structure commands of the newer compute encoder, which passes them to its builder.
 #include "newer_compute/zqva_newer_compute_encoder.h"
 
 namespace ZQV {

@@ -1,4 +1,4 @@
-// The encoder's life, its dispatches, and what orders its three kinds of work.
+// The newer compute encoder: how it begins and ends, its dispatches, barriers, fences and timestamps.
 #include "newer_compute/zqva_newer_compute_encoder.h"
 
 #include "bindings/zqva_argument_table.h"
@@ -238,7 +238,8 @@ NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
     if (!isEncoding()) {
         return 0;
     }
-    // StageMask and NYQStages have the bits of these three stages side by side, in the same order.
+    // The bits for dispatches, blits and acceleration structures are adjacent in both StageMask and NYQStages, and in
+    // the same order.
     stagesUsed_ |= _impl->barriers.stages.work;
     return (stagesUsed_ & (kStageDispatch | kStageBlit | kStageAccelerationStructure)) * NYQStageDispatch;
 }

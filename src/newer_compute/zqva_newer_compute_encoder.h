@@ -100,10 +100,10 @@ public:
                                                          NYQGenericBVHDescriptor* into) final;
 
 protected:
-    /// Begins every operation. If `stage` has to wait for deferred builds, they are encoded first. A capture records
-    /// all that is dispatched while the result lives as one command.
+    /// Call this first in every operation. If `stage` has to wait for deferred acceleration-structure builds, they are
+    /// encoded first. A capture records all that is dispatched while the result lives as one command.
     [[nodiscard]] UserCommandScope beginOperation(NYQStages stage, std::string_view label = {});
-    /// Call this before suspending the pass.
+    /// Call this before the compute pass is suspended.
     void prepareForSplit();
 
     // Each helper object is made by the first operation that needs it.
@@ -130,9 +130,9 @@ private:
     void performEndEncoding();
     void destroyImpl();
 
-    /// What the application's barriers and fences ask of builds that the builder still defers.
+    /// What the application's barriers and fences demand of acceleration-structure builds that are still deferred.
     struct DeferredOrder {
-        NYQStages barrierBeforeStages = 0;  ///< Work of these stages must wait for the builds.
+        NYQStages barrierBeforeStages = 0;  ///< Work of these stages must wait for the deferred builds.
         bool flushNeedsReasourceAliasCFI = false;
         bool flushOnSplit = false;
     };

@@ -92,7 +92,7 @@ struct ZQVUvraInstruction_CNDCALL_0 {
     uint32_t reg = 0;
     uint32_t file = kGeneralFile;
     uint32_t condition = 1;  ///< Between 1 and 3.
-    bool flagE = false;      ///< Only for the general file, like bit 0 of `flagF`.
+    bool flagE = false;      ///< Only for general registers, like bit 0 of `flagF`.
     uint32_t waitClass = kNoWaitClass;
     uint32_t flagF = 0;
     bool flagG = false;

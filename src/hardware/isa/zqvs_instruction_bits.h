@@ -30,7 +30,7 @@ inline uint8_t* storeInstruction(uint8_t* out, InstructionBits bits, size_t size
 /// Two consecutive 8-byte instructions, or an operand for each, processed together.
 using InstructionPair [[gnu::vector_size(16)]] = uint64_t;
 
-/// An operand whose bits are scattered over an instruction. The runs hold its bits in ascending order.
+/// An operand whose bits are scattered over an instruction in runs of adjacent bits. The first run has the lowest ones.
 class OperandField {
 public:
     struct Run {
@@ -45,8 +45,8 @@ public:
         }
     }
 
-    /// The operand in place. It must fit the field, which builds with sanitizers check. Use `low()` to drop its upper
-    /// bits.
+    /// The instruction bits for an operand of this value. Builds with sanitizers check that it fits the field. Use
+    /// `low()` to drop upper bits that do not fit.
     constexpr InstructionBits operator()(
         uint64_t value, [[maybe_unused]] std::source_location place = std::source_location::current()) const {
 #ifdef NYXEL_SANITIZED
@@ -90,7 +90,7 @@ public:
                                       std::source_location place = std::source_location::current()) const {
         return (bits & ~mask()) | (*this)(value, place);
     }
-    /// Drops the bits of each value that do not fit.
+    /// Replaces the operand in each of two instructions. Upper bits that do not fit the field are dropped.
     InstructionPair replace(InstructionPair bits, InstructionPair values) const {
         bits &= ~static_cast<uint64_t>(mask());
 #pragma GCC unroll 9
@@ -137,7 +137,7 @@ constexpr uint32_t decodeWaitClass(uint32_t code) {
     return code == 7 ? kNoWaitClass : code < kWaitClassCount ? code : 0;
 }
 
-/// A mode has four values, which are encoded in two bits.
+/// The two-bit code of an operand with four values, such as a fetch mode or a sample count.
 constexpr uint32_t encodeMode(uint32_t mode) {
     constexpr uint8_t kCodes[] = {0b10, 0b00, 0b01, 0b11};
     return mode < 4 ? kCodes[mode] : 0;
@@ -156,13 +156,13 @@ struct InstructionAttributes {
 
     constexpr bool valid() const { return attrA < 3 && attrB < 3 && attrC < 3; }
 
-    /// The five-bit form: a number in base three.
+    /// The attributes in five bits, as a number in base three.
     constexpr uint32_t code() const { return valid() ? attrA + 3 * attrB + 9 * attrC : 0; }
     static constexpr InstructionAttributes fromCode(uint32_t code) {
         return code < 27 ? InstructionAttributes{code % 3, code / 3 % 3, code / 9} : InstructionAttributes{};
     }
 
-    /// The six-bit form: two bits for each attribute, with C in the lowest.
+    /// The attributes in six bits, two for each, with `attrC` in the lowest.
     constexpr uint32_t pairs() const { return pair(attrC) | pair(attrB) << 2 | pair(attrA) << 4; }
     static constexpr InstructionAttributes fromPairs(uint32_t pairs) {
         constexpr uint8_t kValues[] = {2, 0, 1, 0};

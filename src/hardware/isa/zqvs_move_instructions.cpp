@@ -71,7 +71,7 @@ struct FileMarks {
     constexpr InstructionBits mask() const { return constantProgram.mask() | notGeneral.mask() | auxiliary.mask(); }
 };
 
-/// Writes the first form that decodes to the record again. Returns null if none does.
+/// Encodes the instruction in the first of `forms` that decodes to the same record. Returns null if none does.
 template <typename Record>
 uint8_t* emitShortest(Record record, uint8_t* out, std::initializer_list<typename Record::Form> forms) {
     record.waitMask &= kWaitMaskBits;
@@ -145,7 +145,7 @@ LDIMM decodeLong(InstructionBits bits, LDIMM::Form form) {
 
 namespace copy {
 
-/// The positions of the operands in each form. Bit 7 of the source depends on the source's kind.
+/// Where one form of COPY has its operands. The position of the source's bit 7 depends on the kind of source.
 struct Layout {
     Pattern pattern;
     OperandField sourceLow;
@@ -184,7 +184,7 @@ bool meetsConditions(const COPY& in) {
            (!in.dstFlag || in.dstFile == kGeneralFile) && in.reserved == 0;
 }
 
-/// A number that is too large loses bits, and then does not decode to itself.
+/// A register number or immediate that is too large loses bits, so that the result decodes to another record.
 InstructionBits encodeOperands(const Layout& layout, const COPY& in) {
     InstructionBits bits = layout.pattern.bits | layout.sourceLow.low(in.src) |
                            kWideDestination(in.dstSize == kSize32) |

@@ -8,7 +8,8 @@ namespace ZQV {
 
 /// Load immediate.
 struct ZQVUvraInstruction_LDIMM {
-    /// `Shortest` takes the first form that can hold this record. The others are written without a check.
+    /// The size of the encoding. `Shortest` selects the shortest one that can hold all operands. The others are used
+    /// without that check.
     enum class Form : uint32_t { Bytes2, Bytes8, Bytes10, Shortest = 0xFFFFFFFF };
     static constexpr size_t kMaxSize = 10;
     static constexpr size_t kPatchableSize = 8;
@@ -19,9 +20,9 @@ struct ZQVUvraInstruction_LDIMM {
     uint32_t reg = 0;
     uint32_t file = kGeneralFile;
     uint32_t size = kSize32;
-    bool flagA = false;  ///< Only for the general file.
+    bool flagA = false;  ///< Only for general registers.
     uint32_t waitClass = kNoWaitClass;
-    bool flagB = false;  ///< Only for the auxiliary file.
+    bool flagB = false;  ///< Only for registers of the auxiliary file.
     bool flagC = false;
     InstructionAttributes attributes{};
     uint32_t waitMask = 0;
@@ -68,19 +69,19 @@ inline void copyWithAddress(uint8_t* out, const uint8_t* instructions, uint64_t 
 struct ZQVUvraInstruction_COPY {
     enum class Form : uint32_t { Bytes4, Bytes10, Shortest = 0xFFFFFFFF };
     static constexpr size_t kMaxSize = 10;
-    /// The source is an immediate. Other kinds are kGeneralFile and kUniformFile.
+    /// The `srcKind` of an immediate. For a register, `srcKind` is kGeneralFile or kUniformFile.
     static constexpr uint32_t kImmediateSource = 1;
 
     uint32_t src = 0;
     uint32_t srcKind = kGeneralFile;
     uint32_t srcSize = kSize32;
-    bool srcFlagA = false;  ///< Only for the general file, like `srcFlagB`.
+    bool srcFlagA = false;  ///< Only for general registers, like `srcFlagB`.
     uint32_t srcWaitClass = kNoWaitClass;
     bool srcFlagB = false;
     uint32_t dst = 0;
     uint32_t dstFile = kUniformFile;
     uint32_t dstSize = kSize32;
-    bool dstFlag = false;  ///< Only for the general file.
+    bool dstFlag = false;  ///< Only for general registers.
     uint32_t dstWaitClass = kNoWaitClass;
     uint32_t reserved = 0;
     bool longFlag = false;
@@ -96,7 +97,7 @@ struct ZQVUvraInstruction_COPY {
     bool operator==(const ZQVUvraInstruction_COPY&) const = default;
 };
 
-/// The two forms of COPY. Only the opcode is returned for a record that the form cannot hold.
+/// Encode a COPY in 4 and in 10 bytes. Return only the opcode if the operands do not fit.
 InstructionBits ZQVUvraInstruction_COPY_0(const ZQVUvraInstruction_COPY& copy);
 InstructionBits ZQVUvraInstruction_COPY_1(const ZQVUvraInstruction_COPY& copy);
 

@@ -12,7 +12,7 @@ namespace {
 
 using Entry = std::array<uint8_t, USCProfileControlGen1::kEntryBytes>;
 
-// The second operand of the first configuration overlaps the third one.
+// The fields of the kernel's settings word. Operand 1 of the first configuration overlaps its operand 2.
 constexpr OperandField kFirstMode{0, 2};
 constexpr OperandField kFirstOperand1{2, 2};
 constexpr OperandField kFirstOperand2{3, 1};

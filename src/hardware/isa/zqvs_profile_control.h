@@ -14,7 +14,7 @@
 
 namespace ZQV {
 
-/// For each block, the entries that branch to the second configuration.
+/// For each cluster's block of the global program, a bit for each entry that branches to the second configuration.
 using BranchBlockMasks = std::array<uint16_t, 16>;
 
 /// The operands of one SETPROFILECTL.
@@ -48,12 +48,13 @@ public:
     const BranchBlockMasks& masks() const { return masks_; }
     const ProfileSetting& setting() const { return settings_[0]; }
 
-    /// Writes a program that no core runs yet. `clearSecond` sets the second operand to 0, as group 1 needs.
+    /// Writes a global program that no core runs yet. `clearSecond` sets the second operand of SETPROFILECTL to 0, as
+    /// the device's second copy of the program needs.
     void emitGlobalConfigurationInit(bool clearSecond, uint8_t* program) const;
-    /// Updates a program that cores may be running. Each entry is stored atomically, so the program must be aligned to
-    /// 16 bytes.
+    /// Updates a global program that cores may be running. Each entry is stored atomically, so the program must be
+    /// aligned to 16 bytes.
     void emitGlobalConfigurationUpdate(bool clearSecond, uint8_t* program) const;
-    /// Makes the entries in `masks` branch to the first or the second configuration.
+    /// Makes the entries in `masks` branch to the program's first or second configuration.
     void atomicWriteBranchBlocks(const BranchBlockMasks& masks, uint8_t* program, bool toFirst) const;
 
 private:
@@ -75,7 +76,8 @@ struct ProfileControlProgram {
     /// The entry that all cores call if the boot argument `zqv_disable_per_usc_profilectl` is 1.
     std::optional<uint32_t> sharedEntryIndex;
 
-    /// Writes the profile-control step of a state-load program. An initialised `perProgram` is applied directly.
+    /// Writes the profile-control step of a state-load program: a call of the global program or, if `perProgram` is
+    /// initialised, an instruction with that setting.
     uint8_t* emitStep(const USCProfileControlGen1* perProgram, uint32_t group, uint8_t* out) const;
 };
 

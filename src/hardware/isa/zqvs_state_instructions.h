@@ -38,7 +38,7 @@ struct SpecLM {
     static constexpr uint32_t kOpcodeValue = 0x077;
     static constexpr uint32_t kGranuleBytes = 64;
     static constexpr uint32_t kMaxLocalMemory = 64 * KiB;
-    /// The product of the sides, each rounded up to a power of two.
+    /// The limit for an image block's width times height, each rounded up to a power of two.
     static constexpr uint32_t kMaxImageBlockPixels = 1024;
 
     bool hasLocalMemory = false;  ///< 64 KiB are encoded as 0 granules with this flag set.
@@ -65,13 +65,13 @@ struct SpecLM {
         imageBlock = data;
         return *this;
     }
-    /// Treats 0 samples as one, and rounds the sides up to powers of two. Ignores an empty block.
+    /// Treats 0 samples as one, and rounds width and height up to powers of two. Ignores an empty image block.
     SpecLM& setImageBlock(uint32_t sizeDiv4, uint32_t samples, uint32_t width, uint32_t height);
 
-    /// Returns only the opcode if the instruction cannot express the shape.
+    /// Returns only the opcode if the instruction cannot express the image block's shape.
     uint64_t encode() const;
     uint8_t* emit(uint8_t* out) const { return storeInstruction(out, encode(), kSize); }
-    /// If several shapes have the same code, the first is returned.
+    /// If several image-block shapes have the same code, returns the first of them.
     static SpecLM decode(uint64_t encoded);
 };
 
@@ -152,9 +152,9 @@ struct LoadShader {
     uint8_t* emit(LoadShaderEmitType form, uint8_t* slot) const;
     uint8_t* emit(uint8_t* slot) const { return emit(LoadShaderEmitType::WithSpecLM, slot); }
 
-    /// Replaces the sizes in an encoded slot that begins with a SPECLM.
+    /// Replaces the spill and IPR sizes in an encoded load-shader step that begins with a SPECLM.
     static void patchAllocation(uint8_t* slot, const ShaderAllocation& sizes) { patchAllocation(slot, slot, sizes); }
-    /// Replaces the sizes in `slot`, which is a copy of the encoded slot `original`.
+    /// Replaces the spill and IPR sizes in `slot`, a copy of the encoded load-shader step `original`.
     static void patchAllocation(uint8_t* slot, const uint8_t* original, const ShaderAllocation& sizes) {
         constexpr size_t kOffset = SpecLM::kSize + kInstructionSize;
         InstructionBits bits = loadInstruction(original + kOffset, sizeof(uint64_t));
@@ -164,7 +164,7 @@ struct LoadShader {
     }
 };
 
-/// Comes after the loads of a state-load program. The compiler chooses the value.
+/// The instruction after the loads of a state-load program. The compiler chooses its operand.
 struct TrailerInstruction {
     static constexpr size_t kSize = 6;
     static constexpr uint32_t kOpcodeValue = 0x207;

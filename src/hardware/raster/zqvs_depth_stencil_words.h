@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// The fields that a depth-stencil state sets in the control word and in the word of each face.
+/// The fields that a depth-stencil state sets in ISPControlWord and in the ISPFaceWord of each face.
 struct DepthStencilISPBits {
     static constexpr BitField<18> FaceStencilPres{};
     static constexpr BitField<19> TwoSided{};

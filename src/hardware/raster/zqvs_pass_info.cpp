@@ -8,10 +8,10 @@
 namespace ZQV {
 namespace {
 
-/// Ways to let components of a render target share a bit of the mask, in the order in which they are tried.
+/// Ways to let components of a render target share a bit of the pass control mask, in the order of preference.
 enum class Reduction { None, MiddleOfFour, MiddleOfThreeOrFour, ColorAndAlpha, WholeTarget };
 
-/// Consecutive components of a target that share one bit.
+/// Consecutive components of a render target that share one bit of the pass control mask.
 struct Merge {
     unsigned first = 0;
     unsigned count = 1;
@@ -60,7 +60,7 @@ Slots reduce(Reduction reduction, const _ZQKDrawBufferState& drawBuffers, uint64
     return slots;
 }
 
-/// Wraps the slots that do not fit `width` around to the first ones.
+/// Reduces the slots to `width` bits: slot n shares bit n modulo `width`.
 Slots fold(const Slots& slots, unsigned width) {
     const auto keep = static_cast<uint32_t>(lowBits(width));
     Slots folded{slots.shared & keep, slots.pass & keep, width, slots.mixed};
@@ -94,7 +94,7 @@ PassMask zqvsGetShaderPassInfo(unsigned availableBits, const _ZQKDrawBufferState
     }
 
     PassMask mask{slots.pass, slots.mixed || (slots.shared & slots.pass) != 0};
-    // Bits without a slot repeat the last slot.
+    // The mask's unused upper bits repeat the bit of the last slot.
     if (slots.count > 0 && testBit(slots.pass, slots.count - 1)) {
         mask.bits |= static_cast<uint32_t>(lowBits(availableBits) & ~lowBits(slots.count));
     }

@@ -13,30 +13,32 @@ struct FragmentShaderInfo;
 }  // namespace metadata
 
 constexpr unsigned kPassMaskBits = 17;
-/// The low bits of the mask, which the slots of an explicit local image block take.
+/// How many low bits of the pass control mask the slots of an explicit local image block take.
 constexpr unsigned kExplicitLIBBits = 8;
 
 enum class PassType : uint32_t { Opaque, Translucent, Feedback, TranslucentFeedback };
 
-/// Which of a background program's masks a pass uses.
+/// Which of a background program's pass control masks a pass uses.
 enum class PassControlMaskType : uint32_t { RenderTargets, AboveExplicitLIB, None };
 
 struct PassMask {
     uint32_t bits = 0;
-    /// Set if a bit stands for components that the program treats differently or also reads.
+    /// Set if a bit stands for components of which the program writes only some, or also reads some.
     bool mixed = false;
 };
 
-/// The render targets' part of the mask. The component masks have four bits for each target. The formats of all enabled
-/// targets must be known.
+/// The render targets' part of the pass control mask. The component masks have four bits for each target. The formats
+/// of all enabled targets must be known.
 PassMask zqvsGetShaderPassInfo(unsigned availableBits, const _ZQKDrawBufferState& drawBuffers,
                                uint64_t sharedComponentMask, uint64_t passComponentMask);
 
-/// The local image block's part of the mask. Slots that do not fit `lowBits` share its top bit; 0 gives each its own.
+/// The local image block's part of the pass control mask, in `lowBits` bits. Slots that do not fit share the top bit.
+/// If `lowBits` is 0, each slot has its own bit.
 PassMask getShaderPassInfoExplicitLIB(unsigned lowBits, const metadata::ExplicitLIBInfo& block,
                                       const metadata::FragmentShaderInfo& shader);
 
-/// The whole mask: the render targets' part above `lowBits`, and `libMask`. Empty if any format is unknown.
+/// The whole pass control mask: `libMask` in the low bits, and the render targets' part above `lowBits`. Empty if the
+/// format of any target is unknown.
 PassMask passControlMask(unsigned lowBits, const _ZQKDrawBufferState& drawBuffers, uint64_t sharedComponentMask,
                          uint64_t passComponentMask, PassMask libMask = {});
 
@@ -67,7 +69,7 @@ struct FragmentPassProperties {
     bool two_pass_fb_opa = false;
     bool sample_mask_select = false;
     bool triMergeDisableFlag = false;
-    PassMask libMask{};  ///< For an explicit local image block.
+    PassMask libMask{};  ///< The part of the pass control mask for an explicit local image block.
 
     constexpr unsigned lowBits() const { return has_explicit_lib_info ? kExplicitLIBBits : 0; }
 

@@ -51,7 +51,7 @@ struct ISPControlWord {
     static constexpr BitField<28> UscEsl2{};
 
     static constexpr uint32_t kDefault = TagsortFlushCtl(2);
-    /// The bits that a fragment program sets.
+    /// The bits of the control word that a fragment program sets.
     static constexpr uint32_t kProgramBits = 0xE6600000;
 };
 
@@ -82,7 +82,7 @@ struct ISPFaceWord {
     static constexpr uint32_t kUnitWidth = Pointlinewidth(15);
     /// The depth direction if there is no fragment program.
     static constexpr uint32_t kDepthUnchanged = 3;
-    /// The bits that the encoder sets in the fragment record. The pipeline sets the others.
+    /// The bits of the face word that the encoder sets in ISPFragmentRecord. The pipeline sets the others.
     static constexpr uint32_t kEncoderBits =
         Objtype.mask | DepthStencilISPBits::Dcmpmode.mask | DepthStencilISPBits::Dwritedisable.mask;
 

@@ -47,7 +47,7 @@ struct PrimitiveBlock {
     /// A field of `format`.
     static constexpr BitField<40, 6> kLastVertex{};
 
-    /// If `destination` is null, only the result is computed.
+    /// Writes the primitive block, and returns the words that refer to it. Writes nothing if `destination` is null.
     IPFEncoderGen4::CSPrimitive emit(uint8_t* destination, GpuAddress address, VertexEncoder& encoder) const;
 
     std::array<uint32_t, 5> fragmentWords{};  ///< A part of FragmentStateWords, from the varyings to the program.

@@ -165,7 +165,7 @@ MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes 
         .primitives = kMaxPrimitivesLessOne(primitives ? primitives - 1 : 0) |
                       kPrimitiveGroupsLessOne(primitives ? (primitives - 1) / 16 : kPrimitiveGroupsLessOne.max) |
                       kFlag30(config.has(Config::kFlag9)) | kFlag31(config.has(Config::kFlag10)),
-        // A size that does not fit belongs to no valid draw.
+        // A threadgroup size that does not fit the word belongs to no valid draw.
         .threads = threadgroupSize[2] <= kThreadsZ.max ? threadsWord(threadgroupSize) : 0,
         .primitiveWords = primitiveWords,
         .memory =

@@ -1,5 +1,5 @@
-// The words that start the program of a render stage. They are prepared once for each variant. A draw adds the address
-// of its state-load program.
+// The words that start the program of a render stage. They are prepared once for each program variant. A draw adds the
+// address of its state-load program.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -154,7 +154,7 @@ struct VaryingStateRecord {
     std::array<uint32_t, 2> varyings{};
     std::array<uint32_t, 2> amplifiedVaryings{};
 
-    /// Both tables may be null.
+    /// `varyings` and `amplified` may be null.
     static VaryingStateRecord make(const metadata::VaryingCounts* varyings, const metadata::VaryingCounts* amplified);
 };
 static_assert(sizeof(VaryingStateRecord) == 20);
@@ -292,7 +292,7 @@ struct FragmentStateWords {
                 kLaunchFlags.low(launchFlags)};
     }
 
-    /// The record for one draw.
+    /// Returns a copy with the addresses for one draw.
     [[nodiscard]] constexpr FragmentStateWords withAddresses(GpuAddress varyingTable, GpuAddress stateLoad) const {
         FragmentStateWords words = *this;
         kVaryingAddressHigh.set(words.varyingCounts, varyingTable >> 32);

@@ -39,7 +39,7 @@ struct FragmentShaderIteration {
 struct VaryingTableBits {
     static constexpr size_t kMaxEntries = 127;
 
-    /// Location 0 is always in use.
+    /// The number of locations in use, which include location 0 even if there are no entries.
     uint32_t header = VaryingHeaderWord::kLocationCount(1);
     std::vector<uint32_t> entries;
 
@@ -57,7 +57,7 @@ struct VaryingList {
 
     struct VITFragmentInfo {
         uint32_t entryIndex;
-        uint32_t offset;  ///< The offset within the output.
+        uint32_t offset;  ///< The offset within the vertex output.
         std::string name;
     };
 
@@ -75,7 +75,7 @@ struct VaryingList {
 VaryingList updateVaryingTable(std::span<const FragmentShaderIteration> iterations,
                                const metadata::FragmentLinkInfo& link);
 
-/// For a blit program, whose iterations contain the locations directly.
+/// Makes the varying table of a blit program, whose iterations contain the locations directly.
 VaryingTableBits updateBlitVaryingTable(std::span<const FragmentShaderIteration> iterations);
 
 }  // namespace ZQV

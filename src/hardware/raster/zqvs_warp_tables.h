@@ -32,7 +32,8 @@ struct GpuTileLutEntry {
     uint32_t word;
 };
 
-/// The hardware's tables: of each kind, one for every horizontal layer, and one for the vertical axis.
+/// The hardware's tables. Each member has a table for the horizontal axis of each layer, and one for the vertical axis,
+/// which all layers share.
 struct WarpGpuTables {
     static constexpr uint32_t kAlignment = 256;
     static constexpr uint32_t kVerticalAxis = kMaxWarpLayers;

@@ -88,7 +88,7 @@ struct ArgumentSet {
 
 /// The resources that must be resident for a program.
 struct ProgramUse {
-    ArgumentMask buffers;  ///< Includes the written ones, as does `textures`.
+    ArgumentMask buffers;  ///< Includes `writtenBuffers`, as `textures` includes `writtenTextures`.
     ArgumentMask writtenBuffers;
     ArgumentMask textures;
     ArgumentMask writtenTextures;
@@ -112,7 +112,7 @@ struct ArgumentGroups {
     }
 };
 
-/// Tells for each group whether one of its arguments has changed.
+/// Tells for each set in ArgumentGroups whether one of its arguments has changed.
 struct DirtyArguments {
     bool direct = false;
     bool used = false;
@@ -146,7 +146,7 @@ struct StageDirtyBits {
     constexpr uint64_t bindingMask() const {
         return argumentsChanged() | buffersNeedResidency() | texturesNeedResidency();
     }
-    /// Set if any group is dirty.
+    /// The bits that are set if any arguments that the program reads have changed.
     constexpr uint64_t stateLoad() const { return bit(firstBit + 7) | (hasGeometryBits ? bit(firstBit + 8) : 0); }
     constexpr uint64_t stageWords() const { return hasGeometryBits ? bit(firstBit + 9) : 0; }
     /// All bits that ask for the stage's program to be emitted again.

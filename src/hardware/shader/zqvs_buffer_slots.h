@@ -6,14 +6,14 @@
 
 namespace ZQV {
 
-/// Applications bind buffers to the slots below this one. Indirect commands have no others.
+/// Applications bind buffers to the slots below this one.
 constexpr uint32_t kFirstDriverBindPoint = 35;
 /// How many of the application's buffer slots are in its own table. The driver's table holds the others.
 constexpr uint32_t kUserTableBuffers = 31;
 constexpr uint32_t kUserBuffersInDriverTable = kFirstDriverBindPoint - kUserTableBuffers;
 
 enum ComputeSlot : uint32_t {
-    kComputeSlotGrid = 35,  ///< In threadgroups or in threads, as given by the dispatch.
+    kComputeSlotGrid = 35,  ///< The grid's size in threadgroups or in threads, as given by the dispatch.
     kComputeSlotThreadgroupSize = 36,
     kComputeSlotFastDivide = 37,
     kComputeSlotOptimizerEntries = 38,
@@ -54,7 +54,7 @@ enum RenderSlot : uint32_t {
     kRenderSlotControlPointIndices = 41,
     kRenderSlotBaseVertex = 44,
     kRenderSlotBaseInstance = 45,
-    kRenderSlotBaseInstanceValue = 46,  ///< Holds the number itself instead of an address.
+    kRenderSlotBaseInstanceValue = 46,  ///< Holds the base instance itself instead of an address.
     kRenderSlotMeshGrid = 35,
     kRenderSlotMeshGridScale = 36,
     kRenderSlotDepthRanges = 35,
@@ -79,7 +79,7 @@ enum RenderSlot : uint32_t {
     kRenderSlotScsParameters = 64,
     kRenderSlotScsConfigTable = 65,
     kRenderSlotTensors = 66,
-    kRenderSlotToolsDispatch = 67,  ///< Tools select a slot by its distance from this one.
+    kRenderSlotToolsDispatch = 67,  ///< Profiling tools select a slot by its distance from this one.
     kRenderSlotIntersectionPipelineSets = 68,
     kRenderSlotEmulationTable = 69,
     kRenderSlotCount,

@@ -8,13 +8,13 @@
 
 namespace ZQV::RaytracingConstantsCommon {
 
-/// The kinds of function, from 0 to 12. Only the compiler knows what each one tests.
+/// The kinds of intersection function, from 0 to 12. Only the compiler knows what each one tests.
 enum class DriverIntersectionFunction : uint8_t {};
 
 struct DriverIntersectionShaderInfo {
     DriverIntersectionFunction function{};
-    uint8_t entry = 0;   ///< The entry's index in the record.
-    uint8_t column = 0;  ///< The record's index in the function's row.
+    uint8_t entry = 0;   ///< The index of the function's table entry in a record of 8 entries.
+    uint8_t column = 0;  ///< The index of that record in the function's row of the table.
     uint8_t firstEntryField = 0;
     uint8_t secondEntryField = 0;
     bool isDefault = false;  ///< The function fills the table's default entry instead of an indexed one.
@@ -32,7 +32,7 @@ constexpr uint32_t kDriverTableRows = 14;
 constexpr uint32_t kDriverTableColumns = 8;
 constexpr uint32_t kDriverTableEntriesPerRecord = 8;
 
-/// Empty if the kind of function has no row.
+/// The function's row in the driver's table. Empty if it has none.
 std::optional<uint32_t> driverTableRow(DriverIntersectionFunction function);
 
 constexpr uint32_t driverTableIndex(uint32_t row, uint32_t column, uint32_t entry) {

@@ -23,7 +23,7 @@ struct _ZQKBackgroundObjectState {
 
 /// What the end-of-tile program stores. Only the compiler interprets the other bits.
 struct _ZQKEndOfTileState {
-    // Bits of `words`. The last two are for the uber program, describe the whole pass, and are in the first word.
+    // Bits of `words`. For the uber program, `words[0]` has kUberHasTargets and kMultisampled for the whole pass.
     static constexpr uint32_t kFormatBits = 0xFF;
     static constexpr uint32_t kUberHasTargets = 1;
     static constexpr uint32_t kMultisampled = 1u << 25;

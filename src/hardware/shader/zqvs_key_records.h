@@ -132,7 +132,7 @@ struct _ZQKComputeContextStateZQP {
     bool operator==(const _ZQKComputeContextStateZQP&) const = default;
 };
 
-/// How primitive identifiers are allocated. The two translator strategies do not support multisampled targets.
+/// How primitive identifiers are allocated. The strategies with a translator do not support multisampled targets.
 struct PridAllocationStrategy {
     enum : uint32_t {
         Default = 0,
@@ -162,7 +162,7 @@ struct _ZQKFragmentState {
     bool operator==(const _ZQKFragmentState&) const = default;
 };
 
-/// In each byte, bit i is for colour attachment i.
+/// Masks of colour attachments. In each byte, bit i is for attachment i.
 struct alignas(8) _ZQKColorMaskState {
     uint8_t redEnableBits = 0;
     uint8_t greenEnableBits = 0;

@@ -24,7 +24,7 @@ struct LoadCommand {
     enum class Kind : uint32_t { SymbolTable = 2, SymbolRanges = 11, Segment = 25 };
 
     Kind kind;
-    uint32_t size;  ///< The distance to the next command.
+    uint32_t size;  ///< The distance to the next load command.
 };
 
 struct SymbolTableCommand {
@@ -46,7 +46,7 @@ struct SymbolRangesCommand {
 };
 static_assert(sizeof(SymbolRangesCommand) == 24);
 
-/// Padded with zeros. A name of 16 characters has no terminator.
+/// A segment or section name, padded with zeros. A name of 16 characters has no terminator.
 struct ImageName {
     std::array<char, 16> characters{};
 
@@ -63,7 +63,7 @@ struct ImageName {
     }
 };
 
-/// Followed by its section headers.
+/// A load command that is followed by the headers of the segment's sections.
 struct SegmentCommand {
     LoadCommand head{LoadCommand::Kind::Segment, 72};
     ImageName name{};
@@ -105,7 +105,7 @@ static_assert(sizeof(ImageSymbol) == 16);
 /// start.
 inline constexpr std::string_view kFunctionMetadataSuffix = "@md";
 
-/// Other numbers are treated as `Address`.
+/// How a relocation patches its place. Unlisted values are treated as `Address`.
 enum class RelocationType : uint8_t {
     Address = 0,  ///< In code: a call if it is relative to the program counter, and otherwise the low word.
     Call = 2,

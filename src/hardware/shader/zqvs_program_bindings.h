@@ -34,8 +34,8 @@ enum class LoadKind : uint8_t {
 
 enum class ConstantSamplerKind : uint8_t { Inline = 18, Bindless = 114 };
 
-/// The values that the driver supplies to programs. Each program's row says where they are. Those with a number for a
-/// name are never written, and their meaning is unknown. Plural names are for all attachments.
+/// The values that the driver supplies to programs as driver constants. Those with a numbered name, such as Constant1,
+/// are never written, and their meaning is unknown. Those with a plural name contain a value for each attachment.
 enum class ConstantKind : uint8_t {
     ClearValue = 0,
     Constant1 = 1,

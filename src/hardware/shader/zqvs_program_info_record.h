@@ -7,9 +7,10 @@ namespace ZQV {
 
 struct ProgramInfoRecord {
     static constexpr BitField<0, 8> kTag{};
-    /// The encoder's identifier, while `second` is the invocation's number. Swapped for a tool that samples by itself.
+    /// The encoder's identifier, while `second` is the number of the draw or dispatch. A tool that does the shader
+    /// sampling itself gets them the other way round.
     static constexpr BitField<8, 24> kFirst{};
-    /// Used instead of an invocation's number.
+    /// The number for a program that runs for the whole pass instead of one draw or dispatch.
     static constexpr uint32_t kWholePass = UINT32_MAX;
 
     enum class Tag : uint32_t {

@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// The GPU's numbers for the sections. ScsLayoutGen1 defines their order in memory.
+/// The GPU's numbers for the sections of the shader constant space. ScsLayoutGen1 defines their order in memory.
 enum class ScsSection : uint32_t {
     /// Four sections of fixed size that only the traversal hardware uses.
     FixedA = 1,
@@ -21,20 +21,20 @@ enum class ScsSection : uint32_t {
     End = 12,
 };
 
-/// The layout of the region, in a 64-bit word that the GPU reads.
+/// The layout of the shader constant space, in a 64-bit word that the GPU reads.
 struct alignas(8) ScsLayoutGen1 {
     static constexpr uint8_t kMaxCliques = 96;
 
     uint16_t traversal_depth = 0;  ///< The number of stack entries for each ray.
     uint8_t max_instance_levels = 0;
-    uint8_t num_cliques = kMaxCliques;  ///< How many groups of 32 rays fit the region. 0 if too few fit.
+    uint8_t num_cliques = kMaxCliques;  ///< How many groups of 32 rays fit. 0 if too few fit.
     uint16_t per_ray_user_payload_size = 0;
     uint16_t per_ray_driver_payload_size = 0;
 
     static constexpr ScsLayoutGen1 fromWord(uint64_t word) { return std::bit_cast<ScsLayoutGen1>(word); }
     constexpr uint64_t word() const { return std::bit_cast<uint64_t>(*this); }
 
-    /// Byte offsets in the region. 0 if it lacks the section.
+    /// The section's byte offset in the shader constant space, or 0 if there is no such section.
     uint32_t getSectionStart(ScsSection section) const;
     uint32_t getSectionEnd(ScsSection section) const;
     uint32_t getSectionSize(ScsSection section) const;
@@ -54,7 +54,7 @@ struct RayPayloadSizeAlignImpl {
         return scs_layout.per_ray_user_payload_size != 0 || scs_layout.per_ray_driver_payload_size != 0;
     }
 
-    /// The region's size in whole pages, plus one page.
+    /// The size of the shader constant space in bytes: whole pages, and one page more.
     uint32_t totalScsSize() const;
 
     bool operator==(const RayPayloadSizeAlignImpl&) const = default;
@@ -88,7 +88,7 @@ struct ZQVRayTracingStackRec {
     uint32_t instanceLevels;
     uint32_t reserved68;
 
-    /// Sets the driver's intersection table. The other words are constant.
+    /// Sets the driver's intersection table, and the stack words, which are constant.
     void setIntersectionTable(GpuAddress address, uint32_t entryCount, uint64_t firstWord, uint64_t secondWord) {
         constexpr BitField<6, 42> kAddress{};
         constexpr BitField<0, 25> kEntryCount{};

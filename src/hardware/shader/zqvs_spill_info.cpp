@@ -12,7 +12,7 @@ constexpr uint32_t kLargePageBytes = 65536;
 constexpr uint32_t kThreadsPerClique = 32;
 constexpr uint32_t kCliquesPerCore = 96;
 constexpr uint32_t kCliquesPerThreadgroup = 32;
-// How many of a core's threadgroups can have their 64 KiB translations resident.
+// How many of a core's threadgroups can have their address translations for 64 KiB pages resident.
 constexpr uint32_t kLargePageGroups = 8;
 constexpr uint32_t kMeshGroupsPerCore = 16;
 constexpr uint32_t kIntersectionCliquesPerCore = 48;
@@ -28,7 +28,7 @@ constexpr uint32_t kIprOverheadBytes = 2048;
 constexpr uint32_t kIntersectionIprOverheadBytes = 65536;
 constexpr uint32_t kThreadgroupOverheadBytes = 4096;
 
-// The pages of a region: its own 4 KiB pages, and one more for the translation of each 64 KiB.
+// The pages of a spill region: its own 4 KiB pages, and one more for the address translation of each 64 KiB.
 struct Pages {
     uint32_t data = 0;
     uint32_t translation = 0;
@@ -36,7 +36,7 @@ struct Pages {
     Pages operator+(const Pages& other) const { return {data + other.data, translation + other.translation}; }
     uint32_t total() const { return data + translation; }
 
-    // The pages for `count` regions of this size, of which `resident` have their translations resident.
+    // The pages for `count` spill regions of this size, of which `resident` have their address translations resident.
     Pages times(uint32_t count, uint32_t resident) const {
         return {count * data, std::min(count, resident) * translation};
     }

@@ -9,7 +9,7 @@
 
 namespace ZQV {
 
-/// What the pool's size depends on.
+/// The hardware figures and settings on which the size of the spill pool depends.
 struct SpillCoreFigures {
     uint32_t enabledCoreCount = 0;
     uint32_t maxCoresInCluster = 0;
@@ -56,7 +56,8 @@ struct ZQVUMADescRec {
 static_assert(offsetof(ZQVUMADescRec, overrides) == 24 && offsetof(ZQVUMADescRec, rtPrimaryPages) == 48);
 static_assert(offsetof(ZQVUMADescRec, reserved68) == 68 && sizeof(ZQVUMADescRec) == 72);
 
-/// The smallest pool with which a program can run. For several programs, the record with the most `poolPages` suffices.
+/// The smallest spill pool with which a program can run. For several programs, the record with the most
+/// `poolPages` suffices.
 struct MinPoolInfo {
     int32_t shaderPages = 0;
     int32_t poolPages = 0;
@@ -68,7 +69,7 @@ struct MinPoolInfo {
 struct SpillConfigNonRT {
     MinPoolInfo minPoolInfo;
     int32_t idealPrivateMemoryPagesNonRT = 0;
-    int32_t idealPagesRequired = 0;  ///< What one core needs to run at full occupancy.
+    int32_t idealPagesRequired = 0;  ///< The spill pages that one core needs to run at full occupancy.
 
     bool operator==(const SpillConfigNonRT&) const = default;
 };
@@ -78,7 +79,7 @@ struct SpillConfig : SpillConfigNonRT {
     int32_t idealPrivateMemoryPagesRT = 0;
     int32_t rtExtraPages = 0;
     int32_t rtShaderPages = 0;
-    int32_t rtPrimaryPages = 0;  ///< If positive, the descriptor includes what ray tracing needs.
+    int32_t rtPrimaryPages = 0;  ///< If positive, ZQVUMADescRec includes the pages for ray tracing.
     int32_t rtSecondaryPages = 0;
 
     /// Returns whether any value has grown.
@@ -87,14 +88,14 @@ struct SpillConfig : SpillConfigNonRT {
     bool operator==(const SpillConfig&) const = default;
 };
 
-/// A program's needs in bytes per thread.
+/// The spill memory that a program needs, in bytes per thread.
 struct SpillBytes {
     uint32_t linked = 0;   ///< Thread-local storage and spills of the linked pipeline.
-    uint32_t variant = 0;  ///< Spills of the variant's own state-load code.
+    uint32_t variant = 0;  ///< Spills of the program variant's own state-load code.
     uint32_t ipr = 0;
 };
 
-/// A program's needs per threadgroup.
+/// The memory that a program needs per threadgroup.
 struct SpillThreadgroup {
     uint32_t memoryBytes = 0;
     uint32_t imageblockBytes = 0;  ///< For compute only.
@@ -124,7 +125,7 @@ struct SpillParamsFragment {
     bool operator==(const SpillParamsFragment&) const = default;
 };
 
-/// What the tile memory of a pass needs.
+/// The spill pages that the tile memory of a render pass needs.
 struct SpillParamsTile {
     uint32_t tile_pages_typical = 0;
     uint32_t tile_pages_required_minimal = 0;
@@ -133,8 +134,8 @@ struct SpillParamsTile {
     bool operator==(const SpillParamsTile&) const = default;
 };
 
-/// Collects a command's spill needs. Each check merges a program's needs into `config`, and returns whether that has
-/// grown. If so, the owner must write its descriptor again.
+/// Collects a command's spill needs. Each check...() merges a program's needs into `config`, and returns whether
+/// `config` has grown. If so, the command's ZQVUMADescRec must be written again.
 class SpillInfoGen3 {
 public:
     using SpillConfig = ZQV::SpillConfig;
@@ -143,7 +144,7 @@ public:
 
     SpillParamsVertex getSpillParamsForVertex(const SpillBytes& bytes) const;
     SpillParamsFragment getSpillParamsForFragment(const SpillBytes& bytes, uint32_t coefficientCount = 0) const;
-    /// For tile functions and the software end-of-tile program, which need room for a whole threadgroup.
+    /// For programs that are dispatched on a tile, which need spill memory for a whole threadgroup.
     SpillParamsFragment getSpillParamsForTileProgram(const SpillBytes& bytes) const;
     SpillParamsTile getSpillParamsForTileMemory(uint32_t threadgroupBytes, uint32_t imageblockBytes,
                                                 uint32_t extraBytes) const;
@@ -153,8 +154,8 @@ public:
     bool checkSpillParamsForCompute(const SpillBytes& bytes, const SpillThreadgroup& group);
     bool checkSpillParamsForObject(const SpillBytes& bytes, const SpillThreadgroup& group);
     bool checkSpillParamsForMesh(const SpillBytes& bytes, const SpillThreadgroup& group);
-    /// `bytes.linked` and `bytes.ipr` are the linked function's, and `bytes.variant` and `variantIprBytes` the
-    /// variant's.
+    /// `bytes.linked` and `bytes.ipr` are the needs of the linked function, and `bytes.variant` and `variantIprBytes`
+    /// those of the program variant.
     bool checkSpillParamsForIntersection(const SpillBytes& bytes, uint32_t variantIprBytes);
     /// Adds a ray-tracing region of `RayPayloadSizeAlignImpl::totalScsSize` bytes for each core.
     bool checkSpillParamsForScs(uint32_t totalScsBytes);
@@ -186,7 +187,7 @@ private:
     bool merge(const SpillConfigNonRT& needs) { return config.mergeFrom({needs}); }
 
     SpillCoreFigures cores_;
-    /// How many of a core's cliques can have their 64 KiB translations resident.
+    /// How many of a core's cliques can have their address translations for 64 KiB pages resident.
     uint32_t largePageCliques_;
     CoreSet full_;
     CoreSet limited_;

@@ -44,7 +44,7 @@ enum class eZQVTextureChromaLocation : uint32_t { Unspecified, Left, Center, Top
 /// The compression settings that are stored with each texture.
 struct ZQVTextureCompressionSettings {
     static constexpr BitField<0> kRequested{};  ///< Compresses the texture whatever its usage.
-    static constexpr BitField<1> kUnwanted{};   ///< Ignored for a compressed surface.
+    static constexpr BitField<1> kUnwanted{};   ///< Don't compress. Ignored for a compressed surface.
     static constexpr BitField<2> kCompressedSurface{};
     /// If not set, the CPU stores the macroblocks of lossless textures uncompressed.
     static constexpr BitField<3> kCompressCPUWrites{};

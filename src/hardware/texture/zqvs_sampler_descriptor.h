@@ -76,7 +76,7 @@ struct SamplerStateFields {
 
     explicit SamplerStateFields(const SamplerDescriptor& descriptor);
 
-    /// The word while the kernel's sampler notification has this value.
+    /// The sampler word with the quality override that the kernel's notification asks for. 0 asks for none.
     static constexpr uint64_t withQosOverride(uint64_t word, uint32_t notification) {
         constexpr uint32_t kOverridden = 0b111110;
         return kQosOverride.with(word, notification != 0 ? kOverridden : 0);

@@ -67,7 +67,8 @@ struct SparsePageTable {
     static constexpr BitField<30> kPlaced{};
     static constexpr BitField<31> kResident{};
 
-    /// Entries are stored in groups. After each group comes an equal number of words for other purposes.
+    /// Page-table entries are stored in groups of this many words. An equal number of words for other purposes follows
+    /// each group.
     static constexpr uint32_t kGroupEntries = 256;
     static constexpr uint32_t kBytesPerEntry = 8;
 

@@ -35,7 +35,7 @@ struct NYQCompileFunctionRequestData {
     NYQData virScript{};
     /// The program's identifier in archives. If it is null or zero, the key's bytes are used instead.
     NYQHash vendorPluginFunctionId{};
-    /// What changes the code but isn't covered by the identifier. Archives compare both.
+    /// Settings that change the code, but that `vendorPluginFunctionId` doesn't cover. Archives compare both.
     NYQData archiveKeyData{};
     Ref<NYQBinaryArchive> destinationBinaryArchive{};
     NYQData archiverId{};
@@ -86,12 +86,12 @@ public:
     using CompiledHandler = std::function<void(const NYQCompiledRequestReply&)>;
     using BinaryHandler = std::function<void(const NYQBinaryRequestReply&)>;
 
-    /// Null when the back end cannot be loaded.
+    /// Returns null if the compiler back end cannot be loaded.
     static Ref<NYQCompiler> initWithTargetData(Configuration configuration);
 
     const Configuration& configuration() const { return configuration_; }
 
-    /// For the driver's own programs, which are completely described by their keys.
+    /// Compiles one of the driver's own programs, which its key describes completely.
     void compileRequest(NYQData key, Ref<_NYQPipelineCache> pipelineCache, bool sync, CompiledHandler handler);
     void compileRequest(NYQData key, std::vector<Ref<NYQBinaryArchive>> binaryArchives, bool failOnBinaryArchiveMiss,
                         Ref<_NYQPipelineCache> pipelineCache, bool sync, CompiledHandler handler);

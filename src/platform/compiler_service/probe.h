@@ -27,7 +27,7 @@ struct CompilerRequestRecord {
     NYQData archiverId;
     bool useVIRNTInterfaces = false;
     double timeoutInSeconds = 0;
-    std::map<std::string, size_t> functionGroups;  ///< The number of functions in each group.
+    std::map<std::string, size_t> functionGroups;  ///< The number of visible functions in each named group.
 };
 
 /// Acts on the requests of all compilers during its lifetime. Only one may exist at a time.
@@ -56,7 +56,7 @@ public:
     /// Forgets all requests and returns them.
     std::vector<CompilerRequestRecord> clearRequests();
 
-    /// Holds back replies until release(). Callers of synchronous requests wait as long.
+    /// Holds back the replies to these requests until release(). Callers of synchronous requests wait until then.
     void hold(Selector requests = {});
     void release();
 
@@ -75,7 +75,7 @@ public:
         NYQData image{};
         NYQData description{};
     };
-    /// For the service: records the request, waits while it is held, and returns the rule for it.
+    /// Called by the compiler service: records the request, waits while it is held, and returns the rule for it.
     static std::optional<Rule> intercept(const CompilerRequestRecord& request);
 
 private:

@@ -14,7 +14,7 @@ public:
     enum class Kind : uint8_t { PipelineCache = 1, BinaryArchive, DynamicLibrary };
     struct Key {
         std::vector<uint8_t> identifier;
-        /// The compiler's key, if the identifier doesn't cover all of it.
+        /// The settings that change the code, but that `identifier` doesn't cover.
         std::vector<uint8_t> driverKey{};
 
         auto operator<=>(const Key&) const = default;

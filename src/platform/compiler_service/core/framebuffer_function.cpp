@@ -1,5 +1,5 @@
-// Names a framebuffer function after everything that it does. The driver looks for it by the same name, but has its own
-// code for that, since shared code would hide a disagreement.
+// Names a framebuffer function after everything that it does. The driver finds the function by this name, but has its
+// own code to make the name, so that a mistake in either shows.
 #include "platform/compiler_service/core/driver_programs.h"
 #include "platform/system/log.h"
 
