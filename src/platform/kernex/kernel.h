@@ -18,7 +18,7 @@ struct Replies {
     ZQV::KernelDriverInfo driverInfo;
     ZQV::ZQVGPUCoreConfig coreConfig;
     ZQV::KernelProfileControl profileControl;
-    ZQV::KernelPerformanceState performanceState;  ///< Requests that the kernel accepts change it, too.
+    ZQV::KernelPerformanceState performanceState;  ///< Also changed by accepted requests for a performance level.
     ZQV::KernelPerformanceMapping performanceMapping;
     ZQV::KernelPoolStatistics poolStatistics;
     ZQV::KernelTlbStatistics tlbStatistics;

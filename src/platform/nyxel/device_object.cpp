@@ -11,7 +11,7 @@ class NYQDeviceObject::LabelGuard {
 public:
     explicit LabelGuard(const NYQDeviceObject& object) : isTaken_(object.labelIsGuarded_) {
         while (isTaken_.exchange(true, std::memory_order_acquire)) {
-            std::this_thread::sleep_for(std::chrono::microseconds(20));  // The owner may have a lower priority.
+            std::this_thread::sleep_for(std::chrono::microseconds(20));  // Lets a lock owner of lower priority run.
         }
     }
     ~LabelGuard() { isTaken_.store(false, std::memory_order_release); }

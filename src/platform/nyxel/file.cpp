@@ -74,13 +74,13 @@ bool writeFile(const std::string& path, std::span<const std::span<const uint8_t>
     if (fs::exists(old) && !fs::is_regular_file(old)) {
         return writeParts(OpenFile(path, O_WRONLY), parts);
     }
-    const fs::path target = fs::weakly_canonical(path, failure);  // Links to the file are kept.
+    const fs::path target = fs::weakly_canonical(path, failure);  // Replaces a symbolic link's target, not the link.
     std::random_device random;
     const fs::path fresh = target.string() + sys::format(".%08x%08x", random(), random());
     const auto mode = fs::exists(old) ? static_cast<mode_t>(old.permissions()) & ACCESSPERMS : DEFFILEMODE;
     if (writeParts(OpenFile(fresh, O_WRONLY | O_CREAT | O_EXCL, mode), parts)) {
         if (fs::exists(old)) {
-            chmod(fresh.c_str(), mode);  // The process's umask is for new files only.
+            chmod(fresh.c_str(), mode);  // Restores permissions that the process's umask has removed.
         }
         if (rename(fresh.c_str(), target.c_str()) == 0) {
             return true;

@@ -45,7 +45,7 @@ Ref<NYQLibrary> _NYQLibrary::initWithSource(NYQDevice* device, const std::string
     std::string message;
     auto bytes = description::parseJson(description::Library::GetFullyQualifiedName(), source, message);
     if (!bytes) {
-        // Most likely, the source is a shader, or a field is misspelt.
+        // Most likely, the source is shader code and not a description, or a field of the description is misspelt.
         setError(
             error, NYQLibraryError::CompileFailure,
             "A library's source describes its functions, as docs/function-descriptions.md in share/doc/nyxel shows: " +

@@ -52,12 +52,12 @@ VQKSource::Progress VQKSource::postProcessRawData(const VQKRingBuffer& ring, uin
     while (count > 0 && unread[count - 1] != kSampleMarker) {
         --count;
     }
-    // If this is not the last chunk, samples are held back until more data follows.
+    // Before the last chunk, samples are returned only once more data follows them.
     if (count <= 1 || (count == unread.size() && !lastChunk)) {
         return {0, false};
     }
     std::ranges::copy(unread.first(count), output.begin());
-    processedWords += count - 1;  // The last marker also opens the next chunk.
+    processedWords += count - 1;  // The last marker stays unread, as the next chunk begins with it.
     return {count * sizeof(uint64_t), count < unread.size()};
 }
 

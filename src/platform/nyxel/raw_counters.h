@@ -12,7 +12,7 @@
 
 namespace nyxel {
 
-/// Options and features by name. A switch is 0 or 1.
+/// The values of options and features, by name. One that can only be on or off has the value 1 or 0.
 using VQKOptions = std::map<std::string, uint64_t, std::less<>>;
 
 enum class VQKStep { None, RequestTriggers, RequestCounters, Enable, StartSampling, ReadRingBuffer };

@@ -9,7 +9,7 @@ namespace nyxel {
 
 class _NYQRenderPipelineState : public NYQRenderPipelineState {
 public:
-    /// Properties that a pipeline shares with those that are made from it.
+    /// Properties that a pipeline passes on to pipelines that are derived from it.
     struct Properties {
         bool threadgroupSizeMatchesTileSize = false;
         uint64_t maxTotalThreadgroupsPerMeshGrid = 0;

@@ -12,7 +12,7 @@ namespace {
 using ZQV::CheckedSize;
 using ZQV::TensorStateFields;
 
-/// Dimensions and byte strides must fit the 48 bits that shaders are told.
+/// Keeps dimensions and byte strides within the 48 bits that the GPU's tensor state has for each of them.
 constexpr uint64_t kMaxElements = uint64_t{1} << 42;
 
 bool refuse(Ref<NYQError>* error, const char* reason) {

@@ -10,7 +10,7 @@
 namespace nyxel::sys {
 namespace {
 
-// Deliberately not 1/1, so that code which takes ticks for nanoseconds shows.
+// Not 1/1, so that tests find code that takes ticks for nanoseconds.
 constexpr TimebaseInfo kTimebase{40, 3};
 
 /// The time and the armed timers. A thread fires them, or advance() if there is a manual clock.
@@ -71,7 +71,7 @@ private:
     };
     using AlarmIterator = std::vector<Alarm>::iterator;
 
-    /// For a forked process, which has no timer thread yet. The armed timers belong to its parent.
+    /// Resets the clock in a forked process, which has no timer thread yet. The armed timers belong to its parent.
     void beginAnew() {
         std::ranges::for_each(alarms_, [](Alarm& parents) { std::construct_at(&parents); });
         alarms_.clear();

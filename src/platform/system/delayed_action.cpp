@@ -11,8 +11,9 @@ DelayedAction::DelayedAction(Duration delay, std::function<void()> action)
       }) {}
 
 void DelayedAction::request() {
-    // A forked process does not have its parent's timers, so the flag holds the number of the process. It is read
-    // before it is exchanged: if threads call this all the time, they then only read a cache line that they share.
+    // `underWayIn_` holds the number of a process, as a forked process does not have its parent's timers. It is read
+    // before it is exchanged: if threads call this function all the time, they then only read a cache line that they
+    // share.
     const uint32_t process = processNumber();
     if (underWayIn_ != process && underWayIn_.exchange(process) != process) {
         timer_.schedule(delay_);

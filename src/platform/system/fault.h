@@ -8,14 +8,15 @@ namespace nyxel::sys {
 
 class FaultTrigger {
 public:
-    /// Refuses the n-th request from now, counted from 1, and no other.
+    /// Makes only the n-th call of fires() from now on return true, counted from 1.
     void failNth(uint64_t n) { countdown_ = static_cast<int64_t>(n); }
     void failAlways() { countdown_ = kAlways; }
     void disarm() { countdown_ = 0; }
-    /// Whether the chosen request is still to come. A test that tries one n after the other stops when this stays true.
+    /// Whether the call of fires() that failNth() has chosen is still to come. A test that lets each request fail in
+    /// turn ends when this stays true.
     bool armed() const { return countdown_ != 0; }
 
-    /// Counts one request, and tells whether to refuse it.
+    /// Counts a request to the host, and returns whether it must fail.
     bool fires() {
         int64_t left = countdown_.load(std::memory_order_relaxed);
         while (left > 0 && !countdown_.compare_exchange_weak(left, left - 1, std::memory_order_relaxed)) {

@@ -47,7 +47,7 @@ public:
     void goOn() { release(locks_.end()); }
     void goOnInChild() {
         goOn();
-        const auto actions = actions_;  // An action may register another one.
+        const auto actions = actions_;  // Copied, as an action may register another one.
         std::ranges::for_each(actions, [](auto action) { action(); });
     }
 

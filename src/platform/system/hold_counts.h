@@ -11,7 +11,8 @@
 
 namespace nyxel::detail {
 
-/// Hands out a set of counts for an object. The count of the first thread stands for the set.
+/// Hands out a set of reference counts for an object, with one count for each thread. A pointer to the first thread's
+/// count stands for the set.
 class HoldCountStore {
     static constexpr size_t kObjects = 16;
     static constexpr size_t kThreads = 31;  ///< If there are more threads, some share a count.

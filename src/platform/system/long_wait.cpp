@@ -10,7 +10,7 @@
 namespace nyxel::sys {
 namespace {
 
-/// How often all waits are checked. One that is found twice is reported.
+/// How often all waits are checked. A wait that two checks have found is reported.
 constexpr std::chrono::seconds kLookInterval{10};
 
 }  // namespace

@@ -95,8 +95,8 @@ public:
     /// The place of the calling thread's list. Store it with an object that another thread may give back.
     static size_t ownPlace() { return Places::ownIndex(); }
 
-    /// Takes the object that was given back last, or nothing if a new one has to be made. With `leftToOthers` 0, any
-    /// object of the other threads will do: for threads that use the stock in turns.
+    /// Takes the object that was given back last, or nothing if a new one has to be made. At least `leftToOthers`
+    /// objects stay in another thread's list. Pass 0 if threads use the stock in turns.
     std::optional<T> take(size_t leftToOthers = kLeftToOthers) {
         if (std::optional<T> item = takeFrom(Places::ownIndex(), 0)) {
             return item;

@@ -11,7 +11,7 @@ namespace nyxel::sys {
 struct SignpostEvent {
     std::string category;
     std::string name;
-    std::string pattern;  ///< As the caller gave it, with its annotations.
+    std::string pattern;  ///< The format string, with its annotations.
     std::string message;
 };
 
@@ -20,8 +20,8 @@ struct AnalyticsEvent {
     Dictionary payload;
 };
 
-/// Collects what any thread emits while it lives. A newer recorder takes over from an older one until it goes.
-/// Without a recorder, nothing is logged, and signposts are disabled.
+/// Collects all threads' log messages, signposts, analytics events and failure reports while it lives. If there are
+/// several recorders, only the newest collects. Without a recorder, nothing is logged, and signposts are disabled.
 class Recorder {
 public:
     Recorder();

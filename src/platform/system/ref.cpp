@@ -105,7 +105,8 @@ void Hold::takeOnThisThread() {
 }
 
 void NYQObject::releaseShared() const {
-    // The last reference is released only after holds without a reference have got one.
+    // Releases any reference but the last. Before the last one is released, threads that hold the object without a
+    // reference must get one.
     uint32_t references = references_.load(std::memory_order_acquire);
     while (references != 1) {
         if (references_.compare_exchange_weak(references, references - 1, std::memory_order_acq_rel)) {

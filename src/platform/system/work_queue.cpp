@@ -15,8 +15,8 @@
 namespace nyxel::sys {
 namespace {
 
-/// The work runs in a function of its own, so that the noexcept function has nothing to clean up. An exception then
-/// ends the process where it is thrown, and its text is printed.
+/// Not inlined into runOrEnd(), so that this noexcept function has nothing to clean up. An exception then ends the
+/// process where it is thrown, and its text is printed.
 [[gnu::noinline]] void runTask(Task& work) {
     work.run();
 }
@@ -62,7 +62,7 @@ private:
     struct Lane {
         size_t most;  ///< The limit for `running`.
         size_t running = 0;
-        size_t handlers = 0;       ///< How many of the running are handlers.
+        size_t handlers = 0;       ///< How many of the running items are handlers.
         uint64_t begun = 0;        ///< The number of the work that was started last.
         uint64_t lastWaiting = 0;  ///< Handlers up to this number are taken to be waiting.
         bool isWatched = false;

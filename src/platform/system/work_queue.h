@@ -80,7 +80,7 @@ auto callLater(std::function<void(Arguments...)> handler) {
     };
 }
 
-/// Counts outstanding work, so that others can wait for it or follow it.
+/// Counts outstanding work, so that threads can wait for its end, and other work can start after it.
 class WorkGroup final : public NYQObject {
 public:
     void enter();

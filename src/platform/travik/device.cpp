@@ -27,7 +27,8 @@ constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
 constexpr uint64_t kSubAllocationGranule = 256;
 constexpr std::chrono::seconds kTrimInterval{10};
 constexpr std::chrono::milliseconds kReturnDelay{500};
-/// Memory is not returned for fewer resources than this. Each has about 2 KB besides its memory.
+/// Cached memory is returned to the host only after more resources than this have been released. Each takes about 2 KB
+/// besides its own memory.
 constexpr size_t kLeastReturnedResources = 4000;
 
 /// Returns cached memory to the host after a delay, once for all devices. Allocations wait while that happens.
@@ -60,7 +61,8 @@ struct TravikDevice::Upkeep {
         timer.schedule(kTrimInterval, kTrimInterval);
     }
 
-    /// Returns memory if more than half of the resources are gone, or at once if it is urgent.
+    /// Returns cached memory to the host if more than half of the resources have been released, or in any case if it is
+    /// urgent.
     void returnFreedMemory(bool isUrgent) {
         const auto [count, mostCount] = device.memoryInfo().prune();
         mostResources = std::max(mostResources, mostCount);
@@ -71,7 +73,7 @@ struct TravikDevice::Upkeep {
     }
 
     TravikDevice& device;
-    size_t mostResources = 0;  ///< The most resources since memory was last returned.
+    size_t mostResources = 0;  ///< The largest number of live resources since memory was last returned.
     sys::Timer timer;
     sys::MemoryPressureSource pressure;
 };
@@ -154,7 +156,7 @@ Ref<TravikNyxelCommandBufferStorage> TravikDevice::takeStorage() {
 }
 
 void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) {
-    // Another storage that has absorbed this one needs it until it has run.
+    // A storage that has absorbed this one needs it until the GPU has run its commands.
     if (storage->retainCount() != 1) {
         return;
     }

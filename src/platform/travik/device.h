@@ -30,7 +30,7 @@ class TravikDevice {
 public:
     /// `object` can be null for code that only needs memory.
     explicit TravikDevice(TravikNyxelDevice* object = nullptr, uint32_t port = kKernexAcceleratorPort);
-    /// All resources must be gone before.
+    /// All resources of the device must be destroyed first.
     ~TravikDevice();
 
     TravikNyxelDevice* object() const { return object_; }

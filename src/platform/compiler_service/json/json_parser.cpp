@@ -14,7 +14,8 @@ struct NYQJsonParser {
 
     explicit NYQJsonParser(const reflection::Schema& schema) : parser(options()) {
         parser.Deserialize(&schema);
-        // Deserialize() writes defaults in the process's locale, but they are read in the C locale.
+        // Writes the fields' default values again: Deserialize() writes them in the process's locale, but the parser
+        // reads them in the C locale.
         for (const reflection::Object* type : *schema.objects()) {
             const flatbuffers::StructDef& table = *parser.structs_.Lookup(type->name()->str());
             for (const reflection::Field* field : *type->fields()) {

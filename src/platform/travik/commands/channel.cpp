@@ -55,7 +55,8 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
         return;
     }
     inspect(storage, args);
-    // Called with the first submission, as global variables that hold the device and its queues are then initialised.
+    // Called as late as the first submission, since exit() still destroys global variables that are initialised after
+    // this call, such as those that hold the device and its queues.
     if (static constinit std::atomic<bool> isFirst = true; isFirst && isFirst.exchange(false)) [[unlikely]] {
         sys::leaveObjectsAtExit();
     }

@@ -67,7 +67,8 @@ private:
         const TravikNyxelCommandBufferStorage* submission = nullptr;
         std::span<const TravikSegmentInfo> segments{};  ///< The submission's segments that run before this work.
     };
-    /// Work for one thread. After 1000 operations it leaves the rest to another, as more may be added all the time.
+    /// What one thread performs of the pending work. After 1000 operations, it leaves the rest to another thread, as
+    /// more may be added all the time.
     struct Run {
         std::vector<Ref<TravikChannel>> resumed{};
         bool isDelayed = true;  ///< Whether the work may have been submitted long ago.

@@ -87,7 +87,8 @@ private:
     NYQCommandBufferErrorOptions errorOptions_ = 0;
     std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
     std::atomic<bool> isTakenForCommit_ = false;
-    /// What waitUntilCompleted() waits for: the work, the deallocators that it causes, and deliveries of handlers.
+    /// The parts of `unfinished_`, for which waitUntilCompleted() waits: a bit for the work, a bit for the deallocators
+    /// that it causes, and the number of deliveries of handlers.
     static constexpr uint32_t kWork = 1u << 31;
     static constexpr uint32_t kDeallocators = 1u << 30;
     static constexpr uint32_t kHandlers = 1;

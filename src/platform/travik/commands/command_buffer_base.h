@@ -52,7 +52,8 @@ public:
     void beginSegment(const void* segment) { TravikNyxelCommandBufferStorageBeginSegment(*storage_, segment); }
     void endCurrentSegment() { TravikNyxelCommandBufferStorageEndSegment(*storage_); }
 
-    /// Ends what the driver has left open. The platform calls this before it writes a command of its own.
+    /// Ends the encoders and commands that the driver has left open to continue them later. The platform calls this
+    /// before it writes a command of its own.
     virtual void commitEncoder() = 0;
 
     /// Overrides set the driver's fields and then call this.

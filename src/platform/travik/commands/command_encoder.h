@@ -66,7 +66,8 @@ public:
     }
 
 protected:
-    /// Lets an override start encoding with the first call, by setCommandBuffer().
+    /// Called when a method of an encoder is used that isn't encoding. Reports that, but an override can start encoding
+    /// instead, by setCommandBuffer(), and return true.
     virtual bool beginsNow(const char* call) {
         TravikReportLateCall(call);
         return false;
@@ -78,7 +79,8 @@ protected:
         }
     }
 
-    /// Ends an encoder that the application has released while encoding. It lives on if it is parked.
+    /// Ends an encoder that the application has released while encoding. The encoder lives on if the command buffer
+    /// keeps it to continue its pass later.
     void destroy() override {
         if (!commandBuffer_) {
             return Interface::destroy();

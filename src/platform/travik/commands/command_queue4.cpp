@@ -39,7 +39,8 @@ Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::takeStorage()
 
 Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage() {
     Ref<TravikNyxelCommandBufferStorage> storage = takeStorage();
-    // Keeps the resources that encoders are given directly, as those go on reading them. Residency sets cover the rest.
+    // Keeps the resources alive that are passed to encoders directly, as encoders go on reading them. Resources in
+    // residency sets are kept alive by their sets.
     storage->begin(aliasesDevicePools_ ? deviceRef_->hwResourcePools() : ownPools_, /*retainedReferences=*/true);
     return storage;
 }

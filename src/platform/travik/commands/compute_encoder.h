@@ -36,7 +36,8 @@ using TravikNyxel4ComputeCommandEncoder = TravikNyxel4CommandEncoder<NYQ4Compute
 
 class TravikNyxel4MachineLearningCommandEncoder : public TravikNyxel4CommandEncoder<NYQ4MachineLearningCommandEncoder> {
 public:
-    /// The machine-learning engine starts when the event reaches the first value, and ends by setting the second.
+    /// The machine-learning engine starts when `event()` reaches the start value, and sets the end value when it is
+    /// done.
     static constexpr uint64_t kStartEventValue = 1;
     static constexpr uint64_t kEndEventValue = 2;
 

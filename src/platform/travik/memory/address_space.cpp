@@ -20,7 +20,7 @@ constexpr uint64_t kOrdinaryStart = uint64_t{1} << 37;
 constexpr uint64_t kOrdinaryEnd = uint64_t{1} << 40;
 constexpr uint64_t kAddressLimit = uint64_t{1} << 48;
 
-/// Addresses that are kept for large resources, since small ones may fragment all others over days.
+/// Addresses that are kept for large resources, since small resources may fragment all other addresses over days.
 constexpr uint64_t kSpareAddresses = 256 * ZQV::GiB;
 
 /// The most addresses that a thread reserves in advance, for allocations of up to 1/16 of that size.

@@ -95,7 +95,7 @@ private:
     TravikArena* const arena_;
     const uint64_t offset_;
     const uint64_t size_;
-    const bool isTaken_;  ///< Whether it must be returned to the arena.
+    const bool isTaken_;  ///< Whether the piece is reserved in the arena, and must be returned.
 };
 
 }  // namespace nyxel

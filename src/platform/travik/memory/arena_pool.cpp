@@ -41,7 +41,7 @@ void TravikArenaPool::open(TravikArena& arena) {
         }
         arena.openClasses_ |= ZQV::bit(sizeClass);
         std::vector<TravikArena*>& open = classes[sizeClass];
-        // It goes before the arena in use, the last one, so that freed addresses stay unused for as long as
+        // Inserts the arena before the last one, which is in use, so that freed addresses stay unused for as long as
         // possible.
         open.insert(open.empty() ? open.end() : open.end() - 1, &arena);
     }

@@ -81,7 +81,8 @@ void FreeRuns::resize(FreeRun& run, uint64_t start, uint64_t end) {
     noteRoom(run);
 }
 
-/// Raises the room recorded for the runs above. It is lowered only when a search finds nothing.
+/// Raises the largest room that is recorded in the run and in the runs above it in the tree. Records are lowered only
+/// when a search finds nothing.
 void FreeRuns::noteRoom(FreeRun& run) {
     const FreeRoom room = roomIn(run);
     for (FreeRun* each = &run; each && !each->most.covers(room); each = each->above) {
@@ -141,7 +142,7 @@ FreePlace FreeRuns::findPlace(uint64_t from, uint64_t size, uint64_t alignment) 
     if (const auto start = before ? before->placeFor(size, alignment, from) : std::nullopt) {
         return {before, *start};
     }
-    // Then ascends, past ever higher addresses.
+    // Then ascends the tree, past runs at ever higher addresses.
     for (FreeRun* run = lowest; run; run = run->above) {
         if (const auto start = run->placeFor(size, alignment, from)) {
             return {run, *start};

@@ -33,7 +33,8 @@ void* TravikHostMemory::take(uint64_t size) {
 }
 
 TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
-    // Large pages are already aligned. Other mappings may need extra room for that.
+    // The first mapping is aligned if the host's pages are as large as the GPU's. Otherwise, it may need extra room for
+    // that.
     for (const uint64_t mapped : {size, size + kTravikPageSize}) {
         void* memory =
             mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);

@@ -22,7 +22,7 @@
 namespace nyxel {
 namespace {
 
-/// Larger memory uses the host's large pages if possible, since textures are accessed everywhere.
+/// Larger memory uses the host's large pages if possible, since accesses to a texture are spread over all its pages.
 constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
 /// Smaller memory is cleared completely before its next use, which is faster than finding the pages that were written.
 constexpr uint64_t kSmallMemorySize = 512 * ZQV::KiB;
@@ -63,7 +63,7 @@ struct Mappings {
 
     std::vector<Each> all;
     uint64_t cost = 0;
-    size_t unused = 0;  ///< The number of the oldest mappings that were not used since the last trim.
+    size_t unused = 0;  ///< How many mappings, from the oldest on, were not used since the last trim.
 };
 using MappingsBySize = std::map<uint64_t, Mappings>;
 
@@ -93,7 +93,8 @@ public:
     }
 
     bool hasTooMuchSmallMemory() const { return costOfSmall_ > kMostKeptPerThread; }
-    /// Takes the older half of the sizes with the most kept memory. None of it is small.
+    /// While the thread keeps too much memory that is not small, takes the older half of the mappings of the costliest
+    /// size.
     void takeSurplus(MappingsBySize& surplus) {
         while (costOfOther_ > kMostKeptPerThread) {
             const auto most = std::max_element(
@@ -171,8 +172,9 @@ void returnToHost(MappingsBySize mappings) {
     }
 }
 
-/// Clears the written pages, if that must happen before memory is kept, and returns their size. Returns nothing, with
-/// nothing cleared, if that is too much to keep or the host can't tell.
+/// Clears the written pages and returns their size. Small memory is only cleared before its next use, so all of it
+/// counts as written. Returns nothing, with nothing cleared, if the memory costs too much to keep, or if the host can't
+/// tell which pages were written.
 std::optional<uint64_t> clearTouchedPages(std::span<uint8_t> memory) {
     if (memory.size() < kSmallMemorySize) {
         return memory.size();

@@ -12,7 +12,8 @@ namespace nyxel {
 class TravikMemoryInfo {
 public:
     void addResource(NYQResource& resource);
-    /// Removes released resources. Returns the number of live ones, and roughly the most since the last call.
+    /// Removes released resources. Returns the number of live resources, and roughly their largest number since the
+    /// last call.
     std::pair<size_t, size_t> prune();
     std::vector<Ref<NYQResource>> liveResources();
     /// Makes every live resource emit its trace event again.

@@ -78,7 +78,7 @@ uint64_t TravikNyxelResidencySet::allocationCount() const {
 }
 
 bool TravikNyxelResidencySet::commit() {
-    // Released after the lock, since a buffer over the application's memory calls it when destroyed.
+    // Released after the lock, since destroying a buffer over the application's memory calls the application.
     std::vector<Ref<NYQAllocation>> released;
     const std::lock_guard guard(lock_);
     std::unordered_set<NYQAllocation*> seen;

@@ -69,7 +69,7 @@ struct ScanRequest {
     uint64_t flags = 0;
     uint64_t start = 0;
     uint64_t end = 0;
-    uint64_t reached = 0;  ///< Written by the kernel.
+    uint64_t reached = 0;  ///< Where the scan has ended. Written by the kernel.
     uint64_t runs = 0;
     uint64_t mostRuns = 0;
     uint64_t mostPages = 0;

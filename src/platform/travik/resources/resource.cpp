@@ -42,7 +42,7 @@ bool TravikResourceRecord::attach(Ref<TravikAllocation> allocation, uint64_t off
     info = {allocation->size(), allocation->resourceID()};
     hardwareAddress = allocation->gpuAddress() + offset;
     allocatedSize = size;
-    // The low half lets a kernel group find the allocation to remove.
+    // The low half is the resource identifier, by which a kernel's resource group finds an allocation to remove.
     globalID = TravikNextGlobalTraceObjectID() << 32 | info.resourceID;
     if (allocation->memory() && isCPUMapped(options)) {
         virtualAddress = allocation->memory()->bytes() + offset;

@@ -73,7 +73,7 @@ enum class TravikResourceKind : uint8_t { None = 0, Buffer = 1, Texture = 2, Int
 /// One bit for each of the 256 resource groups.
 using TravikGroupSet = std::array<uint64_t, 4>;
 
-/// The groups of a resource. Writers need a lock, readers don't.
+/// The resource groups to which a resource belongs. Writers need a lock, readers don't.
 class TravikGroupMembership {
 public:
     TravikGroupMembership() = default;
@@ -134,7 +134,7 @@ struct _TravikNyxelResource {
     TravikDevice* device = nullptr;
     TravikNyxelResource* object = nullptr;  ///< The resource that owns this record.
 
-    /// The two bytes that describe the memory in traces.
+    /// The storage mode and the CPU cache mode, each as a byte for trace events.
     uint8_t storageModeByte() const { return static_cast<uint8_t>(NYQStorageModeOf(options)); }
     uint8_t cacheModeByte() const { return static_cast<uint8_t>(NYQCPUCacheModeOf(options)); }
 };
@@ -154,7 +154,7 @@ struct TravikMemoryRequest {
 class TravikResourceRecord : public _TravikNyxelResource {
 public:
     bool initWithMemory(TravikDevice& device, const TravikMemoryRequest& request, const TravikResourceArgs& args);
-    /// Takes size and placement from the argument block.
+    /// Takes the size and the placement from `args`.
     bool initWithArgs(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
     /// Reserves addresses without memory, and allocates `metadataBytes` zeroed bytes at `metadataAddress`.
     bool initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request, uint64_t metadataBytes,

@@ -73,7 +73,7 @@ bool surfaceHolds(const PaneoSurface& surface, uint32_t plane, uint32_t slice, c
         return false;
     }
     if (format.isBlockCompressed()) {
-        return true;  // Block-compressed textures only use the memory, in the driver's own layout.
+        return true;  // Only uses the surface's memory, in the driver's own layout.
     }
     const bool slicesFit = d.sliceCount() <= slices - slice;
     return planeHolds(surface, plane, 0, slicesFit, d) &&
