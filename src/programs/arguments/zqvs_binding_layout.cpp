@@ -14,7 +14,7 @@ using Entry = DriverArgumentOffset;
 using Entries = std::vector<uint32_t>;
 
 constexpr uint32_t kZeroEntry = SegmentedArgumentGatherer<uint64_t>::kZeroEntry;
-/// The entries of a texture. A sampler that is indexed at run time has as many.
+/// How many entries of the argument block a texture has. A sampler that is indexed at run time has as many.
 constexpr uint32_t kDescriptorEntries = metadata::kTextureEntries;
 
 bool contains(ProgramBindingRemap::Range range, uint32_t entry) {
@@ -135,7 +135,8 @@ private:
         }
     }
 
-    /// The end-of-tile table has its descriptors and the block's own addresses at fixed words.
+    /// The entry of a buffer in an end-of-tile program's table, which has fixed entries for the addresses of the parts
+    /// of the argument block.
     uint32_t endOfTileBuffer(uint32_t slot) const {
         constexpr uint32_t kBlocks = offsetof(EndOfTileDriverArgumentTable, blockAddresses) / sizeof(uint64_t);
         return slot == kRenderSlotBlockTextures           ? kBlocks + 1

@@ -28,7 +28,7 @@ enum class ProgramVariantType : uint32_t {
     ClearVisibilityVertex = 17,
     PassthroughVertex = 18,
     DummyFeedbackFragment = 19,
-    DeferredAttributes = 20,  ///< Has only register loads: no load-shader step and no ending.
+    DeferredAttributes = 20,  ///< Only loads registers: its state-load program doesn't start a shader.
 };
 
 /// Direct programs take a driver constant from a gather entry; those of indirect execution from a DriverEIOffset.
@@ -40,8 +40,8 @@ struct DriverConstant {
     static constexpr uint32_t kPerSample = ~0u;
 
     ConstantKind kind;
-    /// The value that a setter marks when it changes the words, so that the next draw loads them again. None for words
-    /// that only change with a binding, a pass, a program or a dispatch.
+    /// The render-state value on which the words depend. When a setter changes it, the next draw loads the words again.
+    /// None for words that only change with a binding, a pass, a program or a dispatch.
     std::optional<RenderStateValue> changedBy;
     uint32_t first;  ///< The gather entry of the first word.
     uint32_t count = 1;
@@ -51,7 +51,7 @@ struct DriverConstant {
     bool slotIsBindingWord = false;
     /// The first word for indirect execution, if it is not the offset in `first`.
     std::optional<uint32_t> indirectFirst{};
-    /// Gives another first word for some slots.
+    /// Returns the word for a slot to which `first` and `slotFactor` don't apply, and nothing for other slots.
     std::optional<uint32_t> (*special)(uint32_t slot, ConstantMapping mapping) = nullptr;
 };
 
@@ -75,7 +75,7 @@ struct ProgramRow {
     ProgramVariantType type;
     SectionSizes sectionSizes;
 
-    /// The buffers that a texture or a sampler inside an argument buffer brings with it.
+    /// Masks of the buffers that a program also uses if it uses a texture, or a sampler, inside an argument buffer.
     uint64_t impliedByTextures = 0;
     uint64_t impliedBySamplers = 0;
     BlockBindPoints blockBindPoints{};
@@ -97,9 +97,9 @@ struct ProgramRow {
     /// An end-of-tile program has a layout of its own, places only its code and constants, and has no samplers.
     bool isEndOfTile = false;
 
-    /// The stage's dirty bits, if its variants say which of them a change of their arguments sets.
+    /// The stage's dirty bits, if each variant records which of them a change of its arguments sets.
     std::optional<StageDirtyBits> dirtyBits{};
-    /// Finalisation adds the stage's state-load bits, whatever the program uses.
+    /// Whether every variant records the stage's state-load bits, whatever arguments it uses.
     bool alwaysReloads = false;
 
     /// Whether the driver binds the buffer itself, so that no encoder marks it as changed.

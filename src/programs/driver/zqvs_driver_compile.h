@@ -14,7 +14,7 @@ enum class FailureReport { MessageAndKey, MessageOnly };
 /// The compiler's message, the error's name and the key's bytes.
 std::string describeCompileFailure(const ProgramKey& key, NYQCompilerError error, const std::string& message);
 
-/// Calls `use` with the reply before it returns.
+/// Compiles the program, and calls `use` with the compiler's reply before it returns.
 void compileDriverProgram(Device& device, const ProgramKey& key,
                           sys::FunctionRef<void(const ZQKDeserializedReply&)> use,
                           FailureReport report = FailureReport::MessageAndKey, BinaryArchives archives = {});

@@ -28,7 +28,7 @@ public:
     const IntersectionDispatchEntry& defaultEntry() const { return defaultEntry_; }
 
     ZQVBuffer& buffer() const { return buffer_; }
-    /// The resources that a command must list besides the buffer.
+    /// The resources that a command must list besides the table's buffer.
     std::span<TravikNyxelResource* const> resources() const { return resources_; }
     const SpillConfig& spillConfig() const { return spillConfig_; }
     /// The programs, in the order of getCommonDriverIntersectionShaderInfos().
@@ -53,8 +53,8 @@ private:
 /// Builds the table on the first call. A failed compile ends the process.
 const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(Device& device);
 
-/// Makes the table resident for a command that traces rays. Call it when a program that traces rays is bound: at the
-/// command's end, the resource list may be full. False when it is.
+/// Makes the driver's intersection table resident for a command that traces rays. Returns false if the command's
+/// resource list is full. So call this when a program that traces rays is bound, and not only at the command's end.
 bool listDriverIntersectionTable(ContextCommon& context);
 /// Fills in what a command's record says of ray tracing, for a kernel or one side of a render pass. Drops the command
 /// if its ray payloads are too large. True if `spill` has changed, and has to be written again.

@@ -30,7 +30,7 @@ std::unique_ptr<ComputePipeline> compileKernel(Device& device, const ProgramKey&
 template <size_t SlotCount>
 class KernelCache {
 public:
-    /// Keys with the same slot share a kernel. One without a slot gets a kernel of its own.
+    /// Keys with the same slot share a kernel. If `slot` is kNoSlot, each key has a kernel of its own.
     const ComputePipeline& findOrCreate(Device& device, const ProgramKey& key, size_t slot) {
         Kernel& kernel = slot < SlotCount ? slots_[slot] : kernelWithoutSlot(key);
         kernel.compiled.run([&] { kernel.pipeline = compileKernel(device, key); });

@@ -18,7 +18,8 @@ const ComputePipeline& createComputeProgressMarkerDriverShaderIfNeeded(Device& d
 // The patch and range kernels of indirect execution, which the classic and the newer interface share.
 const ComputePipeline& getComputePatchExecutionShader(Device& device);
 const ComputePipeline& getComputeRangeExecutionShader(Device& device);
-/// Makes the divide buffer too if the kernel reads it, and ends the process if it cannot.
+/// Also makes the table for fast integer division if the kernel reads it. Ends the process if there is no memory for
+/// it.
 const ComputePipeline& createTGOptimizationDriverShaderAndBufferIfNeeded(Device& device);
 
 }  // namespace ZQV

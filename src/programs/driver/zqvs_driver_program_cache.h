@@ -11,7 +11,7 @@
 
 namespace ZQV {
 
-/// The part that depends on neither the key's class nor the variant's.
+/// The part of DriverProgramCache that doesn't depend on its template arguments.
 class DriverProgramCacheBase {
 public:
     struct Options {

@@ -43,7 +43,7 @@ void purgeUberVariantsOf(DriverProgramCache<Key, Variant>& cache, UberVariants& 
         [&cache, &family] { cache.prune(Key::enumerateUberKeys(), [&] { return family.liveUses() != 0; }); });
 }
 
-/// `find` looks the second variant up when the main one, which may be null, does not know it yet.
+/// Returns the variant for partial renders. `find` looks it up if `main`, which may be null, doesn't point to it yet.
 const EndOfTileProgramVariant* secondVariantOf(const EndOfTileProgramVariant* main, const EndOfTileProgramKey& key,
                                                sys::FunctionRef<const EndOfTileProgramVariant*()> find) {
     if (!key.needsSecondVariant()) {
@@ -53,7 +53,7 @@ const EndOfTileProgramVariant* secondVariantOf(const EndOfTileProgramVariant* ma
         return linked;
     }
     const EndOfTileProgramVariant* second = find();
-    // An uber program can be purged, so no other must point at it.
+    // Uber programs are purged together, so only another uber program may point to one.
     if (main && second && main->is_uber == second->is_uber) {
         main->secondVariant.store(second, std::memory_order_release);
     }

@@ -47,7 +47,7 @@ private:
 
 void setupDriverProgramCaches(Device& device);
 
-// Before asking for an uber key, add a use to its family (PoolDecay).
+// Before you ask for an uber program, add a use to its family (see PoolDecay), so that it isn't purged meanwhile.
 const BackgroundObjectProgramVariant& findOrCreateDriverProgramVariant(Device& device,
                                                                        const BackgroundObjectProgramKey& key,
                                                                        BinaryArchives archives = {});
@@ -61,7 +61,8 @@ const BackgroundObjectProgramVariant* tryFindOrCreateDriverProgramVariant(Device
 struct EndOfTileVariants {
     const EndOfTileProgramVariant* main;
     const EndOfTileProgramVariant* second;  ///< For partial renders.
-    /// Set if one of these is an uber program. Its use has been added, and the caller's submission must hold it.
+    /// Whether one of the variants is an uber program. A use of it has then been added, which the caller's submission
+    /// must hold.
     bool usesUber = false;
 };
 

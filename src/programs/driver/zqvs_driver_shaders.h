@@ -27,12 +27,12 @@ struct DriverRenderObjects {
     std::unique_ptr<const ClearVisibilityVertexProgramVariant> clearVisibilityVertex;
     std::unique_ptr<const RenderPipeline> rateMapPatchPipeline;
 
-    /// Made for the first render encoder of an interface generation.
+    /// A pipeline that is made with the first render encoder of the classic or of the newer interface.
     struct PipelineOnDemand {
         std::once_flag made;
         std::unique_ptr<const RenderPipeline> pipeline;
     };
-    // One for the classic interface, and one for the newer.
+    // Each array has one pipeline for the classic interface, and one for the newer interface.
     std::array<PipelineOnDemand, 2> execute_indirect_pipeline;
     std::array<PipelineOnDemand, 2> range_execution_pipeline;
 };

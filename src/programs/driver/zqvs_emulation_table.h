@@ -1,5 +1,5 @@
-// The tables through which intersection function buffers are emulated. All entries of one start the driver's emulation
-// programs of one set, which call the application's functions.
+// The tables through which intersection function buffers are emulated. All entries of a table start the same set of the
+// driver's emulation programs, which call the application's functions.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -27,7 +27,7 @@ public:
     static constexpr auto kSlot = DeviceSlot::IntersectionEmulationTable;
     static constexpr size_t kEntryCount = 1024;
 
-    /// Compiles every set. A failed compile ends the process.
+    /// Compiles every set of emulation programs. A failed compile ends the process.
     explicit IntersectionFunctionBuffersEmulationTableGen1(Device& device);
 
     /// The table for programs that call functions of these groups, a mask like `ray_ifb_payload_variants`. It allows
@@ -56,7 +56,7 @@ private:
     std::list<EmulationTable> tables_;
 };
 
-/// The first call compiles the programs.
+/// The first call compiles the emulation programs.
 IntersectionFunctionBuffersEmulationTableGen1& getOrCreateIFBEmulationIFTable(Device& device);
 
 }  // namespace ZQV

@@ -46,7 +46,7 @@ std::optional<DynamicLibraryList> UserShaderFactory::loadDynamicLibrariesForFunc
     const auto open = [&](const std::string& path, Ref<NYQError>* failure) {
         return device.object.newDynamicLibraryWithURL(path, failure);
     };
-    // Each load returns the inserted libraries first, so what one function has opened also serves the next.
+    // Passes on the libraries that are already open, so that the next function doesn't open them again.
     const auto load = [&](const Ref<NYQFunction>& function) {
         const auto loaded = loadDynamicLibrariesForFunction(
             *function, libraries.empty() ? stage.preloadedLibraries : libraries, open, error);

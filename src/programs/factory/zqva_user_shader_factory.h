@@ -49,7 +49,7 @@ struct CompileFailure {
     std::string message{};
 };
 
-/// What a stage makes of a good reply: a variant, or the message of a compilation error.
+/// What a stage makes of the compiler's reply: a variant, or the message of a compilation error.
 struct BuiltVariant {
     static BuiltVariant withoutMemory() { return {.failure = "Resource allocation failure", .mayPass = true}; }
 
@@ -78,14 +78,15 @@ struct VariantResult {
     }
 };
 
-/// One stage's request for a variant. Its references must be valid until the completion is destroyed, so let that own
-/// the descriptor and the libraries.
+/// One stage's request for a variant. Its references must be valid until the request's handler is destroyed, so let the
+/// handler own the descriptor and the libraries.
 struct StageRequest {
     enum class Purpose {
         Pipeline,
-        // Only the varyings are wanted: no reflection, no archive to add to or look up in, and no task.
+        // Compiles a function only to learn its varyings: without reflection, a task or the request's archives.
         MeshAnalysis,
-        VertexAnalysis,  ///< Ignores the descriptor's archives, script and linked functions as well.
+        /// Like MeshAnalysis, but also ignores the descriptor's archives, script and linked functions.
+        VertexAnalysis,
     };
 
     const StageTraits& traits;
@@ -94,9 +95,9 @@ struct StageRequest {
     std::shared_ptr<StageProgramKey> key;
     const NYQPipelineDescriptor& descriptor;
     NYQStageView stage;
-    /// Only called for a compile.
+    /// Only called if the function has to be compiled.
     std::function<NYQData()> pipelineScript;
-    /// Makes the variant of a good reply, and ends with `acceptVariant`.
+    /// Makes a variant from the compiler's reply. Its last step must be acceptVariant().
     std::function<BuiltVariant(const ZQKDeserializedReply&, VariantOptions)> buildVariant;
     DynamicLibraries libraries{};
     NYQData frameworkData{};
@@ -105,7 +106,8 @@ struct StageRequest {
     bool allowsVIRNTInterfaces = true;
 };
 
-/// Codes 2, 3, 4 and 5 for a fatal error (or none), a compilation error, a time-out and anything else.
+/// The new error's code is 2 for a fatal error or NoError, 3 for a compilation error, 4 for a time-out, and 5 for
+/// anything else.
 Ref<NYQError> errorForCompilerError(NYQCompilerError error, std::string message);
 
 inline Ref<NYQError> errorForRefusal(std::string message) {

@@ -28,7 +28,7 @@ std::vector<std::string> getPrefetchInfo(const ProgramVariant& variant);
 Ref<NYQStatistics> createPerformanceStatisticsDictionary(const ProgramVariant& variant, std::string_view prefetchKey,
                                                          Ref<NYQStatistics> compileTimeStatistics);
 
-/// Adds the two figures of a variant that the framework's record of compiles lists.
+/// Adds the variant's numbers of instructions and temporary registers.
 void addVariantFigures(NYQStatistics& compileTimeStatistics, const ProgramVariant& variant);
 
 /// Enters a compute or a tile pipeline into the framework's record. Only a synchronous creation has a total time.

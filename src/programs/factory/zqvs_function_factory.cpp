@@ -170,7 +170,7 @@ std::variant<IntersectionVariantSets, CompileFailure> UserShaderFactory::createV
             }
             ZQKReplyArray members;
             if (const auto image = replies.memberWithName(function->name()); !image || !members.deserialize(*image)) {
-                // Don't store the failure in the function's entry: the fault is this reply's.
+                // Not stored as the function's own failure, since only this reply is damaged.
                 return internalFailure;
             }
             const auto holder = programOf<ZQVQ7TFamilyIntersectionProgram>(*function);

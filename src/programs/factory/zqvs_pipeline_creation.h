@@ -18,13 +18,15 @@
 
 namespace ZQV {
 
-/// A creation that is under way. `Descriptor` is a reference to the caller's if the call lasts as long.
+/// A pipeline creation that is under way. For a synchronous request, `Descriptor` is a reference to the caller's
+/// descriptor.
 template <class Creation, class Descriptor, class Handler>
 struct PendingCreation {
     PendingCreation(const UserShaderFactory& factory, Descriptor& original, PipelineRequest request, Handler done)
         : descriptor(original), done(std::move(done)), creation(factory, descriptor, std::move(request)) {}
 
-    /// First, and so destroyed last: its functions may be all that holds the device, which the variants need.
+    /// The first member, and so destroyed last: its functions may be all that keeps the device alive, which the
+    /// variants need.
     Descriptor descriptor;
     const Handler done;
     Creation creation;
@@ -53,7 +55,7 @@ void createPipeline(const UserShaderFactory& factory, const Descriptor& descript
     }
 }
 
-/// The base of the creations with one function, a kernel or a tile function.
+/// The base of the classes that create pipelines with one function, a kernel or a tile function.
 template <class Descriptor>
 class SingleStageCreation {
 public:

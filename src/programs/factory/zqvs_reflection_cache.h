@@ -29,7 +29,7 @@ private:
 
     sys::UnfairLock lock_;
     std::map<ReflectionKey, ReflectionEntry> reflections_;
-    /// The options that the stored reflection covers, as each thread remembers them. Erased when it covers less.
+    /// Each thread's copy of the options that the stored reflection covers. Erased when a new reflection covers less.
     sys::PerThread<std::map<ReflectionKey, NYQPipelineOptions>> ownCompleted_;
 };
 

@@ -34,8 +34,8 @@ struct StageTraits {
     bool usesPipelineLibrary = true;
     /// A trace shows all compiles for the stage as asynchronous.
     bool tracedAsAsynchronous = false;
-    /// The stage's special buffers have a kernel's bind points. A function that indirect command buffers can run
-    /// neither for its state nor for its stack is refused for its state.
+    /// Whether the stage's special buffers have a kernel's bind points. If a function's stack is too large and indirect
+    /// command buffers cannot run it either, only the latter is reported.
     bool isCompute = false;
 };
 

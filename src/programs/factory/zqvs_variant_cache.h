@@ -12,8 +12,8 @@
 
 namespace ZQV {
 
-/// One compile and its outcome, which is written once, before the group is left. A retry gets a new entry, so every
-/// request sees the result of the compile that it has waited for.
+/// One compile and its outcome, which is written once, before `ve_group` becomes empty. A retry gets a new entry, so
+/// every request sees the result of the compile that it has waited for.
 struct ProgramVariantEntry {
     const Ref<sys::WorkGroup> ve_group = makeRef<sys::WorkGroup>();
     std::shared_ptr<const LinkedProgramVariant> variant;
@@ -28,14 +28,14 @@ struct ProgramVariantEntry {
     bool isThreadsOwn = false;
 };
 
-/// The part of a Program that does not depend on the class of its keys.
+/// The part of the class template Program that does not depend on the type of its keys.
 class ProgramCache : public NYQObject {
 public:
     using Entry = std::shared_ptr<ProgramVariantEntry>;
 
     struct Claim {
         Entry entry;
-        /// The caller must compile, fill the entry and leave its group.
+        /// Whether the entry is new. The caller must then compile, fill the entry and leave its group.
         bool created;
     };
 
@@ -45,8 +45,8 @@ public:
     /// without a reference count that other threads write to.
     void remember(const ProgramKey& key, const Entry& entry);
 
-    /// Puts the variant of a finished entry that is not in the cache there. Returns the entry to use: the cached one,
-    /// if the key has a variant already. This may wait for its compile.
+    /// Adds a finished entry that is not in the cache yet. Returns the entry to use: an earlier one, if the cache has a
+    /// variant for the key already. This may wait for that variant's compile.
     Entry consolidate(Entry entry, const ProgramKey& key);
 
     ReflectionCache reflections;

@@ -147,7 +147,7 @@ private:
         return request;
     }
 
-    /// Whether the request fails if no archive or cache has the function. A later one may be allowed to compile it.
+    /// Whether the request fails if no archive or cache has the function. A later request may be allowed to compile it.
     bool failsOnMiss() const {
         const NYQPipelineLibrary& library = stage_.descriptor.pipelineLibrary;
         return (stage_.traits.usesPipelineLibrary && library.pipelineCache && library.disableRunTimeCompilation) ||

@@ -97,7 +97,7 @@ void writeDriverShaders(const std::string& folder) {
     }
 }
 
-/// Descriptions call no run-time functions, so the library is empty.
+/// Compiled functions are only descriptions, which call no run-time functions. So the library is empty.
 void writeRuntimeLibrary(const std::string& folder) {
     const NYQData data = _NYQLibrary::initWithSource(nullptr, R"({install_name: "nyxel_rt"})", nullptr)->libraryData();
     if (!writeFile(folder + "/nyxel_rt.nyxellib", std::array{std::span(*data)})) {

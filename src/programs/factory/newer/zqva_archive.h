@@ -30,7 +30,7 @@ private:
     const UserBinaryFunctionFactory binaryFunctionFactory_;
 };
 
-/// The classic archives behind these, in the same order.
+/// Returns the classic archives behind the newer interface's archives, in the same order.
 BinaryArchiveList convertBinaryArchives(std::span<const Ref<NYQ4Archive>> archives);
 
 }  // namespace ZQV
