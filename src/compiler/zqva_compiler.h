@@ -35,7 +35,7 @@ class Compiler {
 public:
     static constexpr auto kSlot = DeviceSlot::Compiler;
 
-    /// The reply is valid only during the call.
+    /// Receives a reply, which is valid only during the call.
     template <class Reply>
     using Handler = std::function<void(const Reply&, const CompileFunctionReplyMetadata&)>;
     using DriverProgramHandler =

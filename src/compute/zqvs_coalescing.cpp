@@ -13,7 +13,7 @@ void ComputeContext::noteResident(const TravikNyxelResource& resource, ResourceU
 
 void ComputeContext::insertBarrierForCoalescingImpl() {
     getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
-    indirectBatch_.forgetExecutions();  // If both encoders run the same indirect commands, the barrier stays.
+    indirectBatch_.forgetExecutions();  // If both encoders run the same indirect commands, their barrier stays.
 }
 
 bool ComputeContext::canBeContinued() const {
@@ -36,7 +36,8 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     previousDispatchType_ = std::exchange(dispatchType_, next.dispatchType);
     bindings_.observer = tracksSeams() ? this : nullptr;
 
-    // The next encoder's indirect arguments may be this one's results, and the tracker must see all that it uses.
+    // Indirect arguments of the next encoder may be results of this one, so they need a new run of the threadgroup
+    // optimiser. Unbinding everything lets the coalescing tracker see all resources that the next encoder uses.
     retireThreadgroupOptimizer();
     pass_.enqueuedPipeline = nullptr;
     unbindAll();

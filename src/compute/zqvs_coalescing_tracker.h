@@ -1,5 +1,5 @@
-// Which resources the encoders that share a concurrent pass read and write. When the latest has none in conflict with
-// the earlier ones, the barrier between them can go.
+// Which resources the encoders that share a concurrent pass read and write. If the latest encoder uses none of them in
+// conflict with earlier encoders, the barrier before its work can go.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"

@@ -137,7 +137,7 @@ void ComputeContext::prepareForEnqueue() {
 
 [[gnu::noinline]] void ComputeContext::bindPipelineToCommand() {
     if (!pass_.enqueuedPipeline) {
-        bindings_.setProgram({});  // A new command lists nothing, so every slot in use counts as marked.
+        bindings_.setProgram({});  // A new command lists no resources yet, so those of all slots must be listed.
     }
     bindings_.setProgram(pipeline_->variant().use(), driverScopeDepth_ != 0);
     pass_.enqueuedPipeline = pipeline_;

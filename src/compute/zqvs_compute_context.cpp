@@ -36,7 +36,7 @@ void ComputeContext::openCommand() {
 void ComputeContext::prepareCommand() {
     bindPassRecords();
     {
-        // If a new command has no room for the bound state, another restart gains nothing.
+        // If a new command has no room for the bound state, restarting the pass again gains nothing.
         const RestartsBlocked blocked(*this);
         if (pipeline_) {
             bindPipelineToCommand();

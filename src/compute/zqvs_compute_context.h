@@ -25,11 +25,12 @@ public:
 
     // ---- The pass ----
 
-    // These open and close a kernel command. A restart closes it, too: the pass then goes on in another one.
+    // A pass consists of kernel commands. These functions open one, close it, or close it and go on in another.
     void beginComputePass();
     void endComputePass();
     bool tryRestart() override;
-    /// A restart in two halves, for other commands in between. These must write the proxy resource, which orders them.
+    /// Closes the kernel command until resumeComputePass() opens the next. Commands that are encoded in between must
+    /// write the proxy resource, which orders them.
     void suspendComputePass();
     void resumeComputePass();
 
@@ -38,8 +39,8 @@ public:
     const ComputePipeline* pipeline() const { return pipeline_; }
     void setPipelineCommon(const ComputePipeline& pipeline);
 
-    // For the driver. In the newer generation, what these put into an application's slot is seen only by kernels of a
-    // DriverKernelScope: the application's kernels read its argument table.
+    // Bindings that the driver makes. In the newer generation of the interface, an application's kernels read the
+    // application's argument table, so only kernels in a DriverKernelScope see what the driver binds to its slots.
 
     /// Dispatches that use the slot list `resource`, which may be null.
     void bindAddress(uint32_t slot, GpuAddress address, const TravikNyxelResource* resource) {
@@ -79,7 +80,8 @@ public:
     void declareHeap(const NYQHeap& heap);
 
     // ---- The application's dispatches ----
-    // Tools can ask about these, and large grids may be cut into slices. False means that the dispatch was dropped.
+    // Profiling tools can ask about these dispatches, and large grids may be cut into slices. The functions return
+    // false if they drop the dispatch.
 
     bool dispatchThreadgroups(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup);
     bool dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup);
@@ -89,7 +91,7 @@ public:
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, const IndirectExecutionRange& range);
 
     // ---- Any dispatch of the bound pipeline ----
-    // Dropped without a report if the pipeline cannot run its threadgroups.
+    // A dispatch is dropped without a report if the pipeline cannot run its threadgroups.
 
     /// Whether the pipeline can run the threadgroups. If not, tells the application why.
     bool canDispatch(const NYQSize& threadsPerThreadgroup) const;
@@ -103,7 +105,7 @@ public:
     /// Encodes a kernel that marks progress, from which a failed command buffer tells its encoders' states.
     void issueProgressMarkerDispatch(uint64_t traceID, uint64_t markerID);
 
-    /// For kernels of the driver's own. Its end binds the application's pipeline and local-memory sizes again.
+    /// A scope for the driver's own kernels. Its end binds the application's pipeline and local-memory sizes again.
     class DriverKernelScope;
 
     // ---- Ordering ----
@@ -266,7 +268,7 @@ private:
     // What is bound.
     const ComputePipeline* pipeline_ = nullptr;
     CDM::Extent imageblockSize_{};
-    std::optional<LocalMemory> localMemory_;  ///< What `transform_` and the spill needs were last worked out for.
+    std::optional<LocalMemory> localMemory_;  ///< The sizes for which `transform_` was made.
     LdShdrTransform transform_;
     uint32_t driverScopeDepth_ = 0;
     ComputeDriverArgumentTable arguments_{};

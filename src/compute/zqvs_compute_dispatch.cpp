@@ -22,14 +22,14 @@ constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Exte
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
 }
 
-/// False, with a report, for a grid with more threads than can be counted. If its threadgroups fit a pipeline, only a
-/// grid with a large extent can have so many.
+/// Returns false, with a report, for a grid with more threads than can be counted. The threadgroup must fit the
+/// pipeline, so that only a grid with a large extent can have so many.
 bool canCount(const NYQSize& grid, const NYQSize& threadgroup) {
     constexpr uint64_t kSmall = 1 << 20;
     return (grid.width | grid.height | grid.depth) < kSmall || checkGrid(grid, threadgroup, "A dispatch");
 }
 
-/// Word by word: a wider load from an extent that has just been worked out would stall.
+/// Copies the extent word by word, since a wider load would stall if the extent has just been worked out.
 GpuAddress putExtent(DataBuffer& records, CDM::Extent extent) {
     const PoolRecord<> record = records.take(sizeof extent);
 #pragma GCC unroll 3
@@ -46,10 +46,12 @@ bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
 
 }  // namespace
 
-// The application's dispatches. Flattening makes constants of a direct dispatch's kind and stream.
+// The application's dispatches. [[gnu::flatten]] lets the compiler treat a direct dispatch's kind and stream as
+// constants.
 
 bool ComputeContext::fitsPipeline(const NYQSize& size) const {
-    // An extent of 0 wraps around, and fails. The product of three extents that pass cannot overflow.
+    // For an extent of 0, the subtraction wraps around and the comparison fails. The product of three extents that pass
+    // cannot overflow.
     const uint64_t limit = pipeline_ ? pipeline_->max_wg_size : 0;
     return size.width - 1 < limit && size.height - 1 < limit && size.depth - 1 < limit &&
            size.width * size.height * size.depth <= limit;

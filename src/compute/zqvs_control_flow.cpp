@@ -148,7 +148,8 @@ void ControlFlowContext::reenterSubstream() {
 }
 
 ControlFlowContext::Link ControlFlowContext::emitLink() {
-    // Reserved in one piece: a link between buffers would select the substream again too early.
+    // Reserves room for the substream word and the jump together. If the stream went on in another buffer between them,
+    // the link to that buffer would select the substream again too early.
     context_.reserveStream(CDM::kJumpBytes + sizeof(uint32_t));
     leaveSubstream();
     DataBuffer& stream = context_.pools[Pool::ComputeStream];

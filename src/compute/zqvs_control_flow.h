@@ -29,7 +29,7 @@ struct ControlFlowCondition {
 /// A jump whose target is not known yet: one in the stream, or one of a predicate program.
 struct PendingJump {
     uint32_t* link = nullptr;    ///< The jump in the stream.
-    GpuAddress* slot = nullptr;  ///< The word from which the program takes the target.
+    GpuAddress* slot = nullptr;  ///< The word from which the predicate program takes the target.
 
     void setTarget(GpuAddress target) const;
 };
@@ -51,7 +51,7 @@ public:
     bool encodeEndDoWhile(const ControlFlowCondition& condition);
 
     /// Encodes a jump that the GPU takes unless `left` compares to `right` as the function says. The jump itself can
-    /// compare memory with a number, which is all that applications ask for. Other operands take a program.
+    /// compare memory with a number, which is all that applications ask for. Other operands need a predicate program.
     PendingJump emitPredicate(CDM::eZQVCompareFunction function, PredicateOperand left, PredicateOperand right);
 
 private:

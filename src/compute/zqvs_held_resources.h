@@ -14,7 +14,7 @@ namespace ZQV {
 struct HeldResource {
     const TravikNyxelResource* resource;
     ResourceUsage usage;
-    bool isTracked;  ///< Whether resource groups track it. They ignore the driver's own records.
+    bool isTracked;  ///< Whether resource groups track the resource. They ignore the driver's own records.
 
     bool operator==(const HeldResource&) const = default;
 };
@@ -33,7 +33,7 @@ public:
 
     std::span<const HeldResource> all() const { return held_; }
 
-    /// Removes, at its end, what was added while it lived. Don't clear() in the meantime.
+    /// Removes at its end the resources that were added during its lifetime. Don't call clear() in the meantime.
     class Scope {
     public:
         explicit Scope(HeldResources& resources) : held_(resources.held_), outerCount_(held_.size()) {}

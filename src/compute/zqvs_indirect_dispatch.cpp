@@ -58,7 +58,7 @@ void ComputeContext::listIndirectArguments(const NYQResource* resource) {
 
 void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosition arguments, bool isThreadsDispatch,
                                                                       const NYQSize& threadsPerThreadgroup) {
-    // The optimiser reads the arguments, so the command that runs it must be the one that lists them.
+    // The threadgroup optimiser reads the indirect arguments, so the command that runs it must also list them.
     PoolRecord<> output;
     withRoomInList([&] {
         if (!isConcurrent() || !optimizer_.tables.count) {

@@ -170,7 +170,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     return callStub;
 }
 
-/// Returns a state-load program that gives the commands what the encoder has bound.
+/// Returns a state-load program that gives indirect commands what the encoder has bound.
 GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
     GpuAddress continuation = kNoContinuation;
     InheritedParts parts{.buffers = buffer.flags().inheritsBuffers(), .attributeStrides = true};

@@ -11,7 +11,8 @@ constexpr uint32_t kTracePassRestart = 0x42;
 void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
     sectionSuspended_ = keepLane();
     if (coalescingTracker_) {
-        // Keeps the seam's barrier, since the end of a command forgets which barriers the encoder asked for.
+        // The end of a command forgets which barriers the encoder asked for, so the barrier before the encoder's work
+        // must stay.
         coalescingTracker_->seamBarrier = nullptr;
     }
     listWithoutHolding(proxy, kUsageReadWrite);

@@ -60,7 +60,7 @@ Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
     const size_t preferredAxis = isCube ? gridAxis : largestAxis(threadgroup);
 
     for (uint32_t total = totalOf(threadgroup); total < leastThreads || total % kSimdWidth != 0;) {
-        // The smallest step wins, and among equals the axis that comes first here.
+        // Chooses the axis whose growth gives the fewest threads or, among equals, the first one in the list below.
         Growth best;
         size_t bestAxis = 0;
         for (const size_t axis : {preferredAxis, gridAxis, size_t{0}, size_t{1}, size_t{2}}) {

@@ -1,4 +1,4 @@
-// The two generations of the interface, as encoders tell them apart.
+// The two generations of the application interface, which encoders must tell apart.
 #pragma once
 
 namespace ZQV {

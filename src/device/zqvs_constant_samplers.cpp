@@ -29,7 +29,7 @@ void SamplerTables::Cell::removeKeeper() {
     }
     Ref<NYQSamplerState> unneeded;  // Released after the lock. That can destroy the device.
     const std::lock_guard guard(lock);
-    // Does nothing if another thread has added a keeper meanwhile, or has already released the sampler here.
+    // Does nothing if another thread keeps the sampler again by now, or has already released it.
     if (uint32_t none = 0; keepers.compare_exchange_strong(none, kNothingKept, std::memory_order_acq_rel)) {
         isKept.store(false, std::memory_order_relaxed);
         unneeded.swap(kept);
@@ -91,7 +91,7 @@ std::shared_ptr<SamplerGen3> SamplerTables::allocateBindlessConstantSampler(cons
     const std::lock_guard guard(lock_);
     std::weak_ptr<SamplerGen3>& cached = bindless_[key];
     std::shared_ptr<SamplerGen3> record = cached.lock();
-    // A record without a slot is replaced: the heap may have room now.
+    // A sampler without a slot in the sampler heap is replaced, since the heap may have room now.
     if (!record || record->index() == 0) {
         cached = record = std::make_shared<SamplerGen3>(heap_, key, notification_);
     }

@@ -59,47 +59,51 @@ public:
 private:
     friend class ConstantSamplerList;
 
-    // Asking again for a sampler takes no lock that other threads take, and writes to no counter that they write to. A
-    // thread remembers the cell of each description that it has asked for, and has a Keeper there while it uses the
-    // sampler. What findOrCreateSampler() returns holds that Keeper, and not the sampler itself.
+    // The sampler cache, with a cell for each description. So that threads don't contend when they ask for the same
+    // sampler again, each remembers its cells, and counts its references to a sampler in a Keeper of its own. What
+    // findOrCreateSampler() returns holds that Keeper, and not the sampler itself.
 
-    /// The sampler of one description.
+    /// A cell of the sampler cache, for the sampler of one description.
     struct alignas(64) Cell final : NYQObject {
         static constexpr uint32_t kNothingKept = 1u << 31;
 
         Cell() { Hold::share(*this); }
-        /// False, with nothing changed, unless other threads keep the sampler already.
+        /// Counts one more thread that keeps the sampler. Returns false, with nothing changed, if no thread keeps it
+        /// yet.
         bool addKeeper();
         void removeKeeper();
 
         std::atomic<bool> isKept = false;
         Ref<NYQSamplerState> kept;  ///< The sampler while it has keepers, otherwise null. Guarded by `lock`.
 
-        alignas(64) std::atomic<uint32_t> keepers = kNothingKept;  ///< Not in the cache line that all threads read.
+        alignas(64) std::atomic<uint32_t> keepers = kNothingKept;  ///< Apart from `kept`, which all threads read.
         sys::UnfairLock lock;
         WeakRef<NYQSamplerState> sampler;
-        /// For notifications, which must not hold `sampler`: releasing its last reference can destroy the device.
+        /// The sampler's hardware state, which sampler notifications update. They must not hold `sampler`, as releasing
+        /// its last reference can destroy the device.
         std::weak_ptr<SamplerGen3> record;
     };
-    /// A cell in its shard. It can go once no thread remembers it and its sampler is gone.
+    /// A cell of the sampler cache, as a Shard holds it. Expires once no thread remembers the cell and its sampler is
+    /// gone.
     struct SharedCell {
         bool expired() const { return cell->retainCount() == 1 && cell->record.expired(); }
 
         const Ref<Cell> cell = makeRef<Cell>();
     };
-    /// The cells of one part of all descriptions, with a lock of their own.
+    /// One part of the sampler cache, for some of all descriptions, with a lock of its own.
     struct alignas(64) Shard {
         sys::UnfairLock lock;
         WeakCache<SamplerDescriptor, SharedCell> cells{16};
     };
-    /// One thread's share in a cell's sampler. Its references are counted here, and not at the sampler.
+    /// Keeps a sampler of the cache alive for one thread, whose references are counted here and not at the sampler.
     struct Keeper final : NYQObject {
         explicit Keeper(Cell& cell) : cell(cell), heldCell(&cell) {}
         ~Keeper() override { cell.removeKeeper(); }
         Cell& cell;
         const Hold heldCell;
     };
-    /// A cell as one thread remembers it. A thread that has forgotten one finds it again in its shard.
+    /// A cell of the sampler cache, as one thread remembers it. A thread that has forgotten a cell finds it again in a
+    /// Shard.
     struct KnownCell {
         bool expired() const { return keeper.expired(); }
 

@@ -79,7 +79,7 @@ public:
     NullTexture nullTexture;
     /// The last tile size that a pass chose by itself: the width, and from bit 16 up the height.
     std::atomic<uint32_t> defaultTileSize = 0;
-    TravikGroupSet resourceGroupIdentifiers{};  ///< The ones in use. Only access it on the resource groups' queue.
+    TravikGroupSet resourceGroupIdentifiers{};  ///< Identifiers in use. Only access them on the resource groups' queue.
     PipelineStateList pipelineStates{switches.internalBuild};
     PerformanceState performanceState;
     ShaderSampling shaderSampling;

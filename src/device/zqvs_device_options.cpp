@@ -156,7 +156,7 @@ GatheredOptions decideDeviceOptions(const CompatibilityLists& lists) {
 }
 
 const GatheredOptions& gatherDeviceOptions() {
-    // No application is known to need a workaround, so the lists are empty.
+    // No application is known to need a workaround, so the compatibility lists are empty.
     return sys::onlyOne([] { return decideDeviceOptions({}); });
 }
 

@@ -90,8 +90,8 @@ void PoolDecay::tick() {
         purge_(1 / std::max(kDecaySeconds - idle, 1.0f));
         if (idle >= kDecaySeconds) {
             fullyPurged_ = true;
-            // A command buffer that begins from now on clears the flag itself. One that began just before the flag was
-            // set has not done so.
+            // A command buffer that begins from now on clears `fullyPurged_` itself. One that began just before has not
+            // done so.
             if (activityCount() != 0 || lastActivityMicroseconds() != lastActivity) {
                 fullyPurged_ = false;
             }

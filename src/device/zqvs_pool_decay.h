@@ -45,7 +45,7 @@ private:
 
 class PoolDecay {
 public:
-    /// `purge` must free that fraction of the device's cached memory.
+    /// `purge` must free the given fraction of the device's cached memory.
     explicit PoolDecay(std::function<void(float)> purge) : purge_(std::move(purge)) {}
     ~PoolDecay() { stop(); }
 

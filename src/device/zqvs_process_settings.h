@@ -1,11 +1,12 @@
-// The settings that are not read when a device is created, as DeviceSwitches are. See docs/configuration.md.
+// Settings that are read when they are needed, unlike DeviceSwitches, which a device reads when it is created. See
+// docs/configuration.md.
 #pragma once
 
 #include <cstdint>
 
 namespace ZQV {
 
-// The first call reads these, for the whole process.
+// The following settings are read on the first call, for the whole process.
 
 /// Whether passes wait until their own load and store programs are compiled, instead of using uber programs meanwhile.
 bool areDriverUberShadersDisabled();
@@ -44,7 +45,7 @@ struct OverrideWindows {
 };
 const OverrideWindows& overrideWindows();
 
-// Each call reads these again.
+// The following settings are read again on each call.
 
 bool isComputeCoalescingDisabled();
 bool isBlitCoalescingDisabled();

@@ -1,4 +1,5 @@
-// Keeps the fences between compute substreams. This GPU orders substreams in the control stream, so it has none.
+// Keeps the fences between compute substreams. There are none for this GPU, which orders substreams in the control
+// stream.
 #pragma once
 
 #include "device/zqvs_device_slots.h"

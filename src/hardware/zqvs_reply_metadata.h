@@ -14,7 +14,7 @@ namespace ZQV::metadata {
 /// The table or, if it is null, an empty one: `orEmpty(root.fragment()).pass_kind()`.
 template <class Table>
 const Table& orEmpty(const Table* table) {
-    // A field table of 4 bytes, followed by the table that refers back to it.
+    // An empty FlatBuffers table: its vtable of 4 bytes, followed by the table itself, which refers back to the vtable.
     alignas(4) static constexpr uint8_t kEmpty[8] = {4, 0, 4, 0, 4, 0, 0, 0};
     return table ? *table : *reinterpret_cast<const Table*>(kEmpty + 4);
 }

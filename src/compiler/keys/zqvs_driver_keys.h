@@ -169,7 +169,8 @@ private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;
 };
 
-/// The program that stores a finished tile. The compiler doesn't get its three masks, which only tell variants apart.
+/// The key of the program that stores a finished tile. Its three attachment masks only tell variants apart, so the
+/// compiler doesn't get them.
 class EndOfTileProgramKey final : public ProgramKey {
 public:
     EndOfTileProgramKey() : ProgramKey(_ZQKStreamToken::EndOfTile) {}
@@ -203,7 +204,7 @@ public:
     explicit StatelessPSODynamicLibraryKey(const _ZQKStatelessPSODynamicLibraryStateVAV& functionState = {})
         : ProgramKey(_ZQKStreamToken::StatelessPSODynamicLibrary), state(functionState) {}
 
-    /// The name of the one function that the library exports.
+    /// The name of the only function that this key's dynamic library exports.
     std::string functionName() const;
     auto comparedState() const {
         return std::tuple(state.library.common, state.drawBuffer, state.drawBufferState, state.blendState,

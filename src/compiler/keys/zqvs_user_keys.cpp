@@ -29,7 +29,7 @@ void appendFunctionList(std::vector<NYQHash>& hashes, const NYQLinkedFunctions::
     hashes.emplace_back().fill(mark);
 }
 
-// Binary archives contain these hashes, so they must not depend on the standard library.
+// Binary archives contain the results of hashOf(), so these must not depend on the standard library.
 
 uint64_t hashOf(std::string_view text) {
     return loadUnaligned<uint64_t>(sys::Sha256::of(text.data(), text.size()).data());
@@ -76,7 +76,7 @@ CompileSettings StageProgramKey::compileSettings() const {
 }
 
 void StageProgramKey::takeCommonState(const NYQPipelineDescriptor& descriptor) {
-    // An empty list counts as none, as in existing archives.
+    // An empty list of compiler options counts as none, so that keys match those in existing archives.
     if (descriptor.gpuCompilerSPIOptions && !descriptor.gpuCompilerSPIOptions->empty()) {
         compilerOptionsHash.initGPUCompilerSPIOptionsHash(descriptor.gpuCompilerSPIOptions);
     }

@@ -179,7 +179,8 @@ public:
         : StageProgramKey(_ZQKStreamToken::Fragment, linked, libraries),
           fragment_buffer_desc(copyOf(descriptorBytes)) {}
 
-    /// Chooses another strategy, with a warning, if the render targets in `ds` don't allow the requested one.
+    /// Sets the strategy for allocating PRIDs. If multisampled render targets rule it out, warns and takes another
+    /// strategy.
     void setPridAllocationStrategy(uint32_t requested);
 
     bool hasCustomBorderColors() const override { return cs.customBorderColor; }

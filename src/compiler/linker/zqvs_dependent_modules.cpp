@@ -25,7 +25,8 @@ std::array<BindingKind, 4> kindsOf(const GlobalBindingTableLayout& own, const Gl
              {{own.global_binding_tgbuffers}, {all.global_binding_tgbuffers}, 4}}};
 }
 
-/// Whether the block of all bindings contains the symbol's, and at which offset. If not, it is the block's size.
+/// Returns whether the block of global bindings `all` contains the binding `own`, and its offset in the block. If not,
+/// the offset is the block's size.
 std::pair<bool, uint64_t> findBinding(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
     uint64_t offset = 0;
     for (const BindingKind& kind : kindsOf(own, all)) {

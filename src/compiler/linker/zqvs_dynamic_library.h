@@ -33,18 +33,19 @@ public:
     std::vector<uint8_t> debugImage() const;
     uint32_t useCount() const;
 
-    /// Writes an application's values now and whenever the library is placed. Only one pipeline may use it.
+    /// Writes the values that an application gives the library's constants, now and whenever the library is placed.
+    /// Only one pipeline may use the library.
     void applySPIRelocations(std::vector<NYQRelocation> relocations);
     /// Copies the code, as a link has left it, into the image kept for debugging.
     void refreshDebugImage();
 
-    // Only valid while the caller holds a Use.
+    // What describes the placed library is only valid while the caller holds a DynamicLibrary::Use.
     const DynamicLoader::ModuleInfo& moduleInfo() const { return module_; }
     GpuAddress codeAddress() const { return module_.sections.code.gpuAddress; }
     void enumResources(sys::FunctionRef<void(NYQResource&)> visit) const;
 
 private:
-    /// The sections before the common one, which has no initial contents.
+    /// The number of sections before the common section, which has no initial contents.
     static constexpr size_t kInitializedSections = toUnderlying(ReplySection::Common);
 
     struct Contents {
@@ -103,7 +104,8 @@ public:
         *this = Use(std::make_shared<DynamicLibrary>(*library_));
         return library_->moduleInfo().sections;
     }
-    /// If the library lacks any of the application's values, replaces it by a copy with them and returns true.
+    /// If the library's constants lack any of the application's values, replaces the library by a copy that has them,
+    /// and returns true.
     bool applySPIRelocations(const std::vector<NYQRelocation>& relocations) {
         const bool changes = library_->linkInfo().isChangedBy(relocations, library_->moduleInfo().sections);
         if (changes) {

@@ -26,7 +26,7 @@ BufferView viewOf(const std::shared_ptr<HeapBuffer>& buffer) {
     return buffer ? BufferView{buffer->gpuAddress(), buffer->cpuAddress<uint8_t>(), buffer->size()} : BufferView{};
 }
 
-/// Saturates, as an overflow could hide that a limit is exceeded.
+/// Adds `perLevel` for each of `depth` levels of calls. Saturates, as an overflow could hide that a limit is exceeded.
 uint32_t plusLevels(uint32_t base, uint32_t depth, uint32_t perLevel) {
     return saturate<uint32_t>(base + uint64_t{depth} * perLevel);
 }
@@ -68,7 +68,7 @@ void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) 
         std::max(plusLevels(state.base_spill_buffer_bytes, depth, state.max_spill_per_function_bytes),
                  plusLevels(state.base_spill_buffer_bytes, 1, state.max_spill_per_builtin_function_bytes));
     state.total_ipr_buffer_bytes = plusLevels(state.base_ipr_buffer_bytes, depth, state.max_ipr_per_function_bytes);
-    // The totals already include the largest function of earlier links, so only the difference is added.
+    // `total` already includes the largest function of earlier links, so only the difference is added.
     const auto raiseLevels = [depth](uint32_t& total, uint32_t& largest, uint32_t bytes) {
         if (bytes > largest) {
             total = plusLevels(total, depth, bytes - largest);
@@ -215,7 +215,7 @@ private:
                base_->uses_indirect_heaps != first_.uses_indirect_heaps;
     }
 
-    /// Whether the modules have GOT slots. In a table of another link, these may hold other addresses.
+    /// Whether the modules to link have GOT slots, in which an earlier link's table may hold other addresses.
     bool addsSlots() const {
         return std::ranges::any_of(request_.modulesToLink,
                                    [](const ModuleInfo& module) { return module.linkInfo->gotLayout.size() != 0; });

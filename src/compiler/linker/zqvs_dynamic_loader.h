@@ -50,7 +50,8 @@ struct LoadRequest {
     std::span<const ModuleInfo> modules{};
     /// The modules whose references this link patches.
     std::span<const ModuleInfo> modulesToLink{};
-    /// At least one. The first gets the merged bindings, and all share its tables.
+    /// The entry points to link, at least one. All share the tables of the first, whose state alone lists the global
+    /// bindings.
     std::span<const EntryPointInfo> entryPoints{};
     /// The entry program's own thread-local storage.
     uint32_t extraDataAreaBytes = 0;
@@ -63,7 +64,8 @@ struct LoadRequest {
     ImageCopier copyImage{};
 };
 
-/// Whether the totals fit in the fields of a launch. If not, `error` gets a message, as for a failed link.
+/// Whether a launch can provide the interface registers (IPR) that the linked program needs. If not, `error` gets a
+/// message.
 bool fitsLaunch(const RuntimeState& state, std::string* error);
 
 /// Returns false if the link fails. Then it has patched nothing, and `error` says why.

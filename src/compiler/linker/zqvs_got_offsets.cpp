@@ -8,8 +8,8 @@ namespace {
 
 constexpr uint32_t kSlotBytes = 8;
 
-/// The table consists of parts that belong to programs and callees in turn, beginning with programs. Each further part
-/// ends at four times its start, so that any image fits and small ones are near the beginning.
+/// The global offset table consists of parts for programs and parts for callees in turn, beginning with programs. Each
+/// further part ends at four times its start, so that any image fits and small ones are near the beginning.
 constexpr uint64_t kEndOfFirstPart = 256;
 constexpr uint64_t kPartGrowth = 4;
 

@@ -17,7 +17,8 @@ public:
     /// The size of the pipeline's built-in state, with which each table begins.
     static constexpr uint32_t kFirstOffset = 152;
 
-    /// The slots of one image. Programs all use the same ones. A callee's are its own until this is destroyed.
+    /// The GOT slots of one image. All programs use the same slots. A callee's slots are reserved until this is
+    /// destroyed.
     class Range {
     public:
         Range(GOTOffsets& offsets, ImageRole role, uint32_t size);
@@ -40,7 +41,7 @@ private:
     uint32_t getNextGOTOffset(uint32_t size);
 
     sys::ProcessLock<sys::UnfairLock> lock_;
-    FreeIntervalList free_;  ///< For callees, in slots of eight bytes.
+    FreeIntervalList free_;  ///< The free slots for callees, in units of eight bytes.
 };
 
 }  // namespace ZQV::DynamicLoader

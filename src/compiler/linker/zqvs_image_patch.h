@@ -5,13 +5,13 @@
 
 namespace ZQV::DynamicLoader {
 
-/// The value that the rule gives a reference to a symbol.
+/// The value to write for a reference to a symbol that has this value and address.
 uint64_t referenceTo(const RelocationRule& rule, uint64_t value, GpuAddress address);
 
 enum class Patch { Test, Write };
 
-/// Returns whether the image has another value there, which `Patch::Write` replaces. Ignores GOT slots, as they are not
-/// part of the image.
+/// Returns whether the image's value at this place differs from `value`. If so, `Patch::Write` replaces it. Ignores GOT
+/// slots, as they are not part of the image.
 bool patchImage(const ImageSections& sections, RelocationRule::Place place, uint32_t offset, uint64_t value,
                 Patch patch);
 

@@ -88,7 +88,7 @@ public:
         }
     }
 
-    /// Makes the records refer to `referencedNames`, and no longer to the reply's symbol table.
+    /// Makes the relocations refer to names in `referencedNames`, and no longer to the reply's symbol table.
     void finish() {
         internNames();
         for (auto* records : {&image_.internalRelocations, &image_.externalRelocations}) {

@@ -117,16 +117,17 @@ public:
     /// Writes the addresses of the image's own sections and symbols, and the indices of its GOT slots, into the image.
     void applyInternalRelocations(const ImageSections& sections, ImageRole role,
                                   GOTOffsets& offsets = GOTOffsets::shared());
-    /// Does what applyInternalRelocations() does, for a copy of an image that has been placed.
+    /// Applies the internal relocations to a copy of an image that has been placed before.
     void relocate(const ImageSections& sections) const;
     /// Undoes applyInternalRelocations(). The code must still have the same address.
     void revertInternalRelocations(const ImageSections& sections) const;
 
-    // These ignore names that the image doesn't define in its constant or common data.
+    // Write an application's values into the image's constant or common data. Names that it doesn't define there are
+    // ignored.
     void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
                                     const ImageSections& sections) const;
     void applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
-    /// Whether applying the values would change the sections.
+    /// Whether applySPIRelocations() would change the sections.
     bool isChangedBy(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
 
     /// `base` plus the offset of an exported symbol, or `kNoAddress`.
@@ -182,7 +183,8 @@ private:
     void defineConstantSamplers(const metadata::LinkerInfo& linker, Device& device);
     /// Null if the image doesn't define the name, and for bindings, whose value depends on the link.
     const ExternalSymbolInfo* ownSymbol(const Relocation& relocation) const;
-    /// The memory for an application's value. Empty if the image has none, or too little.
+    /// The memory of a constant that an application sets. Empty if the image doesn't have the constant, or if that is
+    /// smaller than `bytes`.
     std::span<uint8_t> placeOf(std::string_view symbol, size_t bytes, const ImageSections& sections) const;
 
     std::optional<GOTOffsets::Range> gotRange_;

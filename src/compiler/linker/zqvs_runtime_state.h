@@ -30,7 +30,7 @@ namespace DynamicLoader {
 struct RuntimeState {
     static constexpr uint32_t kMaxIprBytes = 16323;
 
-    // Each of these addresses is 0 if its table doesn't exist.
+    // The addresses of the GOT and of the constructor table, or 0 for a table that doesn't exist.
     GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }
     GpuAddress constructorsAddress() const { return global_constructors ? global_constructors->gpuAddress() : 0; }
 
@@ -46,8 +46,9 @@ struct RuntimeState {
 
     uint32_t max_temporary_register_count = 0;
 
-    // Each total is its base, plus the largest function's need for every level of calls. Until something is linked, the
-    // IPR total counts its base for every level too (LinkedProgramVariant::fillRuntimeState).
+    // The memory that a launch must provide. Each total is the entry program's need (the base), plus the largest linked
+    // function's need for every level of calls. Until something is linked, the IPR total counts its base for every
+    // level too (LinkedProgramVariant::fillRuntimeState).
     uint32_t total_spill_buffer_bytes = 0;
     uint32_t base_spill_buffer_bytes = 0;
     uint32_t total_ipr_buffer_bytes = 0;

@@ -34,7 +34,7 @@ uint32_t intersectionBufferWord(uint32_t word, uint32_t index) {
                                         : remapped(RemapClass::Gathered, index);
 }
 
-/// Remaps a buffer's word for an indirect command, in which state loads reject the constant space.
+/// Remaps a buffer's word for an indirect command, whose state load rejects the shader constant space.
 uint32_t indirectBufferWord(uint32_t word, ProgramType type) {
     if (BindingWord::kClass.get<RemapClass>(word) == RemapClass::ConstantSpace) {
         return word;

@@ -81,12 +81,13 @@ struct ProgramBindingRemap {
     /// Parallel to `textureWords`: whether the word is for a writable descriptor.
     std::vector<bool> writableTextureWords;
 
-    // The 8-byte entries that are not in argument buffers.
+    // The program's 8-byte table entries whose values are not in argument buffers.
     Range textureRange;
     Range samplerRange;
     Range bufferRange;
 
-    // Slots that the program indexes at run time, and the number of their 8-byte entries in the gathered arguments.
+    // Texture and sampler slots that the program indexes at run time, and the number of their 8-byte entries in the
+    // gathered arguments.
     ArgumentMask gatheredTextures;  ///< Includes `gatheredWriteTextures`.
     ArgumentMask gatheredWriteTextures;
     ArgumentMask gatheredSamplers;
@@ -100,7 +101,7 @@ struct ProgramBindingRemap {
     bool intersection = false;
     bool usesGlobalBindingTable = false;
 
-    // State loads support what follows, but no reply sets it.
+    // State loads support the remaining members, but no compiler reply sets them.
     std::optional<BindingTable> bindingTable;
     std::vector<GatherEntry> firstGatherList, secondGatherList;
     ArgumentMask extraDirectBuffers;

@@ -53,7 +53,7 @@ std::optional<Kind> findKind(Predicate matches) {
     return rule == std::end(kRules) ? std::nullopt : std::optional(rule->kind);
 }
 
-/// Maps each possible type to the listed one that it acts like.
+/// Replaces a relocation type that has no rule of its own by the type that it acts like.
 RelocationType normalized(RelocationType type) {
     if (type == RelocationType::OtherValue) {
         return RelocationType::Value;

@@ -54,7 +54,7 @@ const RelocationRule& ruleOf(RelocationKind kind);
 /// For a kind of relocation that makes code load a GOT slot's index, returns the kind that fills the slot.
 RelocationKind gotFillKind(RelocationKind indexKind);
 
-// These return nothing for relocations that the linker ignores.
+// The kind of a relocation, or nothing if the linker ignores it.
 std::optional<RelocationKind> classifyCodeRelocation(const ZQKDeserializedReply& reply,
                                                      const ImageRelocation& relocation);
 /// `list` is the data section, or the metadata section if the relocation patches the program's constants.

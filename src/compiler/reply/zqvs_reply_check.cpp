@@ -188,7 +188,7 @@ bool ReplyCheck::codeRelocationFits(const ImageRelocation& relocation) const {
         return true;
     }
     if (kind == RelocationKind::Call) {
-        // Calls refer to a symbol even within the section.
+        // A call refers to a symbol even if its target is in the same section.
         return relocation.target() < reply_.symbols().size() &&
                ZQVUvraInstruction_BL_0::decode(code.data() + offset, code.size() - offset);
     }

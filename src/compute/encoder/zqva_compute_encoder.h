@@ -63,7 +63,7 @@ public:
         whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, index); });
     }
     void enableNullBufferBinds(bool) final {
-        isEncoding();  // Reports a call after the encoder's end. Empty slots always read as address 0.
+        isEncoding();  // Reports a call after the encoder's end. Nothing to enable: empty slots always read as 0.
     }
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final {
         if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {

@@ -1,5 +1,5 @@
-// The kernel commands of a compute encoder: what opens and closes one, and what orders the work in it. It knows nothing
-// of what the application has bound. A ComputeContext does, which dispatches in between.
+// The kernel commands of a compute encoder: what opens and closes one, and what orders the work in it. The derived
+// class ComputeContext knows what the application has bound, and encodes the dispatches.
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
@@ -94,7 +94,8 @@ public:
 
     // Substreams.
 
-    /// Selects the hardware substream. In a section of virtual substreams, only for the current one of them.
+    /// Selects the hardware substream. In a section of virtual substreams, this only affects the current virtual
+    /// substream.
     void setSubstream(uint32_t substream);
     void signalProgress(uint32_t value);
     void waitForProgress(uint32_t value);
@@ -222,7 +223,7 @@ protected:
             indirectBatch_.forgetExecutions();
         }
     }
-    /// Lets no later dispatch join the optimiser's current run. A run that none has joined is blanked.
+    /// Lets no later dispatch join the threadgroup optimiser's current run. A run that serves no dispatch is blanked.
     void retireThreadgroupOptimizer();
     void waitForAllWork();
     /// Writes whatever the pass has put off until a later call. The GPU could jump over what that call writes, or run

@@ -140,7 +140,8 @@ uint32_t VirtualSubstreamSection::nextLane() {
     return currentLane();
 }
 
-// Rounds end on the two hardware substreams only, so a lane on any other would never be ordered.
+// Rounds of launches end with barriers on the two hardware substreams only, so a lane on any other would never be
+// ordered.
 void VirtualSubstreamSection::setHardwareSubstream(uint32_t substream) {
     lanes_.back().hwSubstream = substream % SubstreamProgress::kSubstreams;
 }

@@ -13,7 +13,7 @@ namespace ZQV {
 struct SubstreamProgress {
     static constexpr uint32_t kSubstreams = 2;
     static constexpr uint32_t kMaxSignals = CDM::BarrierWord::kProgress.max;
-    /// For a barrier on each substream, and a reset.
+    /// The size of the words that join the substreams: a barrier on each, and a reset.
     static constexpr size_t kJoinBytes = (2 * kSubstreams + 2) * sizeof(uint32_t);
 
     uint32_t current = 0;  ///< the selected substream, or CDM::kNoSubstream
@@ -39,10 +39,11 @@ public:
     uint32_t currentLane() const { return laneBase_ + narrow<uint32_t>(lanes_.size()) - 1; }
     uint32_t nextLane();
     void setHardwareSubstream(uint32_t substream);
-    /// The words must stay where they are until the section is closed. `needsFlush` is for the barrier behind them.
+    /// Adds a launch, whose words must stay where they are until the section is closed. `needsFlush` says whether the
+    /// barrier behind it must flush compressed textures.
     void addLaunch(std::span<const uint32_t> words, bool needsFlush = false);
     void addBarrier();
-    /// Makes the whole current lane wait. Does nothing unless `lane` is an earlier one of this section.
+    /// Makes the whole current lane wait for `lane`. Does nothing unless that is an earlier lane of this section.
     void waitForLane(uint32_t lane);
 
     /// Room for all that `close` writes, even after one more launch, barrier, lane or wait.

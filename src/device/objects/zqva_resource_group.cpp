@@ -34,7 +34,7 @@ void assign(TravikGroupSet& set, uint16_t group, bool member) {
     set[group / 64] = member ? set[group / 64] | bit(group % 64) : set[group / 64] & ~bit(group % 64);
 }
 
-/// The record that has the resource's groups. For a view, it is that of the resource that it shows.
+/// The record that has the resource's groups. For a view, this is the record of the viewed resource.
 _TravikNyxelResource& backingRecord(NYQResource& resource) {
     _TravikNyxelResource& record = resource.backingResource()->res();
     return record.parent ? record.parent->object->res() : record;

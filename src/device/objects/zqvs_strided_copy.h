@@ -15,7 +15,7 @@ struct StridedArray {
     std::span<const uint64_t> strides;  ///< At least one for each dimension of the box.
 };
 
-/// Copies only the box. One without dimensions is a single element. `elementBits` is 2, 4 or a multiple of 8.
+/// Copies a box of elements. A box without dimensions is a single element. `elementBits` is 2, 4 or a multiple of 8.
 void copyStrided(StridedArray<std::byte> destination, StridedArray<const std::byte> source,
                  std::span<const uint64_t> box, unsigned elementBits);
 

@@ -95,8 +95,9 @@ std::optional<WarpAxis> WarpAxis::make(std::span<const std::span<const float>> l
         return std::nullopt;
     }
     axis.locateTiles();
-    // The table cannot describe a tile that covers few screen pixels and lies far from the origin. Often the last tile
-    // is one, as it gets what the others leave. At full rate it reaches past the edge of the screen, but fits.
+    // The table cannot describe a tile that covers few screen pixels and lies far from the origin. The last tile is
+    // often like that, as it gets the pixels that the others leave. At full rate it reaches past the edge of the
+    // screen, but fits the table.
     if (!axis.hasRoomForOffset(axis.tileCount() - 1)) {
         axis.factors_.back() = 1;
     }

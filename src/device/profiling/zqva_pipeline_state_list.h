@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-/// A second base of the pipeline objects.
+/// The interface through which a pipeline object names itself in a trace.
 class LabelAnnouncer {
 public:
     /// Emits a signpost with the pipeline's label and the numbers of its programs. Check before that signposts are on.

@@ -13,7 +13,8 @@ namespace {
 constexpr std::chrono::seconds kLastDoubledInterval{3840};
 constexpr uint32_t kMaxBacktraces = 10;
 
-/// By bit number in `clients_`. Bit 0 also stands for all other queues.
+/// The queue labels of the platform's own frameworks, by bit number in `clients_`. Bit 0 also stands for all other
+/// queues.
 constexpr std::string_view kInternalClientLabels[] = {
     "nyxel.application", "nyxel.compositor", "nyxel.animation", "nyxel.imaging",   "nyxel.video",
     "nyxel.camera",      "nyxel.vision",     "nyxel.learning",  "nyxel.scene",     "nyxel.sprites",

@@ -79,7 +79,8 @@ void SampleRecordWriter::finish() {
     if (currentKick_ != Header::kUnknownKick || !lastKickEnd_) {
         return;
     }
-    // Goes backwards from the record of the kick's end, which starts at the remembered offset if there is one.
+    // Searches the client's records backwards, beginning with the one for the kick's end. If that was written, it
+    // starts at the remembered offset.
     for (size_t next = lastKickEnd_->writeOffset + kWordBytes; next > 0; next -= kWordBytes) {
         const size_t offset = next - kWordBytes;
         if (offset == client_.size() ||

@@ -101,8 +101,8 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane);
 /// A view with elements of the same size, but channels of at most 16 bits.
 BlitViewFormat withNarrowChannels(BlitViewFormat view);
 
-/// A view of the same elements whose hardware format depends on the size of interchange tiles. Of one-byte formats,
-/// only R8 has that.
+/// A view of the same elements whose hardware format depends on the size of interchange tiles. Among one-byte formats,
+/// only R8 has such a hardware format.
 BlitViewFormat tellingTileSize(BlitViewFormat view);
 
 /// A view of the same elements that a render pass can store. It would store RGB10_A2UI with 16 bits for each channel.

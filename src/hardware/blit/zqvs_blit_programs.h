@@ -168,7 +168,7 @@ static_assert(offsetof(BlitVertexDriverTable, destinationIndex) == 40);
 
 // Records of the sparse programs, besides ZQVSparseTextureConstInputs.
 
-/// For a request whose region only the GPU knows.
+/// Describes a sparse texture to the program that handles a mapping request whose region only the GPU knows.
 struct SparseIndirectTextureInfo {
     uint32_t pageSize = 0;
     uint32_t width = 0;

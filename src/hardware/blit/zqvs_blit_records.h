@@ -32,18 +32,18 @@ enum class UberBlitKind : uint32_t {
 };
 
 struct UberBlitSlots {
-    // Buffers, if the destination is plain memory.
+    // Buffer slots if the destination is plain memory.
     static constexpr uint32_t kSource = 0;
     static constexpr uint32_t kDestination = 1;
     static constexpr uint32_t kRecord = 2;
     /// The record's buffer slot if the destination is a texture.
     static constexpr uint32_t kTextureRecord = 1;
-    // Buffers, if the destination is an indirect command buffer.
+    // Buffer slots if the destination is an indirect command buffer.
     static constexpr uint32_t kDestinationCommands = 0;
     static constexpr uint32_t kSourceCommands = 1;
     static constexpr uint32_t kBuffers = 3;
 
-    // Textures. Each slot is followed by one for the same texture as a 3D texture.
+    // Texture slots. Each is followed by a slot for the same texture as a 3D texture.
     static constexpr uint32_t kDestinationTexture = 0;
     static constexpr uint32_t kSourceTexture = 2;
     /// The slot of an integer texture that is copied to a buffer. Other sources use kSourceTexture.

@@ -236,7 +236,7 @@ struct Launch {
     Extent threadsPerThreadgroup{};
 };
 
-/// Writes two words. `otherFields` share the first one with the address.
+/// Writes a program's address in two words. `otherFields` are the other fields of the first word.
 constexpr uint32_t* writeProgramAddress(uint32_t* out, GpuAddress program, uint32_t otherFields = 0) {
     out[0] = LaunchProgramWord::kAddressHigh.with(otherFields, program >> 38);
     out[1] = static_cast<uint32_t>(program >> 6);

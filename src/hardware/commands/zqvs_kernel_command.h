@@ -123,7 +123,7 @@ struct CommandTraceRec {
 };
 static_assert(sizeof(CommandTraceRec) == 16);
 
-/// Where a pass, or one side of it, writes its two timestamps.
+/// Where a pass, or one part of a render pass, writes its start and end timestamps.
 struct CounterSampleRec {
     static constexpr uint32_t kNone = UINT32_MAX;
 

@@ -74,7 +74,7 @@ struct KernelDriverInfo {
 };
 static_assert(sizeof(KernelDriverInfo) == 456);
 
-/// The kernel writes its answer into the same record.
+/// A request about shader profile control. The kernel writes its answer into the same record.
 struct KernelProfileControl {
     static constexpr uint32_t kReadState = 11;
 
@@ -119,7 +119,7 @@ struct KernelPerformanceMapping {
 };
 static_assert(sizeof(KernelPerformanceMapping) == 8);
 
-/// The kernel writes its answer into the same record.
+/// A request to hold or release a performance level. The kernel writes its answer into the same record.
 struct KernelPerformanceAssertion {
     static constexpr uint8_t kRelease = 4;
 

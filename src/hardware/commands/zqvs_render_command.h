@@ -30,7 +30,7 @@ struct AttachmentActionsWord {
     static constexpr BitField<40, 10> kResolved{};
 };
 
-/// Named after what sets each value. If two passes are joined, the larger value counts.
+/// Each value is named after the feature for which a pass sets it. If two passes are joined, the larger value counts.
 enum class FragmentFeature : uint32_t { None, MemoryAccess, DepthStencilTransfer };
 
 /// One direction, load or store, of a depth or stencil surface.
@@ -281,7 +281,7 @@ struct ZQV3DCommandRec {
 
     ZQV3DCommandCommonRec common;
     GpuAddress visibilityBuffer;
-    // For partial renders: if the tiler runs out of memory, tiles are stored and reloaded with these.
+    // How tiles are stored and reloaded in a partial render, which happens if the tiler runs out of memory.
     BackgroundRec partialBackground;
     EndOfTileRec partialEndOfTile;
     TileStoreRec partialTileStore;

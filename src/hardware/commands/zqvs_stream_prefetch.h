@@ -1,4 +1,4 @@
-// The GPU prefetches control streams, so this much memory must follow a stream's end.
+// How much memory must follow the end of a control stream, since the GPU prefetches the stream.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"

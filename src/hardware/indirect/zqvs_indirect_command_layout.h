@@ -15,7 +15,8 @@ namespace ZQV {
 /// Marks an offset, stride or size that a buffer does not have.
 inline constexpr uint32_t kAbsentInLayout = 0xFFFFFFFF;
 
-/// In a section, each command has one `Element`, or a table that fills the stride.
+/// A section of an indirect command buffer. For each command, it has one `Element`, or a table of them that fills the
+/// stride.
 template <class Element>
 struct IndirectSection {
     uint32_t offset = kAbsentInLayout;

@@ -18,7 +18,7 @@ struct RenderExecuteIndirectRecord {
         kTessellates = 1 << 1,
         kHasFragment = 1 << 2,
         kHasMesh = 1 << 3,
-        /// The pass type depends on the pass's render targets. The next three flags say how.
+        /// The pass type depends on the render targets, as kPassFeedback, kMultisampled and kDepthFeedback say.
         kDerivesMasksLate = 1 << 4,
         kPassFeedback = 1 << 5,
         kMultisampled = 1 << 6,
@@ -30,7 +30,7 @@ struct RenderExecuteIndirectRecord {
     static constexpr BitField<1, 2> kFactorStepFunction{};
     static constexpr BitField<3> kFactorFormat{};
 
-    /// In the first word of a StageProgramWords.
+    /// A field in the first word of StageProgramWords.
     static constexpr BitField<2> kIndirectExecution{};
     static constexpr StageProgramWords forIndirectExecution(StageProgramWords words) {
         words.countAndAddressHigh |= kIndirectExecution(1);

@@ -9,14 +9,15 @@ namespace ZQV {
 /// A barrier that waits for nothing. It fills the unused words of an entry.
 inline constexpr uint32_t kIndirectPaddingWord = VDM::kBlock(VDM::Block::Barrier);
 
-/// For a command with its own pipeline.
+/// The state records of a command with its own pipeline.
 struct IndirectOwnPipelineState {
     FragmentStateWords fragment;
     RenderExecuteIndirectRecord::PppState ppp;
 };
 static_assert(sizeof(IndirectOwnPipelineState) == 84);
 
-/// For a command that inherits the encoder's pipeline: its own fragment prologue and type of primitive.
+/// The state records of a command that inherits the encoder's pipeline: its own fragment prologue and type of
+/// primitive.
 struct IndirectInheritedPipelineState {
     struct Fragment {
         uint32_t header = StateRecordHeader::PresFrgUscOptEsl(1);
