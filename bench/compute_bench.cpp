@@ -11,7 +11,7 @@
 namespace bench {
 namespace {
 
-/// Binds a buffer and dispatches, on a classic serial encoder. Each pass does this many times.
+/// Encodes passes with a classic serial encoder. Each pass repeatedly binds a buffer and dispatches.
 void bindAndDispatch(benchmark::State& state) {
     constexpr int kDispatchesPerPass = 1000;
     const auto device = loadDevice();

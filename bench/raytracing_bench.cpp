@@ -56,7 +56,8 @@ void encodeBuilds(benchmark::State& state) {
 }
 BENCHMARK(encodeBuilds)->Name("raytracing/encode_builds")->Arg(16)->Arg(256)->Arg(4096);
 
-/// Replaces one table after another, like a game whose materials change. The cost must hardly depend on their number.
+/// Replaces one function table after another, like a game whose materials change. The number of tables must hardly
+/// affect the cost.
 void replaceFunctionTables(benchmark::State& state) {
     const auto device = loadDevice();
     NYQComputePipelineDescriptor descriptor;

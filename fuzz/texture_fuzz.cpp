@@ -48,8 +48,8 @@ struct Plane {
 
 struct Memory {
     uint8_t source = 0;
-    uint8_t offsetUnits = 0,
-            rowUnits = 0;  ///< For a texture in a buffer. With 0 row units, the driver chooses the layout.
+    /// For a texture in a buffer. With 0 row units, the driver chooses the layout.
+    uint8_t offsetUnits = 0, rowUnits = 0;
     uint8_t planeCount = 0, sliceCount = 0, plane = 0, slice = 0, cacheMode = 0;
     uint8_t fill = 0;
     Plane planes[2]{};

@@ -62,7 +62,7 @@ public:
 
     // For the framework and the driver.
 
-    /// The resources that a pass must list to use the heap.
+    /// Calls `visit` for each resource that a pass must list to use the heap.
     virtual void forEachResource(const std::function<void(NYQResource&)>& visit) const = 0;
 };
 

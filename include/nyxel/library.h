@@ -143,9 +143,9 @@ struct NYQDynamicLibraryDescriptor {
 struct NYQLinkedFunctions {
     using Functions = std::vector<Ref<NYQFunction>>;
 
-    Functions functions{};         ///< Compiled with the stage. They get handles.
-    Functions privateFunctions{};  ///< Compiled with the stage. They get no handles.
-    Functions binaryFunctions{};   ///< Already compiled.
+    Functions functions{};         ///< Functions to compile with the stage. They get handles.
+    Functions privateFunctions{};  ///< Functions to compile with the stage. They get no handles.
+    Functions binaryFunctions{};   ///< Functions that have been compiled already.
     std::map<std::string, Functions> groups{};
 
     // For tools: the functions' resource indices. Each list is empty, or as long as the matching list of functions.

@@ -99,8 +99,8 @@ public:
 
     using SplitHandler = std::function<void(NYQRenderCommandEncoder&, NYQRenderSplitReasons)>;
     virtual void insertSplit() = 0;
-    /// `handler` is called before each split until the encoder ends, after newer handlers. It may draw if the pass
-    /// still has room.
+    /// Calls `handler` before each split of the pass until the encoder ends. Handlers that were added later are called
+    /// first. A handler may draw if the pass still has room.
     virtual void addSplitHandler(SplitHandler handler) = 0;
 
     void useResidencySet(NYQResidencySet* set) { useResidencySets({&set, 1}); }

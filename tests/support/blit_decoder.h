@@ -80,8 +80,8 @@ struct PlainBlit {
     explicit PlainBlit(const DecodedBlit& blit);
 
     GPUVirtualAddressRange to;
-    GPUVirtualAddressRange from;     ///< For a fill, its pattern.
-    std::optional<uint64_t> filled;  ///< For a fill, where it begins in the pattern.
+    GPUVirtualAddressRange from;     ///< The memory to read. For a fill, its pattern.
+    std::optional<uint64_t> filled;  ///< For a fill, the offset in the pattern of the first byte. Else empty.
 };
 
 class BlitDecoder {

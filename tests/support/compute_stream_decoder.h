@@ -14,9 +14,10 @@ struct ComputeStep {
     Kind kind = Kind::End;
     ZQV::GpuAddress address = 0;
     std::vector<uint32_t> words{};
-    /// For launches. Direct ones always have the dispatch kind `Threads`, as their words don't tell the kinds apart.
+    /// The decoded words of a launch. A direct launch always has the dispatch kind `Threads`, as its words don't tell
+    /// the kinds apart.
     ZQV::CDM::Launch launch;
-    /// For jumps and calls.
+    /// The address at which a jump or a call continues.
     ZQV::GpuAddress target = 0;
 
     bool isLaunch() const { return kind == Kind::Launch; }
@@ -33,7 +34,7 @@ using ConditionReader = std::function<uint32_t(ZQV::GpuAddress)>;
 ComputeSteps decodeComputeStream(const KernelCommand& command, const LaunchPlayer& player = {},
                                  const ConditionReader& readCondition = {});
 
-/// The words of all steps except plain jumps, which depend on where a pool changed buffers.
+/// The words of all steps except plain jumps, which depend on where a memory pool began a new buffer.
 std::vector<uint32_t> wordsOf(const ComputeSteps& steps);
 ComputeSteps launchesOf(const ComputeSteps& steps);
 

@@ -14,7 +14,7 @@ struct VariantKind {
 };
 
 std::span<const VariantKind> everyVariantKind();
-/// The kinds that indirect command buffers can run.
+/// The kinds of program that indirect command buffers can run.
 std::span<const VariantKind> indirectVariantKinds();
 
 /// The argument tables of one program, and its argument block and state load. Tables are no larger than the program's
@@ -25,7 +25,7 @@ public:
 
     explicit BoundProgram(const ZQV::ProgramVariant& variant);
 
-    /// Assembles the block and emits the state-load program again.
+    /// Assembles the argument block and emits the state-load program again.
     void emit();
 
     /// The index of the word to which a gather entry refers.

@@ -50,7 +50,7 @@ struct RenderStep {
     Kind kind = Kind::End;
     ZQV::GpuAddress address = 0;
     Words words;
-    ZQV::GpuAddress target = 0;  ///< For links and state pointers.
+    ZQV::GpuAddress target = 0;  ///< The address in a link or a state pointer.
     Words record;                ///< The record to which a state pointer points.
     /// The state at a draw. Consecutive draws share it if nothing has changed.
     std::shared_ptr<const RenderStreamState> state;

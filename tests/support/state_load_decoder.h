@@ -37,8 +37,8 @@ struct StateLoadTrace {
     enum class Ending { EndOfBytes, Stop, Return, Branch, InlineCode };
 
     std::map<uint32_t, TracedWord> uniforms;  ///< The shader's uniforms, keyed by 32-bit register.
-    std::map<uint32_t, uint16_t>
-        constantProgram;                      ///< Inputs of the constant-calculation program, keyed by 16-bit register.
+    /// Inputs of the constant-calculation program, keyed by 16-bit register.
+    std::map<uint32_t, uint16_t> constantProgram;
     std::map<uint32_t, uint64_t> abiBuffers;  ///< The final double registers, as the input for the next program.
     uint32_t rounds = 0;
 

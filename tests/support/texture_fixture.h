@@ -54,7 +54,7 @@ inline NYQTextureDescriptor randomTexture(test::Dice& dice) {
     const bool isLine = d.textureType <= Type::Type1DArray || d.textureType == Type::TextureBuffer;
     d.height = isLine ? 1 : isCubeType(d.textureType) ? d.width : d.height;
     d.depth = d.textureType == Type::Type3D ? dice.upTo(5) : 1;
-    if (d.textureType == Type::Type3D && dice.flip()) {  // Deeper than wide.
+    if (d.textureType == Type::Type3D && dice.flip()) {  // Makes the texture deeper than wide.
         d.width = dice.upTo(8);
         d.height = dice.upTo(8);
         d.depth = dice.upTo(60);

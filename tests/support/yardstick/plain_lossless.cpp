@@ -33,8 +33,8 @@ struct PlainPredictor {
     int reductionBits() const { return bits == 32 ? 4 : 2; }
     int regionWidth(int region) const { return width - reduction[region]; }
     int64_t regionOffset(int region) const { return reduction[region] == 0 ? offset : 0; }
-    /// The residual at position k of the stream. The neighbour tree's root has none, so the first sample takes its
-    /// place.
+    /// The residual at position k of the stream. The root of the neighbour tree has no residual, so the first sample
+    /// takes its place.
     int64_t& residualAt(int k) {
         k = k == 7 && type() == kNeighbor ? 0 : k;
         return residuals[gridX(k)][gridY(k)];
