@@ -1,5 +1,5 @@
-// Binds the device's index pools and indirect heaps for one command. They move when they grow, so an encoder calls this
-// before every draw or dispatch. While nothing has moved, that costs two loads.
+// Binds the device's index pools and indirect heaps for one command. Pools move when they grow, so an encoder checks
+// them before every draw or dispatch. While nothing has moved, the check costs two loads.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -59,7 +59,7 @@ public:
 
     /// Makes the next update() treat every pool as moved.
     void forgetPools();
-    /// Makes later calls bind and list everything again, as a new command needs.
+    /// Makes later calls bind and list all pools and heaps again, as a new command needs.
     void forget();
 
     /// Makes programs look for intersection function tables in `pool`.
@@ -81,7 +81,7 @@ private:
     const PoolSnapshot& currentSnapshot(NYQResourceList& objects);
 
     Device& device_;
-    const PoolSnapshot* snapshot_ = nullptr;  ///< The command keeps it alive.
+    const PoolSnapshot* snapshot_ = nullptr;  ///< The state of the pools that the open command uses, and keeps alive.
     Mempool* intersectionTables_;
     uint64_t version_ = kNoVersion;
     uint64_t heapsVersion_ = kNoVersion;

@@ -30,7 +30,8 @@ struct StageBindingRules {
     ArgumentMask driverOwned;   ///< Slots with tables of the device or a pipeline, which no program writes.
     ArgumentMask mayBeEmpty;    ///< Slots for which the null resource is never listed.
     ArgumentMask ofPipeline{};  ///< Slots that every new pipeline binds.
-    bool signsIntersectionTableHandles = true;  ///< Whether the tables' 32-bit handles are sign-extended.
+    /// Whether the 32-bit handles of intersection function tables are sign-extended.
+    bool signsIntersectionTableHandles = true;
     bool copiesBorderColors = true;
     bool sameTableIsNoChange = true;  ///< Whether binding the bound argument table again does nothing.
     bool listsIntersectionFunctionsWhenBound = false;

@@ -33,7 +33,7 @@ struct SamplerArgument {
     uint64_t word;
     std::array<uint32_t, 4> borderColor;  ///< Only valid if `word` asks for a custom colour.
 
-    /// Null empties the slot.
+    /// Stores the sampler's state, or empties the slot if `sampler` is null.
     void set(const SamplerGen3* sampler) {
         word = sampler ? sampler->word() : 0;
         handle = sampler && sampler->index() != 0 ? sampler->index() : reinterpret_cast<uintptr_t>(sampler);

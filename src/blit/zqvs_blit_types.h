@@ -117,13 +117,15 @@ public:
         const Texture* colorSpaceOf = nullptr;
         bool samplesAsPixels = false;
         bool ignoreCompression = false;
-        bool hasAlternative = false;  ///< The caller can do without the view, so an invalid one is not reported.
+        /// Whether the caller can do without the view. An invalid view is then not reported.
+        bool hasAlternative = false;
     };
 
     BlitImage(const Subresource& subresource, const BlitViewFormat& format, Options options);
     BlitImage(const Subresource& subresource, const BlitViewFormat& format) : BlitImage(subresource, format, {}) {}
     BlitImage(const NYQTexture& texture, const BlitViewParams& params, bool hasAlternative = false);
-    /// A linear texture over a buffer's rows. Invalid, without a report, if the hardware cannot address them so.
+    /// A linear texture over a buffer's rows. Invalid, without a report, if the hardware cannot address the rows as a
+    /// texture.
     BlitImage(Device& device, const BufferImages& rows, NYQPixelFormat format, BlockSize extent, RowAccess access);
     /// The compression headers of a subresource as a texture, starting at a depth slice.
     BlitImage(const Subresource& subresource, uint32_t firstDepthSlice);

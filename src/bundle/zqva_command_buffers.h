@@ -82,7 +82,8 @@ public:
         return *deviceHolder_;
     }
 
-    /// Returns an empty Ref, with a report, while another encoder is encoding, as that one would lose its state.
+    /// Returns an empty Ref, with a report, while another encoder of the command buffer is encoding, since the other
+    /// encoder would lose its state.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
         return checkCanBeginEncoder() && setOpenPartAside() ? newEncoder<Encoder>(*this, arguments...) : nullptr;

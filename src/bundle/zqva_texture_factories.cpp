@@ -29,7 +29,7 @@ Ref<NYQHeap> newHeap(Device& core, const NYQHeapDescriptor& descriptor) {
                : newHeapOfKind<ZQVQ7TFamilyHeap>(core, descriptor, core.options.has(DeviceOption::trackedHeap));
 }
 
-/// The device owns the queue and its event, so neither may keep the device alive.
+/// The device owns the sparse queue and the queue's event, so neither may keep the device alive.
 std::unique_ptr<InternalSparseQueue> newInternalSparseQueue(Device& core) {
     auto queue = makeRef<ZQVQ7TCommandQueue_nyqnext>();
     Ref<NYQSharedEvent> event = core.object.newSharedEvent();

@@ -60,7 +60,7 @@ public:
 
     void beginComputePass();
     /// Begins a compute pass unless the open one has room for another blit, then calls `bind` to list the blit's
-    /// resources. Returns false if they overflow even a new list. The pass is then skipped.
+    /// resources. Returns false, and skips the pass, if the resources overflow even a new command's list.
     bool beginComputePassIfNeeded(sys::FunctionRef<void()> bind, bool keepSparseBatch = false);
     /// Emits the launch. The pass must be open, and must list the program's resources. An empty grid launches nothing.
     void emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch);
@@ -85,9 +85,9 @@ public:
     BlitUtil::ResourceOverlappingTracker tracker;  ///< The memory that the open pass's blits touch.
     SparseMapper sparse{*this};
     BlitCounterSamplingContextGen1 counterSampling;
-    /// The source of the blit that is being encoded holds counter samples.
+    /// Whether the source of the blit that is being encoded holds counter samples.
     bool isResolvingCounters = false;
-    /// The encoder merges this into the device's telemetry when it ends.
+    /// What the blits have used, which the encoder merges into the device's telemetry when it ends.
     UsageWords telemetryUsage{Usage::Blit};
     /// Null unless tools capture program addresses.
     ProgramAddressCapture* capture = nullptr;
@@ -95,7 +95,7 @@ public:
     /// A resource that earlier work, outside this context, writes. The next command lists it too and then clears it
     /// here, so that the command runs after that work.
     const TravikNyxelResource* proxyOfEarlierWork = nullptr;
-    /// The vertices of all blits so far that had a tiling phase.
+    /// The number of vertices that all blits with a tiling phase have drawn so far.
     uint64_t drawnVertices = 0;
 
 private:

@@ -28,9 +28,9 @@ struct Blit3DSource {
     const FillValue* value = nullptr;
 };
 
-// Drawn in a fast render command, which has only a fragment stage.
+// The following blits are drawn in a fast render command, which has only a fragment stage.
 
-/// Copies `region`. If it is null, the whole source is scaled to the whole destination.
+/// Copies `region` of an image. If `region` is null, scales the whole source to the whole destination.
 void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, const BlitImage& source,
                    const BlitRegion* region, BlitFlags flags);
 /// Sets every channel to `value` by clearing and storing the tiles. No primitive is drawn.
@@ -42,7 +42,7 @@ void render3D(BlitDispatchContext& commands, const BlitImage& destination, const
 void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture, Blit3DMode mode, uint32_t sourceLevel,
                          uint32_t furtherLevels, uint32_t sliceCount);
 
-// Drawn in a full render command, whose vertex program does the copy.
+// The following blits are drawn in a full render command, whose vertex program does the copy.
 
 void blitTextureToBufferWithTA(BlitDispatchContext& commands, const BufferImages& destination, const BlitImage& source,
                                const BlitRegion& region, _ZQKBlitTextureFormat format);

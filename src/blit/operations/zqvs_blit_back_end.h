@@ -77,15 +77,15 @@ public:
     void invalidateCompressedTexture(const Subresource& subresource);
 
     virtual void blitICBCommon(const CommandBlit& blit) = 0;
-    /// Copies `region`. If it is null, the whole source is scaled to the whole destination.
+    /// Copies `region` of an image. If `region` is null, scales the whole source to the whole destination.
     virtual void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
                            BlitFlags flags = {}) = 0;
 
 protected:
     static constexpr uint64_t kBounceBytes = 32 * KiB;
 
-    /// The size of the strips in which a region is copied through the bounce buffer. They hold whole macroblocks where
-    /// possible: a lossily compressed one loses quality each time that it is written in part.
+    /// The size of the strips in which a region is copied through the bounce buffer. Strips hold whole macroblocks
+    /// where possible, since a lossily compressed macroblock loses quality each time that it is written in part.
     struct BounceStrips {
         BounceStrips(uint64_t regionWidth, uint64_t elementBytes)
             : width(std::min(regionWidth, kBounceBytes / (kSide * elementBytes))),
@@ -117,7 +117,8 @@ protected:
     virtual ContextCommon& context() const = 0;
     /// Whether the back end can draw. Only draws can write multisampled textures.
     virtual bool canDraw() const = 0;
-    /// Makes later pieces of a blit wait for earlier ones. Back ends that track all memory do so without being asked.
+    /// Makes later pieces of a blit wait for earlier ones. Does nothing in a back end that tracks all memory, and so
+    /// orders the pieces by itself.
     virtual void orderAfterEarlierPieces() {}
 
     /// Source and destination don't overlap.

@@ -34,7 +34,8 @@ struct SparseRequest {
                                 uint64_t level, uint64_t slice) {
         return {.source = {&texture, region.origin, level, slice}, .size = region.size, .mode = mode};
     }
-    /// Returns the request with the heap's pages from `firstPage` on. Only requests to map need the heap.
+    /// Returns a copy of the request that maps the heap's pages from `firstPage` on. Only requests to map need the
+    /// heap.
     SparseRequest placedIn(NYQHeap* heap, uint64_t firstPage) const;
 
     eZQVSparseTextureDispatchType type() const;
@@ -45,7 +46,7 @@ struct SparseRequest {
     Place destination{};  ///< The target of a move. Without a texture, the request is not a move.
     bool resetCounters = false;
     BufferPosition counters{};
-    /// The application chooses the pages, not the GPU from the heap's queue. Placed requests are never batched.
+    /// Whether the application chooses the heap's pages, and not the GPU. Placed requests are never batched.
     bool isPlaced = false;
     // The pages for a placed request to map.
     NYQHeap* heap = nullptr;
@@ -80,7 +81,7 @@ private:
         uint32_t depthIndex = 0;
         bool isTailFollowUp = false;
         uint64_t firstPage = 0;   ///< How many pages the request's earlier pieces have mapped.
-        bool onlyCounts = false;  ///< The tiles are only counted, and nothing is encoded.
+        bool onlyCounts = false;  ///< Whether to only count the tiles, and encode nothing.
     };
 
     using Record = PoolRecord<ZQVSparseTextureConstInputs>;
@@ -107,7 +108,8 @@ private:
                                                      const SparseRequest::Place& place);
     static GpuAddress auxiliaryAddressOf(const SparseRequest& request, const Piece& piece, uint32_t tileCount);
 
-    // These return how many heap pages a placed request to map takes, or the number of tiles if `onlyCounts` is set.
+    // The following functions return how many heap pages a placed request to map takes, or the number of tiles if
+    // `onlyCounts` is set.
     uint64_t issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth);
     uint64_t issuePlacedTail(const SparseRequest& request, const Piece& piece);
     uint64_t sparseTextureImpl(const SparseRequest& request, const Piece& piece);
@@ -129,8 +131,8 @@ private:
     BlitDispatchContext& commands_;
     Batch batch_;
     Pooled<SparseRangeTracker> sparseRangeTracker_;
-    bool sparseStateActive_ = false;  ///< The pass has touched a sparse texture.
-    bool sparseWordPending_ = false;  ///< Mappings have changed, and later work doesn't see that yet.
+    bool sparseStateActive_ = false;  ///< Whether the open pass has touched a sparse texture.
+    bool sparseWordPending_ = false;  ///< Whether mappings have changed that later work doesn't see yet.
     bool hasDispatched_ = false;
 };
 

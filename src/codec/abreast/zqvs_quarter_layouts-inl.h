@@ -27,7 +27,7 @@ struct QuarterComponents {
     /// Whether all layouts fit the first row of the layout table.
     static constexpr bool kHasOneRow = kModes * kModes * kModes * kModes <= 1u << kFormats[0].layoutTable->rowBits;
 
-    /// 2-bit components have their own modes.
+    /// Whether the component has 2 bits. Such components have their own modes.
     static constexpr bool isTwoBits(unsigned c) { return kInfo.compBits[c] == 2; }
     static constexpr bool kHasTwoBits = isTwoBits(3);
 
@@ -64,7 +64,7 @@ class LayoutFinder {
 public:
     explicit LayoutFinder(const LossyFormat& format) : layouts_(format), first_(layouts_.at(0)) {}
 
-    /// `indices` has the index of each quarter's layout.
+    /// Looks up the layout of each quarter. `indices` has its index.
     HWY_INLINE QuarterLayouts find(V mode, const V& indices) const {
         static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
         QuarterLayouts layouts;

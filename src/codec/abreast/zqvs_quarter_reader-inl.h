@@ -101,8 +101,9 @@ public:
         modes.layout = joinDigits<Components::kModes>(modes.mode);
     }
 
-    /// `fallbacks` has a byte for each word of a block, with a bit for each quarter that uses the fallback. Quarters
-    /// are `pitch` bytes apart. Returns a bit for each quarter with an invalid layout.
+    /// Reads what each quarter contains before its codes. `fallbacks` has a byte for each word of a block, with a bit
+    /// for each quarter that uses the fallback. Quarters are `pitch` bytes apart. Returns a bit for each quarter with
+    /// an invalid layout.
     HWY_INLINE unsigned readHeads(const Modes& modes, uint32_t fallbacks, size_t pitch, QuarterCodes& codes) const {
         const QuarterLayouts layout = layouts_.find(modes.mode, modes.layout);
         static constexpr auto kOrder =
