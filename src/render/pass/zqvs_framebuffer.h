@@ -82,8 +82,8 @@ public:
     /// stencil.
     enum class PassProgram { Main, Partial, Empty };
 
-    /// `submission` holds uses of the uber programs. With `reuseMainBackground`, backgroundDriverArguments() has the
-    /// pass's own load actions, and otherwise a reload.
+    /// `submission` keeps the uber programs that the pass uses from being purged. With `reuseMainBackground`,
+    /// backgroundDriverArguments() has the pass's own load actions, and otherwise a reload.
     Framebuffer(Device& device, NYQResourceList& submission, const FramebufferDriverConfig& config, uint32_t width,
                 uint32_t height, bool reuseMainBackground = false);
     Framebuffer(const Framebuffer&) = delete;

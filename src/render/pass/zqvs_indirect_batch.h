@@ -33,8 +33,8 @@ public:
     /// Unless a batch is open, writes a link into the control stream that jumps to the next word. The first execution
     /// of a batch makes it jump to the draws that prepare the commands.
     [[nodiscard]] bool placeLinkSlot();
-    /// Makes the programs resident, and reserves room for one execution and the end of the batch. In the pools of
-    /// geometry programs, this adds to earlier reservations.
+    /// Makes the driver's programs resident, and reserves room for one execution and the end of the batch. In the pools
+    /// of geometry programs, this adds to earlier reservations.
     [[nodiscard]] bool reserve(bool rangeIsInBuffer);
     /// Ends the process if the pool of range records cannot be set up.
     void setUpRangeRecords();

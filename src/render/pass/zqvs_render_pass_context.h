@@ -124,7 +124,8 @@ protected:
     // What programs and draws need of the open command: resources, spill memory and flags.
 
     void allowFor(const RenderPipeline& pipeline, RenderStage which);
-    /// `table` may be null. It counts for later hardware passes, too, as long as the stage has a program.
+    /// Reserves the spill memory that the functions of an emulation table need. `table` may be null. Later hardware
+    /// passes reserve it, too, as long as the stage has a program.
     void allowForEmulation(const EmulationTable* table, RenderStage which);
     void allowForMeshDraw(const MeshDrawSizes& sizes) {
         if (pass_.spilledMeshDraw != sizes) {

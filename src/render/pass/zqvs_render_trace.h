@@ -11,7 +11,7 @@ enum RenderTrace : uint32_t {
     kRenderTraceSplit = 2,
     kRenderTraceSpill = 3,
     kRenderTraceMemoryFlag = 4,
-    // A program is bound. Its promoted buffers come with these codes, and its spill bytes with the code after each.
+    // Emitted when a program is bound, with its promoted buffers. The next higher code comes with its spill bytes.
     kRenderTraceVertexProgram = 130,
     kRenderTraceFragmentProgram = 194,
     kRenderTraceTileProgram = 450,
