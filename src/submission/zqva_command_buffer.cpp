@@ -131,7 +131,7 @@ void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCo
 
 void ZQVQ7TFamilyCommandBuffer::reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers,
                                                  uint64_t kernelEncoderID, uint64_t parallelEncoderID) {
-    static constexpr uint8_t kNeverReached = 0;  // The GPU reports a joined pass only as a whole.
+    static constexpr uint8_t kNeverReached = 0;  // A marker that the GPU never sets.
     const auto takeStateOfKernelEncoder = [&](uint64_t encoderID) {
         if (reportsEncoderStatus()) {
             _impl->progressMarkers.push_back({&kNeverReached, encoderID, kernelEncoderID});

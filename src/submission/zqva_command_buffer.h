@@ -59,7 +59,7 @@ public:
     /// Copies the segments of a sub-encoder's command buffer, and keeps its memory until they have run.
     void appendCommandsOf(TravikNyxelCommandBuffer& subCommandBuffer);
     /// For sub-encoders whose parts were joined into one pass. They get the status of the kernel encoder
-    /// `kernelEncoderID`, and the parallel encoder gets the worst of them all.
+    /// `kernelEncoderID`, and the parallel encoder gets the worst status of all sub-encoders.
     void reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers, uint64_t kernelEncoderID,
                           uint64_t parallelEncoderID);
 

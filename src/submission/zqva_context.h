@@ -83,7 +83,8 @@ public:
     /// Skips the command because its rays need more stack memory than a pass has.
     void dropCommandOfLargeRays();
 
-    /// The lists are those for the start and the end of a pass, and then of its fragment side.
+    /// Writes the timestamps to take at the start and the end of the open command. For a render command, `third` and
+    /// `fourth` are those at the start and the end of its fragment side.
     void encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third = {},
                               TimestampList fourth = {});
 
@@ -164,8 +165,8 @@ public:
         trace.firstCounterBatch = firstBatch;
         trace.lastCounterBatch = lastBatch;
     }
-    /// Whether counters are limited to a range of batches. It holds for whole commands, so the encoder then cannot
-    /// share one with others.
+    /// Whether counters are limited to a range of batches. The range applies to a whole command, so the encoder then
+    /// cannot share its command with other encoders.
     bool filtersCounters() const { return trace.firstCounterBatch != 0 || trace.lastCounterBatch != UINT32_MAX; }
     /// Whether the command buffer's protection options are still those with which the pools were made.
     bool hasCurrentProtection() const;

@@ -148,7 +148,7 @@ public:
     /// Clears everything but the declared groups.
     void reset();
 
-    /// Called at commit.
+    /// Frees the tags of the argument slots. Called at commit.
     void releaseBindingBlock();
 
 private:
@@ -193,7 +193,7 @@ private:
     PooledAllocator& bindingBlocks_;
     ResourceGroupUsageList used_, tagOne_, otherTag_;
     std::vector<ActiveEntry> active_;
-    std::optional<KeyIndex> activeIndex_;  ///< Indexed by resource identifier.
+    std::optional<KeyIndex> activeIndex_;  ///< Finds a resource's entry in `active_` by its identifier.
     PassiveResourceGroupUsage passive_;
 };
 

@@ -27,8 +27,8 @@ private:
 struct FenceEncoder {
     enum class AfterEncoding : bool { Keep, Clear };
 
-    /// Writes the command's fence record. Returns false if there are no fences. Any list may be null. The second pair
-    /// is for a render command's fragment side.
+    /// Writes the command's fence record. Returns false if there are no fences. Any list may be null. The last two
+    /// lists are for a render command's fragment side.
     static bool encode(SidebandBufferAllocator& sideband, AfterEncoding after, ZQVStreamHardwareCommandRec& command,
                        FenceList* waits, FenceList* updates, FenceList* secondWaits = nullptr,
                        FenceList* secondUpdates = nullptr);

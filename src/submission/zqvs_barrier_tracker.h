@@ -32,7 +32,7 @@ constexpr StageMask toStageMask(NYQStages stages) {
 struct BarrierTracker {
     StageBarrier backFacing{};   ///< Earlier work of the queue that the next command waits for.
     StageBarrier frontFacing{};  ///< Later work of the queue that waits for the encoder. Counts for all its commands.
-    /// For barriers that also cover aliasing resources. The encoder writes words for them.
+    /// Earlier work that the next command waits for, in barriers that also cover aliasing resources.
     StageBarrier aliasBackFacing{};
     StageBarrier aliasFrontFacing{};
     /// Set by the encoder, and copied into each of its commands.
@@ -52,8 +52,8 @@ struct BarrierTracker {
             {toStageMask(afterStages), toStageMask(beforeQueueStages)};
     }
 
-    /// Call this when a command ends, which then waits for both sides of its alias barriers. Returns what later work
-    /// must wait for, in a command that invalidates caches.
+    /// Call this when a command ends. Adds its alias barriers after earlier work to its other barriers. Returns the alias
+    /// barriers before later work, which take another command that invalidates caches.
     [[nodiscard]] StageBarrier foldAliasBarriers() {
         backFacing |= aliasBackFacing;
         frontFacing |= aliasBackFacing;

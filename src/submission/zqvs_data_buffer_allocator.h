@@ -38,7 +38,7 @@ struct DataBuffer {
         return size <= PTRDIFF_MAX && static_cast<ptrdiff_t>(size) <= limit - position;
     }
 
-    // Only within a reservation.
+    // Writing into memory that has been reserved.
 
     template <class T = uint8_t>
     PoolRecord<T> take(size_t size = sizeof(T), size_t alignment = 1) {
@@ -168,7 +168,7 @@ private:
     const uint32_t protectionOptions_;
     bool allowsUnlistedMemory_ = false;
     bool hasUnlistedMemory_ = false;
-    /// The last one is current. Records in the others may still be waiting to be scheduled.
+    /// The buffers of Pool::CpuOnly, the current one last. Records in earlier buffers may still wait to be scheduled.
     std::vector<std::unique_ptr<uint8_t[]>> cpuOnlyBuffers_;
 };
 
@@ -181,7 +181,7 @@ enum eZQVDataBufferReserveFlags : uint32_t {
 /// How a compute control stream continues in a new buffer.
 struct CDMLinkStyle {
     bool withCpuPointer = false;
-    /// The substream to select again after the link, which must stand outside of any.
+    /// The substream to select again after the link, as a link must not lie within a substream.
     uint32_t substream = CDM::kNoSubstream;
 };
 
@@ -215,7 +215,7 @@ public:
     explicit ContextSwitcherGen3(const ZQVGPUCoreConfig& core);
 
     void setupComputeCommand(ZQVComputeCommandRec& record, DataBufferAllocator& allocator) const;
-    /// For both kinds of render commands. Returns false if the resource list is full.
+    /// Reserves room for the state of a render or fast render command. Returns false if the resource list is full.
     [[nodiscard]] bool reserveRenderAreas(DataBufferAllocator& allocator) const;
     RenderAreas setupRenderCommand(DataBufferAllocator& allocator) const;
     GpuAddress setupFastRenderCommand(DataBufferAllocator& allocator) const;

@@ -14,7 +14,7 @@ using enum eZQVDataBufferPools;
 
 constexpr uint64_t kMinimumBytes = 8192;
 
-// Set up for every command, though nothing writes to them on this GPU.
+// Pools that are set up for every command, though nothing writes to them on this GPU.
 constexpr Pool kIdleLinked{13};
 constexpr Pool kIdleRender{15};
 

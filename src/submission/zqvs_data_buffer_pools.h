@@ -6,7 +6,7 @@
 namespace ZQV {
 
 struct DataBufferConfig {
-    /// If less is free at the start of a command, it gets a new buffer.
+    /// If a pool's buffer has less room at the start of a command, the pool gets a new buffer.
     uint64_t minimumBytes = 0;
     /// Stays free at the end of every buffer, since the GPU reads ahead.
     uint64_t tailReserveBytes = 0;
