@@ -144,7 +144,7 @@ public:
     virtual void encodeDashboardTagForResourceGroup(NYQResourceGroup* group) = 0;
     virtual void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard, uint64_t value,
                                                          uint64_t index) = 0;
-    /// Takes up to four values, and an index for each.
+    /// Passes up to four values to the dashboard, each with an index.
     virtual void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard,
                                                          std::span<const uint64_t> values,
                                                          std::span<const uint64_t> indices) = 0;

@@ -29,7 +29,7 @@ struct Enablement {
     }
 
     const Ref<sys::WorkQueue> queue;
-    // Accessed only on the queue.
+    // Accessed only on `queue`.
     std::optional<sys::NotificationSource> notification;
     std::vector<const SignpostEnablementCallback*> enablement_callbacks;
 };

@@ -26,7 +26,7 @@ inline bool signpostLoggingEnabled() {
     return signpost_logging_enabled.load(std::memory_order_relaxed);
 }
 
-/// Ask this before emitting a signpost: true if the switch is on and a tool listens to the log.
+/// Ask this before emitting a signpost: true if signposts are turned on and a tool listens to the log.
 inline bool signpostEnabled(const sys::SignpostLog& log) {
     return signpostLoggingEnabled() && sys::signpostsEnabled(log);
 }
@@ -34,7 +34,8 @@ inline bool signpostEnabled(const sys::SignpostLog& log) {
 /// Starts to listen for the notification that turns signposts on and off. Later calls do nothing.
 void zqvaSignpostInitialize();
 
-/// Called with the switch's new position. It is identified by its address, so it must not move while registered.
+/// Called when signposts are turned on or off. A callback is identified by its address, so it must not move while it is
+/// registered.
 using SignpostEnablementCallback = std::function<void(bool enabled)>;
 
 void zqvaSignpostRegisterForEnablement(const SignpostEnablementCallback& callback);

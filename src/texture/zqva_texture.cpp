@@ -188,7 +188,7 @@ void ZQVTexture::publishRecord(uint64_t length) {
     _res.parent = backingResource() != this ? &backingResource()->res() : nullptr;
     _res.programAddress = _impl->gpuAddress();
     _res.length = length;
-    // Last, since another thread may start a trace at any time.
+    // Set last, since a trace that another thread starts can call this at any time.
     _res.setAttachedResourceInfoTraceEmitter([this] { emitTextureResourceInfoSignpost("Echo"); });
 }
 
@@ -360,7 +360,7 @@ bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descr
     if (!validateBufferTextureWithSize(bytes.size())) {
         return false;
     }
-    // Last, since the memory stays the caller's if creation fails.
+    // The deallocator is set last, since the memory stays the caller's if creation fails.
     _res.allocation()->memory()->setApplicationsDeallocator(std::move(deallocator));
     return true;
 }
@@ -395,7 +395,7 @@ bool ZQVTexture::initWithCompressedTexture(ZQVTexture& parent, NYQPixelFormat fo
     const auto firstSlice = narrow<uint32_t>(slice);
     const uint32_t storedLevel = whole.viewBaseLevel + viewLevel;
     if (whole.sparseTier == NYQTextureSparseTier::Tier2 && storedLevel != 0) {
-        return false;  // The memory is a table of pages, which has no place for a level.
+        return false;  // The texture's memory is a page table, in which levels have no address.
     }
     const GpuAddress address = whole.getGPUVirtualAddress(firstSlice, storedLevel);
     if (!isAligned(address, kLevelAlignment) || !construct(whole.device(), whole.blockViewParams(viewLevel))) {

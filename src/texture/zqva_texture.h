@@ -58,7 +58,8 @@ private:
     bool initImplWithDevice(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing);
     /// Builds the internal texture. False if it is invalid.
     bool construct(Device& device, const TextureParams& params);
-    /// A piece of a shared buffer if `subAllocation` gives its options and there is one, else an allocation of its own.
+    /// Allocates the memory. With `subAllocation`, the options of a buffer that small resources share, it takes a piece
+    /// of that buffer if possible.
     bool allocate(Device& device, const NYQTextureDescriptor& descriptor,
                   std::optional<NYQResourceOptions> subAllocation, uint64_t subAlignment);
     bool initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor);

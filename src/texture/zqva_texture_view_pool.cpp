@@ -12,7 +12,8 @@ namespace {
 
 constexpr uint64_t kNullTextureID = 0;
 
-// These views live only until their words are in the pool's slot. `storage` holds their compression headers meanwhile.
+// Temporary views, which live until their descriptor words are in a slot of the pool. `storage` holds their compression
+// metadata.
 
 std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDescriptor& descriptor,
                                      Texture::MetadataStorage& storage) {

@@ -102,7 +102,8 @@ public:
     void bindMetadataBehind(std::byte* pixels, GpuAddress gpuPixels);
     /// Marks every macroblock as stored raw. In a lossy texture, where that does not fit, it marks them as zero.
     void initializeMetadata() const;
-    /// Binds the residency map of a tier-1 sparse texture. It lies behind the texture, or is part of the buffer's map.
+    /// Binds the residency map of a tier-1 sparse texture. The map lies behind the texture, or is part
+    /// of the map of the texture's buffer.
     void bindResidency(GpuAddress textureAddress);
     void bindResidency(const NYQBuffer& buffer, uint64_t offset);
     /// Binds a view, with its companions, to the parent's memory from a slice on.

@@ -11,7 +11,7 @@
 namespace ZQV {
 
 enum class eZQVTextureMetadataType : uint8_t {
-    None,         ///< A texture or a view.
+    None,         ///< Pixels: a texture or a view of one.
     Compression,  ///< The macroblock headers of one plane of a compressed texture.
     Residency,    ///< An element for each tile of a tier-1 sparse texture.
 };

@@ -85,7 +85,8 @@ UsageWords usageOf(const TextureLayout& t, const NYQTextureDescriptor& descripto
     usage.set(Usage::DisableTextureCompression, !descriptor.allowGPUOptimizedContents);
     usage.set(Usage::ASTCHDR,
               t.pixelFormat == NYQPixelFormat::ASTC4x2RGBA || t.pixelFormat == NYQPixelFormat::ASTC8x4RGBA);
-    // The public usage bits have keys in their own order. The private ones would land on other features' keys.
+    // The telemetry keys of the public usage bits have the order of the bits. A private usage bit has no key, and would
+    // set that of another feature.
     constexpr NYQTextureUsage kPublicUsage = 2 * NYQTextureUsageShaderAtomic - 1;
     usage.words[0] |= (t.usage & kPublicUsage) << toUnderlying(Usage::TextureUsageShaderRead);
     return usage;

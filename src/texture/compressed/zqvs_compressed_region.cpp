@@ -73,7 +73,7 @@ public:
 
     uint8_t pixels[kMaxMacroblockBytes];
     const size_t pitch;
-    const size_t coveredBytes;  ///< In each row.
+    const size_t coveredBytes;  ///< How many bytes of each row the region covers.
     uint8_t* const firstCovered;
 };
 
@@ -154,7 +154,7 @@ template <class Byte>
     const MacroblockPart part{{column, codec.macroblockWidth(), region.x, region.width, level.width},
                               {row, codec.macroblockHeight(), region.y, region.height, level.height}};
     client.pixels += part.rows.inRegion * client.bytesPerRow + part.columns.inRegion * codec.bytesPerPixel();
-    // Staging is part of the queued work, since headers and data must be read and changed together.
+    // The codec's copy of the data slot is made on the queue, too: headers and data must be read and changed together.
     if (part.isCutByRegion()) {
         level.partialMacroblockAccessQueue->sync([&] { processPart(codec, stored, part, client, staging); });
     } else {

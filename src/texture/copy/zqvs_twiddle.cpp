@@ -90,7 +90,7 @@ HWY_INLINE void storeHalf(hn::Vec128<uint8_t, 8> half, std::byte* bytes) {
     hn::StoreU(half, kHalfVector, reinterpret_cast<uint8_t*>(bytes));
 }
 
-/// Takes units from the two vectors alternately.
+/// Takes units from the pair's first and second vector alternately.
 template <class Unit>
 HWY_INLINE Pair interleave(Pair pair) {
     const hn::Full128<Unit> units;
