@@ -102,7 +102,7 @@ public:
                                                    std::span<const CloneHandleMap, 3> handleMaps);
 
     /// Copies the intersection tables for one command, with state-load programs of their own, and makes resident what
-    /// they use. `objects` keeps the result alive for the command. It and `tracker` may be null.
+    /// they use. `objects` keeps the result alive for the command. `objects` and `tracker` may be null.
     Ref<ClonedFunctionTables> cloneIFTs(Device& device, StateLoaderProgramsTracker* tracker, NYQResourceList* objects,
                                         TravikResourceList* kernelList) const;
 

@@ -19,7 +19,7 @@ public:
     }
 
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithFunction(NYQFunction& function);
-    // For a host's framework that has only kept a function's compiled code. Empty for an empty argument.
+    // Wraps a function of which the framework has kept only the compiled code. Empty without a library.
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithDynamicLibrary(Ref<NYQDynamicLibrary> library);
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithIntersectionProgram(Ref<ZQVQ7TFamilyIntersectionProgram> program);
 

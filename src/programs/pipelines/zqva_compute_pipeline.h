@@ -68,7 +68,7 @@ public:
     void enumResources(ResourceVisitor visit) const override { _impl.enumResources(visit); }
     void emitLabelSignpost() const override;
 
-    // For the factory, before it hands the pipeline out.
+    // Called by the factory, before it hands the pipeline out.
     void setReflectionData(NYQData data) { _reflectionData = std::move(data); }
     void setDebugInstrumentationData(Ref<NYQDebugInstrumentationData> data) { debugData_ = std::move(data); }
 

@@ -180,7 +180,7 @@ void EslBuilder::finishRound(bool continueAfter) {
     }
 
     // With suppressed waits, each copy waits for its own load. A load can't wait for the pointer that it reads through,
-    // so a round that loads pointers waits for all of them.
+    // so a round that loads pointers waits for all its loads.
     const bool loadsPointer = std::ranges::any_of(loads_, [](auto& load) { return load.indirectOffset.has_value(); });
     const uint32_t waitedFor = suppressWaits_ && !loadsPointer ? 0 : appendWait();
     usedSlots_ = kFirstStagingSlot;

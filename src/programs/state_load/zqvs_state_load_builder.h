@@ -9,7 +9,7 @@
 
 namespace ZQV {
 
-/// Which halves of a request's words are also copied to the constant calculation's registers.
+/// Says which 16-bit halves of loaded words are also copied to the constant calculation's registers.
 struct ConstantProgramCopy {
     uint8_t mask = 0;    ///< Two bits for each word, word 0 lowest.
     uint16_t index = 0;  ///< The byte offset of the first copy in the constant calculation's registers.
@@ -33,7 +33,8 @@ public:
     /// Writes any value to a register that no load covers, as registers must be written in whole groups of four.
     void fillRegister(uint32_t dst);
 
-    // Queued for the current round. An indirect load reads a pointer at `offset`, then its words at `indirectOffset`.
+    // Loads that are queued for the current round. An indirect load reads a pointer at `offset`, then its words at
+    // `indirectOffset`.
     void loadAbsolute(uint32_t dst, uint32_t count, uint64_t address, ConstantProgramCopy cprog = {});
     void loadFromGatherBuffer(uint32_t dst, uint32_t count, uint16_t offset, ConstantProgramCopy cprog = {});
     void loadFromUserBuffer(uint32_t dst, uint32_t count, uint32_t offset, uint32_t index,

@@ -89,7 +89,7 @@ public:
     // ---- Memory ----
 
     const ProgramData& data() const { return data_; }
-    /// Replaces borrowed data by a copy.
+    /// Copies the program's data if it is borrowed from another variant.
     void copyData();
 
     void placeStateRecord(const VaryingStateRecord& record);

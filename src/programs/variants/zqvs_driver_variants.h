@@ -101,7 +101,7 @@ public:
 
     TileProgramWords program_words;
     bool is_uber;
-    /// The program for partial renders, if they need another. Null until a pass has looked it up.
+    /// The program for the tiles of partial renders, if they need another. Null until a pass has looked it up.
     mutable std::atomic<const EndOfTileProgramVariant*> secondVariant = nullptr;
 };
 

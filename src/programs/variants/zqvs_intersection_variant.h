@@ -6,8 +6,8 @@
 
 namespace ZQV {
 
-/// The sizes do not include what linking adds: the pipeline sets keep that. The code always lies where indirect
-/// commands can run it, since a pipeline that supports them may link the function later.
+/// The program's sizes do not include the code that it is linked to, which only the pipeline sets know. Its code always
+/// lies where indirect commands can run it, since a pipeline that supports them may link the function later.
 class IntersectionProgramVariant final : public LinkedProgramVariant {
 public:
     IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply, NYQData debugData = {});

@@ -46,7 +46,8 @@ struct ProgramView {
     }
 
 private:
-    /// For a table with fewer buffers than the program names. The missing ones get the address 0.
+    /// Writes the state-load program for a table with fewer buffers than the program names. Missing buffers get the
+    /// address 0.
     uint8_t* emitStateLoadWithin(const SectionSizes& sizes, void* program, GpuAddress argumentBlock,
                                  const ArgumentSections& sections, const LdShdrTransform& transform) const;
 };
@@ -94,7 +95,7 @@ protected:
     /// Places the program in memory and plans its state loads. It can't run before publish().
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const VariantOptions& options, const StageSetup& stage);
-    /// With a given `remap`, in place of the one that follows from the reply.
+    /// Uses the given binding remap, and not the one that follows from the reply.
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
     /// A variant without a program.

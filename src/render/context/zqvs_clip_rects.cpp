@@ -130,7 +130,7 @@ ScreenRect ClipRectContextGen3::scissorOf(uint32_t viewport) const {
 bool ClipRectContextGen3::updateClipRegions(uint64_t& renderStateBits) {
     allRegionsFullTarget_ = allRegionsTileAligned_ = !rateMapMutable;
     anyRegionPartial_ = rateMapMutable;
-    // A viewport that has been added needs a table entry even if its region is unchanged.
+    // A viewport that has been added needs an entry in the scissor table, even if its region is unchanged.
     bool changed = std::exchange(regionCount_, viewportCount_) < viewportCount_;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {
         changed |= rateMapMutable ? updateScreenRegion(entry, renderStateBits) : updateRegion(entry, renderStateBits);
@@ -155,7 +155,7 @@ bool ClipRectContextGen3::updateRegion(uint32_t entry, uint64_t& renderStateBits
     return std::exchange(clipRegions_[entry], region) != region;
 }
 
-/// Any change marks the raster token, since the region may then touch other tiles of the target.
+/// Any change of the region sets the raster token's dirty bit, since the region may then touch other tiles.
 bool ClipRectContextGen3::updateScreenRegion(uint32_t entry, uint64_t& renderStateBits) {
     const uint32_t viewport = entry / layerCount;
     const ScreenRect region = intersect(viewportRects_[viewport], scissorOf(viewport));

@@ -28,7 +28,7 @@ public:
     bool allRegionsTileAligned() const { return allRegionsTileAligned_; }
     bool canUseScissorConfigReg() const { return allRegionsFullTarget_ && hasDefaultDepthRanges(); }
     bool anyPartialScreenClip() const { return anyRegionPartial_ || !hasDefaultDepthRanges(); }
-    /// With a mutable rate map, the entry covers the whole target until the GPU replaces it.
+    /// With a mutable rate map, the scissor entry covers the whole target until the GPU replaces it.
     ScissorBits scissorBits(uint32_t entry) const {
         return ScissorBits::make(clipRegions_[entry], effectiveDepthRange(entry));
     }

@@ -40,7 +40,7 @@ public:
     /// Selects the variant of a vertex program's words and of a fragment program's varying table.
     uint32_t provokingVertexCode() const { return WindingRecord::FlatshadeVtx.get(winding_.control) - 1; }
 
-    // Written when a pipeline is bound, which also sets the record's dirty bit.
+    // Records that are written when a pipeline is bound, which also sets their dirty bits.
     ISPFragmentRecord fragment;
     VertexOutputRecord outputs;
 

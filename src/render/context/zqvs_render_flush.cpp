@@ -87,7 +87,7 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
         hasDepthRanges_ = false;
     }
     const bool needsDepthRanges = draw.isIndirect() || (fragment && fragment->usesDepthRanges);
-    // Each viewport may need one record for its scissor and one for its tiles.
+    // With a mutable rate map, each viewport may need a patch record for its scissor and another for its tiles.
     return (!needsDepthRanges || hasDepthRanges_ || emitDepthRanges()) &&
            (!clipRects_.rateMapMutable || reserveRatePatches(2 * clipRects_.viewportCount()));
 }

@@ -71,7 +71,8 @@ void RenderStateContext::setRenderPipelineStateCommon(const RenderPipeline& pipe
 }
 
 /// Reports attachments that do not match the pipeline, which is bound all the same. Drawing to attachments behind the
-/// pass's last is valid, and has no effect. Others must exist, since a pixel has no place for them.
+/// pass's last is valid, and has no effect. Drawing to an earlier one that the pass lacks is not, since a pixel has no
+/// place for it.
 void RenderStateContext::checkTargets(const RenderPipeline& pipeline) const {
     const AttachmentMask colorTargets = framebuffer.masks().attachmentMask & kColorAttachmentMask;
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {

@@ -101,7 +101,7 @@ bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullReso
     reasons |= pendingSplitReasons();
     callsSplitHandlers_ = true;
     for (size_t handler = splitHandlers_.size(); handler-- > 0;) {
-        const SplitHandler copy = splitHandlers_[handler];  // A copy, since the handler may add others.
+        const SplitHandler copy = splitHandlers_[handler];  // A copy, since the handler may add to the list.
         copy(reasons);
     }
     callsSplitHandlers_ = false;

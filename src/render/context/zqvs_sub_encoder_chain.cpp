@@ -70,7 +70,7 @@ void SubEncoderChainingContext::end(std::span<RenderContext* const> appended, bo
     }
     last_->emitEndCommandStream(last_->role.passStores(), head_.fragment_.depthAttachmentSampled);
     head_.endRenderPassCommon(RenderContext::PassEnd::Joined);
-    // Copies depth now, since the next hardware pass does not know the bounce buffer.
+    // Copies the depth attachment now, since the next hardware pass does not know the bounce buffer.
     head_.commitCommon(true);
     for (RenderContext* part : appended) {
         part->reportEnd();

@@ -25,7 +25,7 @@ public:
     void drawPatches(const PatchSource& source, const NYQDrawPatchIndirectArguments& patches);
     void drawPatches(const PatchSource& source, BufferPosition indirect);
 
-    /// Called for a new hardware pass.
+    /// Lists the factor buffer for a new hardware pass, and has the tessellator's settings sent again.
     void bindAllResources();
     /// Call this after other work has changed the tessellator's settings.
     void forgetWords() { wordsAreStale_ = true; }

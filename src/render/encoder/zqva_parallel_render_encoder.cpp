@@ -153,8 +153,8 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {
-    // The application may keep a sub-encoder, but its context cannot outlive the framebuffer. The state blocks go back
-    // in reverse order, so that each thread gets the one that it has written to again in the next such pass.
+    // The application may keep a sub-encoder, but its context cannot outlive the framebuffer. The contexts' memory is
+    // returned in reverse order, so that in the next parallel pass each thread gets the memory that it has used before.
     for (const auto& encoder : std::views::reverse(_subRenderCommandEncoderObjects)) {
         encoder->destroyImpl();
     }

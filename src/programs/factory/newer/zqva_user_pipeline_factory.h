@@ -34,8 +34,8 @@ public:
     void createComputePipeline(const NYQ4ComputePipelineDescriptor& descriptor,
                                const NYQ4PipelineStageDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
                                PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const;
-    /// Any other than a render, mesh or tile descriptor gives no pipeline, and an error only if the request is
-    /// asynchronous.
+    /// Creates a render, mesh or tile pipeline. A descriptor of another type gives none, and an error only if the
+    /// request is asynchronous.
     void createRenderPipeline(const NYQ4PipelineDescriptor& descriptor,
                               const NYQ4RenderPipelineDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
                               PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
