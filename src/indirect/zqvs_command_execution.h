@@ -29,7 +29,7 @@ struct IndirectExecutionRange {
 
 // What the commands inherit
 
-/// What a stage of the commands inherits from the encoder, besides the driver's arguments.
+/// What a stage of indirect commands inherits from the encoder, besides the driver's arguments.
 struct InheritedParts {
     bool buffers = false;
     bool attributeStrides = false;  ///< Only set if `buffers` is.

@@ -14,7 +14,7 @@ constexpr eZQVBarrierVisibility visibilityOf(bool alias) {
 
 }  // namespace
 
-// Life
+// Begin and end
 
 bool ZQVQ7TFamilyComputeContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                                                bool captureProgramAddressTable) {

@@ -74,7 +74,7 @@ struct TileClipWords {
     static constexpr BitField<31> kEnable{};
     static_assert(ClipRect::kMaxPixel / kTilePixels - 1 == kLastTile.max);
 
-    /// The columns are in the low half, and the rows in the high half.
+    /// The low half has the range of tile columns that `region` touches, and the high half the range of tile rows.
     static constexpr uint64_t make(const ClipRect& region) {
         const auto span = [](uint32_t min, uint32_t max) {
             return kFirstTile(min / kTilePixels) | kLastTile((max - 1) / kTilePixels);

@@ -85,7 +85,7 @@ enum RenderSlot : uint32_t {
     kRenderSlotCount,
 };
 
-/// The argument buffer with the application's buffers for an intersection function.
+/// The slot of the argument buffer that holds the application's buffers for an intersection function.
 constexpr uint32_t kIntersectionBuffers = 44;
 
 }  // namespace ZQV

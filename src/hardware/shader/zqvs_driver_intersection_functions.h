@@ -39,14 +39,15 @@ constexpr uint32_t driverTableIndex(uint32_t row, uint32_t column, uint32_t entr
     return (row * kDriverTableColumns + column) * kDriverTableEntriesPerRecord + entry;
 }
 
-// The programs that emulate intersection function buffers: a set for each group of functions, and one for combinations.
+// The sets of programs that emulate intersection function buffers: one set for each group of intersection functions,
+// and one for calls of several groups.
 constexpr uint32_t kEmulationSets = 9;
 constexpr uint32_t kEmulationSetOfAll = 8;
 constexpr uint32_t kEmulationProgramsPerSet = 8;
 
 constexpr uint32_t kAllEmulatedGroups = 0xFF;
 
-/// `groups` has a bit for each group with functions that are called.
+/// `groups` has a bit for each group of intersection functions that are called.
 constexpr uint32_t emulationSetFor(uint32_t groups) {
     return std::has_single_bit(groups) && (groups & kAllEmulatedGroups) != 0
                ? narrow<uint32_t>(std::countr_zero(groups))

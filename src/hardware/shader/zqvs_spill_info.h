@@ -173,9 +173,9 @@ private:
     };
 
     struct StageNeeds {
-        uint32_t minimalPages;      ///< For one core with the least work that must fit at the same time.
+        uint32_t minimalPages;      ///< What one core needs for the least work that must fit at once.
         uint32_t translationPages;  ///< The part of `minimalPages` that holds 64 KiB translations.
-        uint32_t typicalPages;      ///< For one core at full occupancy.
+        uint32_t typicalPages;      ///< What one core needs at full occupancy.
     };
 
     CoreSet makeCoreSet(uint32_t count, uint32_t coresPerCluster) const;

@@ -133,7 +133,7 @@ struct DestroyParser {
 };
 using Parser = std::unique_ptr<NYQJsonParser, DestroyParser>;
 
-/// What a source may have meant by a word that the parser doesn't know.
+/// Lists the names of all enum values, for the message about a name that the parser doesn't know.
 std::string valuesOfEnums() {
     std::string text;
     for (const reflection::Enum* type : *schema().enums()) {

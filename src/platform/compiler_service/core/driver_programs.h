@@ -9,7 +9,7 @@ namespace nyxel::core {
 /// A Function in binary form, or nothing for the key of an application's function.
 std::optional<description::Bytes> driverProgramDescription(const Key& key);
 
-/// The JSON description of the only function in the library for this state.
+/// The JSON description of the framebuffer function for this state, the only function of its library.
 std::string framebufferFunctionSource(const ZQV::_ZQKStatelessPSODynamicLibraryStateVAV& state);
 
 }  // namespace nyxel::core
