@@ -52,8 +52,8 @@ struct BarrierTracker {
             {toStageMask(afterStages), toStageMask(beforeQueueStages)};
     }
 
-    /// Call this when a command ends. Adds its alias barriers after earlier work to its other barriers. Returns the alias
-    /// barriers before later work, which take another command that invalidates caches.
+    /// Call this when a command ends. Adds its alias barriers after earlier work to its other barriers. Returns the
+    /// alias barriers before later work, which take another command that invalidates caches.
     [[nodiscard]] StageBarrier foldAliasBarriers() {
         backFacing |= aliasBackFacing;
         frontFacing |= aliasBackFacing;

@@ -78,8 +78,8 @@ std::optional<FastClearPlan> TextureLayout::planFastClear(uint32_t level, uint32
 }
 
 TextureParams TextureLayout::metadataParams(uint32_t plane) const {
-    // The header of a macroblock is an element of 8 bytes, one for each subblock. If macroblocks have 32 x 32 pixels, the
-    // header is a pixel with four samples of 8 bytes.
+    // The header of a macroblock is an element of 8 bytes, one for each subblock. If macroblocks have 32 x 32 pixels,
+    // the header is a pixel with four samples of 8 bytes.
     constexpr uint32_t kLargeTileSamples = 4;
     const BlockSize macroblock = macroblockSize(plane);
     const bool largeTiles = macroblock.width == InterchangeTiledMemory::kLargeTileExtent;
