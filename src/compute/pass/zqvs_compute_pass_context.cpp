@@ -272,8 +272,8 @@ void ComputePassContext::beginVirtualSubstream() {
     reserveSchedule();
 }
 
-/// If the resource list is full, restarts the pass and returns true. The current lane then waits for all work before
-/// it.
+/// If the resource list is full, restarts the pass if it can, and returns whether it has. The current lane then waits
+/// for all work before it.
 bool ComputePassContext::restartFullSection() {
     return resourceList.isFull() && tryRestart();
 }
