@@ -10,24 +10,30 @@ namespace {
 TEST(PoolDecay, CountsNoEndWithoutItsBeginning) {
     constexpr int kActivities = 3000;
     PoolDecay decay([](float) {});
+    std::mutex mutex;
+    std::condition_variable changed;
     std::atomic<int> begun = 0;
     std::atomic<int> ended = 0;
-    const auto waitFor = [](const std::atomic<int>& count, int least) {
-        while (count < least) {
-            std::this_thread::yield();
-        }
+    const auto waitFor = [&](const std::atomic<int>& count, int least) {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [&] { return count >= least; });
+    };
+    const auto raise = [&](std::atomic<int>& count) {
+        const std::lock_guard guard(mutex);
+        ++count;
+        changed.notify_one();
     };
     test::runOnThreads(3, [&](unsigned thread) {
         // Each activity begins on one thread and ends on another, while the third counts.
         for (int i = 0; i < kActivities && thread == 0; ++i) {
             waitFor(ended, i);
             decay.alertCommandBufferActivityStart();
-            ++begun;
+            raise(begun);
         }
         for (int i = 0; i < kActivities && thread == 1; ++i) {
             waitFor(begun, i + 1);
             decay.alertCommandBufferActivityComplete();
-            ++ended;
+            raise(ended);
         }
         while (ended != kActivities && thread == 2) {
             ASSERT_GE(decay.activityCount(), 0);

@@ -11,7 +11,6 @@
 
 #include <gmock/gmock.h>
 
-#include <barrier>
 #include <latch>
 
 namespace ZQV {
@@ -301,20 +300,27 @@ TEST_F(Handlers, LetGoOfTheLastReferences) {
 TEST_F(Handlers, OfConcurrentCommitsLetGoOfTheLastReferences) {
     constexpr int kRounds = 5000;
     const auto run = [&](auto prepare, auto commit) {
-        std::barrier together(2);
-        std::atomic<int> handled = 0;
+        std::mutex mutex;
+        std::condition_variable changed;
+        int arrivals = 0;
+        const auto arrive = [&] {
+            const std::lock_guard guard(mutex);
+            ++arrivals;
+            changed.notify_all();
+        };
+        const auto waitFor = [&](int count) {
+            std::unique_lock lock(mutex);
+            changed.wait(lock, [&] { return arrivals >= count; });
+        };
         const auto takePart = [&](size_t own) {
-            for (int round = 0; round < kRounds; ++round) {
+            for (int arrived = 0; arrived < 4 * kRounds; arrived += 4) {
                 if (own == 0) {
                     prepare();
-                    handled = 0;
                 }
-                together.arrive_and_wait();
-                commit(own, [&] { ++handled; });
-                while (handled < 2) {
-                    std::this_thread::yield();
-                }
-                together.arrive_and_wait();
+                arrive();
+                waitFor(arrived + 2);
+                commit(own, arrive);
+                waitFor(arrived + 4);
             }
         };
         std::thread other(takePart, 1);
