@@ -17,10 +17,10 @@ public:
         do {
             blocks_.push_back(heap.allocateImpl(1));
         } while (chunkCount(heap) == chunks);
-        // The new chunk can be much larger than the first. Leave only 64 KiB free in it, so that it is soon full, too.
+        // The new chunk can be much larger than the first. Leave little free in it, so that it is soon full, too.
         constexpr uint64_t kRoom = 64 * ZQV::KiB;
         if (const uint64_t size = blocks_.back().resource()->res().allocatedSize; size > 2 * kRoom) {
-            blocks_.push_back(heap.allocateImpl(size - kRoom));
+            blocks_.push_back(heap.allocateImpl(size - std::max(kRoom, size / 16)));
         }
     }
 
