@@ -17,7 +17,7 @@ public:
     /// Identifies the structure in shaders and in indirect instance descriptors.
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual NYQBuffer& buffer() const = 0;
     virtual uint64_t bufferOffset() const = 0;

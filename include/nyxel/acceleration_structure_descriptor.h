@@ -1,7 +1,5 @@
-// What an acceleration structure is built from: geometries, or instances of other structures.
-//
-// The classic and the newer interface differ only in how a descriptor refers to memory, so each descriptor is a
-// template over `Memory`. Applications use the names at the end of this file.
+// What an acceleration structure is built from: geometries, or instances of other structures. Applications use the
+// names at the end of this file. Descriptors named NYQ4... refer to buffers by address, the others by object.
 #pragma once
 
 #include <nyxel/acceleration_structure.h>
@@ -32,8 +30,7 @@ enum class NYQCurveType : uint32_t { Round, Flat };
 enum class NYQCurveBasis : uint32_t { BSpline, CatmullRom, Linear, Bezier };
 enum class NYQCurveEndCaps : uint32_t { None, Disk, Sphere };
 
-/// An instance refers to its structure by resource identifier with the indirect types, and otherwise by an index into
-/// `instancedAccelerationStructures`.
+/// Indirect instances refer to structures by resource identifier, others by index in `instancedAccelerationStructures`.
 enum class NYQAccelerationStructureInstanceDescriptorType : uint32_t {
     Default,
     UserID,
@@ -69,7 +66,7 @@ struct Geometry {
     bool opaque = false;
     bool allowDuplicateIntersectionFunctionInvocation = true;
     typename Memory::Range primitiveDataBuffer{};
-    uint64_t primitiveDataStride = 0;  ///< 0: all primitives share the first element.
+    uint64_t primitiveDataStride = 0;  ///< 0: all primitives share the first element of `primitiveDataBuffer`.
     uint64_t primitiveDataElementSize = 0;
 };
 
@@ -185,8 +182,8 @@ struct PrimitiveStructure final : NYQAccelerationStructureDescriptor {
 template <class Memory>
 struct Instances : NYQAccelerationStructureDescriptor {
     typename Memory::Range instanceDescriptorBuffer{};
-    /// Set this together with `instanceDescriptorType`. 0 makes all instances share the first descriptor or, in the
-    /// newer interface, stands for the size of the type.
+    /// In NYQ4 descriptors, 0 stands for the size of `instanceDescriptorType`. In others, it makes all instances share
+    /// one descriptor, and the stride starts as the default type's size: if you change the type, set both.
     uint64_t instanceDescriptorStride = 0;
     NYQAccelerationStructureInstanceDescriptorType instanceDescriptorType{};
     NYQMatrixLayout instanceTransformationMatrixLayout = NYQMatrixLayout::ColumnMajor;
@@ -212,7 +209,7 @@ struct InstanceStructure final : Instances<Memory> {
 
     uint64_t instanceCount = 0;
     uint64_t motionTransformCount = 0;
-    /// The structures that instance descriptors refer to by index. Unused with the indirect types.
+    /// The structures that instance descriptors refer to by index. Unused if they refer by resource identifier.
     std::vector<Ref<NYQAccelerationStructure>> instancedAccelerationStructures{};
 };
 

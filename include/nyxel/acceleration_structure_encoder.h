@@ -15,7 +15,7 @@ inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRe
 inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRefitOptionPerPrimitiveData = 2;
 inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRefitOptionAll = ~uint64_t{0};
 
-/// The structures that an instance structure refers to. Its serialized form contains positions in this list.
+/// The structures that an instance structure refers to. In serialized form, it refers to them by index in this list.
 using NYQAccelerationStructures = std::span<NYQAccelerationStructure* const>;
 
 struct NYQAccelerationStructurePassDescriptor {
@@ -29,7 +29,7 @@ struct NYQAccelerationStructurePassDescriptor {
 inline constexpr uint64_t NYQGenericBVHFirstVersion = 256;
 inline constexpr uint64_t NYQGenericBVHLatestVersion = 261;
 
-/// The sizes in bytes of a structure's generic form, as written by the GPU.
+/// The sizes in bytes of the buffers that an NYQGenericBVHDescriptor needs. The GPU writes this struct.
 struct NYQGenericBVHSizes {
     uint64_t headerBufferSize = 0;
     uint64_t innerNodeBufferSize = 0;
@@ -41,8 +41,7 @@ struct NYQGenericBVHSizes {
     uint64_t controlPointBufferSize = 0;
 };
 
-/// The buffers for a structure's generic form. Reference-counted, because a size query fills in `sizes` only when its
-/// command buffer completes.
+/// Receives an acceleration structure in a form that tools can read.
 class NYQGenericBVHDescriptor final : public NYQObject {
 public:
     std::array<const NYQBufferAndOffset*, 8> buffers() const {
@@ -56,8 +55,7 @@ public:
     NYQGenericBVHSizes sizes;
 };
 
-/// Commands that touch the same memory run in the order given; others may be deferred and reordered. Fences, debug
-/// groups and barriers are never deferred.
+/// Commands may be deferred, and reordered if they touch different memory. Fences, debug groups and barriers are not.
 class NYQAccelerationStructureCommandEncoder : public NYQCommandEncoder {
 public:
     using Structure = NYQAccelerationStructure;
@@ -89,7 +87,7 @@ public:
     virtual void pushDebugGroup(std::string_view name) = 0;
     virtual void popDebugGroup() = 0;
 
-    // For tools and the framework: the serialized form. Sizes are written as 64-bit words.
+    // Serialization, not for applications, but for tools and the Nyxel framework. Sizes are written as 64-bit words.
 
     virtual void writeSerializedAccelerationStructureSize(Structure& structure, NYQBuffer& sizeBuffer,
                                                           uint64_t sizeBufferOffset) = 0;
@@ -107,16 +105,14 @@ public:
                                                              uint64_t offset) = 0;
     virtual void writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
 
-    // For tools: a structure's generic form. These calls return false and encode nothing for a null argument or an
-    // unknown version.
-
-    /// `into->sizes` is valid once the command buffer has completed.
+    /// False if an argument is null or `into->version` unknown. Sets `into->sizes` when the command buffer completes.
     virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
                                                                       NYQGenericBVHDescriptor* into) = 0;
+    /// Returns false and encodes nothing if an argument is null or `into->version` unknown.
     virtual bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
                                                                  NYQGenericBVHDescriptor* into) = 0;
 
-    // Older forms of the serialization and generic-form calls, which a device need not support.
+    // Older calls for serialization and tools, which this driver does not support.
 
     virtual void serializeAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     virtual void deserializeAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
@@ -129,8 +125,7 @@ public:
     virtual void writeGeometryOfAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     virtual void writeGenericBVHStructureSizesOfAccelerationStructure(Structure& structure, NYQBuffer& buffer,
                                                                       uint64_t offset) = 0;
-    /// `buffers` receive, in this order: header, inner nodes, leaf nodes, primitives, geometries, instance transforms
-    /// and control points.
+    /// `buffers`: header, inner nodes, leaf nodes, primitives, geometries, instance transforms, control points.
     virtual void writeGenericBVHStructureOfAccelerationStructure(Structure& structure,
                                                                  std::span<const NYQBufferAndOffset, 7> buffers) = 0;
 };

@@ -7,7 +7,7 @@
 
 namespace nyxel {
 
-/// The processor type of every GPU of the platform. The subtype tells GPUs apart.
+/// The NYQArchitecture::cpuType of every GPU. GPUs differ in `cpuSubtype`.
 inline constexpr uint32_t kNYQGpuCpuType = 0x01000013;
 
 struct NYQArchitecture {

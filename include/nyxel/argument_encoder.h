@@ -16,8 +16,7 @@ public:
     /// The constant's offset in bytes, or 0 if the layout has no such argument id.
     virtual uint64_t constantOffsetAtIndex(uint32_t index) const = 0;
 
-    // For tools. The readers below take an argument id, and the argument buffer with the offset at which it was
-    // encoded. They return the object's address or unique identifier.
+    // For debuggers and profilers. Parameters are an argument id, a buffer, and the argument buffer's offset in it.
 
     virtual bool bufferLayoutMatchesFrontEndLayout() const = 0;
     virtual uint32_t hashValue() const = 0;
@@ -45,8 +44,7 @@ public:
     }
 };
 
-/// Writes references into an argument buffer, which does not keep the objects alive. Null is stored as such, and an id
-/// that the layout lacks is ignored.
+/// Fills an argument buffer, which does not keep the objects alive. Ids that its layout lacks are ignored.
 class NYQArgumentEncoder : public NYQDeviceObject {
 public:
     template <class Object>
@@ -73,8 +71,6 @@ public:
     void setFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) {
         setVisibleFunctionTable(table, index);
     }
-
-    // Setters for several fields with consecutive ids.
 
     void setBuffers(Objects<NYQBuffer> buffers, std::span<const uint64_t> offsets, uint32_t first);
     void setTextures(Objects<NYQTexture> textures, uint32_t first) {

@@ -1,6 +1,5 @@
-// Argument tables, the bindings of the newer interface. They hold GPU addresses and resource identifiers, which an
-// encoder reads at each draw or dispatch, and keep no resource alive. A call is reported and does nothing if the table
-// lacks the index, or if no program can use it (from 31 on for buffers, 128 for textures and 16 for samplers).
+// Argument tables, the bindings of NYQ4 encoders. They keep no resource alive. A call is reported and ignored if the
+// table lacks the index, or if no program can use it (buffers from 31 on, textures from 128, samplers from 16).
 #pragma once
 
 #include <nyxel/device_object.h>
@@ -28,14 +27,14 @@ public:
     virtual void setTexture(uint64_t resourceID, uint32_t index) = 0;
     virtual void setSamplerState(uint64_t resourceID, uint32_t index) = 0;
 
-    // For tools.
+    // For debuggers and profilers.
 
     virtual uint32_t bufferBindingCount() const = 0;
     virtual uint32_t textureBindingCount() const = 0;
     virtual uint32_t samplerBindingCount() const = 0;
     virtual void getBufferBindings(std::span<uint64_t> addresses) const = 0;
     virtual void getTextureBindings(std::span<uint64_t> resourceIDs) const = 0;
-    // Null if the table does not keep these bindings as a plain array.
+    // The table's own array of bindings, or null if it stores them in another form.
     virtual const uint64_t* bufferBindings() const = 0;
     virtual const uint64_t* textureBindings() const = 0;
     virtual const uint64_t* samplerBindings() const = 0;

@@ -9,7 +9,7 @@
 
 namespace nyxel {
 
-/// Only types that need special treatment have a name. All other numbers are types of constant data.
+/// Unnamed values are types of constant data, which the driver need not tell apart.
 enum class NYQDataType : uint8_t {
     None = 0,
     Struct = 1,
@@ -47,7 +47,7 @@ enum class NYQArgumentType : uint32_t {
 
 struct NYQIndirectArgument {
     NYQArgumentType type = NYQArgumentType::Buffer;
-    // Only for constant data.
+    // The members from here on are only set if `type` is ConstantData.
     NYQDataType indirectConstantDataType = NYQDataType::None;
     uint64_t indirectConstantDataSize = 0;
     uint64_t indirectConstantAlignment = 1;
@@ -71,7 +71,7 @@ struct NYQArrayType {
 };
 
 struct NYQStructMember {
-    /// This index and the offset are relative to those of the enclosing structure.
+    /// Counts from the argument id at which the enclosing structure starts.
     uint32_t indirectArgumentIndex = 0;
     uint64_t offset = 0;
     NYQMemberType type{};

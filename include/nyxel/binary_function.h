@@ -10,7 +10,7 @@ public:
     virtual std::string name() const = 0;
     virtual NYQFunctionType functionType() const = 0;
 
-    // For tools.
+    // For debuggers and profilers.
     virtual Ref<NYQDebugInstrumentationData> debugInstrumentationData() const = 0;
 };
 

@@ -1,5 +1,4 @@
-// Copies, fills and the upkeep of textures, and the mapping of sparse textures' tiles. The classic interface has an
-// encoder for each; the newer one blits on its compute encoder and maps on its queue.
+// Blits and sparse mappings. In the newer interface, the compute encoder blits, and the queue maps.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -124,12 +123,12 @@ public:
     virtual void resolveCounters(NYQCounterSampleBuffer* sampleBuffer, NYQRange range, NYQBuffer* destination,
                                  uint64_t destinationOffset) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* sampleBuffer, uint32_t startIndex,
                                                        uint32_t endIndex) = 0;
     virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
-    /// The GPU's batch numbers for the last blit. Each range is returned once. False if there is none.
+    /// Gets the latest blit's batch IDs: the encoder numbers its GPU commands. False if none came since the last call.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
     virtual uint32_t commandBatchIdOffset() const = 0;
 };

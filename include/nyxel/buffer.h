@@ -17,16 +17,16 @@ struct NYQAddressRange {
 struct NYQBufferDescriptor {
     uint64_t length = 0;
     NYQResourceOptions resourceOptions = 0;
-    NYQStorageMode storageMode = NYQStorageMode::Shared;  ///< Combined with `resourceOptions`.
+    NYQStorageMode storageMode = NYQStorageMode::Shared;  ///< ORed into `resourceOptions`.
     uint64_t alignment = 1;
     uint64_t pointerTag = 0;
 
     uint64_t pinnedGPUAddress = 0;  ///< 0 lets the device choose.
-    /// A larger range that contains the pinned address and that several buffers may share.
+    /// The start of a shared allocation that contains `pinnedGPUAddress`. 0: the buffer gets an allocation of its own.
     uint64_t parentGPUAddress = 0;
     uint64_t parentGPUSize = 0;
 
-    // Where the memory comes from: the first member that is set decides. If none is, the memory is new and zeroed.
+    // The first member from here on that is set says where the memory comes from. If none is, it is new and zeroed.
     NYQSparsePageSize placementSparsePageSize = NYQSparsePageSize::None;
     std::vector<NYQAddressRange> addressRanges{};
     PaneoSurface* paneo = nullptr;
@@ -45,8 +45,8 @@ public:
     /// Null unless the buffer wraps a shared surface.
     virtual PaneoSurface* paneo() const = 0;
 
-    /// A texture that shares the buffer's memory. `offset` and `bytesPerRow` are multiples of 16. For a
-    /// block-compressed format, `bytesPerRow` is 0, and an NYQTextureLayout must have filled the memory.
+    /// A texture that shares the buffer's memory. `offset` and `bytesPerRow` are multiples of 16. For block-compressed
+    /// formats, `bytesPerRow` is 0, and you must first write the blocks in the GPU's order, with an NYQTextureLayout.
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t /*offset*/,
                                                      uint64_t /*bytesPerRow*/) {
         return nullptr;
@@ -60,8 +60,7 @@ public:
     virtual void addDebugMarker(std::string_view marker, NYQRange range);
     virtual void removeAllDebugMarkers();
 
-    // For tools.
-    /// The range that a sub-allocated buffer shares with others; 0 for any other buffer.
+    /// For debuggers: the address of the allocation that a sub-allocated buffer shares; 0 for any other buffer.
     virtual uint64_t parentGPUAddress() const { return 0; }
     virtual uint64_t parentGPUSize() const { return 0; }
 };

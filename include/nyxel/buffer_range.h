@@ -10,7 +10,6 @@ struct NYQBufferAndOffset {
     uint64_t offset = 0;
 
     bool isSet() const { return buffer != nullptr; }
-    /// 0 without a buffer.
     uint64_t address() const { return buffer ? buffer->gpuAddress() + offset : 0; }
 };
 

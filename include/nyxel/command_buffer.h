@@ -34,21 +34,21 @@ struct NYQCommandBufferEncoderInfo {
     NYQCommandEncoderErrorState errorState = NYQCommandEncoderErrorState::Unknown;
 };
 
-/// Registers an execution size with the kernel's scheduler, for command buffers that are committed with a deadline.
+/// What the operating system's GPU scheduler is told about command buffers that are committed with a deadline.
 class NYQDeadlineProfile : public NYQDeviceObject {
 public:
     virtual uint64_t executionSize() const = 0;
 };
 
-/// Whether the GPU's caches keep the resources of a group.
+/// Whether the GPU's caches keep the resources of an NYQResourceGroup.
 enum class NYQCacheHint : uint64_t { Keep = 0, Drop = 1 };
 
 struct NYQCommandBufferDescriptor {
-    /// If false, the application keeps everything alive that it encodes, until completion.
+    /// If false, the application must keep everything that it encodes alive until completion.
     bool retainedReferences = true;
     NYQCommandBufferErrorOptions errorOptions = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
     Ref<NYQDeadlineProfile> deadlineProfile{};
     bool captureProgramAddressTable = false;
     bool cloneIntersectionFunctionTablesPerDispatch = false;
@@ -64,19 +64,17 @@ public:
     virtual bool retainedReferences() const = 0;
     virtual NYQCommandBufferErrorOptions errorOptions() const = 0;
 
-    /// Empty if the pass has no size, if no encoder can begin now (which is reported), or if memory runs out.
+    /// Empty if the pass has no size, if another encoder is open (which is reported), or if memory runs out.
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&) = 0;
     virtual Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(
         const NYQRenderPassDescriptor&) = 0;
 
-    // Compute encoders. Each call returns an empty Ref if no encoder can begin now or memory runs out.
+    // These calls return no encoder if another one is open, or if memory runs out.
 
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoder() = 0;
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,
                                                                                 uint32_t substreamCount = 0) = 0;
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDescriptor(const NYQComputePassDescriptor&) = 0;
-
-    // Blit and resource-state encoders.
 
     virtual Ref<NYQBlitCommandEncoder> blitCommandEncoder() = 0;
     virtual Ref<NYQBlitCommandEncoder> blitCommandEncoderWithDescriptor(const NYQBlitPassDescriptor&) = 0;
@@ -84,31 +82,27 @@ public:
     virtual Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
         const NYQResourceStatePassDescriptor&) = 0;
 
-    // Acceleration-structure encoders.
-
     virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder() = 0;
     virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(
         const NYQAccelerationStructurePassDescriptor& descriptor) = 0;
 
-    // To be called between encoders.
+    // Events and residency sets. Call these only while no encoder is open.
 
     virtual void encodeSignalEvent(NYQEvent* event, uint64_t value) = 0;
     virtual void encodeWaitForEvent(NYQEvent* event, uint64_t value) = 0;
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
-    // Commit and completion.
-
     /// The handler runs on a thread of the driver, perhaps before commit() has returned.
     virtual void addCompletedHandler(Handler handler) = 0;
     virtual void commit() = 0;
-    /// Returns once the completed handlers of this and of the queue's earlier command buffers have run. In such a
-    /// handler, or in a deallocator that the driver calls, it does not wait for handlers that cannot run meanwhile.
+    /// Also waits for completed handlers of this and the queue's earlier command buffers, unless it is called in such
+    /// a handler, or in a deallocator that the driver calls.
     virtual void waitUntilCompleted() = 0;
     virtual NYQCommandBufferStatus status() const = 0;
     /// One entry for each encoder, after completion. Empty unless `errorOptions` ask for them.
     virtual std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual void encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) = 0;
     virtual void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) = 0;
@@ -121,8 +115,7 @@ public:
     /// Memory that the programs of later passes can reach without a binding.
     virtual void setPrivateData(NYQBuffer* buffer, uint64_t offset) = 0;
 
-    // Encoders for profiling. For each program run, they write a 24-byte record to `programInfoBuffer`, a ring of
-    // `capacity` records.
+    // For profiling. `programInfoBuffer` is a ring of `capacity` 24-byte records, one for each program that runs.
     virtual Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&,
                                                                                    void* programInfoBuffer,
                                                                                    uint32_t capacity) = 0;
@@ -134,7 +127,7 @@ public:
     virtual Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithDescriptor(
         const NYQComputePassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) = 0;
 
-    // Resource groups. Later passes report to the kernel which groups they use.
+    // Resource groups. Later passes report to the operating system which groups they use.
 
     using ResourceGroups = std::span<NYQResourceGroup* const>;
     virtual void setResourceGroups(ResourceGroups groups) = 0;
@@ -144,7 +137,8 @@ public:
     virtual void encodeDashboardTagForResourceGroup(NYQResourceGroup* group) = 0;
     virtual void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard, uint64_t value,
                                                          uint64_t index) = 0;
-    /// Passes up to four values to the dashboard, each with an index.
+    /// Hands the first four `values`, each with its index from `indices`, to the operating system, which alone knows
+    /// their meaning. Further ones are ignored, as is `dashboard`.
     virtual void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard,
                                                          std::span<const uint64_t> values,
                                                          std::span<const uint64_t> indices) = 0;

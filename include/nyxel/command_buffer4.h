@@ -17,12 +17,11 @@ struct NYQ4CommandAllocatorDescriptor {
     std::string label{};
 };
 
-/// Thread-safe, and several open command buffers can share one. Encoding is faster if each thread has its own.
+/// Thread-safe. Several open command buffers can share an allocator. Encoding is faster if each thread has its own.
 class NYQ4CommandAllocator : public NYQDeviceObject {
 public:
     virtual uint64_t allocatedSize() const = 0;
-    /// Makes the memory of completed command buffers available again. Memory in use stays valid. Without a reset, the
-    /// allocator grows with each command buffer.
+    /// Makes the memory of completed command buffers available again. Without resets, the allocator keeps growing.
     virtual void reset() = 0;
 };
 
@@ -30,9 +29,8 @@ struct NYQ4CommandBufferOptions {
     uint32_t protectionOptions = 0;
 };
 
-/// For a render pass with one encoder in each of several command buffers, which are committed in one call. Other work
-/// between the encoders splits the pass, and memoryless attachments then lose their contents. The last encoder to set a
-/// store action or a resolve texture counts.
+/// For a render pass that spans several command buffers of one commit. Other work in between splits the pass, and
+/// memoryless attachments lose their contents. Later store actions and resolve textures replace earlier ones.
 using NYQ4RenderEncoderOptions = uint64_t;
 /// A later encoder continues this encoder's pass.
 inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionSuspending = 1;
@@ -46,7 +44,7 @@ public:
     virtual void endCommandBuffer() = 0;
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
-    /// Empty if the pass has no size, if no encoder can begin now (which is reported), or if memory runs out.
+    /// Empty if the pass has no size, if another encoder is open (which is reported), or if memory runs out.
     virtual Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                              NYQ4RenderEncoderOptions options = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() = 0;
@@ -59,7 +57,7 @@ public:
     virtual void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, NYQBuffer* destination,
                                     uint64_t offset, NYQFence* waitFence, NYQFence* updateFence) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     // Encoders for profiling. `programInfoBuffer` is not supported, and reported if it is set.
     virtual Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(

@@ -9,7 +9,7 @@ class NYQCommandEncoder : public NYQDeviceObject {
 public:
     virtual void endEncoding() = 0;  ///< Calls after this one are reported and do nothing.
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual uint64_t globalTraceObjectID() const = 0;
     /// The identifier under which the GPU reports this encoder's progress.

@@ -28,9 +28,9 @@ public:
     virtual void addResidencySet(NYQResidencySet* set) = 0;
     virtual void removeResidencySet(NYQResidencySet* set) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
-    virtual bool setGPUPriority(uint32_t priority) = 0;  ///< From 0 to 5.
+    virtual bool setGPUPriority(uint32_t priority) = 0;  ///< False if `priority` is above 5.
     virtual bool setGPUPriority(uint32_t priority, uint16_t offset) = 0;
 
     // Statistics counters, for GPUs that keep them for each queue.

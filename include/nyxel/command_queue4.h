@@ -55,8 +55,7 @@ public:
     virtual void signalEvent(NYQEvent* event, uint64_t value) = 0;
     virtual void waitForEvent(NYQEvent* event, uint64_t value) = 0;
 
-    // Sparse mappings, in place before the queue's next work. Buffer mappings change at once, even under earlier work
-    // that still runs. Unmapping needs no heap.
+    // Textures' mappings change in queue order, buffers' at once, even under running work. Unmapping needs no heap.
 
     virtual void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
                                       std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) = 0;

@@ -1,5 +1,4 @@
-// Compilers and archives, from which the newer interface gets pipelines, binary functions and dynamic libraries.
-// Compilers and archives are thread-safe. A pipeline's `reflection()` returns its reflection.
+// The newer interface's compilers, and archives of what they compiled. Both are thread-safe.
 #pragma once
 
 #include <nyxel/pipeline_descriptor4.h>
@@ -30,7 +29,7 @@ public:
     virtual Ref<NYQ4BinaryFunction> newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor,
                                                                     Ref<NYQError>* error) = 0;
 
-    // These calls return an empty Ref without an error if the driver stores no names in its archives.
+    // Not supported: these calls return an empty Ref, without an error.
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithName(std::string_view name,
                                                                          Ref<NYQError>* error) = 0;
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithName(std::string_view name, Ref<NYQError>* error) = 0;
@@ -70,8 +69,7 @@ public:
 template <class Object>
 using NYQ4CompletionHandler = std::function<void(Ref<Object>, Ref<NYQError>)>;
 
-/// Completion handlers are called once, usually on another thread. Descriptors may be changed as soon as a call
-/// returns.
+/// Completion handlers are called once, usually on another thread. Descriptors may be changed once a call returns.
 class NYQ4Compiler : public NYQDeviceObject {
 public:
     using Task = Ref<NYQ4CompilerTask>;

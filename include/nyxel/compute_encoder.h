@@ -1,5 +1,4 @@
-// The classic interface's compute encoder. Binding null clears a slot. A call with an invalid index is reported and
-// does nothing.
+// The classic interface's compute encoder. Null clears a slot. Calls with an invalid index are reported and ignored.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -9,11 +8,10 @@
 
 namespace nyxel {
 
-/// How the threadgroups of a dispatch are distributed over the GPU's clusters.
+/// How the GPU distributes a dispatch's threadgroups over its clusters. What `First` and `Second` do is unknown.
 enum class NYQThreadgroupDistributionMode : uint32_t { Default = 0, First = 1, Second = 2 };
 
-/// The commands that the compute encoders of the classic and the newer interface share. A dispatch is dropped if the
-/// pipeline cannot run threadgroups of its size.
+/// What both interfaces' compute encoders share. Dispatches with threadgroups that the pipeline cannot run are dropped.
 template <class Encoder>
 class NYQComputeCommands : public Encoder {
 public:
@@ -25,16 +23,16 @@ public:
     virtual void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) = 0;
     virtual void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
-    /// Binds an address to buffer slot `index` + 68. `index` is between -68 and 0.
+    /// Binds an address to buffer slot 68 + `index`. 0 is the tools' own slot, -68 the application's first.
     virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) = 0;
     virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
-    /// Gets the first and the last of the GPU's batch numbers for the last dispatch. False if there is no dispatch, or
-    /// if its numbers have been returned before.
+    /// Gets the latest dispatch's batch IDs: the encoder numbers its GPU commands. False if none came since the last
+    /// call.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
     uint32_t commandBatchIdOffset() const { return 0; }
-    /// Empty unless this is a sampled encoder of a command buffer with `captureProgramAddressTable`.
+    /// Empty unless this is an encoder for profiling, from a command buffer with `captureProgramAddressTable`.
     virtual Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() = 0;
 };
 
@@ -71,14 +69,13 @@ public:
                                   std::span<const float> lodMaxClamps, uint32_t firstIndex) = 0;
 
     virtual void setStageInRegion(const NYQRegion& region) = 0;
-    /// The buffer holds six 32-bit words: the region's origin and its size.
+    /// `buffer` holds six 32-bit words: the origin and the size of the region.
     virtual void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) = 0;
 
-    // Indirect dispatches. The GPU reads their sizes from an NYQDispatchThreadgroupsIndirectArguments or an
-    // NYQDispatchThreadsIndirectArguments.
-
+    /// `buffer` holds an NYQDispatchThreadgroupsIndirectArguments.
     virtual void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                         NYQSize threadsPerThreadgroup) = 0;
+    /// `buffer` holds an NYQDispatchThreadsIndirectArguments.
     virtual void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) = 0;
     using NYQComputeCommands::executeCommandsInBuffer;
     /// `rangeBuffer` holds an NYQIndirectCommandBufferExecutionRange.
@@ -94,8 +91,6 @@ public:
     virtual void useResidencySet(NYQResidencySet* set) = 0;
     virtual void useResidencySets(std::span<NYQResidencySet* const> sets) = 0;
 
-    // Ordering.
-
     virtual void memoryBarrierWithScope(NYQBarrierScope scope) = 0;
     virtual void memoryBarrierWithResources(std::span<const NYQResource* const> resources) = 0;
     virtual void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) = 0;
@@ -104,14 +99,12 @@ public:
     /// Not supported: this GPU takes samples only where a pass begins and ends.
     virtual void sampleCountersInBuffer(const NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) = 0;
 
-    // Marks for debugging tools.
-
     virtual void insertDebugSignpost(std::string_view text) = 0;
     virtual void pushDebugGroup(std::string_view name) = 0;
     virtual void popDebugGroup() = 0;
 
-    // Control flow on the GPU. A condition compares the 32-bit word in the buffer with `referenceValue` when the GPU
-    // reaches it. A function that ends a block returns false if the block will not run.
+    // Control flow on the GPU, which compares the 32-bit word in `buffer` with `referenceValue`. Functions that end a
+    // block return false if no such block is open, or if an error has made the driver drop the pass.
 
     virtual void encodeStartIf(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
                                uint32_t referenceValue) = 0;
@@ -124,7 +117,7 @@ public:
     virtual bool encodeEndDoWhile(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
                                   uint32_t referenceValue) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) = 0;
     virtual void setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) = 0;
@@ -144,7 +137,7 @@ public:
     virtual bool setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer, uint32_t startIndex,
                                                        uint32_t endIndex) = 0;
 
-    /// Continues the pass in a new kernel command.
+    /// Splits the pass: what follows is submitted to the GPU as a command of its own.
     virtual void insertSplit() = 0;
     virtual void insertCompressedTextureReinterpretationFlush() = 0;
     virtual void dispatchWaitFlush() = 0;
@@ -153,14 +146,13 @@ public:
     virtual void dispatchInvalidateOnly() = 0;
     virtual void dispatchFenceOnly() = 0;
 
-    // The GPU's two substreams, which run in parallel and can wait for each other's progress.
+    // Substreams: two sequences of dispatches that the GPU runs in parallel. Each can wait for the other's progress.
 
     virtual void setSubstream(uint32_t substream) = 0;
     virtual void signalProgress(uint32_t value) = 0;
     virtual void waitForProgress(uint32_t value) = 0;
 
-    // Virtual substreams: any number of parallel lanes, numbered from 0. They are scheduled by
-    // endVirtualSubstream().
+    // Virtual substreams 0, 1, 2...: sequences of dispatches that may overlap. endVirtualSubstream() ends them all.
 
     virtual void beginVirtualSubstream() = 0;
     virtual uint32_t nextVirtualSubstream() = 0;

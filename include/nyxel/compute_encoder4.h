@@ -1,5 +1,4 @@
-// The newer interface's compute encoder. Commands run concurrently unless the application orders them. The application
-// must also keep all resources resident.
+// The newer interface's compute encoder. The application must order dependent commands, and keep resources resident.
 #pragma once
 
 #include <nyxel/acceleration_structure_encoder.h>
@@ -17,7 +16,7 @@ struct NYQClearColor;
 
 class NYQ4ComputeCommandEncoder : public NYQComputeCommands<NYQBlitCommands<NYQ4CommandEncoder>> {
 public:
-    /// Each dispatch reads the table's bindings as they are at that moment.
+    /// A dispatch uses the bindings that the table has when the dispatch is encoded.
     virtual void setArgumentTable(NYQ4ArgumentTable* table) = 0;
 
     /// `gpuAddress` points to an NYQDispatchThreadgroupsIndirectArguments.
@@ -57,7 +56,7 @@ public:
     virtual void writeCompactedAccelerationStructureSize(NYQAccelerationStructure& structure,
                                                          NYQ4BufferRange buffer) = 0;
 
-    // For tools: the serialized and the generic form of acceleration structures. Sizes are written as 64-bit words.
+    // For debuggers and profilers: serialization, and a form that tools can read. Sizes are written as 64-bit words.
 
     virtual void serializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
                                                          NYQ4BufferRange buffer) = 0;
@@ -85,9 +84,9 @@ public:
     virtual bool writeGenericBVHStructureOfAccelerationStructure(NYQAccelerationStructure* structure,
                                                                  NYQGenericBVHDescriptor* into) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
-    // Mappings of tier-2 sparse textures. Each pointer refers to an array that is as long as the call's span.
+    // Mappings of tier-2 sparse textures. Arrays that are passed as pointers are as long as the call's span.
     virtual void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
                                        std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
     virtual void updateTextureMappings(NYQTexture* texture, std::span<const NYQRegion> regions, const uint64_t* levels,

@@ -14,7 +14,7 @@ struct NYQComputePassDescriptor {
     NYQDispatchType dispatchType = NYQDispatchType::Serial;
     NYQPassSampleBufferAttachments sampleBufferAttachments{};
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
     uint32_t substreamCount = 0;
     bool allowCommandEncoderCoalescing = true;
 };

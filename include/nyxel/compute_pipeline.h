@@ -27,8 +27,7 @@ public:
     /// Identifies the pipeline in argument buffers; 0 unless it supports indirect command buffers.
     virtual uint64_t resourceIndex() const = 0;
 
-    // Handles of linked functions. They are empty for a function that is not linked, or linked privately. Only
-    // `functions` of the pipeline's own descriptor are found by name.
+    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only the former are found by name.
 
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function) const = 0;
@@ -39,8 +38,7 @@ public:
     virtual Ref<NYQIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
         const NYQIntersectionFunctionTableDescriptor& descriptor) = 0;
 
-    /// A new pipeline with the same kernel, which can also call these compiled functions. `resourceIndices` is empty or
-    /// has one entry for each function.
+    /// A copy that can also call `functions`. The device chooses their resource indices if `resourceIndices` is empty.
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices,
         Ref<NYQError>* error) = 0;
@@ -51,7 +49,7 @@ public:
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithBinaryFunctions(
         std::span<const Ref<NYQ4BinaryFunction>> functions, Ref<NYQError>* error) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual uint64_t uniqueIdentifier() const = 0;
     virtual uint32_t getComputeKernelTelemetryID() const = 0;

@@ -1,5 +1,4 @@
-// GPU timestamps: counter sample buffers for the classic interface, counter heaps for the newer one.
-// A sample is a 64-bit number of nanoseconds, on the GPU's clock of NYQDevice::sampleTimestamps().
+// GPU timestamps: 64-bit numbers of nanoseconds, on the GPU's clock that NYQDevice::sampleTimestamps() reads.
 #pragma once
 
 #include <nyxel/data.h>
@@ -48,7 +47,7 @@ public:
 enum class NYQ4CounterHeapType : uint64_t { Invalid = 0, Timestamp = 1 };
 
 enum class NYQ4TimestampGranularity : uint64_t {
-    Relaxed = 0,  ///< The timestamp is taken where the pass begins or ends.
+    Relaxed = 0,  ///< Taken at the pass's start if requested before its first command, otherwise at its end.
     Precise = 1,  ///< The timestamp is taken exactly at the command that asks for it, which splits the pass.
 };
 
@@ -66,8 +65,7 @@ public:
     /// Zeroes the entries in `range`. Entries that the heap lacks are ignored.
     virtual void invalidateCounterRange(NYQRange range) = 0;
 
-    // For tools and the framework.
-
+    // Not for applications, but for tools and the Nyxel framework.
     virtual void fillWithByte(uint8_t byte) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Immutable, shared bytes, and 256-bit identifiers.
+// Immutable bytes with shared ownership, and 256-bit hashes.
 #pragma once
 
 #include <array>

@@ -36,7 +36,7 @@ struct NYQDepthStencilDescriptor {
     std::string label{};
 };
 
-/// The device caches every state that it has created, so a state does not keep its device alive.
+/// Does not keep its device alive. The device's cache keeps this object alive, so otherwise neither would be destroyed.
 class NYQDepthStencilState : public NYQDeviceObject {
 public:
     virtual bool readsDepth() const = 0;

@@ -38,8 +38,6 @@ class NYQDevice : public NYQDeviceCapabilities {
     }
 
 public:
-    // Identity.
-
     virtual std::string name() const = 0;
     virtual std::string vendorName() const = 0;
     virtual std::string productName() const = 0;
@@ -50,21 +48,19 @@ public:
     /// The bytes of GPU memory that the device and its objects hold.
     virtual uint64_t currentAllocatedSize() const = 0;
 
-    // The compiler's target.
-
     virtual NYQArchitecture architecture() const = 0;
     virtual NYQTargetDeviceArchitecture targetDeviceArchitecture() const = 0;
     virtual const NYQTargetDeviceInfo& targetDeviceInfo() const = 0;
     virtual NYQCompiler& compiler() const = 0;
     virtual uint64_t indirectArgumentBufferCapabilities() const = 0;
-    /// The most capable candidate whose code this device can run. Its type and subtype are 0 if there is none.
+    /// The most capable candidate whose code this device can run, or NYQArchitecture{} if there is none.
     virtual NYQArchitecture getMostCompatibleArchitecture(std::span<const NYQArchitecture> candidates) const = 0;
-    /// Whether this device can run code that was compiled ahead of time for these versions.
+    /// Whether code compiled ahead of time for these versions of operating system and compiler runs on this device.
     virtual bool isVendorSliceCompatibleWithDeploymentTarget(uint32_t deploymentTarget, uint32_t platform,
                                                              uint32_t sdkVersion,
                                                              uint32_t compilerPluginVersion) const = 0;
 
-    // Buffers and residency. Like all factories, these return an empty Ref on failure.
+    // All functions that create objects return an empty Ref on failure.
 
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options = 0) = 0;
     /// A sparse buffer. It has addresses but no memory until a queue maps pages of placement heaps to it.
@@ -78,12 +74,10 @@ public:
     virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) = 0;
     virtual Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
                                                                Ref<NYQError>* error = nullptr) = 0;
-    /// A device has at most 256 groups at a time.
+    /// A device has at most 256 resource groups at a time.
     virtual Ref<NYQResourceGroup> newResourceGroupFromResources(std::span<NYQResource* const> resources) = 0;
 
-    // Acceleration structures.
-
-    /// A few instances can need more scratch memory than many, so ask again whenever their number changes.
+    /// Ask again whenever the number of instances changes: fewer of them can need more scratch memory.
     virtual NYQAccelerationStructureSizes accelerationStructureSizesWithDescriptor(
         const NYQAccelerationStructureDescriptor& descriptor) const = 0;
     virtual NYQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(
@@ -92,12 +86,12 @@ public:
                                                                            uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
         uint64_t size, const NYQAccelerationStructureAllocationDescriptor& descriptor) = 0;
-    /// Ends the process on a GPU that reads acceleration structures in hardware, as this is not supported there.
+    /// Not supported on a GPU that reads acceleration structures in hardware: the call ends the process there.
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithBuffer(NYQBuffer& buffer, uint64_t offset,
                                                                              uint32_t resourceIndex = 0) = 0;
     /// `identity` is the first eight bytes of a serialized structure.
     virtual bool isCompatibleWithAccelerationStructure(uint64_t identity) const = 0;
-    // Deserialization on the CPU. Malformed bytes give an empty Ref, or false with an unchanged structure.
+    // Deserialization on the CPU. Malformed bytes give an empty Ref or false, and leave an existing structure as it is.
     virtual Ref<NYQAccelerationStructure> deserializePrimitiveAccelerationStructureFromBytes(
         std::span<const std::byte> bytes, const NYQAccelerationStructureDescriptor& descriptor) = 0;
     virtual Ref<NYQAccelerationStructure> deserializeInstanceAccelerationStructureFromBytes(
@@ -111,18 +105,14 @@ public:
                                                           std::span<NYQAccelerationStructure* const> primitives,
                                                           const NYQAccelerationStructureDescriptor& descriptor) = 0;
 
-    // Tensors.
-
     virtual Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor,
                                                    Ref<NYQError>* error = nullptr) = 0;
-    /// `offset` is in bytes, and `strides` replaces the descriptor's.
+    /// `offset` is in bytes, and `strides` replaces the descriptor's strides.
     virtual Ref<NYQTensor> newTensorWithBuffer(NYQBuffer& buffer, NYQTensorDescriptor descriptor, uint64_t offset,
                                                const NYQTensorExtents& strides, Ref<NYQError>* error = nullptr) = 0;
     virtual NYQSizeAndAlign tensorSizeAndAlignWithDescriptor(const NYQTensorDescriptor& descriptor) const = 0;
     /// Empty when no live tensor has that identifier.
     virtual Ref<NYQTensor> nyqTensorFromGpuResourceID(uint64_t resourceID) = 0;
-
-    // Render state.
 
     /// Equal descriptors give the same object.
     virtual Ref<NYQDepthStencilState> newDepthStencilStateWithDescriptor(
@@ -130,13 +120,11 @@ public:
     virtual Ref<NYQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
         const NYQRasterizationRateMapDescriptor& descriptor) = 0;
 
-    // Textures and heaps.
-
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) = 0;
-    /// A texture over one plane of a shared surface. It begins at one of the surface's slices.
+    /// A texture over one plane of a shared surface. `slice` is the surface's slice at which the texture begins.
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                                                      uint32_t plane, uint32_t slice = 0) = 0;
-    /// A texture over page-aligned bytes that an NYQTextureLayout has prepared. Only for internal builds of the host.
+    /// `bytes` must be page-aligned and laid out by an NYQTextureLayout. Fails unless the OS is an internal build.
     virtual Ref<NYQTexture> newTextureWithBytesNoCopy(std::span<std::byte> bytes,
                                                       const NYQTextureDescriptor& descriptor,
                                                       NYQDeallocator deallocator = {}) = 0;
@@ -148,7 +136,7 @@ public:
 
     /// Size and alignment are 0 if the texture cannot be created.
     virtual NYQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(const NYQTextureDescriptor& descriptor) const = 0;
-    /// The tile's size in pixels; all 0 if no texture can have the format or the sample count.
+    /// The size in pixels of a sparse texture's page. All 0 if no texture can have that format or sample count.
     virtual NYQSize tileSizeWithSparsePageSize(NYQSparsePageSize pageSize, NYQTextureType type, NYQPixelFormat format,
                                                uint64_t sampleCount) const = 0;
     NYQSize sparseTileSizeWithTextureType(NYQTextureType type, NYQPixelFormat format, uint64_t sampleCount,
@@ -158,8 +146,6 @@ public:
     /// The properties of a shared surface that can hold a texture with this descriptor.
     virtual std::map<std::string, uint64_t> copyPaneoSharedTextureProperties(
         const NYQTextureDescriptor& descriptor) = 0;
-
-    // Arguments and indirect commands.
 
     virtual Ref<NYQ4ArgumentTable> newArgumentTableWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
                                                                   Ref<NYQError>* error = nullptr) = 0;
@@ -171,19 +157,15 @@ public:
         NYQResourceOptions options = 0) = 0;
     /// Empty for any resource but an indirect command buffer.
     virtual Ref<NYQIndirectRenderCommandEncoder> newIndirectRenderCommandEncoderWithBuffer(NYQResource& buffer) = 0;
-    // Older factories, which a driver need not support. Function tables are created by pipelines instead.
+    // Obsolete: drivers may return an empty Ref.
     virtual Ref<NYQIndirectCommandBuffer> newIndirectCommandBufferWithDescriptorAndMaxCount(
         const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t maxCount, NYQResourceOptions options) = 0;
     virtual Ref<NYQObject> newIndirectComputeCommandEncoderWithBuffer(NYQResource& buffer) = 0;
     virtual Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
         const NYQVisibleFunctionTableDescriptor& descriptor) = 0;
 
-    // Samplers.
-
     /// Equal descriptors give the same object while it is alive.
     virtual Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) = 0;
-
-    // Libraries.
 
     /// docs/function-descriptions.md gives the form of the source.
     virtual Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) = 0;
@@ -209,8 +191,6 @@ public:
     virtual Ref<NYQDynamicLibrary> newDynamicLibraryWithDescriptor(const NYQDynamicLibraryDescriptor& descriptor,
                                                                    Ref<NYQError>* error) = 0;
 
-    // Binary functions.
-
     /// Compiles a visible or an intersection function on its own, so that pipelines can link it as a binary function.
     virtual bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
                                         Ref<NYQError>* error) = 0;
@@ -218,14 +198,11 @@ public:
                                         std::function<void(Ref<NYQError>)> handler) = 0;
     virtual bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
                                         NYQBinaryArchive& destination, Ref<NYQError>* error) = 0;
-    /// The handle of a compiled intersection function. Empty for other functions, and for one that only a pipeline can
-    /// link. `gpuResourceID()` is 0 unless the function was compiled for intersection function buffers, through which
-    /// any pipeline can then call it.
+    /// Only for compiled intersection functions without external symbols, as only a pipeline links those. The handle's
+    /// gpuResourceID() is 0 unless the function was compiled for use in intersection function buffers.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function,
                                                               uint64_t resourceIndex = 0) = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) = 0;
-
-    // Compute pipelines.
 
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(
         const NYQComputePipelineDescriptor& descriptor, NYQPipelineOptions options,
@@ -242,8 +219,6 @@ public:
                                                NYQComputePipelineHandler handler) {
         newComputePipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
     }
-
-    // Render, mesh and tile pipelines.
 
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(
         const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
@@ -290,21 +265,15 @@ public:
         newRenderPipelineStateWithTileDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
     }
 
-    // Archives and compilers.
-
     virtual Ref<NYQBinaryArchive> newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor,
                                                                  Ref<NYQError>* error) = 0;
     virtual Ref<NYQ4Compiler> newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor,
                                                         Ref<NYQError>* error) = 0;
     virtual Ref<NYQ4Archive> newArchiveWithURL(const std::string& path, Ref<NYQError>* error) = 0;
 
-    // Synchronisation.
-
     /// Empty when 65,536 fences exist already.
     virtual Ref<NYQFence> newFence() = 0;
     virtual Ref<NYQSharedEvent> newSharedEvent() = 0;
-
-    // Submission.
 
     virtual Ref<NYQCommandQueue> newCommandQueue() = 0;
     virtual Ref<NYQCommandQueue> newCommandQueueWithDescriptor(const NYQCommandQueueDescriptor& descriptor) = 0;
@@ -315,14 +284,12 @@ public:
     virtual Ref<NYQ4CommandAllocator> newCommandAllocator() = 0;
     virtual Ref<NYQ4CommandAllocator> newCommandAllocatorWithDescriptor(
         const NYQ4CommandAllocatorDescriptor& descriptor, Ref<NYQError>* error = nullptr) = 0;
-    /// The allocator takes its memory from the pools of the classic command buffers.
+    /// The allocator shares the device's memory pools, which every NYQCommandBuffer uses.
     virtual Ref<NYQ4CommandAllocator> newDevicePoolAliasedCommandAllocator() = 0;
     virtual Ref<NYQIOCommandQueue> newIOCommandQueueWithDescriptor(const NYQIOCommandQueueDescriptor& descriptor,
                                                                    Ref<NYQError>* error = nullptr) = 0;
     virtual Ref<NYQSharedEvent> newLateEvalEvent() = 0;
     virtual Ref<NYQDeadlineProfile> newProfileWithExecutionSize(uint64_t executionSize) = 0;
-
-    // Counters.
 
     virtual std::vector<NYQCounterSet> counterSets() const = 0;
     /// The size of an entry in bytes, or 0 if the device lacks that type of heap.
@@ -334,25 +301,24 @@ public:
     virtual Ref<NYQ4CounterHeap> newCounterHeapWithDescriptor(const NYQ4CounterHeapDescriptor& descriptor,
                                                               Ref<NYQError>* error = nullptr) = 0;
 
-    // Performance states.
-
     virtual Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,
                                                                            Ref<NYQError>* error = nullptr) = 0;
     virtual NYQDevicePerformanceState currentPerformanceState() = 0;
     virtual bool enableConsistentPerfState(NYQDevicePerformanceState level) = 0;
     virtual bool disableConsistentPerfState() = 0;
-    /// The result's keys are "is_enabled", "was_consistent" (since the last reset) and "level".
+    /// Keys: "level" (the GPU's performance level), "is_enabled" (whether the GPU is to stay at one level),
+    /// "was_consistent" (whether its level has not changed since the last call with `reset`).
     virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateInfoAndReset(bool reset) = 0;
     /// The result's keys are "min_pstate", "mid_pstate" and "max_pstate".
     virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateMappingTable() = 0;
 
-    // For tools.
+    // For debuggers and profilers.
 
     /// Reads the CPU's and the GPU's clock at the same moment, in nanoseconds.
     virtual void sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const = 0;
-    /// Reserves the resource indices of a recorded workload. Call this before the first object of that type is created.
+    /// Lets a tool replay recorded work with the same indices. Call this before any object of that type is created.
     virtual void reserveResourceIndicesForResourceType(NYQResourceType type, std::span<const uint64_t> indices) = 0;
-    /// Starts shader sampling. unmapShaderSampleBuffer() fills the buffer.
+    /// Starts to sample GPU counters for a shader profiler. unmapShaderSampleBuffer() stores the samples in `buffer`.
     virtual bool mapShaderSampleBufferWithBuffer(std::span<std::byte> buffer) = 0;
     virtual void unmapShaderSampleBuffer() = 0;
     virtual bool isShaderSampleBufferMapped() const = 0;
@@ -360,13 +326,12 @@ public:
     virtual NYQData indirectArgumentBufferDecodingData() const = 0;
     virtual void setIndirectArgumentBufferDecodingData(NYQData data) = 0;
 
-    // For the framework.
+    // Not for applications, but for the Nyxel framework.
     virtual const std::type_info& blitContextClass() const = 0;
     virtual const std::type_info& renderContextClass() const = 0;
     virtual const std::type_info& computeContextClass() const = 0;
     virtual const std::type_info& threadedRenderPassClass() const = 0;
-    /// Adds the four compile times in `data`, which come from the compiler service, to `dictionary`. Does nothing if
-    /// `data` is too short.
+    /// Adds the compile times in `data`, a reply of the compiler service, to `dictionary`.
     virtual void deserializeCompileTimeStats(const NYQData& data, NYQStatistics& dictionary) const = 0;
 
     // Settings for tools. Don't change them while other threads do work that depends on them.
@@ -383,7 +348,7 @@ public:
     virtual void setDisableEncoderCoalescing(bool disabled) = 0;
 };
 
-/// The device of the host's GPU. All calls return the same object while it, or anything that it has created, is alive.
+/// All calls return the same device while it, or anything that it has created, is alive.
 Ref<NYQDevice> NYQCreateSystemDefaultDevice(Ref<NYQError>* error = nullptr);
 
 }  // namespace nyxel

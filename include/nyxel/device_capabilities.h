@@ -28,7 +28,7 @@ enum class NYQResourceType : uint64_t {
     IntersectionPipelineSet,
 };
 
-/// Whether a tool that replays recorded work has to reserve the indices of a kind of object.
+/// Whether a tool that replays recorded work must reserve the resource indices of a type of object.
 enum class NYQResourcePatchingType : uint64_t { None, ByIndex };
 
 class NYQDeviceCapabilities : public NYQObject {
@@ -111,8 +111,7 @@ public:
     virtual uint64_t maximumComputeSubstreams() const = 0;
     virtual uint64_t deviceLinearTextureAlignmentBytes() const = 0;
     virtual uint64_t deviceLinearReadOnlyTextureAlignmentBytes() const = 0;
-    /// The frequency of the counter behind the GPU's clock, in hertz. Timestamps have already been converted to
-    /// nanoseconds.
+    /// In hertz. Not needed to read counter samples, which are in nanoseconds.
     virtual uint64_t queryTimestampFrequency() const = 0;
     virtual uint64_t cmdBufArgsSize() const = 0;
     virtual NYQSize maxThreadsPerThreadgroup() const = 0;
@@ -126,7 +125,6 @@ public:
     virtual uint64_t getSupportedCommandBufferErrorOptions() const = 0;
     virtual std::map<std::string, uint64_t> counterSampleBufferLimits() const = 0;
 
-    // Answers that depend on an argument or on the process's settings.
     virtual bool supportsPrimitiveType(uint64_t type) const = 0;
     virtual bool supportsVertexAmplificationCount(uint64_t count) const = 0;
     virtual bool supportsSampleCount(uint64_t count) const = 0;
@@ -137,7 +135,7 @@ public:
     virtual NYQSizeAndAlign heapBufferSizeAndAlignWithLength(uint64_t length, NYQResourceOptions options) const = 0;
     virtual NYQSizeAndAlign heapAccelerationStructureSizeAndAlignWithSize(uint64_t size) const = 0;
 
-    // What the platform requires of every GPU.
+    // The same for every GPU.
     bool supportsMemoryOrderAtomics() const { return true; }
     bool supportsFunctionPointers() const { return true; }
     uint32_t argumentBuffersSupport() const { return 1; }
@@ -150,7 +148,6 @@ public:
         return deviceLinearTextureAlignmentBytes();
     }
 
-    // Queries whose answers follow from those of other queries.
     bool isBCTextureCompressionSupported() const { return supportsBCTextureCompression(); }
     bool isLargeMRTSupported() const { return supportsLargeFramebufferConfigs(); }
     bool supportsRaytracing() const { return argumentBuffersSupport() != 0 && supportsFunctionPointers(); }

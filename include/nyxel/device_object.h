@@ -13,26 +13,24 @@ class NYQDeviceObject : public NYQObject {
 public:
     NYQDevice* device() const { return device_; }
 
-    /// Empty if the object has no label. label() and setLabel() are thread-safe, as traces read the labels of all live
-    /// objects on their own thread.
+    /// Thread-safe, like setLabel(), since a profiler that starts a trace reads the labels of all live objects.
     virtual std::string label() const;
     virtual void setLabel(std::string_view label);
 
-    // For the framework and the driver.
+    // Not for applications, but for the Nyxel framework and the driver.
 
-    /// Keeps the device alive as long as this object. Objects that the device itself owns must not do so, or neither
-    /// would ever be destroyed.
+    /// Keeps the device alive. Not for an object that the device owns: neither would ever be destroyed.
     void holdDevice();
-    /// Like holdDevice(), through an object that holds the device and has less contention for its reference count.
+    /// Keeps `holder` alive, which must hold the device. This avoids contention for the device's reference count.
     void holdDeviceThrough(const NYQObject& holder);
-    /// Undoes holdDevice(), for an object that the device has created for itself.
+    /// No longer keeps the device alive. For objects that the device owns.
     void disownDevice() { heldDevice_ = {}; }
 
 protected:
     void setDevice(NYQDevice* device) { device_ = device; }
 
 private:
-    /// Locks the label while it is copied. Each object has its own lock, so threads rarely contend.
+    /// Locks the label while it is copied.
     class LabelGuard;
 
     Hold heldDevice_;

@@ -1,6 +1,5 @@
-// Why a call failed. Calls that compile, load or read something take an optional `Ref<NYQError>*` and fill it on
-// failure. Calls that create textures, buffers, heaps and other plain objects just return an empty Ref. For textures
-// and texture views, the reason is printed to standard error.
+// Why a call failed to compile, load or read something. Calls that create plain objects, such as buffers, only return
+// an empty Ref, but for textures and texture views they print the reason to standard error.
 #pragma once
 
 #include <nyxel/ref.h>
@@ -24,8 +23,7 @@ private:
     std::string description_;
 };
 
-/// Stores `error`, which may be empty, in `destination`. If that is null, prints the error to standard error, since the
-/// caller may not notice the failure.
+/// Stores `error`, which may be empty, in `destination` or, if that is null, prints it to standard error.
 void storeError(Ref<NYQError>* destination, Ref<NYQError> error);
 
 inline void setError(Ref<NYQError>* error, std::string domain, int64_t code, std::string description) {

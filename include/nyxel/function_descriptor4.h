@@ -1,5 +1,4 @@
-// How the newer interface refers to a function: as one of a library, a specialized one or a stitched one. Descriptors
-// can be nested and shared, so they are immutable.
+// How the NYQ4 interface refers to functions. Descriptors can be nested and shared, so they are immutable.
 #pragma once
 
 #include <nyxel/binary_function.h>
@@ -48,8 +47,7 @@ struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
 struct NYQ4StaticLinkingDescriptor {
     NYQ4FunctionDescriptors functionDescriptors{};
     NYQ4FunctionDescriptors privateFunctionDescriptors{};
-    /// Groups of functions, by name. Each function must equal one in `functionDescriptors` or
-    /// `privateFunctionDescriptors`.
+    /// Named groups of functions, for the compiler. Functions that are in neither of the lists above are left out.
     std::map<std::string, NYQ4FunctionDescriptors> groups{};
 };
 

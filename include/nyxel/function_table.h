@@ -1,5 +1,5 @@
-// Tables through which a shader calls functions that were linked into its pipeline. A call with an invalid index is
-// reported and does nothing. A table does not keep its functions and buffers alive.
+// Tables through which a shader calls functions that were linked into its pipeline. Setters report an invalid index,
+// and do nothing. A table does not keep its functions and buffers alive.
 #pragma once
 
 #include <nyxel/resource.h>
@@ -38,8 +38,7 @@ public:
         }
     }
 
-    // Arguments of the table's functions.
-
+    // Set arguments for all functions of the table.
     virtual void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
     void setBuffers(std::span<const NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex);
     virtual void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) = 0;
@@ -49,15 +48,15 @@ public:
         }
     }
 
-    // For tools.
-    /// 0 if the slot has no buffer.
+    // For debuggers and profilers.
+    /// 0 if no buffer is set at `index`.
     virtual uint64_t bufferAddressAtIndex(uint32_t index) const = 0;
     virtual uint64_t uniqueIdentifier() const = 0;
 };
 
 class NYQVisibleFunctionTable : public NYQFunctionTable {
 public:
-    // For the framework.
+    // Not for applications, but for the Nyxel framework.
     uint64_t gpuAddress() const { return resourceIndex(); }
     virtual void setValue(uint32_t value, NYQRange range) = 0;
     void setValue(uint32_t value, uint32_t index) { setValue(value, NYQRange{index, 1}); }
@@ -65,7 +64,7 @@ public:
 
 class NYQIntersectionFunctionTable : public NYQFunctionTable {
 public:
-    // Fill slots with one of the driver's own intersection functions, which accept every hit.
+    // Set entries of the table to an intersection function of the driver, which accepts every hit.
     virtual void setOpaqueTriangleIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,
                                                                     NYQRange range) = 0;
     virtual void setOpaqueCurveIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,
@@ -78,7 +77,7 @@ public:
         setOpaqueCurveIntersectionFunctionWithSignature(signature, NYQRange{index, 1});
     }
 
-    // For the framework.
+    // Not for applications, but for the Nyxel framework.
     uint64_t gpuHandle() const { return resourceIndex(); }
 };
 

@@ -21,15 +21,14 @@ struct NYQHeapDescriptor {
     NYQResourceOptions resourceOptions = NYQResourceStorageModePrivate;
     NYQSparsePageSize sparsePageSize = NYQSparsePageSize::None;
 
-    // For tools.
-
+    // For debuggers and profilers.
     uint64_t pinnedGPUAddress = 0;
 
     bool validateWithDevice(const NYQDevice& device) const;
 };
 
-/// A resource gets the heap's storage mode, and keeps the heap alive unless it is sparse. The factories return an empty
-/// Ref if the resource does not fit, or if the call needs another type of heap.
+/// Resources get the storage mode of their heap and, except for sparse textures, keep it alive.
+/// The functions that create them return an empty Ref if a resource does not fit, or needs another type of heap.
 class NYQHeap : public NYQAllocation {
 public:
     NYQAllocationType allocationType() const final { return NYQAllocationType::Heap; }
@@ -49,20 +48,20 @@ public:
 
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) = 0;
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options, uint64_t offset) = 0;
-    /// Of the descriptor, only the length, the alignment and the pointer tag are used.
+    /// Only the descriptor's `length`, `alignment` and `pointerTag` are used.
     virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) = 0;
     virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor, uint64_t offset) = 0;
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) = 0;
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset) = 0;
-    /// Only for a heap in private storage. By default, the heap chooses the offset, and the device the resource index.
+    /// Only for a heap in private storage. If `resourceIndex` is 0, the device chooses one.
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
         uint64_t size, std::optional<uint64_t> offset = std::nullopt, uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithDescriptor(
         const NYQAccelerationStructureDescriptor& descriptor, std::optional<uint64_t> offset = std::nullopt) = 0;
 
-    // For the framework and the driver.
+    // Not for applications, but for the Nyxel framework and the driver.
 
-    /// Calls `visit` for each resource that a pass must list to use the heap.
+    /// Calls `visit` for each resource that must be resident while a pass uses the heap.
     virtual void forEachResource(const std::function<void(NYQResource&)>& visit) const = 0;
 };
 

@@ -12,8 +12,7 @@
 
 namespace nyxel {
 
-// The arguments of an indirect command, which tools can read back: a structure for each kind of draw and dispatch. All
-// its members are 0 if the command is of another kind.
+// The arguments of an indirect command, for tools that read them back. All 0 if the command is of another kind.
 
 struct NYQIndirectDispatchThreadgroupsArguments {
     NYQSize threadgroupsPerGrid{0, 0, 0};
@@ -96,7 +95,7 @@ public:
     virtual void clearBarrier() = 0;
     virtual void reset() = 0;
 
-    // For tools.
+    // For debuggers and profilers.
     virtual bool hasBarrier() const = 0;
     /// 0 if the command holds no draw or dispatch.
     virtual NYQIndirectCommandType getCommandType() const = 0;
@@ -116,7 +115,7 @@ public:
     virtual void concurrentDispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) = 0;
     virtual void concurrentDispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) = 0;
 
-    // For tools.
+    // For debuggers and profilers.
     virtual void setToolsDispatchBufferSPI(uint64_t value, uint32_t index) = 0;
     virtual uint64_t getKernelBufferAddressAtIndex(uint32_t index) const = 0;
     uint64_t getKernelBufferAtIndex(uint32_t index) const { return getKernelBufferAddressAtIndex(index); }
@@ -129,7 +128,6 @@ public:
     virtual NYQIndirectDispatchThreadsArguments dispatchThreadsArguments() const = 0;
 };
 
-/// The arguments of patch draws, with or without control-point indices.
 struct NYQIndirectPatches {
     uint32_t numberOfPatchControlPoints = 0;
     uint32_t patchStart = 0;
@@ -144,8 +142,7 @@ struct NYQIndirectPatches {
     float tessellationFactorBufferScale = 1;
 };
 
-/// Fixed-function state that a command sets instead of inheriting it. Each method raises "APINotSupported" unless the
-/// driver overrides it.
+/// Sets fixed-function state that a command does not inherit. Methods that a driver lacks raise "APINotSupported".
 class NYQIndirectFixedFunctionCommand : public NYQIndirectCommand {
 public:
     virtual void setDepthStencilState(const NYQDepthStencilState*) { raiseAPINotSupported(); }
@@ -163,7 +160,7 @@ public:
     void setScissorRect(const NYQScissorRect& rect) { setScissorRects({&rect, 1}); }
     void setViewport(const NYQViewport& viewport) { setViewports({&viewport, 1}); }
 
-    // For tools: the state that was set. An array has its values in the order of the setter's parameters.
+    // For debuggers and profilers. Returned arrays hold the arguments of the matching setter, in their order.
     virtual uint64_t getDepthStencilStateUniqueIdentifier() const { return unsupported<uint64_t>(); }
     virtual std::array<float, 3> getDepthBiasInfo() const { return unsupported<std::array<float, 3>>(); }
     virtual std::array<float, 2> getDepthTestBounds() const { return unsupported<std::array<float, 2>>(); }
@@ -185,7 +182,7 @@ private:
     }
 };
 
-/// Setters and draws have no effect if the buffer's descriptor leaves out their stage or type of command.
+/// Setters and draws have no effect unless the indirect command buffer was made for their stage or type of command.
 class NYQIndirectRenderCommand : public NYQIndirectFixedFunctionCommand {
 public:
     /// Call this before the draw. The pipeline must support indirect command buffers.
@@ -212,7 +209,7 @@ public:
     virtual void drawMeshThreads(NYQSize threadsPerGrid, NYQSize threadsPerObjectThreadgroup,
                                  NYQSize threadsPerMeshThreadgroup) = 0;
 
-    // For the framework.
+    // Not for applications, but for the Nyxel framework.
     void setVertexArguments(const NYQBuffer* buffer, uint64_t offset, uint32_t index) {
         setVertexBuffer(buffer, offset, index);
     }
@@ -222,7 +219,7 @@ public:
     virtual void setTileArguments(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
     virtual void setThreadgroupMemoryLength(uint32_t length, uint32_t offset, uint32_t index) = 0;
 
-    // For tools.
+    // For debuggers and profilers.
     virtual void setToolsDispatchBufferSPI(uint64_t value, uint32_t index, NYQRenderStages stages) = 0;
     /// Null if the command stores only the pipeline's identifier.
     virtual NYQRenderPipelineState* getPipelineState() const = 0;

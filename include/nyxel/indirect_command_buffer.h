@@ -1,5 +1,4 @@
-// Draws or dispatches that are recorded once, by the CPU or by a kernel, and that encoders then run any number of
-// times.
+// Draws or dispatches that the CPU or a kernel records once, and that encoders run any number of times.
 #pragma once
 
 #include <nyxel/indirect_command_descriptor.h>
@@ -7,10 +6,10 @@
 
 namespace nyxel {
 
-/// Option for an indirect command buffer that the GPU reaches at its plain address, not through the driver's aperture.
+/// Keeps an indirect command buffer out of the scarce first 4 GiB of GPU addresses. Encoders can copy, but not run it.
 inline constexpr NYQResourceOptions NYQResourceOutsideAperture = 0x800000;
 
-/// The commands to run, for an encoder that reads this range from a buffer.
+/// A range of commands, in the layout in which encoders can read it from a GPU buffer.
 struct NYQIndirectCommandBufferExecutionRange {
     uint32_t location = 0;
     uint32_t length = 0;
@@ -29,11 +28,11 @@ public:
     virtual Ref<NYQIndirectRenderCommand> indirectRenderCommandAtIndex(uint32_t index) = 0;
     virtual void resetWithRange(NYQRange range) = 0;
 
-    // For tools.
+    // For debuggers and profilers.
     virtual uint64_t uniqueIdentifier() const = 0;
 };
 
-/// An older way to access the render commands of a buffer.
+/// Obsolete: NYQIndirectCommandBuffer gives the same commands.
 class NYQIndirectRenderCommandEncoder : public NYQObject {
 public:
     virtual Ref<NYQIndirectRenderCommand> objectAtIndexedSubscript(uint32_t index) = 0;

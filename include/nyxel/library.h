@@ -1,5 +1,4 @@
-// Shader functions, the libraries that they come from, and the ways of linking them into a pipeline.
-// docs/function-descriptions.md, which is installed in share/doc/nyxel, gives the source form of a library.
+// Shader functions and libraries. For their source form see function-descriptions.md, installed in share/doc/nyxel.
 #pragma once
 
 #include <nyxel/data.h>
@@ -36,7 +35,7 @@ struct NYQPipelineOption {
     static constexpr NYQPipelineOptions kBufferTypeInfo = 1 << 1;
     static constexpr NYQPipelineOptions kFailOnBinaryArchiveMiss = 1 << 2;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
     static constexpr NYQPipelineOptions kReflectionNotWanted = 1 << 15;
     static constexpr NYQPipelineOptions kCompilerStatistics = 1 << 18;
     static constexpr NYQPipelineOptions kPostVertexDump = 1 << 19;
@@ -72,7 +71,7 @@ public:
     virtual const std::string& name() const = 0;
     virtual NYQFunctionType functionType() const = 0;
 
-    // For the framework and the driver.
+    // Not for applications, but for the Nyxel framework and the driver.
 
     /// Equal for functions that compile to equal code.
     virtual const NYQHash& bitCodeHash() const = 0;
@@ -90,7 +89,7 @@ class NYQLibrary : public NYQDeviceObject {
 public:
     /// A new object at every call, or null when the library has no such function.
     virtual Ref<NYQFunction> newFunctionWithName(std::string_view name) = 0;
-    /// The function, specialised for the descriptor's constants. The archive may be null.
+    /// The function, specialised for the descriptor's constants. It is also added to `destinationArchive`, if not null.
     virtual Ref<NYQFunction> newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor,
                                                        NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) = 0;
     virtual std::vector<std::string> functionNames() const = 0;
@@ -124,8 +123,7 @@ public:
     /// Replaces an existing file in one step, so that several programs can save and load the same file.
     virtual bool serializeToURL(const std::string& path, Ref<NYQError>* error) const = 0;
 
-    // For the framework and the driver.
-
+    // Not for applications, but for the Nyxel framework and the driver.
     virtual const NYQHash& libraryUUID() const = 0;
     virtual NYQData binaryData() const = 0;
     virtual uint64_t binaryUniqueId() const = 0;
@@ -148,7 +146,7 @@ struct NYQLinkedFunctions {
     Functions binaryFunctions{};   ///< Functions that have been compiled already.
     std::map<std::string, Functions> groups{};
 
-    // For tools: the functions' resource indices. Each list is empty, or as long as the matching list of functions.
+    // For debuggers and profilers. Each list is empty, or as long as the matching list of functions.
     std::vector<uint64_t> functionResourceIndices{};
     std::vector<uint64_t> privateFunctionResourceIndices{};
     std::vector<uint64_t> binaryFunctionResourceIndices{};

@@ -1,5 +1,4 @@
-// Places work of the platform's machine-learning engine in a command buffer. Events pass control from the GPU to that
-// engine and back.
+// Places work of the platform's machine-learning engine in a command buffer. Events synchronise it with the GPU.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -8,9 +7,9 @@ namespace nyxel {
 
 class NYQ4MachineLearningCommandEncoder : public NYQ4CommandEncoder {
 public:
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
-    /// Like endEncoding(), but with these events instead of the encoder's own.
+    /// The GPU signals `signalEvent` to start the machine-learning engine, which signals `waitEvent` when it is done.
     virtual void endEncodingWithSignalEvent(const NYQEvent* signalEvent, const NYQEvent* waitEvent,
                                             uint64_t signalValue, uint64_t waitValue) = 0;
 };

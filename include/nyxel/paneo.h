@@ -1,5 +1,4 @@
-// Shared surfaces: images in memory that the GPU, the CPU and other hardware blocks use together. A device makes
-// textures and buffers over them.
+// Shared surfaces: images in memory that the GPU, the CPU and other hardware blocks use together.
 #pragma once
 
 #include <nyxel/ref.h>
@@ -16,13 +15,13 @@ namespace nyxel {
 
 using PaneoProperties = std::map<std::string, uint64_t>;
 
-/// The minimum size of the surface's memory in bytes.
+/// A key of `PaneoDescriptor::properties`: the minimum size of the surface's memory in bytes.
 inline constexpr char kPaneoAllocSize[] = "PaneoAllocSize";
 inline constexpr char kPaneoOffset[] = "PaneoOffset";
 
 enum class PaneoAddressFormat : uint32_t { Linear = 0, Twiddled = 2, Tiled = 3, Interchange = 5 };
 
-/// `Display` is the display's own compression, which the GPU cannot read.
+/// `Display` is a compression of the display hardware, which the GPU cannot read.
 enum class PaneoCompressionType : uint32_t { None, Display, GPU, Interchange, InterchangeLossy };
 
 enum class PaneoCacheMode : uint32_t {
@@ -58,12 +57,12 @@ struct PaneoPlaneDescriptor {
     uint64_t bytesPerTileData = 0;
     /// The size of the plane's pixel data. 0: computed from the rows or, if `bytesPerTileData` is set, from the tiles.
     uint64_t dataBytes = 0;
-    /// The number of bytes between the pixel data and the tile headers.
+    /// The number of bytes between the pixel data and the compression headers of its tiles.
     uint64_t headerGap = 0;
     uint64_t headerBytes = 0;
 };
 
-/// Properties of a shared surface's image, which are read all at once.
+/// Metadata of a shared surface's image. The driver only uses `chromaLocation`.
 struct PaneoBulkAttachments {
     std::array<uint8_t, 61> geometry{};
     uint8_t chromaLocation = 0;
@@ -72,33 +71,30 @@ struct PaneoBulkAttachments {
 static_assert(sizeof(PaneoBulkAttachments) == 132);
 
 struct PaneoDescriptor {
-    /// If empty, the surface has one linear plane with a single row of kPaneoAllocSize bytes.
+    /// If empty, the surface has one linear plane with a single row, whose size is the property kPaneoAllocSize.
     std::vector<PaneoPlaneDescriptor> planes{};
     uint32_t sliceCount = 1;
     uint32_t pixelFormat = 0;  ///< A four-character code, with the first character in the high byte.
     PaneoCacheMode cacheMode = PaneoCacheMode::Default;
     PaneoYCbCrMatrix matrix = PaneoYCbCrMatrix::Unspecified;
     std::optional<PaneoBulkAttachments> attachments{};
-    bool displayTiled = false;  ///< Stored in the display's tiles, which the GPU cannot address.
+    bool displayTiled = false;  ///< Stored in a tile layout of the display hardware, which the GPU cannot address.
     PaneoProperties properties{};
 };
 
-/// Created by PaneoCreate() only.
 class PaneoSurface : public NYQObject {
 protected:
     PaneoSurface() = default;
 };
 
-/// The surface has exactly the geometry that the descriptor gives. Returns an empty Ref if there is no slice, if a tile
-/// has a side of less than 4 or more than 255 pixels, or if memory runs out.
+/// Returns an empty Ref if `sliceCount` is 0, if a tile's side is not 4 to 255 pixels long, or if memory runs out.
 Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor);
 
 uint64_t PaneoGetAllocSize(const PaneoSurface& surface);
 /// The plane's address in the first slice.
 std::byte* PaneoGetBaseAddressOfPlane(const PaneoSurface& surface, uint32_t plane);
 
-// The CPU may access the memory only between PaneoLock() and PaneoUnlock(). Locks are counted and do not exclude each
-// other.
+// The CPU may access a surface only between PaneoLock() and PaneoUnlock(). Locks are counted, and not exclusive.
 void PaneoLock(const PaneoSurface& surface, PaneoLockOptions options);
 void PaneoUnlock(const PaneoSurface& surface, PaneoLockOptions options);
 

@@ -13,7 +13,6 @@ enum class NYQPerformanceStateError { Incompatible = 2, Refused = 3 };
 
 enum class NYQDevicePerformanceState : uint32_t { Minimum, Medium, Maximum, Unknown = 255 };
 
-/// Figures of the consistent-performance mode, by name.
 using NYQPerformanceStateInfo = std::map<std::string, uint8_t>;
 
 /// Holds the GPU at a performance level as long as this object lives.

@@ -1,4 +1,4 @@
-// For tools: the compiled programs of a pipeline, and where they lie in GPU memory.
+// For debuggers and profilers: the compiled programs of a pipeline, and where they lie in GPU memory.
 #pragma once
 
 #include <nyxel/data.h>
@@ -10,7 +10,7 @@
 namespace nyxel {
 
 struct _NYQPipelineStateBinary {
-    NYQData binary{};  ///< Null if the driver has not kept the image.
+    NYQData binary{};  ///< Null if the driver has not kept the compiled code.
     uint64_t uniqueIdentifier = 0;
     uint32_t debugIdentifier = 0;
 };

@@ -31,7 +31,7 @@ struct NYQPipelineBufferDescriptor {
 };
 using NYQPipelineBuffers = std::array<NYQPipelineBufferDescriptor, kNYQMaxStageBuffers>;
 
-/// A pipeline descriptor's members for one stage. Their names here are the same for every stage.
+/// A pipeline descriptor's members for one stage: `function` is its `vertexFunction`, for example.
 struct NYQStageView {
     const Ref<NYQFunction>& function;
     const NYQPipelineBuffers& buffers;
@@ -58,15 +58,13 @@ struct NYQProfileControl {
     uint32_t uscEmitThreadControlFlow = 0;
 };
 
-/// The members that all pipeline descriptors have.
 struct NYQPipelineDescriptor {
     std::string label{};
     std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
     bool supportIndirectCommandBuffers = false;
 
-    // For tools and the framework.
-    /// Set this if functions use samplers with a custom border colour. Object and tile functions do not support such
-    /// colours.
+    // Not for applications, but for tools and the Nyxel framework.
+    /// Set this if functions use samplers with a custom border colour. Object and tile functions cannot use them.
     bool needsCustomBorderColorSamplers = false;
     NYQTextureWriteRoundingMode textureWriteRoundingMode = NYQTextureWriteRoundingMode::Native;
     NYQCompilerOptions driverCompilerOptions{};
@@ -104,7 +102,7 @@ struct NYQStageInputDescriptor : NYQVertexDescriptor {
     uint16_t indexBufferIndex = 0;
 };
 
-/// The members of a pipeline with a single function.
+/// The members that compute and tile pipeline descriptors share.
 struct NYQSingleStagePipelineDescriptor : NYQPipelineDescriptor {
     NYQLinkedFunctions linkedFunctions{};
     std::vector<Ref<NYQDynamicLibrary>> preloadedLibraries{};
@@ -135,7 +133,7 @@ struct NYQTileRenderPipelineDescriptor : NYQSingleStagePipelineDescriptor {
     NYQPipelineBuffers tileBuffers{};
     std::array<NYQTileColorAttachmentDescriptor, kNYQMaxPipelineColorAttachments> colorAttachments{};
     uint32_t rasterSampleCount = 1;
-    uint32_t colorSampleCount = 0;  ///< 0: the raster sample count.
+    uint32_t colorSampleCount = 0;  ///< 0: equals `rasterSampleCount`.
     bool threadgroupSizeMatchesTileSize = false;
 
     NYQStageView tileStage() const {
@@ -145,7 +143,6 @@ struct NYQTileRenderPipelineDescriptor : NYQSingleStagePipelineDescriptor {
 };
 
 // "Unspecialized" leaves a value open until the pipeline is specialised.
-
 inline constexpr NYQPixelFormat NYQPixelFormatUnspecialized{263};
 
 enum class NYQBlendingState : uint8_t { Disabled, Enabled, Unspecialized };
@@ -233,12 +230,12 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     NYQPixelFormat depthAttachmentPixelFormat{};
     NYQPixelFormat stencilAttachmentPixelFormat{};
     uint32_t rasterSampleCount = 1;
-    uint32_t colorSampleCount = 0;  ///< 0: the raster sample count.
+    uint32_t colorSampleCount = 0;  ///< 0: equals `rasterSampleCount`.
     bool isRasterizationEnabled = true;
     bool isAlphaToCoverageEnabled = false;
     bool isAlphaToOneEnabled = false;
 
-    // Fixed-function state, for layers that build older interfaces on this one.
+    // Fixed-function state of older graphics interfaces, for layers that build these on Nyxel.
     bool openGLModeEnabled = false;
     uint32_t sampleMask = 0xFFFFFFFF;
     float sampleCoverage = 1;
@@ -249,7 +246,8 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     uint32_t alphaTestFunction = 0;  ///< The value of an NYQCompareFunction.
     bool isPointSmoothEnabled = false;
     uint32_t fragmentDepthCompareClampMask = 0;
-    uint64_t explicitVisibilityGroupID = UINT32_MAX;  ///< UINT32_MAX and higher values mean no group.
+    /// If below UINT32_MAX, the GPU gets this ID in place of a mask of the pixel components that the pipeline writes.
+    uint64_t explicitVisibilityGroupID = UINT32_MAX;
 
     NYQStageView objectStage() const {
         return {objectFunction,           objectBuffers,           objectLinkedFunctions,
@@ -266,7 +264,7 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     uint32_t payloadLength() const { return payloadMemoryLength; }
 
 protected:
-    uint32_t payloadMemoryLength = 0;  ///< The size of the object stage's payload. Public only in mesh descriptors.
+    uint32_t payloadMemoryLength = 0;  ///< The size of the object stage's payload. 0: the object function decides.
 };
 
 enum class NYQPrimitiveTopologyClass : uint32_t { Unspecified, Point, Line, Triangle };
@@ -281,7 +279,6 @@ struct NYQRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
     std::optional<NYQVertexDescriptor> vertexDescriptor{};
     NYQPrimitiveTopologyClass inputPrimitiveTopology = NYQPrimitiveTopologyClass::Unspecified;
 
-    // Tessellation. The modes are numbers that the compiler and the hardware agree on.
     uint32_t tessellationPartitionMode = 0;
     uint32_t tessellationFactorStepFunction = 0;
     uint32_t tessellationFactorFormat = 0;
@@ -290,12 +287,13 @@ struct NYQRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
     uint32_t maxTessellationFactor = 16;
     bool isTessellationFactorScaleEnabled = false;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
     uint32_t vertexAmplificationMode = 0;
     uint8_t clipDistanceEnableMask = 0xFF;
     uint32_t vertexDepthCompareClampMask = 0;
     uint32_t postVertexDumpBufferIndex = 0;
-    uint32_t pipelineMemoryLength = 0;  ///< The size of the object stage's payload. 0: the object function decides.
+    /// The object stage's payload size, like a mesh descriptor's `payloadMemoryLength`. 0: the object function decides.
+    uint32_t pipelineMemoryLength = 0;
 
     NYQStageView vertexStage() const {
         return {vertexFunction,           vertexBuffers,           vertexLinkedFunctions,

@@ -1,5 +1,4 @@
-// The descriptors from which the newer interface creates and specializes pipelines. Their class says which kind of
-// pipeline.
+// The descriptors from which the NYQ4 interface creates and specializes pipelines.
 #pragma once
 
 #include <nyxel/function_descriptor4.h>
@@ -22,7 +21,7 @@ struct NYQ4PipelineOptions {
     NYQPipelineOptions shaderReflection = 0;  ///< Any of kBindingInfo and kBufferTypeInfo.
     NYQShaderValidation shaderValidation = NYQShaderValidation::Default;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
     std::optional<NYQShaderValidationConfiguration> shaderValidationConfig{};
     bool enablePerformanceStatistics = false;
     bool enablePostVertexDump = false;
@@ -54,8 +53,7 @@ struct NYQ4PipelineDescriptor {
 struct NYQ4IndirectPipelineDescriptor : NYQ4PipelineDescriptor {
     NYQ4State supportIndirectCommandBuffers = NYQ4State::Disabled;
 
-    // For tools.
-    uint64_t resourceIndex = 0;  ///< 0: the device chooses.
+    uint64_t resourceIndex = 0;  ///< For debuggers: the pipeline's resourceIndex(). 0: the device chooses.
     bool forceResourceIndex = false;
 };
 
@@ -70,8 +68,7 @@ struct NYQ4ComputePipelineDescriptor : NYQ4IndirectPipelineDescriptor {
     NYQSize requiredThreadsPerThreadgroup{};
 };
 
-/// The members that render and mesh pipeline descriptors share. The depth and stencil formats come from the render
-/// pass.
+/// The members that render and mesh pipelines share. The render pass gives the depth and stencil formats.
 struct NYQ4DrawPipelineDescriptor : NYQ4IndirectPipelineDescriptor {
     NYQ4FunctionDescriptorRef fragmentFunctionDescriptor{};
     NYQ4StaticLinkingDescriptor fragmentStaticLinkingDescriptor{};

@@ -8,9 +8,8 @@
 
 namespace nyxel {
 
-/// The compiler's description of one stage.
 struct NYQStageReflection {
-    NYQData data{};  ///< Null for a stage that the pipeline lacks.
+    NYQData data{};  ///< The stage's serialized reflection. Null if the pipeline lacks the stage.
     std::vector<Ref<NYQDynamicLibrary>> dynamicLibraries{};
 };
 
@@ -23,15 +22,18 @@ struct NYQConstantSamplerReflection {
 class NYQPipelineReflection : public NYQObject {
 public:
     NYQPipelineOptions options = 0;
-    uint64_t flags = 0;                                          ///< Flags that the subclass defines.
-    Ref<NYQStatistics> performanceStatistics;                    ///< Null without `kCompilerStatistics`.
-    std::vector<NYQConstantSamplerReflection> constantSamplers;  ///< Empty without `kDebugTraceBuffer`.
+    uint64_t flags = 0;
+    /// Null unless `options` include NYQPipelineOption::kCompilerStatistics.
+    Ref<NYQStatistics> performanceStatistics;
+    /// Empty unless `options` include NYQPipelineOption::kDebugTraceBuffer.
+    std::vector<NYQConstantSamplerReflection> constantSamplers;
 };
 
 class NYQComputePipelineReflection final : public NYQPipelineReflection {
 public:
     static constexpr uint64_t kSpills = 1 << 0;
-    static constexpr unsigned kFirstKernelUsageBit = 1;  ///< The first of three flags from the compiler's reply.
+    /// The first of three bits in `flags` that the driver copies from the compiler without knowing their meaning.
+    static constexpr unsigned kFirstKernelUsageBit = 1;
     static constexpr uint64_t kConstantCalculationSpills = 1 << 4;
 
     NYQStageReflection compute;
@@ -40,7 +42,8 @@ public:
 
 class NYQRenderPipelineReflection final : public NYQPipelineReflection {
 public:
-    /// Four flags about the fragment function, which follow from the compiler's reply.
+    /// Bits of `flags`. The second one says that the fragment function affects the depth test, the last one that it
+    /// writes depth. What the other two say, only the compiler knows.
     static constexpr std::array<uint64_t, 4> kFragmentUsages{1 << 0, 1 << 6, 1 << 1, 1 << 2};
     static constexpr uint64_t kGeometrySpills = 1 << 3;  ///< The vertex or the mesh function spills registers.
     static constexpr uint64_t kFragmentSpills = 1 << 4;
@@ -64,7 +67,6 @@ public:
     const std::vector<Ref<NYQDynamicLibrary>> linkedDynamicLibraries;
 };
 
-/// The reflection of one function of a pipeline.
 class NYQFunctionReflection final : public NYQObject {
 public:
     NYQFunctionReflection(std::string itsName, NYQData itsData) : name(std::move(itsName)), data(std::move(itsData)) {}

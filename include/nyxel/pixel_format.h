@@ -180,7 +180,7 @@ enum class NYQPixelFormat : uint32_t {
     RGBX32I = 324,
     RGBX32F = 325,
 
-    // Video and wide-gamut formats. Formats with two colour planes need a shared surface.
+    // Video and wide-gamut formats. Only a texture over a PaneoSurface can have a format with two colour planes.
     YCBCR8_420_2PLANE = 500,
     YCBCR8_422_1PLANE = 501,
     YCBCR8_422_2PLANE = 502,
@@ -310,7 +310,6 @@ enum class NYQPixelFormat : uint32_t {
     RGB10UI_PLANE_A8_PLANE = 650,
 };
 
-/// No format has a higher number.
 inline constexpr NYQPixelFormat kNYQLastPixelFormat = NYQPixelFormat::RGB10UI_PLANE_A8_PLANE;
 
 }  // namespace nyxel

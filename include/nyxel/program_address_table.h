@@ -1,4 +1,4 @@
-// For tools: every program that one encoder ran, where it lay in GPU memory, and its code.
+// For debuggers and profilers: every program that one encoder ran, where it lay in GPU memory, and its code.
 #pragma once
 
 #include <nyxel/pipeline_binaries.h>
@@ -17,7 +17,7 @@ public:
 
     /// The programs that ran for the encoder as a whole, not for a single draw, dispatch or other operation.
     NYQMappedBinaries encoderMappings;
-    /// The programs of each draw, dispatch or other operation, in order.
+    /// The programs of each draw, dispatch or other operation, in the order of encoding.
     std::vector<NYQMappedBinaries> perInvocationMappings;
     NYQPipelineBinaries internalMappings;
 };

@@ -27,12 +27,12 @@ enum class NYQRasterizationRateMapMutability : uint32_t { Immutable, Mutable };
 struct NYQRasterizationRateMapDescriptor {
     NYQSize screenSize{};
     std::vector<NYQRasterizationRateLayerDescriptor> layers{};
-    /// Each sample is the rate of one physical tile.
+    /// Each rate in `layers` applies to one column or row of the physical target's tiles.
     bool skipSampleValidationAndApplySampleAtTileGranularity = false;
-    /// Each sample is the rate of one screen pixel.
+    /// Each rate in `layers` applies to one column or row of screen pixels.
     bool skipSampleValidationAndInterpolation = false;
     NYQRasterizationRateMapMutability mutability = NYQRasterizationRateMapMutability::Immutable;
-    /// The lowest rate that a mutable map will be given; 0 for the lowest there is.
+    /// The lowest rate that a mutable map will be given. 0: the lowest rate that the driver supports.
     float minFactor = 0;
     std::string label{};
 

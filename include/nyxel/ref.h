@@ -20,16 +20,14 @@ struct WeakAnchor;
 class WeakLink;
 }  // namespace detail
 
-/// The base class of all reference-counted objects. A new object has one reference, which makeRef() or Ref::adopt()
-/// takes over.
+/// The base of all reference-counted objects. A new one has a reference, which makeRef() or Ref::adopt() takes over.
 class NYQObject {
 public:
     NYQObject(const NYQObject&) = delete;
     NYQObject& operator=(const NYQObject&) = delete;
 
-    /// Other threads may change the count at any time, unless it is 1 and the caller owns that reference. The caller
-    /// then sees all writes of earlier owners. Commands can hold resources, heaps and pipelines without being counted
-    /// here.
+    /// An owner that gets 1 is the only one, and sees all writes of earlier owners. Other threads may change any other
+    /// count at any time. Commands can hold resources, heaps and pipelines without being counted here.
     uint32_t retainCount() const { return references_.load(std::memory_order_acquire); }
 
 protected:
@@ -65,9 +63,9 @@ private:
     void lastReferenceDropped() const;
 
     mutable std::atomic<uint32_t> references_{1};
-    mutable std::atomic<bool> isShared_{false};  ///< Set by Hold::share().
+    mutable std::atomic<bool> isShared_{false};  ///< If set, `references_` excludes Holds counted in `holdCounts_`.
     mutable std::atomic<detail::WeakAnchor*> weakAnchor_{nullptr};
-    /// One count of holds for each thread. Null until two threads collide at `references_`.
+    /// How many Hold objects each thread has for this object. Null while `references_` alone counts them.
     mutable std::atomic<detail::HoldCount*> holdCounts_{nullptr};
 };
 
@@ -97,8 +95,7 @@ public:
         return *this;
     }
 
-    /// Keeps `object` alive through `keeper`, which owns it. With a keeper for each thread, threads do not contend for
-    /// the object's reference count.
+    /// Keeps `object` alive by a reference to its owner `keeper`, so that threads with different keepers don't contend.
     Ref(T* object, Ref<NYQObject> keeper) : Ref(object, std::exchange(keeper.counted_, nullptr)) {}
 
     /// Takes over the first reference of a new object.
@@ -135,16 +132,16 @@ private:
     }
 
     T* object_ = nullptr;
-    /// The object whose references are counted: `object_`, which may be of an incomplete type, or its keeper.
+    /// The object whose references this Ref counts: `object_`, or another object that owns it.
     const NYQObject* counted_ = nullptr;
 };
 
 /// Keeps an object alive as Ref does, for objects that many threads hold and release all the time. Once two threads
-/// have collided at an object's counter, each thread counts its own holds, which then take one reference together.
+/// have contended for an object's reference count, each thread counts its own Holds, which take one reference together.
 class Hold {
 public:
-    /// For a new object that no other thread knows yet, and that many commands will hold briefly. Once threads collide
-    /// at its counter, holds take no references, but releasing the last Ref takes longer.
+    /// For a new object that no other thread knows yet, and that many commands will hold briefly. Once threads contend
+    /// for its reference count, Holds take no references, but releasing the last Ref takes longer.
     static void share(const NYQObject& object) { object.isShared_.store(true, std::memory_order_relaxed); }
 
     Hold() = default;
@@ -169,7 +166,7 @@ public:
     const NYQObject* get() const { return object_; }
 
 private:
-    /// Removes this hold from its count. True if a reference must be released as well.
+    /// Removes this Hold from `count_`. True if the caller must also release a reference to the object.
     bool dropFromCount() const { return needsReference(count_->fetch_sub(1, std::memory_order_acq_rel) - 1); }
     void take() {
         if (!object_->holdCounts_.load(std::memory_order_relaxed)) [[likely]] {
@@ -185,14 +182,15 @@ private:
 
     friend class NYQObject;
 
-    // The start value of a HoldCount decides how many references its holds take: with 0 one each, with kOneForAll one
-    // for all, and with kShared none.
+    // A thread counts its Holds on an object from one of three values, so that the same atomic number also tells how
+    // many references these Holds take: from 0, one each; from kOneForAll, one together; from kShared, none.
     static constexpr uint32_t kOneForAll = 1u << 30;
     static constexpr uint32_t kShared = 1u << 31;
     static bool needsReference(uint32_t othersInCount) { return othersInCount <= kOneForAll; }
 
     const NYQObject* object_ = nullptr;
-    detail::HoldCount* count_ = nullptr;  ///< The count that includes this hold. Null if it has its own reference.
+    /// Counts one thread's Holds on `object_`, including this one. Null if this Hold has a reference of its own.
+    detail::HoldCount* count_ = nullptr;
 };
 
 template <class T, class... Arguments>
@@ -212,8 +210,7 @@ Ref<T> dynamicRefCast(const Ref<U>& object) {
 
 namespace detail {
 
-/// The part of WeakRef that does not depend on T. It shares ownership of the object's WeakAnchor, which outlives the
-/// object.
+/// The part of WeakRef that does not depend on T.
 class WeakLink {
 public:
     WeakLink() = default;

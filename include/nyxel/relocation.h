@@ -1,4 +1,4 @@
-// For tools: values that the driver writes into a function's data symbols when it links the function.
+// For debuggers and profilers: values that the driver writes into a function's data symbols when it links the function.
 #pragma once
 
 #include <nyxel/data.h>
@@ -11,14 +11,13 @@
 
 namespace nyxel {
 
-/// Writes the GPU address of a place in the buffer to the symbol.
+/// At link time, the function's or library's data symbol `symbolName` gets the GPU address of `buffer` plus `offset`.
 struct NYQBufferRelocation {
     std::string symbolName{};
     Ref<NYQBuffer> buffer{};
     uint64_t offset = 0;
 };
 
-/// Writes the bytes to the symbol.
 struct NYQConstantRelocation {
     std::string symbolName{};
     NYQData data{};
@@ -26,12 +25,11 @@ struct NYQConstantRelocation {
 
 using NYQRelocation = std::variant<NYQBufferRelocation, NYQConstantRelocation>;
 
-/// The base class of functions and dynamic libraries, which can have relocations.
 class NYQRelocatable : public NYQDeviceObject {
 public:
     std::vector<NYQRelocation> relocations() const {
         if (!hasRelocations_.load(std::memory_order_acquire)) {
-            return {};  // Most functions have no relocations. Without a lock, threads do not contend here.
+            return {};  // Most functions have no relocations, so their users need not wait for `lock_`.
         }
         const std::lock_guard guard(lock_);
         return relocations_;

@@ -1,5 +1,5 @@
-// How the classic render encoder binds resources: each of five stages has 31 buffer indices, 128 texture slots and 16
-// sampler slots. Function tables and acceleration structures take buffer indices. Binding null clears a slot.
+// How the classic interface's render encoder binds resources: each of five stages has 31 buffer, 128 texture and 16
+// sampler slots. Function tables and acceleration structures take buffer slots. Binding null clears a slot.
 #pragma once
 
 #include <nyxel/render_commands.h>
@@ -11,15 +11,12 @@ class NYQVisibleFunctionTable;
 
 class NYQRenderBindingCommands : public NYQRenderCommands<NYQCommandEncoder> {
 public:
-    /// The encoder copies the bytes.
+    /// At most 32,752 bytes, which the encoder copies.
     using Bytes = std::span<const std::byte>;
-    /// Objects for consecutive slots.
     template <class Object>
     using Many = std::span<Object* const>;
     using Numbers = std::span<const uint64_t>;
     using Clamps = std::span<const float>;
-
-    // The vertex stage.
 
     void setVertexBytes(Bytes bytes, uint64_t index) { setBytes(Stage::Vertex, bytes, 0, index); }
     void setVertexBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t index) {
@@ -72,8 +69,6 @@ public:
         setAccelerationStructure(Stage::Vertex, structure, index);
     }
 
-    // The fragment stage.
-
     void setFragmentBytes(Bytes bytes, uint64_t index) { setBytes(Stage::Fragment, bytes, 0, index); }
     void setFragmentBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t index) {
         setBuffer(Stage::Fragment, buffer, offset, 0, index);
@@ -117,8 +112,6 @@ public:
         setAccelerationStructure(Stage::Fragment, structure, index);
     }
 
-    // The tile stage.
-
     void setTileBytes(Bytes bytes, uint64_t index) { setBytes(Stage::Tile, bytes, 0, index); }
     void setTileBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t index) {
         setBuffer(Stage::Tile, buffer, offset, 0, index);
@@ -155,8 +148,6 @@ public:
     void setTileAccelerationStructure(NYQAccelerationStructure* structure, uint64_t index) {
         setAccelerationStructure(Stage::Tile, structure, index);
     }
-
-    // The object stage.
 
     void setObjectBytes(Bytes bytes, uint64_t index) { setBytes(Stage::Object, bytes, 0, index); }
     void setObjectBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t index) {
@@ -197,8 +188,6 @@ public:
         setAccelerationStructure(Stage::Object, structure, index);
     }
 
-    // The mesh stage.
-
     void setMeshBytes(Bytes bytes, uint64_t index) { setBytes(Stage::Mesh, bytes, 0, index); }
     void setMeshBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t index) {
         setBuffer(Stage::Mesh, buffer, offset, 0, index);
@@ -236,7 +225,7 @@ public:
         setAccelerationStructure(Stage::Mesh, structure, index);
     }
 
-    /// For the framework.
+    /// Not for applications, but for the Nyxel framework.
     virtual void setFragmentTexture(NYQTexture* texture, uint64_t textureIndex, NYQSamplerState* sampler,
                                     uint64_t samplerIndex) = 0;
 
@@ -244,12 +233,11 @@ protected:
     /// Each value is the number of the stage's bit in NYQRenderStages.
     enum class Stage : uint32_t { Vertex, Fragment, Tile, Object, Mesh };
 
-    /// Up to 32,752 bytes.
     virtual void setBytes(Stage stage, Bytes bytes, uint64_t attributeStride, uint64_t index) = 0;
     virtual void setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t attributeStride,
                            uint64_t index) = 0;
     virtual void setBufferOffset(Stage stage, uint64_t offset, uint64_t attributeStride, uint64_t index) = 0;
-    /// `attributeStrides` may be empty.
+    /// An empty `attributeStrides` stands for strides of 0.
     virtual void setBuffers(Stage stage, Many<NYQBuffer> buffers, Numbers offsets, Numbers attributeStrides,
                             uint64_t first) = 0;
     virtual void setTextures(Stage stage, Many<NYQTexture> textures, uint64_t first) = 0;

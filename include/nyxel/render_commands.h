@@ -1,5 +1,4 @@
-// What the render encoders of the classic and the newer interface share: pipelines, fixed-function state, draws without
-// buffers, and tile dispatches. A call with an invalid index or count is reported and does nothing.
+// What NYQRenderCommandEncoder and NYQ4RenderCommandEncoder share. Calls with an invalid index or count only report it.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -23,7 +22,7 @@ struct NYQLogicalToPhysicalColorAttachmentMap {
     uint64_t getPhysicalIndexForLogicalIndex(uint64_t index) const { return physicalIndices[index]; }
 };
 
-/// Sets store actions that the pass descriptor left as `Unknown`. Call these before the encoder ends.
+/// Sets, before the encoder ends, the store actions that the pass descriptor left as `Unknown`.
 template <class Base>
 class NYQStoreActionCommands : public Base {
 public:
@@ -31,7 +30,7 @@ public:
     virtual void setDepthStoreAction(NYQStoreAction action) = 0;
     virtual void setStencilStoreAction(NYQStoreAction action) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual bool isMemorylessRender() const = 0;
     virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
@@ -45,12 +44,11 @@ public:
     virtual void setColorAttachmentMap(const NYQLogicalToPhysicalColorAttachmentMap* map) = 0;
     /// `count` is at most 8. If `mappings` is null, all offsets are 0.
     virtual void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) = 0;
-    /// For tile and fragment functions.
+    /// Sets the offset of threadgroup memory for tile and fragment functions. `length` is not used.
     virtual void setThreadgroupMemoryLength(uint64_t length, uint64_t offset, uint64_t index) = 0;
     virtual void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) = 0;
 
-    // Fixed-function state. The number of viewports or scissors times the layers of the rate map is at most 16.
-
+    // At most 16 viewports and 16 scissors, or 16 / N if the pass has a rasterization-rate map of N layers.
     void setViewport(const NYQViewport& viewport) { setViewports({&viewport, 1}); }
     virtual void setViewports(std::span<const NYQViewport> viewports) = 0;
     void setScissorRect(const NYQScissorRect& rect) { setScissorRects({&rect, 1}); }
@@ -67,43 +65,39 @@ public:
     virtual void setStencilFrontReferenceValue(uint32_t frontValue, uint32_t backValue) = 0;
     /// `offset` is the byte offset of an 8-byte result in the pass's visibility buffer.
     virtual void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) = 0;
-    /// Not supported by every device.
+    /// Not supported by every device: may only report an error.
     virtual void setDepthTestMinBound(float minBound, float maxBound) = 0;
-
-    // Draws.
 
     virtual void drawPrimitives(NYQPrimitiveType type, uint64_t vertexStart, uint64_t vertexCount,
                                 uint64_t instanceCount = 1, uint64_t baseInstance = 0) = 0;
-    /// Dropped if the threadgroups are larger than the pipeline allows.
+    /// The draw is dropped if its threadgroups are larger than the pipeline allows.
     virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerObjectThreadgroup,
                                       NYQSize threadsPerMeshThreadgroup) = 0;
     virtual void drawMeshThreads(NYQSize threadsPerGrid, NYQSize threadsPerObjectThreadgroup,
                                  NYQSize threadsPerMeshThreadgroup) = 0;
     virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) = 0;
 
-    // Tile dispatches.
-
     virtual uint64_t tileWidth() const = 0;
     virtual uint64_t tileHeight() const = 0;
-    /// Does nothing if the tile function cannot have that many threads. A region is extended to whole tiles.
+    /// Does nothing if the tile function cannot have that many threads.
     virtual void dispatchThreadsPerTile(NYQSize threadsPerTile) = 0;
+    /// `region` is extended to whole tiles.
     virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region) = 0;
     virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual void setLineWidth(float width) = 0;
     virtual void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) = 0;
-    /// `index` is 0, 1 or 2.
+    /// Binds an address to buffer slot 67 + `index`. 0 is the tools' own slot, uint64_t(-67) the application's first.
     virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) = 0;
     virtual void setCommandDataCorruptModeSPI(uint64_t mode) = 0;
-    /// Gets the first and the last of the GPU's batch numbers for the last draw or tile dispatch. False if there is no
-    /// draw or dispatch, or if its numbers have been returned before.
+    /// Gets the latest draw or tile dispatch's batch IDs, one per GPU command. False if none came since the last call.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
-    /// How many batch numbers the GPU skips, because it jumps over some of the driver's own draws. Valid once the pass
-    /// has ended.
+    /// How many batch IDs went to draws that the driver added in case they would be needed, and that the GPU skips
+    /// because they weren't. Valid after the command buffer's commit.
     virtual uint32_t commandBatchIdOffset() const = 0;
-    /// Empty unless this is a sampled encoder of a command buffer with `captureProgramAddressTable`.
+    /// Empty unless the encoder is for profiling, from a command buffer with `captureProgramAddressTable`.
     virtual Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() = 0;
 };
 

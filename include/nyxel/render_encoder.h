@@ -1,5 +1,4 @@
-// The classic interface's encoders of a render pass: one for a single thread, and one that creates a sub-encoder for
-// each of several threads.
+// Encoders of a render pass, for one thread or for several. NYQ4RenderCommandEncoder is the newer alternative.
 #pragma once
 
 #include <nyxel/attribute_format.h>
@@ -12,7 +11,7 @@
 
 namespace nyxel {
 
-/// Why a pass was cut into two hardware passes.
+/// Why the driver split a render pass into two hardware passes.
 using NYQRenderSplitReasons = uint64_t;
 inline constexpr NYQRenderSplitReasons NYQRenderSplitResourceListFull = 1;
 inline constexpr NYQRenderSplitReasons NYQRenderSplitScissorTableFull = 2;
@@ -36,8 +35,6 @@ public:
     virtual void useHeaps(Many<NYQHeap> heaps,
                           NYQRenderStages stages = NYQRenderStageVertex | NYQRenderStageFragment) = 0;
 
-    // Draws.
-
     using NYQRenderBindingCommands::dispatchThreadsPerTile;
     using NYQRenderBindingCommands::drawMeshThreadgroups;
     using NYQRenderBindingCommands::drawPrimitives;
@@ -57,8 +54,6 @@ public:
     /// `indirectRangeBuffer` holds an NYQIndirectCommandBufferExecutionRange.
     virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& indirectRangeBuffer,
                                          uint64_t indirectBufferOffset) = 0;
-
-    // Patches.
 
     virtual void setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t instanceStride) = 0;
     virtual void setTessellationFactorScale(float scale) = 0;
@@ -81,9 +76,8 @@ public:
                                     uint64_t controlPointIndexBufferOffset, NYQBuffer& indirectBuffer,
                                     uint64_t indirectBufferOffset) = 0;
 
-    // Ordering. A barrier after the fragment or the tile stage splits the pass, if the device supports that. A pass
-    // with memoryless attachments cannot be split and ignores such a barrier.
-
+    // A barrier after the fragment or the tile stage splits the pass into two hardware passes. It is ignored if the
+    // device does not support that, or if the pass has memoryless attachments.
     virtual void textureBarrier() = 0;
     virtual void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages,
                                         NYQRenderStages beforeStages) = 0;
@@ -95,17 +89,16 @@ public:
     /// Not supported: this GPU takes samples only where a pass begins and ends.
     virtual void sampleCountersInBuffer(NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     using SplitHandler = std::function<void(NYQRenderCommandEncoder&, NYQRenderSplitReasons)>;
     virtual void insertSplit() = 0;
-    /// Calls `handler` before each split of the pass until the encoder ends. Handlers that were added later are called
-    /// first. A handler may draw if the pass still has room.
+    /// Calls `handler`, before those added earlier, each time the driver is about to split the pass into two hardware
+    /// passes. A handler may draw, but a draw that would need another split is left out.
     virtual void addSplitHandler(SplitHandler handler) = 0;
 
     void useResidencySet(NYQResidencySet* set) { useResidencySets({&set, 1}); }
     virtual void useResidencySets(Many<NYQResidencySet> sets) = 0;
-    /// Does nothing, since compute pipelines need not be declared.
     void useComputePipelineState(NYQComputePipelineState*) {}
     void useComputePipelineStates(Many<NYQComputePipelineState>) {}
 
@@ -114,7 +107,7 @@ public:
     virtual void setViewportTransformEnabled(bool enabled) = 0;
     virtual void setProvokingVertexMode(NYQProvokingVertexMode mode) = 0;
     virtual void setPrimitiveRestartEnabled(bool enabled, uint32_t index = UINT32_MAX) = 0;
-    /// Discards the attachment's earlier contents, unless a draw has already read them.
+    /// Discards the depth attachment's earlier contents, unless a draw has already read them.
     virtual void setDepthCleared() = 0;
     virtual void setStencilCleared() = 0;
 
@@ -128,8 +121,7 @@ public:
     virtual void setStencilResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                           bool yInvert = false) = 0;
 
-    /// An index of UINT32_MAX takes no sample. Returns false if all indices are UINT32_MAX, or if the buffer belongs to
-    /// another device.
+    /// An index of UINT32_MAX takes no sample. False if all are UINT32_MAX, or if `buffer` is of another device.
     virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStartIndex,
                                                        uint32_t vertexEndIndex, uint32_t fragmentStartIndex,
                                                        uint32_t fragmentEndIndex) = 0;
@@ -144,17 +136,16 @@ public:
     void resetTileCondition() {}
 };
 
-/// Encodes one render pass on several threads, with a sub-encoder for each. Any thread may create one, and all must end
-/// before this encoder does. The GPU runs their commands in the order of creation. The store actions and resolve
-/// textures of the newest sub-encoder count, but store actions that are set here override them.
+/// Any thread may create sub-encoders for the pass, which must end before this encoder and run in order of creation.
+/// The newest sub-encoder's resolve textures and store actions count, but store actions set here override them.
 class NYQParallelRenderCommandEncoder : public NYQStoreActionCommands<NYQCommandEncoder> {
 public:
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoder() = 0;
     virtual void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
-    /// `capacity` counts records of 24 bytes.
+    /// The encoder writes up to `capacity` records of 24 bytes, about the programs that it runs, to the buffer.
     virtual Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithProgramInfoBuffer(void* programInfoBuffer,
                                                                                           uint64_t capacity) = 0;
     virtual bool separateCommits() const = 0;

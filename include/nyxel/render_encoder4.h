@@ -1,5 +1,4 @@
-// The newer interface's encoder of a render pass. It refers to buffers by GPU address and keeps nothing resident
-// itself.
+// The newer interface's render encoder, which takes buffers by GPU address and keeps nothing resident.
 #pragma once
 
 #include <nyxel/attribute_format.h>
@@ -13,7 +12,7 @@ class NYQ4ArgumentTable;
 
 class NYQ4RenderCommandEncoder : public NYQRenderCommands<NYQ4CommandEncoder> {
 public:
-    /// Each draw reads the table's bindings as they are at that moment.
+    /// A draw uses the bindings that the table has when the draw is encoded.
     virtual void setArgumentTable(NYQ4ArgumentTable* table, NYQRenderStages stages) = 0;
 
     using NYQRenderCommands::drawPrimitives;
@@ -29,11 +28,11 @@ public:
     /// `indirectRangeBuffer` is the address of an NYQIndirectCommandBufferExecutionRange.
     virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, uint64_t indirectRangeBuffer) = 0;
 
-    /// Writes the time at which the pass's stages begin or, after the first draw, at which they end.
+    /// Writes the time at which the pass's work in `afterStage` begins or, if the encoder has already drawn, ends.
     virtual void writeTimestampWithGranularity(NYQ4TimestampGranularity granularity, NYQRenderStages afterStage,
                                                NYQ4CounterHeap& heap, uint64_t index) = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual bool isMergeable() const = 0;
 };

@@ -41,7 +41,7 @@ struct NYQClearColor {
 /// Writes one pixel of this colour to `bytes` and returns its size in bytes, or 0 if the format is not supported.
 size_t NYQPackColor(NYQPixelFormat format, const NYQClearColor& color, std::span<uint8_t, 16> bytes);
 
-/// Inside a pixel, from its top left corner.
+/// The position of a sample inside its pixel, from (0, 0) at the top left corner to (1, 1).
 struct NYQSamplePosition {
     float x = 0;
     float y = 0;
@@ -63,7 +63,7 @@ struct NYQRenderPassAttachmentDescriptor {
 
 struct NYQRenderPassColorAttachmentDescriptor : NYQRenderPassAttachmentDescriptor {
     NYQClearColor clearColor{};
-    bool yInvert = false;  ///< For tools and the framework: the first row is the bottom one.
+    bool yInvert = false;  ///< Stores the image's bottom row first. Not for applications.
 };
 
 struct NYQRenderPassDepthAttachmentDescriptor : NYQRenderPassAttachmentDescriptor {
@@ -84,12 +84,12 @@ struct NYQRenderPassDescriptor {
     Ref<NYQBuffer> visibilityResultBuffer{};
     NYQVisibilityResultType visibilityResultType = NYQVisibilityResultType::Reset;
     Ref<NYQRasterizationRateMap> rasterizationRateMap{};
-    NYQRenderPassSampleBufferAttachments sampleBufferAttachments{};  ///< The classic interface only.
+    NYQRenderPassSampleBufferAttachments sampleBufferAttachments{};  ///< Ignored in an NYQ4RenderPassDescriptor.
 
     uint64_t renderTargetWidth = 0;  ///< 0: the width of the smallest attachment.
     uint64_t renderTargetHeight = 0;
     uint32_t renderTargetArrayLength = 0;
-    uint32_t defaultRasterSampleCount = 0;  ///< For a pass without attachments.
+    uint32_t defaultRasterSampleCount = 0;  ///< The sample count of a pass without attachments.
     bool supportColorAttachmentMapping = false;
 
     /// The tile size. The driver chooses it if either value is 0 or a tile would have more than 1,024 pixels.
@@ -101,22 +101,19 @@ struct NYQRenderPassDescriptor {
     std::array<NYQSamplePosition, kNYQMaxSamplePositions> samplePositions{};
     uint64_t samplePositionCount = 0;  ///< 0: the default positions.
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     uint32_t defaultColorSampleCount = 0;
     bool skipsUntouchedTiles = false;  ///< A tile that no draw touches need not be cleared.
     bool ditherEnabled = false;
-    /// For layers that build older interfaces on this one: uses the hardware's own sample positions, and load and store
-    /// actions exactly as given.
+    /// For older graphics interfaces built on this one. Changes, for example, the default sample positions.
     bool compatibilityMode = false;
 
-    /// Returns the size of the pass. False, with a size of 0, if the device cannot run the pass, or if a texture lacks
-    /// a level or slice that is used.
+    /// Gets the pass's size. False, with a size of 0, if the device cannot run it or a texture lacks a level or slice.
     bool validate(NYQDevice& device, uint64_t& width, uint64_t& height) const;
 };
 
 using NYQ4RenderPassDescriptor = NYQRenderPassDescriptor;
-/// Another name for the descriptor, which has no separate form for the driver.
 using NYQRenderPassDescriptorPrivate = NYQRenderPassDescriptor;
 
 }  // namespace nyxel

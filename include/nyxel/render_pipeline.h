@@ -15,8 +15,6 @@
 
 namespace nyxel {
 
-/// Compiled functions to add to a pipeline's stages. Each list of resource indices is empty or has one entry for each
-/// function.
 struct NYQRenderPipelineFunctionsDescriptor {
     std::vector<Ref<NYQFunction>> vertexAdditionalBinaryFunctions{};
     std::vector<Ref<NYQFunction>> fragmentAdditionalBinaryFunctions{};
@@ -24,7 +22,8 @@ struct NYQRenderPipelineFunctionsDescriptor {
     std::vector<Ref<NYQFunction>> objectAdditionalBinaryFunctions{};
     std::vector<Ref<NYQFunction>> meshAdditionalBinaryFunctions{};
 
-    // For tools and the framework.
+    // Empty, or with an element for each of the stage's functions above. Tools that replay recorded work use these to
+    // give intersection functions the same resource indices again.
     std::vector<uint64_t> vertexAdditionalBinaryFunctionResourceIndices{};
     std::vector<uint64_t> fragmentAdditionalBinaryFunctionResourceIndices{};
     std::vector<uint64_t> tileAdditionalBinaryFunctionResourceIndices{};
@@ -32,7 +31,6 @@ struct NYQRenderPipelineFunctionsDescriptor {
     std::vector<uint64_t> meshAdditionalBinaryFunctionResourceIndices{};
 };
 
-/// Like NYQRenderPipelineFunctionsDescriptor, for the newer interface.
 struct NYQ4RenderPipelineBinaryFunctionsDescriptor {
     std::vector<Ref<NYQ4BinaryFunction>> vertexAdditionalBinaryFunctions{};
     std::vector<Ref<NYQ4BinaryFunction>> fragmentAdditionalBinaryFunctions{};
@@ -51,8 +49,6 @@ public:
     /// Identifies the pipeline in argument buffers; 0 unless it supports indirect command buffers.
     virtual uint64_t resourceIndex() const = 0;
 
-    // Tile pipelines, and fragment functions with an image block.
-
     virtual uint32_t maxTotalThreadsPerThreadgroup() const = 0;
     virtual bool threadgroupSizeMatchesTileSize() const = 0;
     virtual uint32_t staticThreadgroupMemoryLength() const = 0;
@@ -63,17 +59,13 @@ public:
         return imageblockMemoryLengthForDimensions(size);
     }
 
-    // Mesh pipelines.
-
     virtual uint32_t maxTotalThreadsPerObjectThreadgroup() const = 0;
     virtual uint32_t maxTotalThreadsPerMeshThreadgroup() const = 0;
     virtual uint32_t objectThreadExecutionWidth() const = 0;
     virtual uint32_t meshThreadExecutionWidth() const = 0;
     virtual uint64_t maxTotalThreadgroupsPerMeshGrid() const = 0;
 
-    // Handles of linked functions. They are empty for a function that is not linked, or linked privately. Only
-    // `functions` of the pipeline's own descriptor are found by name.
-
+    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only the former are found by name.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function,
                                                               NYQRenderStages stage) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,
@@ -95,8 +87,6 @@ public:
         return functionHandleWithFunction(function, NYQRenderStageMesh);
     }
 
-    // Function tables.
-
     virtual Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
         const NYQVisibleFunctionTableDescriptor& descriptor, NYQRenderStages stage) = 0;
     virtual Ref<NYQIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
@@ -114,9 +104,7 @@ public:
         return newVisibleFunctionTableWithDescriptor(descriptor, NYQRenderStageTile);
     }
 
-    // New pipelines that share this one's compiled stages.
-
-    /// The new pipeline can also call these functions. Functions for stages that the pipeline lacks are ignored.
+    /// The new pipeline shares this one's stages, and can also call `functions`. Those for missing stages are ignored.
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
         const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) = 0;
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithBinaryFunctions(
@@ -128,10 +116,10 @@ public:
     /// Fails unless this is a tile pipeline.
     virtual Ref<NYQRenderPipelineState> newTileRenderPipelineStateWithAdditionalBinaryFunctions(
         Functions functions, Ref<NYQError>* error) = 0;
-    /// A descriptor for this kind of pipeline. It contains the colour state if any of that is unspecialized.
+    /// A descriptor to specialize this pipeline with. It has the colour state if any of that is left to specialize.
     virtual std::unique_ptr<NYQ4PipelineDescriptor> newRenderPipelineDescriptorForSpecialization() const = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     virtual uint64_t uniqueIdentifier() const = 0;
     virtual uint64_t maxTileStorageLength() const = 0;
@@ -139,7 +127,7 @@ public:
     virtual uint32_t getFragmentShaderTelemetryID() const = 0;
     virtual NYQPipelineBinaries pipelineBinaries() const = 0;
 
-    /// The stage's compiled image; null unless shaders are being debugged.
+    /// The object file that the compiler made for the stage. Null unless it has debug information.
     virtual NYQData newShaderDebugInfo(NYQRenderStages stage) const = 0;
     NYQData newVertexShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageVertex); }
     NYQData newFragmentShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageFragment); }

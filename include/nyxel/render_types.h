@@ -14,7 +14,7 @@ enum class NYQPrimitiveType : uint32_t {
     Triangle,
     TriangleStrip,
 
-    // For the framework.
+    // Not for applications, but for the Nyxel framework.
     LineLoop,
     TriangleFan,
     Quad,
@@ -57,7 +57,6 @@ struct NYQVertexAmplificationViewMapping {
     uint32_t renderTargetArrayIndexOffset = 0;
 };
 
-/// What the GPU reads from the buffer of an indirect draw.
 struct NYQDrawPrimitivesIndirectArguments {
     uint32_t vertexCount = 0;
     uint32_t instanceCount = 0;

@@ -16,7 +16,6 @@ enum class NYQHazardTrackingMode : uint8_t { Default = 0, Untracked = 1, Tracked
 enum class NYQPurgeableState : uint8_t { KeepCurrent = 1, NonVolatile = 2, Volatile = 3, Empty = 4 };
 enum class NYQSparsePageSize : uint32_t { None = 0, Size16K = 101, Size64K = 102, Size256K = 103 };
 
-/// The page size in bytes, or 0 for an unknown value.
 constexpr uint64_t NYQSparsePageSizeInBytes(NYQSparsePageSize pageSize) {
     switch (pageSize) {
         case NYQSparsePageSize::Size16K: return 16384;
@@ -53,7 +52,7 @@ constexpr NYQResourceOptions NYQResourceOptionsFor(NYQStorageMode mode) {
     return (static_cast<NYQResourceOptions>(mode) << 4) & 0xF0;
 }
 
-/// How a pass uses a resource that it reaches indirectly.
+/// How a pass uses a resource that its programs reach without a binding.
 using NYQResourceUsage = uint64_t;
 inline constexpr NYQResourceUsage NYQResourceUsageRead = 1;
 inline constexpr NYQResourceUsage NYQResourceUsageWrite = 2;
@@ -70,8 +69,7 @@ public:
     virtual uint64_t allocatedSize() const = 0;
     virtual NYQAllocationType allocationType() const = 0;
 
-    // For the framework and the driver.
-    /// The resource that owns the memory. Null for pipelines.
+    /// For the driver and the Nyxel framework: the resource that owns this allocation's memory. Null for pipelines.
     virtual NYQResource* backingResource() { return nullptr; }
 
 protected:
@@ -93,14 +91,14 @@ public:
     /// Returns the state before the call.
     virtual NYQPurgeableState setPurgeableState(NYQPurgeableState state) = 0;
 
-    // For the framework and the driver.
+    // Not for applications, but for the Nyxel framework and the driver.
 
     NYQResource* backingResource() override { return this; }
-    /// The platform's record of this resource.
+    /// What the driver knows about this resource's memory, such as its GPU address.
     _TravikNyxelResource& res() { return *record_; }
     const _TravikNyxelResource& res() const { return *record_; }
 
-    /// Announces the resource again, for a trace that began after it was made.
+    /// Lists the resource in a profiling trace that began after it was made.
     virtual void emitResourceInfoTraceEvent() = 0;
 
 protected:

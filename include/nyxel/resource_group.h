@@ -9,7 +9,7 @@ class NYQResourceGroup : public NYQDeviceObject {
 public:
     virtual bool containsResource(const NYQResource* resource) const = 0;
 
-    // For the framework and the driver.
+    // Not for applications, but for the Nyxel framework and the driver.
 
     /// Below 256, and unique among the device's live groups.
     virtual uint16_t groupIndex() const = 0;

@@ -47,7 +47,7 @@ struct NYQSamplerDescriptor {
     /// With a custom border colour: the bits of four floats, or four integers for an integer `pixelFormat`.
     std::array<uint32_t, 4> customBorderColorValue{};
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
-    /// The sampler's resource index, if the caller has reserved one. 0 takes any free index.
+    /// The sampler's gpuResourceID(), if the caller has reserved one on the device. 0 takes any free one.
     uint32_t resourceIndex = 0;
     std::string label{};
 };
@@ -57,7 +57,7 @@ public:
     /// Identifies the sampler in shaders and argument tables.
     virtual uint64_t gpuResourceID() const = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
     virtual uint64_t uniqueIdentifier() const = 0;
     virtual uint64_t resourceIndex() const = 0;
 };

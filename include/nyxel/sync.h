@@ -24,7 +24,7 @@ inline constexpr NYQ4VisibilityOptions NYQ4VisibilityOptionNone = 0;
 inline constexpr NYQ4VisibilityOptions NYQ4VisibilityOptionDevice = 1;
 inline constexpr NYQ4VisibilityOptions NYQ4VisibilityOptionResourceAlias = 2;
 
-/// The kinds of memory that a barrier of the classic interface covers.
+/// The kinds of memory that memoryBarrierWithScope() covers.
 using NYQBarrierScope = uint64_t;
 inline constexpr NYQBarrierScope NYQBarrierScopeBuffers = 1;
 inline constexpr NYQBarrierScope NYQBarrierScopeTextures = 2;

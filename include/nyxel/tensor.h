@@ -34,7 +34,7 @@ enum class NYQTensorDataType : uint32_t {
 using NYQTensorUsage = uint64_t;
 inline constexpr NYQTensorUsage NYQTensorUsageCompute = 1;
 inline constexpr NYQTensorUsage NYQTensorUsageRender = 2;
-/// Pads each row to 64 bytes.
+/// Pads each row to a multiple of 64 bytes.
 inline constexpr NYQTensorUsage NYQTensorUsageMachineLearning = 4;
 
 /// One number for each dimension, the innermost first: sizes, strides or a position, all counted in elements.
@@ -51,7 +51,7 @@ public:
     /// The number of extents given. It may exceed kMaxRank, but no tensor accepts that.
     size_t rank() const { return rank_; }
     std::span<const uint64_t> extents() const { return {values_.data(), std::min(rank_, kMaxRank)}; }
-    /// An array of kMaxRank extents. Those beyond the tensor's rank are 0.
+    /// Extents beyond rank() are 0.
     const std::array<uint64_t, kMaxRank>& tensorExtentsInternal() const { return values_; }
     uint64_t operator[](size_t dimension) const { return values_[dimension]; }
     bool operator==(const NYQTensorExtents&) const = default;
@@ -89,10 +89,9 @@ public:
     virtual uint32_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // Where a tensor over a buffer lies. For a tensor with memory of its own, these return nothing, null and 0.
+    // The strides, buffer and byte offset of a tensor over a buffer. Empty, null or 0 for one with its own memory.
     virtual std::optional<NYQTensorExtents> strides() const = 0;
     virtual NYQBuffer* buffer() const = 0;
-    /// In bytes.
     virtual uint64_t bufferOffset() const = 0;
     uint64_t offset() const { return bufferOffset(); }
 
@@ -109,8 +108,7 @@ public:
         getBytes(bytes, strides, {origin, dimensions});
     }
 
-    // For the framework.
-    /// The memory of a tensor that has its own. Null for a tensor over a buffer.
+    /// For the Nyxel framework: the memory of a tensor that has its own. Null for a tensor over a buffer.
     virtual NYQBuffer* internalNYQBuffer() const = 0;
 };
 

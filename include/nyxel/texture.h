@@ -26,17 +26,16 @@ struct NYQTextureDescriptor {
     NYQTextureCompressionFootprint compressionFootprint = NYQTextureCompressionFootprint::Lossless;
     NYQSparsePageSize placementSparsePageSize = NYQSparsePageSize::None;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     NYQTextureRotation rotation = NYQTextureRotation::None;
     NYQColorSpaceConversionMatrix colorSpaceConversionMatrix = NYQColorSpaceConversionMatrix::Automatic;
     uint64_t protectionOptions = 0;
     uint32_t writeAccessPattern = 0;
     uint32_t sparseSurfaceDefaultValue = 0;
-    /// The texture's resource index, if the caller has reserved one. 0 takes any free index.
+    /// The texture's gpuResourceID(), if the caller has reserved one on the device. 0 takes any free one.
     uint32_t resourceIndex = 0;
 
-    /// With `mipmapped`, a full chain of levels.
     static NYQTextureDescriptor texture2DDescriptorWithPixelFormat(NYQPixelFormat pixelFormat, uint64_t width,
                                                                    uint64_t height, bool mipmapped);
 
@@ -53,18 +52,17 @@ struct NYQTextureViewDescriptor {
     NYQRange slices{0, 1};
     NYQTextureSwizzleChannels swizzle{};
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     uint32_t writeAccessPattern = 0;
     uint32_t resourceIndex = 0;
 
-    /// Whether the ranges lie inside the parent, and the type and the size of an element agree with it.
+    /// Whether `parent` has the view's levels and slices, and can be viewed with its type and pixel format.
     bool validateWithTexture(const NYQTexture& parent) const;
 };
 
 class NYQTexture : public NYQResource {
 public:
-    /// Describes this texture or view.
     virtual const NYQTextureDescriptor& descriptor() const = 0;
     NYQTextureType textureType() const { return descriptor().textureType; }
     NYQPixelFormat pixelFormat() const { return descriptor().pixelFormat; }
@@ -112,19 +110,16 @@ public:
                                                           NYQRange slices, NYQTextureSwizzleChannels swizzle,
                                                           uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQTexture> newTextureViewWithDescriptor(const NYQTextureViewDescriptor& descriptor) = 0;
-    /// One level of an ASTC texture as a 2D RGBA32UI texture, with one pixel for each block. Fails for a few levels of
-    /// textures whose sizes are not powers of two.
+    /// One level of an ASTC texture as a 2D RGBA32UI texture of its blocks. Null if their memory layouts differ.
     virtual Ref<NYQTexture> newCompressedTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type,
                                                                     uint64_t level, uint64_t slice) = 0;
-
-    // Sparse textures.
 
     virtual bool isSparse() const = 0;
     virtual NYQTextureSparseTier sparseTextureTier() const = 0;
     virtual uint64_t firstMipmapInTail() const = 0;
     virtual uint64_t tailSizeInBytes() const = 0;
 
-    // For tools and the framework.
+    // Not for applications, but for tools and the Nyxel framework.
 
     uint64_t tailSize() const { return tailSizeInBytes(); }
     virtual uint32_t sparseSurfaceDefaultValue() const = 0;
@@ -135,10 +130,9 @@ public:
     virtual uint32_t writeAccessPattern() const = 0;
     virtual uint64_t uniqueIdentifier() const = 0;
     virtual uint64_t resourceIndex() const = 0;
-    /// Always false, although generateMipmapLevel() works.
+    /// Don't rely on this: it is always false, even where generateMipmapLevel() works.
     virtual bool canGenerateMipmapLevels() const = 0;
-    /// Fills a level from the one above it with a 2 x 2 box filter, on the CPU. Only for formats with 8-bit channels,
-    /// which are averaged as plain numbers, rounding down.
+    /// Fills a level with a 2 x 2 box filter on the CPU. Only for 8-bit channels, which it averages as plain bytes.
     virtual void generateMipmapLevel(uint64_t level, uint64_t slice) = 0;
 };
 

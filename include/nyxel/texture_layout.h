@@ -13,7 +13,7 @@ class NYQTextureLayout : public NYQDeviceObject {
 public:
     using Watermark = std::array<uint64_t, 2>;
 
-    /// The size in bytes, including the watermark behind the texture.
+    /// The size in bytes, including the watermark that finalizeTextureMemory() writes behind the texture.
     virtual uint64_t size() const = 0;
     virtual uint64_t alignment() const = 0;
     virtual NYQSize copyGranularity() const = 0;
@@ -26,7 +26,7 @@ public:
     virtual void copyFromTextureMemory(const void* memory, uint64_t slice, uint64_t level, const NYQRegion& region,
                                        void* bytes, uint64_t linearOffset, uint64_t bytesPerRow,
                                        uint64_t bytesPerImage) = 0;
-    /// Writes the watermark. A block-compressed texture can only be created over memory that has it.
+    /// Writes the watermark that marks this layout. Block-compressed textures can only be created over marked memory.
     virtual void finalizeTextureMemory(void* memory) = 0;
 };
 

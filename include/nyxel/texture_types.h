@@ -33,7 +33,7 @@ constexpr bool isArrayType(NYQTextureType type) {
     return type == Type1DArray || type == Type2DArray || type == CubeArray || type == Type2DMultisampleArray;
 }
 
-/// A slice number counts faces: six for each element of a cube texture.
+/// How many slices each array element has: every face of a cube is one.
 constexpr uint32_t facesPerSlice(NYQTextureType type) {
     return isCubeType(type) ? 6 : 1;
 }
@@ -43,10 +43,10 @@ constexpr NYQTextureUsage NYQTextureUsageUnknown = 0;
 constexpr NYQTextureUsage NYQTextureUsageShaderRead = 0x1;
 constexpr NYQTextureUsage NYQTextureUsageShaderWrite = 0x2;
 constexpr NYQTextureUsage NYQTextureUsageRenderTarget = 0x4;
-/// Allows views in a format with other channels. The driver does not compress such a texture.
+/// Allows views whose pixel format has other channels than the texture's. The driver does not compress the texture.
 constexpr NYQTextureUsage NYQTextureUsagePixelFormatView = 0x10;
 constexpr NYQTextureUsage NYQTextureUsageShaderAtomic = 0x20;
-/// Shaders write whole blocks, so the texture may stay compressed.
+/// Promises that shaders write only whole compression blocks, so that the texture may be compressed.
 constexpr NYQTextureUsage NYQTextureUsageCompressedWrite = 0x4000;
 
 enum class NYQTextureSwizzle : uint8_t { Zero, One, Red, Green, Blue, Alpha };
@@ -59,28 +59,24 @@ struct NYQTextureSwizzleChannels {
     constexpr bool operator==(const NYQTextureSwizzleChannels&) const = default;
 };
 
-/// The four selectors in one word, red in the low byte.
 constexpr uint32_t NYQTextureSwizzleChannelsToKey(NYQTextureSwizzleChannels channels) {
     return uint32_t(channels.red) | uint32_t(channels.green) << 8 | uint32_t(channels.blue) << 16 |
            uint32_t(channels.alpha) << 24;
 }
 
-/// Default leaves the choice to the driver; Always compresses whatever the usage, and on CPU writes too.
+/// With `Always`, a texture is compressed whatever its usage, and replaceRegion() compresses the pixels that it writes.
 enum class NYQTextureCompressionType : uint32_t { Default, Always, Never };
 
-/// The share of the uncompressed size that a lossy texture is given.
-///
-/// The GPU can use every texture that a device makes. The CPU reads and writes a compressed one (replaceRegion,
-/// getBytes) only in these combinations; another call reports that and copies nothing. "Image" is a 2D texture with a
-/// single level, slice and sample, and "all" any with up to four samples. Textures that the CPU is to use can ask for
-/// NYQTextureCompressionType::Never.
+/// The share of its uncompressed size that a lossy texture is given. The table says which compressed textures
+/// getBytes() and replaceRegion() can copy; they report others. "All" stands for any texture with up to four samples,
+/// "image" for a 2D texture with one level, slice and sample, and "-" for none.
 ///
 ///     Formats                                                       Lossless  75, 62 %         50 %
 ///     A8; R, RG, RGBA with 8 or 16 bits; BGRA8; RGB10_A2,           all       image            all
 ///       BGR10_A2; XRRGB10, XRSRGB10
 ///     R, RG, RGBA with 32 bits; ARGB8, RGB8, RGBX16, RGBX32         all       -                all
-///     the other colours of 16 bits; BF16; R11FG11FB10F, RGB9_E5;    all       -                -
-///       depth and stencil; the sRGB and PQ forms of RGB10_A2, BGR10_A2
+///     RGB565, RGB5A1, RGBA4, A1RGB5, BGRA4; BF16; R11FG11FB10F,     all       -                -
+///       RGB9_E5; depth and stencil; the sRGB and PQ forms of RGB10_A2, BGR10_A2
 ///     ARGBV16_XR10                                                  all       all (62: image)  all
 ///     RGBA10UI, ARGB10_UNORM                                        all       all (62: image)  -
 ///     R10X6F, R10X6UI, R10UI_1PLANE_PACKED; R12X4U, RG12X8U         -         image            image
@@ -102,7 +98,7 @@ constexpr NYQTextureCompressionFeedback NYQTextureFeedbackAtomics = 0x800;
 
 enum class NYQTextureRotation : uint32_t { None, Rotate90, Rotate180, Rotate270, Rotate90Mirrored };
 
-/// The matrix that turns a video texture's samples into RGB. Automatic takes it from the shared surface.
+/// The matrix that turns a video texture's samples into RGB. Automatic takes it from the texture's PaneoSurface.
 enum class NYQColorSpaceConversionMatrix : uint32_t {
     Automatic,
     Custom0,

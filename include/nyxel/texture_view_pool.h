@@ -1,5 +1,4 @@
-// A range of consecutive resource identifiers that the application fills with texture views, without an object for each
-// view.
+// Consecutive resource identifiers that the application assigns to texture views, without an object for each view.
 #pragma once
 
 #include <nyxel/texture.h>
@@ -9,15 +8,12 @@ namespace nyxel {
 struct NYQResourceViewPoolDescriptor {
     uint32_t resourceViewCount = 0;
     std::string label{};
-
-    // For tools: the first of the pool's resource identifiers, if the caller has reserved them.
-
-    bool forceBaseResourceID = false;
+    bool forceBaseResourceID = false;  ///< Begins the pool at `baseResourceID`, which a debugger has reserved.
     uint32_t baseResourceID = 0;
 };
 
-/// A pool does not keep the viewed textures and buffers alive. Setters return the resource identifier of the first slot
-/// that they fill, or 0 if the pool lacks a slot. A view that cannot be made becomes the null texture.
+/// A pool does not keep the viewed textures and buffers alive. Setters return the resource identifier of the first view
+/// that they set, or 0 if the pool is too small. A view that cannot be made becomes the null texture.
 class NYQTextureViewPool : public NYQDeviceObject {
 public:
     virtual uint32_t resourceViewCount() const = 0;

@@ -37,12 +37,11 @@ struct NYQRegion {
     bool operator==(const NYQRegion&) const = default;
 };
 
-/// What the GPU reads from the buffer of an indirect dispatch in threadgroups, or of an indirect mesh draw.
+/// Also the arguments of an indirect mesh draw.
 struct NYQDispatchThreadgroupsIndirectArguments {
     std::array<uint32_t, 3> threadgroupsPerGrid{};
 };
 
-/// What the GPU reads from the buffer of an indirect dispatch in threads.
 struct NYQDispatchThreadsIndirectArguments {
     std::array<uint32_t, 3> threadsPerGrid{};
     std::array<uint32_t, 3> threadsPerThreadgroup{};
