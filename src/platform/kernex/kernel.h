@@ -1,5 +1,4 @@
-// Controls the stand-in for the kernel-mode driver behind Kernex: tests set its replies, make it fail, post its
-// notifications and read the calls that it has received.
+// How tests control the stand-in for the kernel-mode driver: its replies, failures, notifications and recorded calls.
 #pragma once
 
 #include <cstddef>
@@ -12,13 +11,13 @@
 namespace nyxel::kernel {
 
 struct Replies {
-    /// A release kernel on a GPU of revision A0 with two clusters of four cores.
+    /// The replies of a kernel-mode driver's release build, for a GPU of revision A0 with two clusters of four cores.
     Replies();
 
     ZQV::KernelDriverInfo driverInfo;
     ZQV::ZQVGPUCoreConfig coreConfig;
     ZQV::KernelProfileControl profileControl;
-    ZQV::KernelPerformanceState performanceState;  ///< Also changed by accepted requests for a performance level.
+    ZQV::KernelPerformanceState performanceState;  ///< An accepted request for a performance level changes it.
     ZQV::KernelPerformanceMapping performanceMapping;
     ZQV::KernelPoolStatistics poolStatistics;
     ZQV::KernelTlbStatistics tlbStatistics;
@@ -34,7 +33,7 @@ void editReplies(Edit&& edit) {
     setReplies(edited);
 }
 
-/// Every call of `selector` returns `code` from now on. With kKernexSuccess, it works again.
+/// From now on, calls of the kernel driver's method `selector` return `code`. With kKernexSuccess, they work again.
 void failSelector(uint32_t selector, KernexReturn code);
 void refuseConnections(bool refuse);
 void refuseNotificationPorts(bool refuse);
@@ -48,20 +47,19 @@ struct Call {
     KernexReturn result;
 };
 
-/// Records the calls that reach the kernel while it lives. Only one may exist at a time.
+/// During its lifetime, records the calls to the kernel-mode driver. Only one may exist at a time.
 class CallRecorder {
 public:
     CallRecorder();
     ~CallRecorder();
     CallRecorder(const CallRecorder&) = delete;
 
-    /// The calls of this selector, oldest first.
     std::vector<Call> calls(uint32_t selector) const;
 };
 
 size_t openConnectionCount();
 
-/// Restores the default replies, and removes all failures.
+/// Undoes setReplies(), failSelector(), refuseConnections() and refuseNotificationPorts().
 void reset();
 
 }  // namespace nyxel::kernel

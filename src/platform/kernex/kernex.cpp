@@ -51,7 +51,7 @@ struct Kernel {
     Controls controls;
     std::map<const KernexConnection*, Client> clients;
     uint32_t lastDeadlineProfile = 0;
-    std::optional<std::vector<kernel::Call>> calls;  ///< Kept only while there is a recorder.
+    std::optional<std::vector<kernel::Call>> calls;  ///< Empty unless there is a CallRecorder.
 };
 
 template <class Function>
@@ -107,7 +107,7 @@ KernexReturn performanceRequest(Kernel& kernel, Client&, Input input, Output out
     return kKernexBadArgument;
 }
 
-// Several connections may hold an assertion at the same time, but only for the same level.
+// Several connections may assert a performance level at the same time, but not different levels.
 KernexReturn performanceAssertion(Kernel& kernel, Client& client, Input input, Output output) {
     const auto request = receive<KernelPerformanceAssertion>(input);
     const bool release = request.level == KernelPerformanceAssertion::kRelease;
@@ -163,7 +163,6 @@ constexpr StructMethod kStructMethods[] = {
     {kKernelMethodTlbStatistics, 0, sizeof(KernelTlbStatistics), answerFixed<&kernel::Replies::tlbStatistics>},
 };
 
-// The common part of all calls: checks the connection, applies a failure that a test has set, and records the call.
 template <class Perform>
 KernexReturn call(KernexConnect connect, uint32_t selector, Input input, Perform&& perform) {
     return withKernel([&](Kernel& kernel) {

@@ -1,5 +1,4 @@
-// Kernex, the interface to kernel-mode drivers: connections, whose methods are called by number, and ports for the
-// notifications of the kernel.
+// Kernex, the interface to kernel-mode drivers: connections with numbered methods, and ports for notifications.
 #pragma once
 
 #include <cstddef>
@@ -24,7 +23,7 @@ inline constexpr KernexReturn kKernexUnsupported = 0xE00002C7;
 
 const char* KernexErrorString(KernexReturn code);
 
-/// The port of the GPU.
+/// The port at which KernexServiceOpen() finds the GPU's driver.
 inline constexpr uint32_t kKernexAcceleratorPort = 0x1103;
 
 /// An open connection. Its destruction releases everything that the kernel holds for it.
@@ -45,7 +44,7 @@ using KernexConnect = KernexConnection*;
 /// Null if there is no driver at `port`, or if the kernel refuses.
 std::unique_ptr<KernexConnection> KernexServiceOpen(uint32_t port);
 
-/// `input` and `output` must have exactly the sizes that the method expects. They may be the same bytes.
+/// `input` and `output` must have exactly the sizes that the method expects. They may be the same memory.
 KernexReturn KernexConnectCallStructMethod(KernexConnect connect, uint32_t selector, std::span<const std::byte> input,
                                            std::span<std::byte> output);
 
@@ -70,7 +69,7 @@ private:
     std::shared_ptr<Mailbox> mailbox_;
 };
 
-/// Tells the kernel whom to notify.
+/// The callback that a connection registers for the kernel's notifications.
 struct KernexAsyncReference {
     uint64_t reserved = 0;
     void (*callback)(void* argument, int32_t result, uint64_t type, uint64_t value) = nullptr;

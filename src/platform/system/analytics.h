@@ -1,4 +1,4 @@
-// The analytics event service.
+// Sends events to the operating system's analytics service.
 #pragma once
 
 #include "platform/system/value.h"

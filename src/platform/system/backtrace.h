@@ -1,4 +1,4 @@
-// Return addresses of the calling thread, and the loaded images that hold them.
+// The return addresses on the calling thread's stack, and the program or shared library that contains each of them.
 #pragma once
 
 #include <cstddef>
@@ -8,7 +8,7 @@
 
 namespace nyxel::sys {
 
-/// Fills `frames`, innermost first, and returns how many there are.
+/// Writes return addresses to `frames`, innermost first, and returns how many it wrote.
 size_t captureBacktrace(std::span<void*> frames);
 
 struct ImageInfo {

@@ -1,4 +1,4 @@
-// The two kinds of callable that the system services take: a borrowed one and an owned one.
+// FunctionRef borrows a callable, and Task owns one.
 #pragma once
 
 #include <memory>
@@ -10,7 +10,7 @@ namespace nyxel::sys {
 template <class Signature>
 class FunctionRef;
 
-/// Borrows a callable for the length of a call. It never allocates.
+/// A non-owning reference to a callable, meant for parameters. It never allocates.
 template <class Result, class... Arguments>
 class FunctionRef<Result(Arguments...)> {
 public:

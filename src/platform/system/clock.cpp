@@ -87,7 +87,7 @@ private:
         std::erase_if(alarms_, [&](const Alarm& alarm) { return alarm.handler == handler; });
     }
 
-    /// Moves a due alarm to its first deadline that is still to come, or removes it if it has no interval.
+    /// Returns a due alarm's handler, and moves the alarm to its next deadline, or removes it if it does not repeat.
     Ref<EventHandler> expire(AlarmIterator alarm) {
         Ref<EventHandler> handler = alarm->handler;
         if (alarm->interval == Duration::zero() || handler->cancelled()) {
@@ -162,7 +162,7 @@ Timer::Timer(Ref<WorkQueue> queue, std::function<void()> handler)
     : EventSource(EventHandler::withoutValue(std::move(queue), std::move(handler))) {}
 
 Timer::~Timer() {
-    // Cancel first: a handler that is still running may schedule the timer again.
+    // Cancel before disarming, as a handler that is still running may schedule the timer again.
     cancel();
     disarm();
 }

@@ -1,4 +1,4 @@
-// The host's clock. It is real by default; a test takes it over with ManualClock and moves it by hand.
+// The system clock. A test can stop it with a ManualClock, and then advance it by hand.
 #pragma once
 
 #include <chrono>
@@ -19,7 +19,7 @@ uint64_t monotonicTicks();
 Duration monotonicTime();
 uint64_t wallTimeMicroseconds();
 
-/// While it lives, time stands still and timers fire only inside advance(). Time never runs backwards.
+/// While it lives, time stands still and timers fire only inside advance(). Afterwards, time goes on from there.
 class ManualClock {
 public:
     ManualClock();

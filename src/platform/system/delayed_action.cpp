@@ -11,10 +11,9 @@ DelayedAction::DelayedAction(Duration delay, std::function<void()> action)
       }) {}
 
 void DelayedAction::request() {
-    // `underWayIn_` holds the number of a process, as a forked process does not have its parent's timers. It is read
-    // before it is exchanged: if threads call this function all the time, they then only read a cache line that they
-    // share.
+    // `underWayIn_` holds a process number, not a flag, as a forked process does not inherit a running timer.
     const uint32_t process = processNumber();
+    // Reads before exchanging, so that threads which call this all the time don't contend for the cache line.
     if (underWayIn_ != process && underWayIn_.exchange(process) != process) {
         timer_.schedule(delay_);
     }

@@ -11,13 +11,13 @@ class DelayedAction {
 public:
     DelayedAction(Duration delay, std::function<void()> action);
 
-    /// Before this call, change the data that the action reads, under a lock that the action takes.
+    /// The action sees data that the caller changed before this call, if both access the data under the same lock.
     void request();
 
 private:
     const Duration delay_;
     Timer timer_;
-    std::atomic<uint32_t> underWayIn_ = 0;  ///< The number of the process in which the timer is running, or 0.
+    std::atomic<uint32_t> underWayIn_ = 0;  ///< processNumber() of the process in which `timer_` runs, or 0.
 };
 
 }  // namespace nyxel::sys

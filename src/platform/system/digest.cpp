@@ -1,6 +1,6 @@
 #include "platform/system/digest.h"
 
-// The newer EVP interface allocates a context for each digest, and program keys are digested on hot paths.
+// The newer EVP interface allocates a context for each digest, and hot paths digest the cache keys of GPU programs.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/sha.h>
 

@@ -1,4 +1,4 @@
-// SHA-256. A running digest lives on the stack and allocates nothing.
+// SHA-256, without any allocation.
 #pragma once
 
 #include <array>

@@ -10,7 +10,7 @@ namespace {
 
 constexpr char kMemoryPressureTopic[] = "system.memory-pressure";
 
-/// The listeners of each topic, and the value that was last posted to it.
+/// For memory pressure and each system notification: the event handlers that listen for it and the value posted last.
 class Topics {
 public:
     static Topics& shared() { return onlyOne<Topics>(); }
@@ -49,7 +49,7 @@ private:
     ProcessLock<std::mutex> mutex_;
     std::map<std::string, Topic> topics_;
 
-    /// A forked process forgets the listeners without destroying them, as they are its parent's.
+    /// A forked process drops its parent's event handlers without destroying them, as they use the parent's objects.
     const InForkedProcess inForkedProcess_{[] {
         for (auto& [name, topic] : shared().topics_) {
             std::construct_at(&topic.listeners);

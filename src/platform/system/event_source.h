@@ -1,4 +1,4 @@
-// Events that the host delivers on a serial work queue: timers, memory pressure and system notifications.
+// Events that the operating system delivers on a serial work queue: timers, memory pressure and system notifications.
 #pragma once
 
 #include "platform/system/clock.h"
@@ -10,7 +10,7 @@
 
 namespace nyxel::sys {
 
-/// The handler of an event source, and the queue on which it runs. Deliveries keep it alive.
+/// The handler of an event source, and the queue on which it runs.
 class EventHandler final : public NYQObject {
 public:
     EventHandler(Ref<WorkQueue> queue, std::function<void(uint64_t)> function);
@@ -36,7 +36,7 @@ public:
     EventSource(const EventSource&) = delete;
     EventSource& operator=(const EventSource&) = delete;
 
-    /// Waits for a handler that is running on another thread. None starts afterwards. The destructor calls this, too.
+    /// Keeps the handler from being called again. If it is running on another thread, waits until it returns.
     void cancel() { handler_->cancel(); }
 
 protected:
@@ -65,16 +65,15 @@ public:
     ~MemoryPressureSource();
 };
 
-/// Notifies all sources, as the host would. Returns when their handlers have run.
+/// Calls the handler of each MemoryPressureSource, as the operating system would, and returns when all have run.
 void postMemoryPressure(MemoryPressure level);
 
-/// Listens for a named system notification.
 class NotificationSource : public EventSource {
 public:
     NotificationSource(std::string name, Ref<WorkQueue> queue, std::function<void()> handler);
     ~NotificationSource();
 
-    /// The state that was posted last, or 0 before that. Empty if it cannot be read.
+    /// The state that was posted last, or 0 before the first postNotification(). Empty if the system fails to read it.
     std::optional<uint64_t> state() const;
 
 private:

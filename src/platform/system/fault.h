@@ -12,11 +12,10 @@ public:
     void failNth(uint64_t n) { countdown_ = static_cast<int64_t>(n); }
     void failAlways() { countdown_ = kAlways; }
     void disarm() { countdown_ = 0; }
-    /// Whether the call of fires() that failNth() has chosen is still to come. A test that lets each request fail in
-    /// turn ends when this stays true.
+    /// Whether fires() can still return true. After failNth(), this tells a test that the failure has not happened yet.
     bool armed() const { return countdown_ != 0; }
 
-    /// Counts a request to the host, and returns whether it must fail.
+    /// Call this before each operation that a test can make fail. Returns whether the operation must fail now.
     bool fires() {
         int64_t left = countdown_.load(std::memory_order_relaxed);
         while (left > 0 && !countdown_.compare_exchange_weak(left, left - 1, std::memory_order_relaxed)) {
@@ -38,7 +37,7 @@ struct SystemFaults {
 SystemFaults& systemFaults();
 void disarmSystemFaults();
 
-/// Whether a test wants the next host allocation to fail. Only for allocations whose failure the caller handles.
+/// Call this before allocating memory. Returns whether a test wants that to fail. Only for callers that handle it.
 inline bool hostAllocationFails() {
     return systemFaults().hostAllocation.fires();
 }

@@ -29,10 +29,10 @@ public:
         actions_.push_back(action);
     }
 
-    /// Takes every ProcessLock before a fork. If one is busy, the others are released before the next attempt, since
-    /// its owner may need them.
+    /// Takes every ProcessLock before a fork. While one is busy, releases the others, as its owner may need them.
     void prepare() {
-        threadNumber();  // Locks use the number, and taking a new one needs a lock itself.
+        // Assigns this thread's number. The loop needs it, but may by then hold the lock that assigning it takes.
+        threadNumber();
         for (;;) {
             mutex_.lock();
             const auto busy =
@@ -64,8 +64,7 @@ private:
     std::vector<void (*)()> actions_;
 };
 
-/// Registered when the library is loaded, so that the application's own fork handlers run while the driver's locks are
-/// free.
+/// Registered when the library is loaded, so that the application's later fork handlers find the driver's locks free.
 [[maybe_unused]] const int isRegistered = pthread_atfork(
     [] { Forks::shared().prepare(); }, [] { Forks::shared().goOn(); }, [] { Forks::shared().goOnInChild(); });
 

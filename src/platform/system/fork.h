@@ -19,8 +19,8 @@ void removeLockOfProcess(const void* lock);
 extern std::atomic<uint32_t> process;  ///< 1, and one more for each fork that has led to this process.
 }  // namespace detail
 
-/// A lock for global state. fork() waits until it has all such locks, so the child finds them free and what they guard
-/// consistent. Never call fork() while holding one.
+/// A lock for global state. fork() waits until it has all such locks, so that they are free in the child, and the state
+/// that they guard is consistent. Never call fork() while holding one.
 template <class Lock>
 class ProcessLock : public Lock {
 public:
@@ -31,9 +31,8 @@ public:
     ~ProcessLock() { detail::removeLockOfProcess(this); }
 };
 
-/// Returns a global object, which the first call creates with `make`. It is never destroyed, as threads may outlive
-/// main(). Threads may each create one at the same time, and all but one are then destroyed. If a fork came while
-/// another thread initialised a static, the child would wait for that forever.
+/// Returns a global object, which is never destroyed, as threads may outlive main(). Concurrent first calls may each
+/// make one, but keep only one. A static variable would hang a process that was forked during its initialisation.
 template <class Make>
 auto& onlyOne(const Make& make) {
     using T = std::invoke_result_t<const Make&>;
@@ -53,7 +52,7 @@ T& onlyOne() {
     return onlyOne([] { return T(); });
 }
 
-/// Registers an action that each forked process runs first, when its locks are free again.
+/// Registers an action that runs in each forked process before fork() returns, when every ProcessLock is free.
 struct InForkedProcess {
     explicit InForkedProcess(void (*action)());
 };

@@ -11,8 +11,7 @@
 
 namespace nyxel::detail {
 
-/// Hands out a set of reference counts for an object, with one count for each thread. A pointer to the first thread's
-/// count stands for the set.
+/// Gives an object a reference count for each thread. take() returns the first of them.
 class HoldCountStore {
     static constexpr size_t kObjects = 16;
     static constexpr size_t kThreads = 31;  ///< If there are more threads, some share a count.
@@ -36,9 +35,8 @@ private:
         static constexpr uint16_t kFull = 0xFFFF;
 
         Counts counts;
-        uint16_t taken = 0;  ///< A bit for each of the 16 objects, set if its counts are in use.
-        // The links in the list of blocks with free counts.
-        Block** link = nullptr;
+        uint16_t taken = 0;      ///< Bit i is set if an object uses the counts at i, i + 16, i + 32 and so on.
+        Block** link = nullptr;  ///< The pointer to this block in the list of blocks with free counts.
         Block* next = nullptr;
     };
     static_assert(sizeof(Block) == alignof(Block));

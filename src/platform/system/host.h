@@ -1,4 +1,4 @@
-// Facts about the host and the running program, and the host's settings. Change them before a device is created.
+// Facts about the operating system and the running program. Tests can change them before they create a device.
 #pragma once
 
 #include "platform/system/value.h"
@@ -8,10 +8,9 @@
 
 namespace nyxel::sys {
 
-/// The platform's page size, whatever the machine underneath uses.
+/// The simulated platform's page size. The machine's own may differ.
 constexpr uint64_t kPageSize = 16384;
 
-/// The preference domain of the GPU interface.
 inline constexpr char kNyxelPreferenceDomain[] = "nyxel";
 
 constexpr uint32_t makeVersion(uint32_t major, uint32_t minor = 0, uint32_t patch = 0) {
@@ -28,19 +27,17 @@ struct MainBundle {
 struct Host {
     uint32_t activePlatform = 1;
     uint32_t programSDKVersion = makeVersion(15);
-    /// The release that the program was built for, across platforms, with its year in the high half.
+    /// The system release that the program was built for, numbered alike on all platforms. The high half is its year.
     uint32_t programVersionSet = 0x07E90000;
     bool internalBuild = false;
-    bool compilerDiagnostics = false;  ///< The installation has internal diagnostics for the compiler core.
+    bool compilerDiagnostics = false;  ///< Whether the compiler's internal diagnostics are installed.
     std::string processName = "program";
     MainBundle mainBundle;
 
     std::map<std::string, uint64_t, std::less<>> systemControls{{"hw.memsize", uint64_t{16} << 30}};
     std::map<std::string, int64_t, std::less<>> bootArguments;
-    /// Each as "domain/flag".
-    std::set<std::string> featureFlags;
-    /// The preferences of each domain.
-    std::map<std::string, Dictionary, std::less<>> preferences;
+    std::set<std::string> featureFlags;                          ///< Each has the form "domain/flag".
+    std::map<std::string, Dictionary, std::less<>> preferences;  ///< By domain.
     std::optional<uint64_t> overriddenDeviceCreationFlags;
 
     void setPreference(std::string key, Value value) {
@@ -53,9 +50,9 @@ Host& host();
 std::optional<uint64_t> systemControl(std::string_view name);
 std::optional<int64_t> bootArgument(std::string_view name);
 bool featureEnabled(std::string_view domain, std::string_view flag);
-/// The device-capability query. It only knows "InternalBuild".
+/// Returns Host::internalBuild for the question "InternalBuild", and false for any other.
 bool deviceCapability(std::string_view question);
-/// The version-set query: whether the program was built for that release or a later one.
+/// Whether the program was built for the system release `versionSet` or a later one. See Host::programVersionSet.
 bool programBuiltForAtLeast(uint32_t versionSet);
 bool programSDKAtLeast(uint32_t platform, uint32_t version);
 

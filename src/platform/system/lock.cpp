@@ -13,7 +13,7 @@ namespace nyxel::sys {
 namespace {
 
 constexpr uint32_t kContended = 1u << 31;
-constexpr int kSpins = 200;  ///< About a microsecond, longer than most owners need.
+constexpr int kSpins = 200;  ///< Takes about a microsecond. Most owners hold a lock for less.
 
 [[gnu::tls_model("initial-exec")]] constinit thread_local uint32_t numberOfThisThread = 0;
 
@@ -28,8 +28,7 @@ void pause() {
 /// Assigns the lowest free number, so that the numbers of living threads stay small.
 class ThreadNumbers {
 public:
-    // Every call on a lock needs threadNumber(). It can be inlined because shared() and giveToThisThread() are not.
-
+    // Not inlined, so that threadNumber() is small enough to be inlined into the functions of locks.
     [[gnu::noinline]] static ThreadNumbers& shared() { return onlyOne<ThreadNumbers>(); }
 
     [[gnu::noinline]] void giveToThisThread() {
@@ -48,7 +47,7 @@ public:
     }
 
 private:
-    /// Called when a thread ends, and once more if anything takes a lock after this.
+    /// Called when a thread ends, and again if anything takes a lock after that, as the thread then gets a new number.
     void takeFromThisThread() {
         const std::lock_guard guard(mutex_);
         free_.push_back(std::exchange(numberOfThisThread, 0));
@@ -93,7 +92,7 @@ void UnfairLock::lockContended(uint32_t self) {
         pause();
     }
     for (;;) {
-        // A thread that has waited cannot know that it was the only one, so it keeps the contended bit.
+        // Takes the lock with the contended bit set, as other threads may still wait for it.
         uint32_t seen = 0;
         if (word_.compare_exchange_strong(seen, self | kContended, std::memory_order_acquire)) {
             return;

@@ -14,9 +14,8 @@ namespace nyxel::sys {
 /// A small number, at least 1, that no other living thread has. A later thread may get it.
 uint32_t threadNumber();
 
-/// A one-word, non-recursive lock for std::lock_guard and std::unique_lock, meant to be held for nanoseconds: a thread
-/// that finds it taken spins for a while before it sleeps. Locking it twice, or unlocking it on another thread, ends
-/// the process.
+/// A one-word lock, meant to be held for nanoseconds: a thread that finds it taken spins for a while before it sleeps.
+/// Locking it recursively, or unlocking it on another thread, ends the process.
 class UnfairLock {
 public:
     void lock();
@@ -30,9 +29,8 @@ private:
     std::atomic<uint32_t> word_{0};  ///< The owner's thread number, and a bit for waiting threads.
 };
 
-/// A lock for data that is read all the time and rarely changed. Readers on different threads write to different cache
-/// lines, and so do not slow each other down, but a writer has to wait for each of them. Readers use std::shared_lock,
-/// and must not lock it recursively. It takes 2 KB: use one for a device, not one for each object.
+/// A lock for data that is read all the time and rarely changed: readers do not slow each other down, but writing is
+/// slow. Readers must not lock it recursively. It takes 2 KB: use one for a device, not one for each object.
 class ReadMostlyLock {
 public:
     void lock_shared();

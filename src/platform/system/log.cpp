@@ -23,7 +23,7 @@ struct Printed {
     std::map<std::string, uint64_t> timesOfWords;
 };
 
-/// Returns how often the text has been printed now. Texts that differ only in their digits are counted together.
+/// Counts one more printing of the text, and returns the count. Texts that differ only in their digits share a count.
 uint64_t countPrinted(std::string text) {
     std::erase_if(text, [](char each) { return each >= '0' && each <= '9'; });
     Printed& printed = onlyOne<Printed>();

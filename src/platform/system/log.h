@@ -23,13 +23,12 @@ void log(LogLevel level, std::string_view message);
 /// Writes the message to standard error and the log, and ends the process.
 [[noreturn, gnu::format(printf, 1, 2)]] void crash(const char* pattern, ...);
 
-/// The framework's failure reporter, for misuse of the interface. It records the message and returns.
+/// Reports that the application has misused the GPU interface, and returns.
 [[gnu::format(printf, 1, 2)]] void reportFailure(const char* pattern, ...);
 /// Reports a call of a method that the object does not have.
 void reportUnrecognizedSelector(const char* className, const char* selector);
 
-/// Warns the developer of the application, on standard error and in the log. The same mistake may happen in every
-/// frame, so of the texts that differ only in their numbers, only the first ten are printed.
+/// Logs a warning for the application's developer. Also prints the first ten that differ only in their digits.
 [[gnu::cold, gnu::format(printf, 1, 2)]] void printSparingly(const char* pattern, ...);
 /// Lets printSparingly() print each text ten times again. An application's tests may each expect the same warning.
 void forgetWhatWasPrinted();
@@ -42,7 +41,7 @@ struct SignpostLog {
 /// Whether a tool is listening to the log.
 bool signpostsEnabled(const SignpostLog& log);
 
-/// Emits a point event. The pattern is printf's, and a directive may carry annotations: "%{public}s".
+/// Emits a point event. The pattern is printf's, with optional annotations for tools, as in "%{public}s".
 void emitSignpost(const SignpostLog& log, const char* name, const char* pattern, ...);
 
 }  // namespace nyxel::sys

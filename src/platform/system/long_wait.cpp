@@ -18,7 +18,7 @@ constexpr std::chrono::seconds kLookInterval{10};
 /// The waits that have not ended, listed by the thread that began them. They may end on another thread.
 struct LongWait::All : PerThread<LongWait*, ProcessLock<UnfairLock>> {
     DelayedAction look{kLookInterval, lookAtAll};
-    /// The lists of a forked process are emptied, since only its parent still waits.
+    /// A forked process forgets the waits that its parent had begun, since only the parent still waits.
     const InForkedProcess inForkedProcess{[] {
         onlyOne<All>().forEach([](LongWait*& first) {
             for (LongWait* wait = std::exchange(first, nullptr); wait; wait = std::exchange(wait->next_, nullptr)) {

@@ -10,7 +10,7 @@
 
 namespace nyxel::sys {
 
-/// One T for each thread, created on first use. If there are more threads than places, some of them share a T. Each T
+/// One T for each thread, created on first use. If there are more than kPlaces threads, some of them share a T. Each T
 /// has a lock, as other threads may also use it, but is mostly used by its own thread.
 template <class T, class Lock = UnfairLock>
 class PerThread {
@@ -34,7 +34,6 @@ public:
         return use(own.value);
     }
 
-    /// Calls `use` with each T, one after the other.
     template <class F>
     void forEach(F&& use) {
         for (size_t place = 0; place < kPlaces; ++place) {
@@ -42,7 +41,7 @@ public:
         }
     }
 
-    /// Calls `use` with the T at this place, if there is one.
+    /// Calls `use` with the T of the threads whose ownIndex() is `place`, if it exists.
     template <class F>
     void with(size_t place, F&& use) {
         if (Place* const found = places_[place].load()) {
@@ -82,8 +81,7 @@ private:
 };
 
 /// Objects to be reused, in a list for each thread. An object returns to the list of the thread that took it, whichever
-/// thread gives it back. A thread whose list is empty takes from another, but only if that has many. So each thread
-/// soon has as many as it needs.
+/// thread gives it back. A thread whose list is empty takes from another thread's, but only if that has many.
 template <class T, class Lock = UnfairLock>
 class Stock {
 public:
@@ -92,11 +90,11 @@ public:
 
     explicit Stock(size_t mostPerThread = SIZE_MAX) : mostPerThread_(mostPerThread) {}
 
-    /// The place of the calling thread's list. Store it with an object that another thread may give back.
+    /// Identifies the calling thread's list for give(). Store it with an object that another thread may give back.
     static size_t ownPlace() { return Places::ownIndex(); }
 
-    /// Takes the object that was given back last, or nothing if a new one has to be made. At least `leftToOthers`
-    /// objects stay in another thread's list. Pass 0 if threads use the stock in turns.
+    /// Takes the object that was given back last. Empty if the caller has to make a new one. Leaves `leftToOthers`
+    /// objects to each other thread, which may soon need them: pass 0 if only one thread at a time uses the stock.
     std::optional<T> take(size_t leftToOthers = kLeftToOthers) {
         if (std::optional<T> item = takeFrom(Places::ownIndex(), 0)) {
             return item;
@@ -119,9 +117,9 @@ public:
         places_.unguardedOwn();  // Creates the thread's list.
         return give(std::move(item), ownPlace());
     }
-    /// `place` is what ownPlace() was for the thread that took the item.
+    /// `place` is what ownPlace() returned on the thread that took the item.
     std::optional<T> give(T item, size_t place) {
-        if (!places_.unguarded(place)) {  // That thread has no list.
+        if (!places_.unguarded(place)) {
             return give(std::move(item));
         }
         std::optional<T> surplus(std::move(item));
@@ -135,16 +133,14 @@ public:
         return surplus;
     }
 
-    // The following functions return the objects that they take, so that the caller can destroy them without a lock.
-
-    /// Takes the objects that no thread has needed since the last call.
+    /// Takes the objects that no thread has needed since the last call, for the caller to destroy without a lock.
     std::vector<T> takeUnneeded() {
         return takeFromAll([](const Items& items) { return items.fewest; });
     }
     std::vector<T> takeAll() {
         return takeFromAll([](const Items& items) { return items.kept.size(); });
     }
-    /// Takes this fraction of each list, rounded down, oldest first.
+    /// Takes this fraction of the objects in each thread's list, rounded down, oldest first.
     std::vector<T> takeOldest(float fraction) {
         return takeFromAll(
             [=](const Items& items) { return static_cast<size_t>(static_cast<float>(items.kept.size()) * fraction); });
@@ -204,7 +200,7 @@ template <size_t kCount>
 class Counters {
 public:
     void add(size_t counter, uint64_t amount = 1) { own(counter).fetch_add(amount, std::memory_order_relaxed); }
-    /// The calling thread's part of a counter.
+    /// The part of a counter that the calling thread raises.
     std::atomic<uint64_t>& own(size_t counter) { return places_.unguardedOwn()[counter]; }
     uint64_t sum(size_t counter) const {
         uint64_t sum = 0;
@@ -215,7 +211,7 @@ public:
         }
         return sum;
     }
-    /// Returns the sum and sets the counter to 0.
+    /// Returns the counter's value and sets it to 0.
     uint64_t take(size_t counter) {
         uint64_t sum = 0;
         for (size_t place = 0; place < Places::kPlaces; ++place) {

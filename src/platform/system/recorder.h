@@ -1,4 +1,4 @@
-// The listening end of the log, the signposts, the analytics service and the failure reporter.
+// Lets tests read log messages, signposts, analytics events and failure reports.
 #pragma once
 
 #include "platform/system/log.h"
@@ -11,7 +11,7 @@ namespace nyxel::sys {
 struct SignpostEvent {
     std::string category;
     std::string name;
-    std::string pattern;  ///< The format string, with its annotations.
+    std::string pattern;  ///< As passed to emitSignpost().
     std::string message;
 };
 
@@ -47,7 +47,7 @@ private:
     Records* outer_;
 };
 
-/// Sets the handler for failures without a recorder. By default, they are printed to standard error.
+/// Sets the handler for failures that are reported while no Recorder exists. By default, they are printed.
 void setUnrecordedFailureHandler(void (*handler)(const std::string& message));
 
 }  // namespace nyxel::sys

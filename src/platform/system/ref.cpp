@@ -34,8 +34,8 @@ struct WeakAnchor {
     }
 
     sys::UnfairLock mutex;
-    const NYQObject* object;          ///< Null once it is being destroyed. Guarded by the mutex.
-    std::atomic<uint32_t> shares{1};  ///< One for the object and one for each WeakLink.
+    const NYQObject* object;          ///< Null once it is being destroyed. Guarded by `mutex`.
+    std::atomic<uint32_t> shares{1};  ///< The owners of this anchor: the object and each WeakLink.
 };
 
 WeakLink::WeakLink(const NYQObject* object) {
@@ -84,8 +84,7 @@ bool WeakLink::expired() const {
 
 }  // namespace detail
 
-// Raising the count first and taking the reference afterwards is safe: until this returns, the object is kept alive by
-// the reference through which the caller has reached it.
+// The caller must keep the object alive by a reference until this returns, as the new Hold only does so from then on.
 void Hold::takeOnThisThread() {
     detail::HoldCount* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
@@ -105,8 +104,7 @@ void Hold::takeOnThisThread() {
 }
 
 void NYQObject::releaseShared() const {
-    // Releases any reference but the last. Before the last one is released, threads that hold the object without a
-    // reference must get one.
+    // Before `references_` reaches 0, this adds 1 for each thread with Holds on the object that it doesn't count yet.
     uint32_t references = references_.load(std::memory_order_acquire);
     while (references != 1) {
         if (references_.compare_exchange_weak(references, references - 1, std::memory_order_acq_rel)) {
@@ -123,15 +121,15 @@ void NYQObject::releaseShared() const {
     }
 }
 
-/// Gives a reference to each thread that holds the object without one. Later holds take references, too.
+/// From now on, `references_` also covers the owning pointers (Holds) that each thread has counted by itself.
 void NYQObject::gatherHolds() const {
-    // If the object has no counts yet, none may be made from now on: a weak reference can still lead to new holds.
+    // If no thread counts its own Holds yet, let none begin: each later Hold then takes a reference.
     detail::HoldCount* counts = nullptr;
     if (holdCounts_.compare_exchange_strong(counts, &countsWithReferences(), std::memory_order_acq_rel)) {
         isShared_.store(false, std::memory_order_relaxed);
         return;
     }
-    // Keeps the object alive until its holds are counted.
+    // Extra references, which keep the object alive until the loop below has counted the threads that own it by Holds.
     constexpr uint32_t kAhead = 1u << 30;
     references_.fetch_add(kAhead, std::memory_order_relaxed);
     isShared_.store(false, std::memory_order_relaxed);
@@ -173,7 +171,8 @@ void NYQObject::lastReferenceDropped() const {
             anchor->object = nullptr;
         }
         anchor->dropShare();
-        weakAnchor_.store(nullptr, std::memory_order_relaxed);  // destroy() may bring the object back.
+        // An override of destroy() may keep the object alive. New weak references to it then need a new anchor.
+        weakAnchor_.store(nullptr, std::memory_order_relaxed);
     }
     const_cast<NYQObject*>(this)->destroy();
 }

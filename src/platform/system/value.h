@@ -1,4 +1,4 @@
-// The loosely typed values of preferences, information dictionaries and analytics events.
+// Loosely typed values, as in preferences and analytics events.
 #pragma once
 
 #include <concepts>
@@ -43,7 +43,7 @@ private:
     std::variant<std::monostate, bool, int64_t, double, std::string, SharedDictionary> content_;
 };
 
-/// The value under the key, or an absent one.
+/// The value under the key, or an empty Value if there is none.
 inline Value lookUp(const Dictionary& dictionary, std::string_view key) {
     const auto entry = dictionary.find(key);
     return entry == dictionary.end() ? Value() : entry->second;

@@ -15,8 +15,8 @@
 namespace nyxel::sys {
 namespace {
 
-/// Not inlined into runOrEnd(), so that this noexcept function has nothing to clean up. An exception then ends the
-/// process where it is thrown, and its text is printed.
+/// Not inlined into the `noexcept` runOrEnd(), where an exception could run the inlined code's destructors before it
+/// ends the process. A core dump would then not show where it was thrown.
 [[gnu::noinline]] void runTask(Task& work) {
     work.run();
 }
@@ -24,8 +24,7 @@ namespace {
     runTask(work);
 }
 
-/// Runs submitted work in order, on a limited number of threads. There are two lanes, each with a limit of its own:
-/// frames wait for the handlers of command queues, so other work must not hold these up.
+/// Limits how much work runs at a time. Command queues' handlers have their own limit, as frames wait for them.
 class ThreadPool {
 public:
     static ThreadPool& shared() { return onlyOne<ThreadPool>(); }
@@ -60,11 +59,12 @@ private:
 
     /// A queue with a limit on how much work runs at a time. Work that waits for other work does not count as running.
     struct Lane {
-        size_t most;  ///< The limit for `running`.
+        size_t most;  ///< How much work may run at a time.
         size_t running = 0;
-        size_t handlers = 0;       ///< How many of the running items are handlers.
-        uint64_t begun = 0;        ///< The number of the work that was started last.
-        uint64_t lastWaiting = 0;  ///< Handlers up to this number are taken to be waiting.
+        size_t handlers = 0;  ///< How much of the running work is the application's handlers.
+        uint64_t begun = 0;   ///< Work::number of the work that was started last.
+        /// Handlers up to this Work::number held up others for 10 ms. They may be waiting, and don't count as running.
+        uint64_t lastWaiting = 0;
         bool isWatched = false;
         std::deque<Work> ready{};
 
@@ -72,7 +72,7 @@ private:
         bool mustBeWatched() const { return !isWatched && handlers != 0 && ready.size() > startable(); }
     };
     using Lanes = std::array<Lane, 2>;
-    /// Few programs have more than 64 queues, each of which runs one handler at a time.
+    /// Up to 64 handlers of command queues run at a time: one for each queue, and few programs have more queues.
     static Lanes newLanes() { return {{{64}, {std::max(std::thread::hardware_concurrency(), 1U)}}}; }
 
     struct Worker {
@@ -80,8 +80,7 @@ private:
         bool isCalled = false;
     };
 
-    /// Resets the pool in a forked process, which has only the thread that called fork(). Pending work is left to the
-    /// parent, and not even destroyed, as it refers to the parent's objects.
+    /// Resets the pool in a forked process. Does not destroy pending work, which refers to the parent's objects.
     void beginAnew() {
         std::construct_at(&lanes_, newLanes());
         std::construct_at(&becameIdle_);
@@ -89,7 +88,7 @@ private:
         unfinished_ = threads_ = called_ = 0;
     }
 
-    /// Calls a thread if there is work for one more. If the host refuses a new thread, the others have to do.
+    /// Wakes or starts a thread if there is work for one more. If none can be started, the existing ones do the work.
     void callThreadIfNeeded() {
         size_t needed = 0;
         for (const Lane& lane : lanes_) {
@@ -126,7 +125,7 @@ private:
         --threads_;
     }
 
-    /// Returns false if no work may start.
+    /// Runs one piece of work. Returns false if none may start.
     bool runNext(std::unique_lock<std::mutex>& guard) {
         const auto lane = std::ranges::find_if(lanes_, &Lane::startable);
         if (lane == lanes_.end()) {
@@ -173,7 +172,7 @@ private:
         return true;
     }
 
-    /// Sleeps until the thread is called. Returns false if it is no longer needed. One idle thread is always kept.
+    /// Sleeps until there is work. Returns false if this thread must end, as it was idle for long and others are idle.
     bool rest(std::unique_lock<std::mutex>& guard, Worker& self) {
         constexpr auto kLongestRest = std::chrono::seconds(10);
         resting_.push_back(&self);
@@ -194,15 +193,15 @@ private:
     Lanes lanes_ = newLanes();
     size_t unfinished_ = 0;
     size_t threads_ = 0;
-    size_t called_ = 0;             ///< Threads that have been called and are not awake yet.
-    std::vector<Worker*> resting_;  ///< Idle threads. The last is called first, so that the others can end.
+    size_t called_ = 0;             ///< Threads that are being woken or started.
+    std::vector<Worker*> resting_;  ///< Idle threads. The last is woken first, so that the others can end.
 
     const InForkedProcess inForkedProcess_{[] { shared().beginAnew(); }};
 };
 
 thread_local ThreadPool::Work* ThreadPool::own_ = nullptr;
 
-/// Resets the priority and the processors that a thread inherits from the one that starts it: it works for others, too.
+/// Resets the priority and the processor affinity that a new thread has inherited, since it works for all threads.
 void leaveSettingsOfStarter() {
     int policy = SCHED_OTHER;
     sched_param priority{};
@@ -217,8 +216,7 @@ void leaveSettingsOfStarter() {
     }
 }
 
-/// While it lives, new threads are started with signals blocked. The host then cannot deliver them a signal for which
-/// one of the application's threads waits.
+/// While it lives, new threads start with signals blocked, as these are meant for the application's threads.
 class WithoutSignals {
 public:
     WithoutSignals() {
@@ -315,7 +313,7 @@ void WorkQueue::endTurn() {
     }
 }
 
-/// Runs what is pending now. Work that is submitted meanwhile has to wait for the next turn.
+/// Runs what is pending now. Work that is submitted meanwhile has to wait for the next call.
 void WorkQueue::runPending() {
     std::unique_lock guard(mutex_);
     for (size_t due = pending_.size(); due != 0; --due) {

@@ -17,7 +17,7 @@ namespace nyxel::sys {
 
 /// Handlers are the application's code, and may wait for anything.
 enum class WorkKind {
-    QueueHandlers,    ///< Handlers that command queues call. They have threads of their own.
+    QueueHandlers,    ///< Handlers that command queues call. Other work does not delay them.
     RequestHandlers,  ///< Handlers of requests to the compiler.
     Drivers,          ///< The driver's own work, which only waits for locks and work groups.
 };
@@ -25,15 +25,15 @@ enum class WorkKind {
 /// Submitted work keeps its queue alive.
 class WorkQueue final : public NYQObject {
 public:
-    /// Runs its work one item at a time, in the order submitted. Empty when the host refuses.
+    /// Runs its work one item at a time, in the order submitted. Empty if no queue can be made.
     static Ref<WorkQueue> serial(std::string label, WorkKind kind = WorkKind::Drivers);
     /// The global, concurrent queue for this kind of work.
     static WorkQueue& global(WorkKind kind = WorkKind::Drivers);
 
     void async(Task work);
 
-    /// Runs the work on the caller's thread and returns its result. The caller of a serial queue first runs the work
-    /// that is pending there, so it never waits for a thread to come. This allocates nothing.
+    /// Runs the work on the caller's thread, and returns its result. On a serial queue, the caller's thread first runs
+    /// the pending work, too, so that it need not wait for a thread of the pool.
     template <class F>
     decltype(auto) sync(F&& work) {
         const Turn turn(*this);
@@ -69,7 +69,7 @@ private:
     bool isServed_ = false;  ///< A thread of the pool has been asked to run the pending work.
 };
 
-/// Wraps the application's handler for a request to the compiler, to run and be destroyed on the global queue.
+/// Wraps the handler of a compiler request, so that it runs, and is destroyed, on the global queue for such handlers.
 template <class... Arguments>
 auto callLater(std::function<void(Arguments...)> handler) {
     return [shared = std::make_shared<decltype(handler)>(std::move(handler))](Arguments... arguments) {
@@ -88,7 +88,7 @@ public:
     void leave();
     void wait();
 
-    /// Submits work that counts as a member until it has run.
+    /// Submits work to the queue. The group counts it as outstanding until it has run.
     void async(WorkQueue& queue, Task work);
     /// Submits the work as soon as the group is empty.
     void notify(WorkQueue& queue, Task work);
@@ -106,7 +106,7 @@ private:
     std::vector<Follower> followers_;
 };
 
-/// Starts a detached thread. Returns false if the host refuses.
+/// Starts a detached thread. Returns false if that fails.
 bool startThread(void (*body)());
 
 /// Waits until no queue has asynchronous work left. For tests; never call it from such work.

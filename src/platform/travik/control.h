@@ -1,4 +1,4 @@
-// Settings of the Travik stand-in, for tests and benchmarks: its strictness, what it records, and where it fails.
+// Lets tests and benchmarks control Travik, the simulated GPU framework: what it checks and records, and when it fails.
 #pragma once
 
 #include "platform/system/fault.h"
@@ -16,25 +16,21 @@ namespace nyxel {
 struct TravikSubmission;
 
 inline constexpr uint32_t kTravikResourcePoolCount = 44;
-/// The contents of new command and pool memory, which reveal words that were never written.
+/// Fills new memory if TravikSettings::fillFreshMemory is set, so that tests notice bytes that were never written.
 inline constexpr uint8_t kTravikFreshMemoryPattern = 0xCD;
 
 enum class TravikFailure {
     DeviceInit,
     QueueCreation,
-    /// The base initialiser of a command buffer, allocator, encoder, residency set or acceleration structure.
-    BaseInit,
-    /// Any resource initialiser, including those of pool buffers.
-    Resource,
+    BaseInit,  ///< The platform's base class of a command buffer, encoder or similar object can't be initialised.
+    Resource,  ///< A resource can't be initialised, be it the application's or the driver's own.
     SubAllocation,
-    /// A resource list refuses a new entry, and stays full for the rest of its command.
-    ResourceListAdd,
+    ResourceListAdd,  ///< The resource list of a command to the kernel driver takes no further entries.
     ResidencySetMerge,
     SidebandGrowth,
     DebugBufferGrowth,
     GroupUpdate,
-    /// A wait for a shared event times out at once.
-    EventWait,
+    EventWait,  ///< Makes a wait for a shared event time out at once.
     Count,
 };
 
@@ -49,24 +45,22 @@ struct TravikTraceEvent {
 /// Change the settings only while no other thread uses the platform.
 struct TravikSettings {
     bool checkSubmissions = true;
-    /// For tests, which then also detect writes beyond the end of memory. Slow, as all new memory is written.
+    /// Fills new memory with a pattern, and checks for writes beyond the end of each allocation. Slow.
     bool fillFreshMemory = false;
 
-    /// Called when a rule is broken. Without it, the process ends.
+    /// Called when the driver misuses the platform. If this is empty, the process ends instead.
     std::function<void(const std::string&)> onViolation;
     /// Functions that get a copy of each submission before it completes.
     std::vector<std::function<void(const TravikSubmission&)>> submissionObservers;
     std::function<void(const TravikTraceEvent&)> onTraceEvent;
 
-    /// The capacity of one kernel command's resource list.
-    uint32_t resourceListCapacity = 16384;
+    uint32_t resourceListCapacity = 16384;  ///< How many resources one command to the kernel driver can list.
     uint32_t kernelCommandBufferSize = 16384;
     uint32_t sidebandBufferSize = 4096;
     uint32_t debugBufferSize = 4096;
-    /// Makes the kernel-command, sideband and debug buffers grow only as much as requested, so that they move as often
-    /// as possible.
+    /// Makes command buffers' memory grow in small steps. It then moves often, which reveals outdated pointers.
     bool growTightly = false;
-    /// If not 0, replaces the buffer size of the pool with that index.
+    /// The size of the buffers in each of the driver's resource pools, or 0 for the pool's usual size.
     std::array<uint64_t, kTravikResourcePoolCount> poolBufferSize{};
 };
 
@@ -74,19 +68,18 @@ class TravikControl : public TravikSettings {
 public:
     sys::FaultTrigger& fault(TravikFailure point) { return faults_[static_cast<size_t>(point)]; }
 
-    /// Makes submissions, and all that follows them on their queues, wait until releaseCompletions().
+    /// Delays the completion of submissions, and so all later work on their queues, until releaseCompletions().
     void holdCompletions() { holding_ = true; }
     void releaseCompletions();
 
-    /// The settings after reset().
-    TravikSettings defaults;
+    TravikSettings defaults;  ///< What reset() restores.
     void reset();
 
     // The following is only for the platform itself.
 
     bool shouldFail(TravikFailure point) { return fault(point).fires(); }
     bool holdsCompletions() const { return holding_; }
-    /// Runs `resume` when completions are released. Returns false if they are not held any more.
+    /// Makes releaseCompletions() call `resume`. Returns false, and never calls it, if completions are no longer held.
     bool deferUntilRelease(std::function<void()> resume);
     [[gnu::format(printf, 2, 3)]] void reportViolation(const char* format, ...);
 

@@ -23,15 +23,14 @@ namespace nyxel {
 namespace {
 
 constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
-/// Pieces are rounded up to this size, as smaller gaps would be useless and slow down searches.
+/// Sub-allocations are rounded up to multiples of this size, as smaller gaps would be useless and slow down searches.
 constexpr uint64_t kSubAllocationGranule = 256;
 constexpr std::chrono::seconds kTrimInterval{10};
 constexpr std::chrono::milliseconds kReturnDelay{500};
-/// Cached memory is returned to the host only after more resources than this have been released. Each takes about 2 KB
-/// besides its own memory.
+/// Fewer released resources aren't worth returning their memory, about 2 KB each, to the operating system.
 constexpr size_t kLeastReturnedResources = 4000;
 
-/// Returns cached memory to the host after a delay, once for all devices. Allocations wait while that happens.
+/// Returns freed memory to the operating system after a delay, once for all calls within it, as that is slow.
 void returnFreedMemorySoon() {
     const auto make = [] {
         return sys::DelayedAction(kReturnDelay, [] {
@@ -61,8 +60,7 @@ struct TravikDevice::Upkeep {
         timer.schedule(kTrimInterval, kTrimInterval);
     }
 
-    /// Returns cached memory to the host if more than half of the resources have been released, or in any case if it is
-    /// urgent.
+    /// Unless it is urgent, does nothing until more than half of the device's resources have been released.
     void returnFreedMemory(bool isUrgent) {
         const auto [count, mostCount] = device.memoryInfo().prune();
         mostResources = std::max(mostResources, mostCount);
@@ -73,7 +71,7 @@ struct TravikDevice::Upkeep {
     }
 
     TravikDevice& device;
-    size_t mostResources = 0;  ///< The largest number of live resources since memory was last returned.
+    size_t mostResources = 0;  ///< The largest number of live resources since returnFreedMemory() last returned memory.
     sys::Timer timer;
     sys::MemoryPressureSource pressure;
 };
@@ -88,7 +86,7 @@ TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
 TravikDevice::~TravikDevice() {
     upkeep_.reset();
     purge();
-    // Only tests get this report. When a process ends, other threads may destroy a device before its resources.
+    // Reported only in tests: when a process ends, other threads may destroy a device before its resources.
     if (const size_t left = addressSpace_->allocationCount(); left != 0 && travikControl().onViolation) {
         travikControl().reportViolation("%zu resources are left when their device goes", left);
     }
@@ -104,7 +102,7 @@ Ref<TravikArena> TravikDevice::newPrimaryBuffer(uint64_t length, NYQResourceOpti
 
 Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                                       const TravikParentPlacement& placement) {
-    Ref<TravikArena> parent;  // Released after the lock, since its last piece may have gone meanwhile.
+    Ref<TravikArena> parent;  // Declared before the guard, so that the arena is destroyed without the lock.
     const std::lock_guard guard(pinnedPrimariesLock_);
     std::erase_if(pinnedPrimaries_, [](const auto& entry) { return entry.second.expired(); });
     for (const auto& [address, arena] : pinnedPrimaries_) {
@@ -156,7 +154,7 @@ Ref<TravikNyxelCommandBufferStorage> TravikDevice::takeStorage() {
 }
 
 void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) {
-    // A storage that has absorbed this one needs it until the GPU has run its commands.
+    // If another command buffer has taken over this storage, that one recycles it once the GPU has finished.
     if (storage->retainCount() != 1) {
         return;
     }
@@ -182,7 +180,7 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
 void TravikDevice::giveBack(bool all) {
     all ? idleStorages_.takeAll() : idleStorages_.takeUnneeded();
     for (size_t place = 0; place < decltype(primaries_)::kPlaces; ++place) {
-        std::vector<Ref<TravikArena>> arenas;  // Released after the lock.
+        std::vector<Ref<TravikArena>> arenas;  // Destroyed without the pool's lock.
         primaries_.with(place, [&](TravikArenaPool& pool) { arenas = pool.takeUnused(); });
     }
     for (size_t index = 0; hasPools_.load(std::memory_order_acquire) && index < pools_.size(); ++index) {
@@ -190,7 +188,7 @@ void TravikDevice::giveBack(bool all) {
             all ? pool->purge() : pool->trim();
         }
     }
-    // Last, since threads cache the memory of what was just released.
+    // Last, as releasing arenas and pools frees mapped memory.
     TravikTrimMappedMemory(all);
 }
 

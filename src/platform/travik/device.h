@@ -19,7 +19,7 @@ class TravikFenceIndices;
 class TravikNyxelCommandBufferStorage;
 class TravikNyxelDevice;
 
-/// The place of a pinned sub-allocation in a range that the caller has chosen.
+/// The place of a sub-allocation in a buffer that is pinned to a GPU address.
 struct TravikParentPlacement {
     uint64_t parentAddress = 0;
     uint64_t parentLength = 0;
@@ -47,16 +47,15 @@ public:
     /// Starts to release cached memory: regularly what is unused, and everything under critical memory pressure.
     void startUpkeep();
 
-    /// Null until setHwResourcePool() is called, once, before the first command buffer. That also calls startUpkeep().
+    /// Only null pointers until setHwResourcePool() is called, once, before the first command buffer.
     const TravikResourcePools& hwResourcePools() const { return pools_; }
     void setHwResourcePool(const TravikResourcePools& pools);
 
-    /// Returns storage for a classic command buffer. Recycled storage keeps its pool buffers.
+    /// Recycled storage still holds buffers of the resource pools, as the next command buffer mostly needs the same.
     Ref<TravikNyxelCommandBufferStorage> takeStorage();
     void recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage);
     static size_t ownStoragePlace() { return decltype(idleStorages_)::ownPlace(); }
 
-    /// Releases everything that is only cached.
     void purge() { giveBack(true); }
 
 private:
@@ -69,7 +68,7 @@ private:
                                             const TravikParentPlacement& placement);
     Ref<TravikSubResource> allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment);
 
-    static constexpr size_t kMaxIdleStorages = 32;  ///< The limit for each thread.
+    static constexpr size_t kMaxIdleStorages = 32;  ///< How many command buffer storages a thread keeps for reuse.
 
     TravikNyxelDevice* object_;
     std::unique_ptr<KernexConnection> connection_;
@@ -78,12 +77,11 @@ private:
     Ref<TravikFenceIndices> fenceIndices_;
     TravikMemoryInfo memoryInfo_;
     TravikResourcePools pools_;
-    std::atomic<bool> hasPools_ = false;  ///< Tells the upkeep, which may have begun earlier, whether there are pools.
+    std::atomic<bool> hasPools_ = false;  ///< Whether `pools_` is set. Other threads read it in giveBack().
 
     sys::PerThread<TravikArenaPool> primaries_;
     sys::UnfairLock pinnedPrimariesLock_;
-    /// Arenas at pinned addresses, each after its address. An arena is destroyed with the last of its pieces, so that
-    /// its addresses can be pinned again.
+    /// The arena at each pinned address. It is destroyed with its last resource, so that the address is free again.
     std::vector<std::pair<uint64_t, WeakRef<TravikArena>>> pinnedPrimaries_;
     sys::Stock<Ref<TravikNyxelCommandBufferStorage>> idleStorages_{kMaxIdleStorages};
 
@@ -119,8 +117,6 @@ public:
                                                            Ref<NYQError>* error) override;
     Ref<NYQFence> newFence() override;
     Ref<NYQSharedEvent> newSharedEvent() override;
-
-    // Hooks that the platform calls.
 
     virtual void _incrementCommandQueueCount() = 0;
     virtual void _decrementCommandQueueCount() = 0;

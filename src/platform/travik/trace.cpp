@@ -19,7 +19,7 @@ void TravikDeviceTraceEvent(const TravikDevice*, uint32_t eventClass, uint32_t c
 }
 
 uint64_t TravikNextGlobalTraceObjectID() {
-    // Each thread has its own run of identifiers. A later thread with the same number continues it.
+    // Trace identifiers that are reserved for one thread, so that it needs no atomic operation for each.
     struct alignas(64) Run {
         uint64_t next = 0;
         uint64_t end = 0;

@@ -10,7 +10,6 @@ class TravikDevice;
 
 /// The page that the kernel-mode driver shares with every process.
 struct TravikCommPage {
-    /// Not 0 while a GPU trace is being recorded.
     std::atomic<uint32_t> traceWord = 0;
 };
 extern TravikCommPage globalGPUCommPage;
@@ -19,7 +18,6 @@ inline bool TravikTraceEnabled() {
     return globalGPUCommPage.traceWord.load(std::memory_order_relaxed) != 0;
 }
 
-/// Event classes.
 inline constexpr uint32_t kTravikTraceClassPlatform = 0;
 inline constexpr uint32_t kTravikTraceClassDriver = 0x80;
 

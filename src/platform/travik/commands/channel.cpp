@@ -55,8 +55,7 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
         return;
     }
     inspect(storage, args);
-    // Called as late as the first submission, since exit() still destroys global variables that are initialised after
-    // this call, such as those that hold the device and its queues.
+    // Keeps exit() from destroying what the globals initialised so far own. Called late, to include most globals.
     if (static constinit std::atomic<bool> isFirst = true; isFirst && isFirst.exchange(false)) [[unlikely]] {
         sys::leaveObjectsAtExit();
     }
@@ -114,7 +113,7 @@ bool TravikChannel::mustWait(const Work& work) {
 
 void TravikChannel::finish(Run run) {
     run.isDelayed = true;
-    // A loop and not recursion, as more queues can wait for one another than fit on the stack.
+    // A loop, as recursion could overflow the stack when each queue's signals resume further queues.
     for (size_t next = 0; next < run.resumed.size(); ++next) {
         if (run.left == 0) {
             run.resumed.erase(run.resumed.begin(), run.resumed.begin() + static_cast<ptrdiff_t>(next));

@@ -1,5 +1,5 @@
-// A queue of the kernel-mode driver. Without a GPU, work completes as soon as nothing before it waits, on the thread
-// that submits, signals or releases it. The application's handlers run on the driver's threads.
+// A queue of the simulated kernel-mode driver. There is no GPU, so work completes as soon as nothing before it waits,
+// on the thread that submits it or ends the wait. The application's handlers run on the driver's threads.
 #pragma once
 
 #include "platform/system/fork.h"
@@ -21,9 +21,9 @@ static_assert(sizeof(TravikQueueArgs) == 1040);
 
 class TravikChannel;
 
-/// A call that keeps its target alive and needs no allocation. Only TravikChannel::deliver() may call the application.
+/// Called once a queue's earlier work has completed. Must call the application only through TravikChannel::deliver().
 struct TravikCompletion {
-    Hold owner{};  ///< Keeps alive what the target needs, unless the target does so itself.
+    Hold owner{};  ///< Keeps something alive that `target` needs, such as the device.
     Ref<NYQObject> target{};
     void (*run)(NYQObject& target, TravikChannel& channel) = nullptr;
 };
@@ -39,10 +39,9 @@ public:
     void addResidencySet(NYQResidencySet* set);
     void removeResidencySet(const NYQResidencySet* set);
 
-    // To submit work, add it, which is allowed under the caller's locks, and then call begin() without locks. Once it
-    // is added, any thread may complete it, and handlers may then release everything that the caller doesn't hold. So
-    // hold the channel, and create a TravikDeallocatorsLater first. Nothing here throws, as half-added work would block
-    // others.
+    // To submit work, hold the channel, create a TravikDeallocatorsLater, add() the work, and call begin() without
+    // locks. Other threads may complete work once it is added, and handlers then release what the caller doesn't hold.
+    // Nothing here may throw, as half-added work would block the queue, and others that wait for its signals.
 
     /// `storage` must not change until `completion` runs.
     void add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
@@ -51,7 +50,7 @@ public:
     void add(TravikCompletion completion) noexcept;
     void begin() noexcept;
 
-    /// Continues channels that have waited, and those that their signals resume.
+    /// Continues queues that needn't wait for an event any more, and then those that wait for their signals.
     static void resume(std::vector<Ref<TravikChannel>> channels) noexcept;
 
     /// Calls the application on one of the driver's threads, one call after the other. The GPU doesn't wait for it.
@@ -59,19 +58,19 @@ public:
     bool isDeliveringOnThisThread() const { return deliveries_->isCurrent(); }
 
 private:
-    /// An operation on an event, or a completion.
+    /// An entry of the queue: a wait for an event, a signal to one, or the call of a completion function.
     struct Work {
         TravikEventOperation operation{};
         TravikCompletion completion{};
-        /// The command buffer to which this work belongs, if any.
         const TravikNyxelCommandBufferStorage* submission = nullptr;
-        std::span<const TravikSegmentInfo> segments{};  ///< The submission's segments that run before this work.
+        /// The commands of `submission` between its previous Work and this one.
+        std::span<const TravikSegmentInfo> segments{};
     };
-    /// What one thread performs of the pending work. After 1000 operations, it leaves the rest to another thread, as
-    /// more may be added all the time.
+    /// What one thread performs: at most 1000 operations, so that it returns even if others keep adding work.
     struct Run {
         std::vector<Ref<TravikChannel>> resumed{};
-        bool isDelayed = true;  ///< Whether the work may have been submitted long ago.
+        /// Whether the work may have waited since its submission. Checks then look for resources released meanwhile.
+        bool isDelayed = true;
         size_t left = 1000;
     };
 
@@ -79,7 +78,7 @@ private:
 
     void inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args);
     bool mustWait(const Work& work);
-    /// Performs pending work until there is none or it must wait.
+    /// Performs pending work until it must wait, or `run` has reached its limit. `guard` holds `lock_`.
     void work(std::unique_lock<std::mutex> guard, Run& run);
     void perform(Work& work, Run& run);
     static void finish(Run run);
@@ -93,7 +92,6 @@ private:
     size_t next_ = 0;
     /// Whether a thread performs the pending work, or its first item waits for an event.
     bool busy_ = false;
-    /// Set while the queue waits for an event.
     std::optional<TravikEventWait> eventWait_;
 };
 

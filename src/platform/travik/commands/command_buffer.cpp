@@ -48,7 +48,7 @@ void TravikNyxelCommandBuffer::leaveStorage() {
 }
 
 TravikNyxelCommandBuffer::~TravikNyxelCommandBuffer() {
-    if (status_ == NYQCommandBufferStatus::NotEnqueued && !completedHandlers_.empty()) {  // A thread may wait for them.
+    if (status_ == NYQCommandBufferStatus::NotEnqueued && !completedHandlers_.empty()) {
         sys::printSparingly("Nyxel: A command buffer is released before its commit, so its handlers never run\n");
     }
     if (storage_) {
@@ -141,8 +141,8 @@ bool TravikNyxelCommandBuffer::takeForCommit() {
 }
 
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
-    const Ref self(this);  // A running delivery may call the handler at once, which may release everything else.
-    if (status_ != NYQCommandBufferStatus::NotEnqueued) {  // A thread may wait for the handler, so it must run.
+    const Ref self(this);  // Keeps this alive, as the handler may run at once and release it.
+    if (status_ != NYQCommandBufferStatus::NotEnqueued) {
         sys::reportFailure("addCompletedHandler is called after commit; the handler still runs");
     }
     if (!handler) {
@@ -178,9 +178,8 @@ void TravikNyxelCommandBuffer::complete() {
     status_.store(NYQCommandBufferStatus::Completed, std::memory_order_release);
     guard.unlock();
 
-    // GPU memory is recycled at once, but handlers may still read the application's resources.
     TravikDeallocatorsLater later;
-    std::vector<Hold> held;
+    std::vector<Hold> held;  // The application's objects that its handlers may still use.
     if (hasHandlers) {
         storage_->moveObjectsTo(held);
     }
@@ -203,7 +202,7 @@ std::vector<NYQCommandBuffer::Handler> TravikNyxelCommandBuffer::takeHandlers() 
     return std::exchange(completedHandlers_, {});
 }
 
-/// Calls all handlers that were added by the time it runs.
+/// Submits a task that calls all completion handlers which have been added by the time it runs.
 void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
     unfinished_ += kHandlers;
     queue_->willCallHandlers();
@@ -215,7 +214,7 @@ void TravikNyxelCommandBuffer::deliverHandlers(std::vector<Hold> held) {
         }
         {
             const TravikDeallocating deallocating;
-            handlers.clear();  // They may hold the last references to objects.
+            handlers.clear();  // Handlers may hold the last references to objects, whose deallocators then run.
             held.clear();
         }
         self->queue_->haveCalledHandlers();
@@ -233,15 +232,15 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     if (unfinished == 0 && queue_->returnedCalls() >= callsSoFar_) {
         return;
     }
-    if (status_ == NYQCommandBufferStatus::NotEnqueued) {
-        sys::reportFailure("waitUntilCompleted is called before commit");  // Another thread may still commit it.
+    if (status_ == NYQCommandBufferStatus::NotEnqueued) {  // Report it, but still wait: another thread may commit.
+        sys::reportFailure("waitUntilCompleted is called before commit");
     }
-    const Ref self(this);  // Keeps this alive, as a process that ends destroys its global variables.
+    const Ref self(this);  // exit() on another thread may destroy the global variable that holds this.
     const auto describe = [this] {
         return status_ == NYQCommandBufferStatus::Completed ? sys::LongWait::kForHandler : "";
     };
     const sys::LongWait longWait(describe);
-    // A handler can't wait for itself, and neither can a deallocator, since another one may wait for it too.
+    // Inside a handler, a wait for handlers might never end, and inside a deallocator also a wait for deallocators.
     const bool isDeallocating = TravikDeallocating::onThisThread();
     const uint32_t awaited = isDeallocating                                 ? kWork
                              : queue_->channel().isDeliveringOnThisThread() ? kWork | kDeallocators
@@ -252,7 +251,8 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     if (!isDeallocating && (unfinished & ~kDeallocators)) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
     }
-    // Also wait for earlier handler calls, but not inside a handler: those of different queues may wait for each other.
+    // Also waits for earlier command buffers' handlers, but not inside any handler or deallocator: two queues' handlers
+    // could wait for each other forever.
     if (awaited == ~0u && !TravikCallingHandlers::onThisThread()) {
         queue_->waitForCalls(callsSoFar_);
     }

@@ -1,4 +1,4 @@
-// The base of the classic interface's command buffers: their events, their completion, and the calls of their handlers.
+// The base class of the driver's NYQCommandBuffer: events, completion, and calls of the application's handlers.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -21,21 +21,20 @@ public:
     void setOwnedByParallelEncoder() { ownedByParallelEncoder_ = true; }
     /// Creates a command buffer for a sub-encoder, with the same settings. Empty if there is no memory for it.
     Ref<TravikNyxelCommandBuffer> newSubCommandBuffer() const;
-    /// Takes storage again after leaveStorage().
+    /// Takes memory for commands from the device. After leaveStorage(), the thread that will encode must call this.
     void takeStorage();
-    /// Call this before anything is encoded. takeStorage() then gives the encoding thread memory that it has used
-    /// before.
+    /// Returns unused memory for commands to the device, as the thread that will encode takes its own.
     void leaveStorage();
 
     void encodeSignalEvent(NYQEvent* event, uint64_t value) override;
     void encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) override;
     void encodeWaitForEvent(NYQEvent* event, uint64_t value) override;
-    /// The time-out is only passed on in the command. The kernel stand-in waits without limit.
+    /// The time-out is only written to the command. The simulated kernel waits without limit.
     void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) override;
 
     void addCompletedHandler(Handler handler) final;
     void commit() override;
-    /// In a completed handler of the same queue, it returns at once, with a report, if a later handler must still run.
+    /// In a completion handler of the same queue, this reports a failure instead of waiting for handlers.
     void waitUntilCompleted() final;
     NYQCommandBufferStatus status() const final { return status_; }
     std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
@@ -43,11 +42,11 @@ public:
     bool checkIsOpen() const final;
     /// Returns false, with a report, for all commits but the first. Thread-safe.
     bool takeForCommit();
-    /// Records an encoder for encoderInfos().
+    /// Adds the encoder to encoderInfos(), as Faulted if the driver has refused one of its blits as invalid.
     void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
     /// Takes the recorded encoders of a command buffer whose commands run as part of this one.
     void takeEncoderInfosOf(TravikNyxelCommandBuffer& other);
-    /// Called on completion to set each encoder's error state from the debug buffer. Faulted encoders stay faulted.
+    /// Sets each encoder's error state from the GPU's reports in the debug buffer, unless it is already Faulted.
     virtual void getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) = 0;
 
     /// Creates the zeroed buffer in which the GPU reports each encoder's status.
@@ -61,7 +60,7 @@ protected:
     ~TravikNyxelCommandBuffer() override;
 
     bool initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences);
-    /// Overrides add the driver's own settings.
+    /// Overrides add the settings of the derived class.
     virtual NYQCommandBufferDescriptor descriptor() const {
         return {.retainedReferences = retainedReferences_,
                 .errorOptions = errorOptions_,
@@ -72,12 +71,12 @@ private:
     void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);
     void complete();
     std::vector<Handler> takeHandlers();
-    /// `held` is released after the handlers have run.
+    /// `held` are objects that the handlers may still use. They are released afterwards.
     void deliverHandlers(std::vector<Hold> held);
     void finish(uint32_t part);
 
     Ref<TravikNyxelCommandQueue> queue_;
-    /// What leaveStorage() saves of the old storage's settings, for the next storage.
+    /// The settings that leaveStorage() keeps for takeStorage().
     struct {
         TravikNyxelResidencySetList residencySets;
         TravikPrivateData privateData;
@@ -87,14 +86,13 @@ private:
     NYQCommandBufferErrorOptions errorOptions_ = 0;
     std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
     std::atomic<bool> isTakenForCommit_ = false;
-    /// The parts of `unfinished_`, for which waitUntilCompleted() waits: a bit for the work, a bit for the deallocators
-    /// that it causes, and the number of deliveries of handlers.
+    /// Part of `unfinished_` until the GPU's work is done. The low bits of `unfinished_` count pending handler tasks.
     static constexpr uint32_t kWork = 1u << 31;
     static constexpr uint32_t kDeallocators = 1u << 30;
     static constexpr uint32_t kHandlers = 1;
     std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
-    /// How many handler calls the queue had submitted when this command buffer's work finished. waitUntilCompleted()
-    /// also waits for them, as they may use what the application releases afterwards.
+    /// How many tasks that call handlers the queue had submitted when this command buffer completed.
+    /// waitUntilCompleted() waits for all of them, as the application may then free objects that these handlers use.
     uint64_t callsSoFar_ = 0;
     sys::UnfairLock handlersLock_;
     std::vector<Handler> completedHandlers_;

@@ -1,4 +1,4 @@
-// The common part of both interfaces' command buffers: access to their kernel commands, and their open encoder.
+// What the driver's NYQCommandBuffer and NYQ4CommandBuffer have in common: kernel commands and the open encoder.
 #pragma once
 
 #include "platform/system/log.h"
@@ -9,7 +9,6 @@
 
 namespace nyxel {
 
-/// `Interface` is NYQCommandBuffer or NYQ4CommandBuffer.
 template <class Interface>
 class TravikCommandBufferBase : public Interface {
 public:
@@ -47,16 +46,14 @@ public:
     }
     void useInternalResidencySet(NYQResidencySet* set) { storage_->residencySets.add(set); }
 
-    /// The memory for kernel commands: its start, current position and end.
     TravikSharedBuffer& kernelCommandWindow() const { return storage_->kernelCommands; }
     void beginSegment(const void* segment) { TravikNyxelCommandBufferStorageBeginSegment(*storage_, segment); }
     void endCurrentSegment() { TravikNyxelCommandBufferStorageEndSegment(*storage_); }
 
-    /// Ends the encoders and commands that the driver has left open to continue them later. The platform calls this
-    /// before it writes a command of its own.
+    /// Completes commands that an ended encoder left open for the next one to continue. Call this before writing more.
     virtual void commitEncoder() = 0;
 
-    /// Overrides set the driver's fields and then call this.
+    /// Overrides set further fields, and must also call this.
     virtual void fillCommandBufferArgs(TravikCommandBufferArgs& args) const {
         args.protectionOptions = protectionOptions_;
         args.globalTraceObjectID = globalTraceObjectID_;

@@ -8,12 +8,10 @@
 
 namespace nyxel {
 
-// Declared here because templates call them.
 void TravikReportLateCall(const char* call);
 void TravikReportNullPipeline(const char* call);
 void TravikReportReleasedEncoder();
 
-/// `Interface` is an encoder interface, and `CommandBuffer` the platform's command buffer of the same generation.
 template <class Interface, class CommandBuffer>
 class TravikCommandEncoder : public Interface {
 public:
@@ -33,7 +31,7 @@ public:
         return isEncoding(call) ? work() : decltype(work())();
     }
 
-    /// Like isEncoding(), for a method that binds a pipeline. Null pipelines, from a failed creation, are reported too.
+    /// Returns false, with a report, if encoding has ended, or the pipeline is null because its creation has failed.
     bool acceptsPipeline(const NYQObject* pipeline, const char* call = __builtin_FUNCTION()) const {
         if (!isEncoding(call)) {
             return false;
@@ -44,7 +42,7 @@ public:
         return pipeline != nullptr;
     }
 
-    /// Call this with whether a blit can be encoded, which it returns. If not, encoderInfos() reports the encoder.
+    /// Returns `canBeDone`. If it is false, the command buffer's encoderInfos() will report this encoder as faulted.
     bool accepts(bool canBeDone) {
         hasRefusedBlit_ |= !canBeDone;
         return canBeDone;
@@ -66,8 +64,7 @@ public:
     }
 
 protected:
-    /// Called when a method of an encoder is used that isn't encoding. Reports that, but an override can start encoding
-    /// instead, by setCommandBuffer(), and return true.
+    /// Reports that the encoder is used while it isn't encoding. Overrides can start encoding instead, and return true.
     virtual bool beginsNow(const char* call) {
         TravikReportLateCall(call);
         return false;
@@ -79,8 +76,7 @@ protected:
         }
     }
 
-    /// Ends an encoder that the application has released while encoding. The encoder lives on if the command buffer
-    /// keeps it to continue its pass later.
+    /// Ends an encoder that is released while encoding.
     void destroy() override {
         if (!commandBuffer_) {
             return Interface::destroy();
@@ -100,14 +96,13 @@ protected:
         return true;
     }
 
-    /// Makes this the command buffer's current encoder, initially or again.
     void setCommandBuffer(CommandBuffer& commandBuffer) {
         commandBuffer_ = &commandBuffer;
         hasRefusedBlit_ = false;
         commandBuffer.setCurrentCommandEncoder(this);
     }
 
-    /// Releases the command buffer without reporting an end of encoding.
+    /// Releases the command buffer, but doesn't add this encoder to its encoderInfos().
     void leaveCommandBuffer() {
         skippedRender_ = commandBuffer_->skipRender();
         if (commandBuffer_->currentCommandEncoder() == this) {

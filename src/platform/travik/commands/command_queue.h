@@ -1,4 +1,4 @@
-// The base of the classic interface's queues.
+// The base class of all command queues, and that of the driver's NYQCommandQueue.
 #pragma once
 
 #include "platform/travik/commands/channel.h"
@@ -9,7 +9,6 @@
 
 namespace nyxel {
 
-/// The common part of both interfaces' queues. `Interface` is NYQCommandQueue or NYQ4CommandQueue.
 template <class Interface>
 class TravikCommandQueueBase : public Interface {
 public:
@@ -61,11 +60,11 @@ private:
 
 class TravikNyxelCommandQueue : public TravikCommandQueueBase<NYQCommandQueue> {
 public:
-    // The stand-in schedules nothing, so this only checks that the priority exists.
+    // There is no GPU to schedule, so this only checks that the priority exists.
     bool setGPUPriority(uint32_t priority) override { return priority < kPriorityCount; }
     bool setGPUPriority(uint32_t priority, uint16_t) override { return priority < kPriorityCount; }
 
-    /// Counts calls of the command buffers' handlers, which return in the order of submission.
+    /// Counts a submitted task that calls a command buffer's handlers. They run in the order of submission.
     void willCallHandlers() { ++submittedCalls_; }
     void haveCalledHandlers();
     uint64_t submittedCalls() const { return submittedCalls_; }

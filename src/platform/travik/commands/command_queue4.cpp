@@ -39,8 +39,7 @@ Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::takeStorage()
 
 Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage() {
     Ref<TravikNyxelCommandBufferStorage> storage = takeStorage();
-    // Keeps the resources alive that are passed to encoders directly, as encoders go on reading them. Resources in
-    // residency sets are kept alive by their sets.
+    // Retains the objects that the application passes to an encoder, as the encoder reads them again in later calls.
     storage->begin(aliasesDevicePools_ ? deviceRef_->hwResourcePools() : ownPools_, /*retainedReferences=*/true);
     return storage;
 }
@@ -52,10 +51,10 @@ void TravikNyxel4CommandAllocator::reset() {
         storages.swap(storages_);
         storagesInUse_ = 0;
     }
-    // A storage that hasn't run yet is left to its other owners.
+    // Doesn't reset storages that a command buffer or queue still holds, as their commands may not have run yet.
     std::erase_if(storages, [](const auto& storage) { return storage->retainCount() != 1; });
     for (const auto& storage : storages) {
-        storage->releaseResources();  // This may call the application, so no lock is held.
+        storage->releaseResources();  // May call the application's deallocators, so no lock is held.
     }
     const std::lock_guard guard(storagesLock_);
     if (storages_.empty()) {
@@ -131,7 +130,7 @@ TravikNyxel4CommandBuffer::~TravikNyxel4CommandBuffer() {
 }
 
 void TravikNyxel4CommandBuffer::discard() {
-    if (storage_) {  // Never committed. The allocator keeps the storage until its reset.
+    if (storage_) {  // The commands were never submitted, so no completion releases their resources.
         storage_->releaseResources();
     }
     resetCommandBuffer();
@@ -230,7 +229,7 @@ void TravikNyxel4CommandQueue::endTier1MappingCommands() {
     if (!std::exchange(hasTier1ResourceMappings_, false)) {
         return;
     }
-    // Page-table commands have multiples of 4 bytes, but a segment must begin at a multiple of 8.
+    // Pads page-table commands, which are aligned to 4 bytes, as an encoder's commands must be aligned to 8.
     struct PaddedEnd {
         ZQV::KernelCommandHeader header{ZQV::KernelCommandType::EndSparseMappings, sizeof(PaddedEnd)};
         uint32_t padding = 0;

@@ -1,4 +1,4 @@
-// The bases of the newer interface's allocators, command buffers and queues.
+// The base classes of the driver's NYQ4CommandAllocator, NYQ4CommandBuffer and NYQ4CommandQueue.
 #pragma once
 
 #include "platform/travik/commands/command_buffer_base.h"
@@ -8,19 +8,19 @@
 
 namespace nyxel {
 
-/// Thread-safe, even during reset(): storages in use are left to their users.
+/// Thread-safe. reset() spares the memory of command buffers that are still in use.
 class TravikNyxel4CommandAllocator : public NYQ4CommandAllocator {
 public:
     uint64_t allocatedSize() const override;
     void reset() override;
 
     void setHwResourcePool(const TravikResourcePools& pools);
-    /// Returns an empty storage, which the allocator also keeps.
+    /// Returns empty storage for a new command buffer. The allocator keeps it too, and can reuse it after reset().
     Ref<TravikNyxelCommandBufferStorage> beginStorage();
 
 protected:
     bool initWithDevice(TravikDevice& device, const NYQ4CommandAllocatorDescriptor& descriptor = {});
-    /// Makes the allocator use the device's own pools, as they are when a command buffer begins.
+    /// Each command buffer of this allocator uses the buffer pools that the device has when the command buffer begins.
     bool initWithDeviceAndAliasToDevicePools(TravikDevice& device);
 
 private:
@@ -30,7 +30,7 @@ private:
     TravikResourcePools ownPools_;
     bool aliasesDevicePools_ = false;
     mutable sys::UnfairLock storagesLock_;
-    /// Storages that were used since the last reset come first.
+    /// The first `storagesInUse_` elements were given to command buffers since the last reset().
     std::vector<Ref<TravikNyxelCommandBufferStorage>> storages_;
     size_t storagesInUse_ = 0;
 };
@@ -43,14 +43,13 @@ public:
     bool checkIsOpen() const final;
     /// Returns false, with a report, if `allocator` is null or the command buffer is open or being committed.
     bool takeForBeginning(const NYQ4CommandAllocator* allocator);
-    /// Returns false, with a report, unless encoding has ended. No other thread can then commit the command buffer.
+    /// Reserves the command buffer for the caller's commit. Returns false, with a report, unless encoding has ended.
     bool takeForCommit();
     void giveBackUncommitted() { setState(State::Ended); }
 
     /// Set from the beginning of encoding until the commit.
     TravikNyxel4CommandAllocator* commandAllocator() const { return allocator_.get(); }
-    /// Discards what was encoded, including an open segment. The memory lives on in a command buffer that has absorbed
-    /// it.
+    /// Drops only the reference to the encoded commands, as a queue may still run them.
     void resetCommandBuffer();
 
     void addTo(TravikChannel& channel);
@@ -87,11 +86,11 @@ public:
 
     void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
                               std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) final;
-    /// Maps and unmaps pages of a placement-sparse buffer. `heapMemory` is the heap's backing resource, or null.
+    /// Maps and unmaps pages of a placement-sparse buffer. `heapMemory` may be null if all are unmapped.
     void updateBufferMappings(TravikNyxelBuffer& buffer, const TravikNyxelResource* heapMemory,
                               std::span<const NYQ4UpdateSparseBufferMappingOperation> operations);
 
-    /// Submits earlier mapping requests, which must precede the commit. Returns an empty Ref if no feedback is wanted.
+    /// Submits pending sparse texture mappings, which the commit may use. Returns null if no feedback is wanted.
     Ref<TravikCommitFeedback> preCommit(const NYQ4CommitOptions* options);
     /// Handlers may run before this returns, so the caller must not use anything that they could release.
     void _commit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
@@ -100,11 +99,9 @@ protected:
     bool initWithDevice(TravikDevice& device, const NYQ4CommandQueueDescriptor& descriptor,
                         const TravikQueueArgs& args);
 
-    // Texture mappings are encoded into a command buffer of the queue's own, with the mapping lock held.
-
-    /// Returns a command buffer that has begun, or an empty Ref.
+    /// Begins a command buffer for sparse texture mappings. Empty on failure. Called with `mappingLock_` held.
     virtual Ref<TravikNyxel4CommandBuffer> allocateMappingCommandBuffer() = 0;
-    /// Ends a run of page-table commands, so that a segment can follow.
+    /// Ends a run of page-table commands, if there is one, so that an encoder's commands can follow.
     void endTier1MappingCommands();
 
     std::mutex mappingLock_;

@@ -1,4 +1,4 @@
-// The platform's part of the compute and machine-learning encoders.
+// The base classes of the driver's compute and machine-learning encoders.
 #pragma once
 
 #include "platform/travik/commands/command_encoder.h"
@@ -12,8 +12,7 @@ namespace nyxel {
 
 class TravikNyxelComputeCommandEncoder : public TravikNyxelCommandEncoder<NYQComputeCommandEncoder> {
 public:
-    // Debug groups are for profiling tools, which the stand-in doesn't have. It only checks that the calls are valid.
-
+    // This platform has no profiling tools that could show debug groups, so these only check that the calls are valid.
     void insertDebugSignpost(std::string_view) final { isEncoding(); }
     void pushDebugGroup(std::string_view) final {
         whileEncoding([&] { ++openDebugGroups_; });
@@ -36,8 +35,7 @@ using TravikNyxel4ComputeCommandEncoder = TravikNyxel4CommandEncoder<NYQ4Compute
 
 class TravikNyxel4MachineLearningCommandEncoder : public TravikNyxel4CommandEncoder<NYQ4MachineLearningCommandEncoder> {
 public:
-    /// The machine-learning engine starts when `event()` reaches the start value, and sets the end value when it is
-    /// done.
+    /// The machine-learning engine starts when `event()` reaches the start value, and finally sets the end value.
     static constexpr uint64_t kStartEventValue = 1;
     static constexpr uint64_t kEndEventValue = 2;
 

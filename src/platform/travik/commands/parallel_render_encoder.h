@@ -1,4 +1,4 @@
-// The platform's part of the parallel render encoder. Each sub-encoder has its own command buffer for its thread.
+// The base class of the driver's parallel render encoder. Each sub-encoder has a command buffer of its own.
 #pragma once
 
 #include "platform/travik/commands/command_encoder.h"

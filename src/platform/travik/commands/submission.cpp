@@ -14,7 +14,7 @@ namespace {
 using namespace ZQV;
 using Bytes = std::span<const uint8_t>;
 
-/// The required size of a fixed-size command, or 0 for other known types.
+/// The size that each command of this type must have, 0 if it can vary, or nothing for an unknown type.
 std::optional<size_t> fixedSizeOf(KernelCommandType type) {
     switch (type) {
         case KernelCommandType::SignalEvent:
@@ -165,7 +165,7 @@ private:
         requireListed(render.common.background.program);
         requireListed(render.common.endOfTile.program);
         requireListed(render.partialBackground.program);
-        if (!record.tiling.isBlitPass) {  // Blit passes rasterise nothing, so they have no partial renders.
+        if (!record.tiling.isBlitPass) {  // Blit passes have no partial renders.
             requireListed(render.partialEndOfTile.program);
         }
 

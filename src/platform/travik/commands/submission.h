@@ -1,4 +1,4 @@
-// A command buffer as the kernel receives it. It is checked against the rules of the format, and copied for observers.
+// A command buffer as the kernel receives it. The simulated kernel checks its format, and copies it for tests.
 #pragma once
 
 #include "platform/travik/memory/address_space.h"
@@ -14,7 +14,7 @@ struct TravikCommandBufferArgs {
     uint64_t globalTraceObjectID = 0;
 };
 
-/// An observer's copy of a submission. All memory that the submission can access stays readable during its lifetime.
+/// A test's copy of a submitted command buffer. Keeps all memory that the commands can access readable.
 struct TravikSubmission {
     struct Segment {
         TravikSegmentInfo info;
@@ -28,15 +28,15 @@ struct TravikSubmission {
     std::vector<Segment> segments;
     /// The resources in the residency sets of the command buffer and its queue.
     std::vector<uint32_t> residentResources;
-    /// The memory of every listed or resident resource.
+    /// The memory of all resources in `segments` and `residentResources`.
     std::vector<TravikMappedRange> memory;
-    /// The command buffer's debug buffer, into which an observer can write like the GPU. Valid until completion.
+    /// Tests can write each encoder's status here, in place of the GPU, until the command buffer completes.
     std::span<uint8_t> debugBuffer;
 };
 
-/// Reports each broken rule as a violation, and allocates nothing.
+/// Reports faults in the commands and their resource lists, such as released resources.
 void TravikCheckSubmission(const TravikNyxelCommandBufferStorage& storage);
-/// Checks what must still hold when some segments run long after their submission.
+/// Reports resources that were released after the submission, but before the commands in `segments` run.
 void TravikCheckDelayedSubmission(const TravikNyxelCommandBufferStorage& storage,
                                   std::span<const TravikSegmentInfo> segments);
 

@@ -56,7 +56,7 @@ uint64_t TravikNyxelEvent::signaledValue() const {
 }
 
 void TravikNyxelEvent::setSignaledValue(uint64_t value) {
-    // No value below the current one has an effect. Only 0 is reported, as it was certainly meant to reset the event.
+    // A value below the current one has no effect. Only 0 is reported, as it was certainly meant to reset the event.
     if (const uint64_t reached = signaledValue(); value == 0 && reached != 0) {
         return sys::reportFailure("setSignaledValue(0) has no effect: the value only grows, and is %" PRIu64, reached);
     }
@@ -85,7 +85,7 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
     if (signaledValue() >= value) {
         return true;
     }
-    const Ref self(this);  // Keeps this alive, as a process that ends destroys its global variables.
+    const Ref self(this);  // exit() on another thread may destroy the global variable that holds this.
     const TravikEventWait eventWait("waitUntilSignaledValue", *this, value);
     std::unique_lock guard(lock_);
     return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });

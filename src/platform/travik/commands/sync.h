@@ -1,4 +1,4 @@
-// The platform's fences and events.
+// The driver's fences and events.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -45,7 +45,7 @@ inline uint16_t TravikFenceIndex(const NYQFence& fence) {
     return static_cast<const TravikNyxelFence&>(fence)._fenceIndex;
 }
 
-/// All events have this class, whether or not applications can share them.
+/// The class of all events, even of those that applications can't share.
 class TravikNyxelEvent : public NYQSharedEvent {
 public:
     explicit TravikNyxelEvent(TravikDevice& device);
@@ -56,13 +56,12 @@ public:
     void setSignaledValue(uint64_t value) override;
     bool waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) override;
 
-    /// Sets the value and adds the channels that have waited for it to `resumed`. The caller must resume them.
+    /// Raises the value, and adds the channels that have waited for it to `resumed`. The caller must resume them.
     void signal(uint64_t value, std::vector<Ref<TravikChannel>>& resumed);
     /// Resumes the channel once the event reaches the value. Returns false, and does nothing, if it already has.
     bool deferUntil(uint64_t value, TravikChannel& channel);
 
     // The following methods fill in the arguments of a kernel command and return its type.
-
     virtual ZQV::KernelCommandType _encodeTravikKernelWaitEventCommandArgs(ZQV::EventCommandArgs& args, uint64_t value,
                                                                            uint32_t timeout) const;
     ZQV::KernelCommandType _encodeTravikKernelSignalEventCommandArgs(ZQV::EventCommandArgs& args, uint64_t value) const;
@@ -96,10 +95,10 @@ private:
     const sys::LongWait longWait_{*this};
 };
 
-/// Whether there is an event to signal. Also reports a value that has no effect.
+/// Returns false, with a report, if the event is null. Also reports the value 0, which has no effect.
 bool TravikCheckSignal(const NYQEvent* event, uint64_t value, const char* call = __builtin_FUNCTION());
 
-/// An event whose value the GPU reads only when it reaches the wait. The driver supplies the wait command.
+/// The base class of late-evaluated events, whose value the GPU reads only when it reaches a wait for them.
 class _TravikNyxelNYQLateEvalEvent : public TravikNyxelEvent {
 public:
     using TravikNyxelEvent::TravikNyxelEvent;

@@ -23,21 +23,21 @@ constexpr uint64_t kAddressLimit = uint64_t{1} << 48;
 /// Addresses that are kept for large resources, since small resources may fragment all other addresses over days.
 constexpr uint64_t kSpareAddresses = 256 * ZQV::GiB;
 
-/// The most addresses that a thread reserves in advance, for allocations of up to 1/16 of that size.
+/// A thread reserves up to this many bytes of addresses in advance, for allocations of up to a 16th of that size.
 constexpr uint64_t kAddressesInAdvance = 256 * ZQV::MiB;
 constexpr uint64_t kLeastInAdvance = kAddressesInAdvance / 16;
 constexpr uint32_t kResourceIDsInAdvance = 64;
-/// Identifiers are reused only while this many are free. Each has 256 versions, so that old ones stay invalid for long.
+/// A thread leaves this many identifiers of released resources unused if it can, so that outdated uses are noticed.
 constexpr size_t kLeastFreedResourceIDs = 128;
-/// A thread returns freed addresses together once it has more than this many.
+/// How many freed address ranges a thread collects before it makes them available to others.
 constexpr size_t kMostFreedAddresses = 64;
 
-/// In tests, memory is followed by bytes that must not change.
+/// The size of the guard area behind new memory, which reveals overruns. Only tests have one.
 uint64_t guardSizeOfFreshMemory() {
     return travikControl().fillFreshMemory ? 256 : 0;
 }
 
-/// Ends the process if the deallocator throws. Not inlined, since cleanup code would lose the exception's text.
+/// If it were inlined, compilers might call std::terminate() without catching the exception, and not print its text.
 [[gnu::noinline]] void callOrEnd(const NYQDeallocator& deallocator, void* bytes, uint64_t size) noexcept {
     deallocator(bytes, size);
 }
@@ -110,8 +110,9 @@ TravikAllocation::TravikAllocation(TravikAddressSpace& space)
 
 void TravikAllocation::destroy() {
     const Hold space = std::move(heldSpace_);
-    Ref<TravikMemory> memory;  // Released after the lock, as it may call the application.
-    Pieces pieces;             // Released after the lock, as their memory may call the application.
+    // Released without the Share's lock, as the application's deallocators may run.
+    Ref<TravikMemory> memory;
+    Pieces pieces;
     space_->resources_.clear(resourceID_);
     withShare([&](TravikAddressSpace::Share& share) {
         share.byAddress.erase(gpuAddress_);
@@ -134,7 +135,7 @@ void TravikAllocation::destroy() {
 
 void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
     const uint64_t start = gpuAddress_ + offset;
-    Pieces replaced;  // Released after the lock, since they may hold the last references to their memory.
+    Pieces replaced;  // Released without the Share's lock, as the application's deallocators may run.
     withShare([&](auto&) {
         replaced = takePieces(start, start + source.size);
         pieces_[start] = {start, source.size, source.bytes, resourceID_, source.memory};
@@ -143,7 +144,7 @@ void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
 
 void TravikAllocation::unmap(uint64_t offset, uint64_t size) {
     const uint64_t start = gpuAddress_ + offset;
-    Pieces removed;  // Released after the lock.
+    Pieces removed;  // Released without the Share's lock, as the application's deallocators may run.
     withShare([&](auto&) { removed = takePieces(start, start + size); });
 }
 
@@ -220,7 +221,7 @@ void TravikAddressSpace::giveBackAddresses(Share& share) {
     share.freedAddresses.clear();
 }
 
-/// Collects the addresses that threads have reserved in advance or not returned yet.
+/// Takes back the addresses that threads have freed, or reserved in advance but not used.
 void TravikAddressSpace::collectAddresses() {
     shares_.forEach([this](Share& share) {
         if (share.nextAddress != share.endOfAddresses) {
@@ -231,7 +232,7 @@ void TravikAddressSpace::collectAddresses() {
     });
 }
 
-/// Identifiers are reused late, so that outdated ones are noticed. Returns 0 if there is none left.
+/// Returns 0 if there is none left.
 uint32_t TravikAddressSpace::newResourceID(Share& share) {
     if (share.freedResourceIDs.size() < kLeastFreedResourceIDs) {
         if (share.nextResourceID == share.endOfResourceIDs) {
@@ -352,7 +353,7 @@ void TravikAddressSpace::rememberLabel(uint32_t resourceID, std::string label) {
 }
 
 std::string TravikAddressSpace::nameOfDeparted(uint32_t resourceID) const {
-    // The label and the size may have been recorded by different threads.
+    // Each thread records resources that it labels or releases. So one may know the label, and another the size.
     Departed departed;
     shares_.forEach([&](const Share& share) {
         if (const Departed& entry = share.departed[resourceID % share.departed.size()];

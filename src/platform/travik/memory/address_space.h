@@ -1,5 +1,4 @@
-// The kernel's view of a device's memory: allocations, their GPU addresses, and the memory behind them. GPU and CPU
-// addresses of a byte agree only in the offset within a page.
+// The GPU addresses of a device's memory. They agree with CPU addresses only in the offset within a page.
 #pragma once
 
 #include "platform/system/per_thread.h"
@@ -34,8 +33,8 @@ private:
     [[gnu::tls_model("initial-exec")]] static constinit thread_local bool onThisThread_;
 };
 
-/// During its lifetime, deallocators of the application that this thread causes are put off, and later run on the
-/// driver's threads. Code that completes work needs one, as the application may hold a lock that its deallocator takes.
+/// During its lifetime, this thread leaves the application's deallocators to the driver's threads. Code that completes
+/// work needs one, as the application may hold a lock that its deallocator takes.
 class TravikDeallocatorsLater {
 public:
     TravikDeallocatorsLater() : outer_(std::exchange(innermost_, this)) {}
@@ -48,7 +47,7 @@ public:
     TravikDeallocatorsLater(const TravikDeallocatorsLater&) = delete;
 
     bool hasAny() const { return !calls_.empty(); }
-    /// Submits the deallocators so far, followed by `last`.
+    /// Has one of the driver's threads call the deallocators that were put off so far, and then `last`.
     void submit(std::function<void()> last);
 
 private:
@@ -61,7 +60,7 @@ private:
 
 class TravikMemory final : public NYQObject {
 public:
-    /// Returns zeroed, page-aligned memory, or an empty Ref if the host has none.
+    /// Returns zeroed, page-aligned memory, or an empty Ref if there is none.
     static Ref<TravikMemory> allocate(uint64_t size);
 
     TravikMemory(void* bytes, uint64_t size, NYQDeallocator deallocator);
@@ -74,7 +73,7 @@ public:
 private:
     uint8_t* bytes_;
     uint64_t size_;
-    NYQDeallocator deallocator_;  ///< Frees memory that the driver has allocated.
+    NYQDeallocator deallocator_;  ///< Frees memory that the driver allocated. Null for other memory.
     NYQDeallocator applicationsDeallocator_;
 };
 
@@ -123,14 +122,14 @@ private:
 
     Hold heldSpace_;
     TravikAddressSpace* space_;
-    size_t share_;  ///< The index of the allocating thread's share.
+    size_t share_;  ///< Which thread's Share of the address space lists this allocation.
     uint32_t resourceID_ = 0;
     uint64_t gpuAddress_ = 0;
     uint64_t size_ = 0;
     uint64_t reservedStart_ = 0;
     uint64_t reservedSize_ = 0;
     Ref<TravikMemory> memory_;
-    Pieces pieces_;  ///< Keyed by GPU address. Guarded by the share's lock.
+    Pieces pieces_;  ///< Keyed by GPU address. Guarded by the lock of the Share at `share_`.
 };
 
 /// Thread-safe. Each thread has a share of its own: reserved addresses and identifiers, and a list of its allocations.
@@ -138,7 +137,7 @@ class TravikAddressSpace final : public NYQObject {
 public:
     struct Placement {
         uint64_t alignment = 1;
-        uint64_t pinnedAddress = 0;  ///< 0 to let the kernel choose, between 2^37 and 2^40.
+        uint64_t pinnedAddress = 0;  ///< 0 for any address.
         bool inAperture = false;
     };
 
@@ -149,15 +148,15 @@ public:
 
     /// The memory from an address to the end of its contiguous range.
     std::optional<TravikMappedRange> resolve(uint64_t gpuAddress) const;
-    /// Appends all memory of an allocation, including the aperture's second addresses.
+    /// Appends all memory of an allocation. Memory in the aperture appears twice, at both of its GPU addresses.
     void appendMappedRanges(uint32_t resourceID, std::vector<TravikMappedRange>& ranges) const;
 
     // Lock-free.
     bool isAlive(uint32_t resourceID) const { return resources_.find(resourceID).has_value(); }
-    /// Also true for the aperture's second addresses.
+    /// Memory in the aperture has two GPU addresses, and this is true for both.
     bool contains(uint32_t resourceID, uint64_t gpuAddress) const;
 
-    /// Remembers a resource's label, for reports about work that still uses it after its end.
+    /// Remembers a resource's label, for reports about work that uses it after its release.
     void rememberLabel(uint32_t resourceID, std::string label);
     /// Describes a released resource in a report, by its label or its size.
     std::string nameOfDeparted(uint32_t resourceID) const;
@@ -174,10 +173,10 @@ private:
     };
 
     struct Share {
-        /// Reserved addresses for small allocations, handed out in order.
+        /// The address of the next small allocation. The thread has reserved all addresses up to `endOfAddresses`.
         uint64_t nextAddress = 0;
         uint64_t endOfAddresses = 0;
-        /// Start and size of freed ranges, which are returned together.
+        /// Start and size of freed address ranges that are not yet available to other threads.
         std::vector<std::pair<uint64_t, uint64_t>> freedAddresses;
         uint32_t nextResourceID = 0;
         uint32_t endOfResourceIDs = 0;
@@ -203,7 +202,7 @@ private:
     mutable sys::PerThread<Share> shares_;
 
     sys::UnfairLock lock_;
-    /// Separate allocators, so that other allocations do not fragment the small aperture or the ordinary addresses.
+    /// In address order. Pinned allocations can be anywhere. Others come from `ordinary_` or, on request, `aperture_`.
     RangeAllocator aperture_, belowOrdinary_, ordinary_, aboveOrdinary_;
 };
 

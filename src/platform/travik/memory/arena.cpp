@@ -111,7 +111,7 @@ Ref<TravikSubResource> TravikArena::placeAt(uint64_t offset, uint64_t size, uint
 
 uint64_t TravikArena::usedSize() {
     if (ofThreads_) {
-        // The sum can be out of range for a moment while other threads allocate and free.
+        // While other threads allocate and free, the sum of all threads' counters may be negative or too large.
         return static_cast<uint64_t>(std::clamp<int64_t>(static_cast<int64_t>(ofThreads_->usedSize.sum(0)), 0,
                                                          static_cast<int64_t>(backing_->length())));
     }

@@ -11,7 +11,7 @@
 
 namespace nyxel {
 
-/// Thread-safe. Returns an empty Ref for a piece that doesn't fit or isn't aligned.
+/// Thread-safe. An allocation returns null if there is no room, or if the given offset isn't aligned.
 class TravikArena final : public NYQObject {
 public:
     explicit TravikArena(Ref<TravikNyxelBuffer> backing,
@@ -19,15 +19,14 @@ public:
 
     Ref<TravikSubResource> allocate(uint64_t size, uint64_t alignment);
     Ref<TravikSubResource> allocateAt(uint64_t offset, uint64_t size, uint64_t alignment);
-    /// Doesn't reserve the piece, so that placed pieces can overlap.
+    /// Doesn't reserve the piece, since the resources of a placement heap may overlap.
     Ref<TravikSubResource> placeAt(uint64_t offset, uint64_t size, uint64_t alignment);
 
     TravikNyxelBuffer& backing() const { return *backing_; }
     uint64_t usedSize();
     uint64_t maxAvailableSize(uint64_t alignment);
 
-    /// For arenas that several threads use. Each thread keeps the last pieces that it has freed, and reuses them for
-    /// requests of the same size. They are given up if there is no other room.
+    /// Each thread then keeps the last pieces that it freed, for its own requests, until the arena runs out of room.
     void letThreadsKeepPieces() { ofThreads_ = std::make_unique<ThreadShares>(); }
 
 private:
@@ -50,8 +49,8 @@ private:
         uint32_t toReturn = 0;
     };
     static constexpr size_t kMostKeptPieces = 8;
-    /// After a refused request, each thread returns this many freed pieces, so that free memory can grow together
-    /// again.
+    /// After a request found no room, each thread returns this many of the next pieces that it frees, and keeps none of
+    /// them.
     static constexpr uint32_t kReturnedAfterRefusal = 4096;
     struct ThreadShares {
         sys::PerThread<KeptPieces> kept;
@@ -70,15 +69,14 @@ private:
     RangeAllocator addresses_;
     std::atomic<uint64_t> usedSize_ = 0;
     std::unique_ptr<ThreadShares> ofThreads_;  ///< Null unless letThreadsKeepPieces() was called.
-    // The pool's list of arenas in which pieces were freed. Null for an arena without a pool.
-    std::shared_ptr<Returns> returns_;
-    bool hasReturns_ = false;            ///< Whether this arena is in the list `returns_`.
-    TravikArena* nextReturn_ = nullptr;  ///< The next arena in the list `returns_`.
+    std::shared_ptr<Returns> returns_;         ///< The pool's list of arenas with freed pieces, if there is a pool.
+    bool hasReturns_ = false;                  ///< Whether this arena is in the list `returns_`.
+    TravikArena* nextReturn_ = nullptr;        ///< The next arena in the list `returns_`.
     /// A bit for each size class in which the pool tries this arena. Only the pool uses it, without `lock_`.
     uint64_t openClasses_ = 0;
 };
 
-/// A piece of an arena, to which it returns with the last reference.
+/// A piece of an arena, which gets it back when the last reference is released.
 class TravikSubResource final : public NYQObject {
 public:
     TravikNyxelBuffer& backing() const { return arena_->backing(); }

@@ -41,8 +41,7 @@ void TravikArenaPool::open(TravikArena& arena) {
         }
         arena.openClasses_ |= ZQV::bit(sizeClass);
         std::vector<TravikArena*>& open = classes[sizeClass];
-        // Inserts the arena before the last one, which is in use, so that freed addresses stay unused for as long as
-        // possible.
+        // Not last, as the next buffers go there: work that wrongly uses a freed buffer should rarely damage a new one.
         open.insert(open.empty() ? open.end() : open.end() - 1, &arena);
     }
 }
@@ -68,7 +67,7 @@ std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() {
     const auto firstUnused = std::ranges::stable_partition(arenas_, [](const Ref<TravikArena>& arena) {
                                  return arena->usedSize() != 0;
                              }).begin();
-    // Do this first: it empties the list of arenas in which pieces were freed, which may contain the unused ones.
+    // Empties the list of arenas in which pieces were freed, as it may point to arenas that are released here.
     reopenArenas();
     const std::vector<Ref<TravikArena>> unused(firstUnused, arenas_.end());
     arenas_.erase(firstUnused, arenas_.end());

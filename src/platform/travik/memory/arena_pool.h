@@ -10,8 +10,7 @@
 
 namespace nyxel {
 
-/// After an arena has refused a size, it is skipped for such sizes until a piece is freed in it. So the cost of a
-/// search doesn't grow with the number of full arenas. Not thread-safe, but pieces can be freed on any thread.
+/// Skips full arenas until a piece is freed in them. Not thread-safe, but pieces can be freed on any thread.
 class TravikArenaPool {
 public:
     static constexpr uint64_t kArenaSize = 16 * kTravikPageSize;
@@ -19,7 +18,6 @@ public:
     /// Empty if no arena with these options has room.
     Ref<TravikSubResource> allocate(uint64_t size, NYQResourceOptions options, uint64_t alignment);
     void add(Ref<TravikArena> arena);
-    /// Removes and returns the arenas that contain nothing.
     std::vector<Ref<TravikArena>> takeUnused();
 
 private:

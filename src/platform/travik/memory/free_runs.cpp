@@ -44,7 +44,7 @@ FreeRuns::Neighbours FreeRuns::neighboursOf(uint64_t address) const {
 }
 
 FreeRun& FreeRuns::add(uint64_t start, uint64_t end, FreeRun* before) {
-    // Inserts at the bottom of the tree, where a place next to `before` is always free.
+    // Adds a leaf that directly follows `before` in the order of addresses.
     FreeRun* above = before;
     FreeRun** link = before ? &before->right : &root_;
     while (*link) {
@@ -81,8 +81,7 @@ void FreeRuns::resize(FreeRun& run, uint64_t start, uint64_t end) {
     noteRoom(run);
 }
 
-/// Raises the largest room that is recorded in the run and in the runs above it in the tree. Records are lowered only
-/// when a search finds nothing.
+/// Raises `most`, the upper bound on free pieces in a subtree, for the run and its ancestors if the run exceeds it.
 void FreeRuns::noteRoom(FreeRun& run) {
     const FreeRoom room = roomIn(run);
     for (FreeRun* each = &run; each && !each->most.covers(room); each = each->above) {
@@ -130,7 +129,7 @@ void FreeRuns::lift(FreeRun& run) {
 
 FreePlace FreeRuns::findPlace(uint64_t from, uint64_t size, uint64_t alignment) const {
     const FreeRoom::Kind kind = FreeRoom::kindFor(alignment);
-    // Descends towards the address while there may be room, without branches that the processor would mispredict.
+    // Descends towards `from` while the subtree may have room, without branches that the processor would mispredict.
     FreeRun* lowest = nullptr;
     FreeRun* before = nullptr;
     for (FreeRun* run = root_; run && run->most.*kind.most >= size;) {
@@ -142,7 +141,7 @@ FreePlace FreeRuns::findPlace(uint64_t from, uint64_t size, uint64_t alignment) 
     if (const auto start = before ? before->placeFor(size, alignment, from) : std::nullopt) {
         return {before, *start};
     }
-    // Then ascends the tree, past runs at ever higher addresses.
+    // Then ascends the tree, where the first place found has the lowest address.
     for (FreeRun* run = lowest; run; run = run->above) {
         if (const auto start = run->placeFor(size, alignment, from)) {
             return {run, *start};
@@ -177,7 +176,7 @@ uint64_t FreeRuns::largestPiece(uint64_t alignment) const {
     const auto look = [&, kind = FreeRoom::kindFor(alignment)](const auto& lookBelow, FreeRun* top) -> void {
         if (mostBelow(top, kind) > largest) {
             largest = std::max(largest, top->end - std::min(top->end, ZQV::roundUp(top->start, alignment)));
-            // Starts where the largest piece may be, so that most others needn't be searched.
+            // Starts with the subtree that may have the larger piece, as the other then often needn't be searched.
             const bool isRightFirst = mostBelow(top->left, kind) < mostBelow(top->right, kind);
             lookBelow(lookBelow, isRightFirst ? top->right : top->left);
             lookBelow(lookBelow, isRightFirst ? top->left : top->right);

@@ -1,5 +1,4 @@
-// The free runs of an address range as a search tree. Each run knows how much room there may be below it, so that the
-// next one with enough room is found in logarithmic time.
+// The free runs of an address range, as a search tree that finds the next one with enough room in logarithmic time.
 #pragma once
 
 #include <algorithm>
@@ -15,13 +14,13 @@ struct FreeRoom {
     static constexpr uint64_t kPageSize = 16384;
 
     uint64_t anywhere = 0;
-    uint64_t forBuffers = 0;  ///< Counted from the first address with a buffer's alignment.
+    uint64_t forBuffers = 0;  ///< For pieces that begin at a multiple of kBufferAlignment.
     uint64_t forPages = 0;
 
-    /// Selects the member of FreeRoom that a search for some alignment reads and corrects.
+    /// An alignment, and the member of FreeRoom with the largest free piece that has it.
     struct Kind {
         uint64_t FreeRoom::* most;
-        uint64_t alignment;  ///< The alignment of the pieces that the member `most` measures.
+        uint64_t alignment;  ///< 1, kBufferAlignment or kPageSize.
     };
     static constexpr Kind kindFor(uint64_t alignment) {
         return alignment % kPageSize == 0          ? Kind{&FreeRoom::forPages, kPageSize}
@@ -44,14 +43,13 @@ struct alignas(64) FreeRun {
     uint64_t start;
     uint64_t end;
 
-    // The run's node in the search tree.
-    FreeRoom most{};           ///< The most room in this run and all runs below it.
+    FreeRoom most{};           ///< Upper bounds on the free pieces in this run's subtree.
     FreeRun* left = nullptr;   ///< Runs with lower addresses.
     FreeRun* right = nullptr;  ///< Runs with higher addresses.
     FreeRun* above = nullptr;
-    uint32_t rank = 0;  ///< Random, and never lower than in the runs below, which keeps the tree balanced.
+    uint32_t rank = 0;  ///< Random, and never lower than a child's, which keeps the tree balanced.
 
-    // The run's links in the list of its size class.
+    // Links in a list of FreeRunsBySize.
     FreeRun** link = nullptr;
     FreeRun* next = nullptr;
 
@@ -65,7 +63,7 @@ struct FreePlace {
     uint64_t start = 0;
 };
 
-/// Runs never move in memory.
+/// Pointers to a run stay valid until it is removed.
 class FreeRuns {
 public:
     FreeRuns() = default;
@@ -73,8 +71,8 @@ public:
     ~FreeRuns();
 
     struct Neighbours {
-        FreeRun* before = nullptr;  ///< The last run that begins before the address.
-        FreeRun* after = nullptr;   ///< The first run that begins at or after the address.
+        FreeRun* before = nullptr;  ///< The last run that begins before the given address.
+        FreeRun* after = nullptr;   ///< The first run that begins at or after the given address.
     };
     Neighbours neighboursOf(uint64_t address) const;
 

@@ -8,7 +8,7 @@
 namespace nyxel {
 namespace {
 
-/// The lowest place in the first few runs. Using low addresses lets free runs grow together at high ones.
+/// The lowest place in the first few runs of a list. Allocating at low addresses lets the free runs at high ones merge.
 FreePlace lowestPlace(FreeRun* run, uint64_t size, uint64_t alignment) {
     FreePlace lowest;
     for (int seen = 0; run && seen < 4; ++seen, run = run->next) {

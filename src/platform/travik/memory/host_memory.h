@@ -1,5 +1,5 @@
-// Zeroed host memory in whole pages. Freed memory returns to the host at once, but its addresses stay mapped for reuse
-// until many are contiguous, since a host limits the number of mappings.
+// Zeroed host memory in whole pages. Freed pages return to the host at once, but small runs of their addresses stay
+// mapped for reuse: unmapping them would split mappings, whose number the host limits.
 #pragma once
 
 #include "platform/system/fork.h"
@@ -11,7 +11,7 @@ namespace nyxel {
 /// Thread-safe.
 class TravikHostMemory {
 public:
-    /// `leastMapped` is the smallest size to map at once. `advice` is for madvise().
+    /// Maps at least `leastMapped` bytes at a time, and passes `advice` to madvise().
     TravikHostMemory(uint64_t leastMapped, int advice) : leastMapped_(leastMapped), advice_(advice) {}
 
     /// Aligned to the GPU's pages. Null if the host has no memory.
@@ -26,7 +26,7 @@ private:
     const uint64_t leastMapped_;
     const int advice_;
     sys::ProcessLock<sys::UnfairLock> lock_;
-    RangeAllocator free_{0, 0, RangeAllocator::Packing::Tight};  ///< Mapped addresses that have no memory.
+    RangeAllocator free_{0, 0, RangeAllocator::Packing::Tight};  ///< Mapped pages that nobody uses.
 };
 
 }  // namespace nyxel

@@ -22,39 +22,38 @@
 namespace nyxel {
 namespace {
 
-/// Larger memory uses the host's large pages if possible, since accesses to a texture are spread over all its pages.
+/// Mappings that are larger than this use huge pages if the host has them, which saves TLB misses.
 constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
-/// Smaller memory is cleared completely before its next use, which is faster than finding the pages that were written.
+/// Smaller freed mappings are cleared whole before their next use, as finding the written pages would take longer.
 constexpr uint64_t kSmallMemorySize = 512 * ZQV::KiB;
 constexpr uint64_t kMappedAtOnce = 16 * ZQV::MiB;
-/// The limit for what a thread keeps of small memory, and of other memory. Surplus small memory is returned after a
-/// while, as returning many pieces is slow, and other memory at once.
+/// A thread may keep this much freed memory in mappings below kSmallMemorySize, and as much again in larger ones.
 constexpr uint64_t kMostKeptPerThread = 64 * ZQV::MiB;
 constexpr std::chrono::milliseconds kSurplusLasts{500};
 constexpr uint64_t kSmallestStep = 16 * ZQV::KiB;
 constexpr uint64_t kLargestStep = 16 * ZQV::MiB;
 
-/// Rounds sizes up, so that kept memory fits more requests. This costs only addresses. Small memory has an odd number
-/// of pages, since pieces that begin at multiples of one size would compete for cache lines.
+/// Rounds sizes up, so that freed memory fits more requests. This costs only addresses. Small sizes become an odd
+/// number of pages, since pieces that begin at multiples of a power of two would compete for cache lines.
 uint64_t mappedSize(uint64_t size) {
     const uint64_t mapped =
         ZQV::alignUp(std::max(size, kSmallestStep), std::clamp(std::bit_floor(size) / 4, kSmallestStep, kLargestStep));
     return mapped < kSmallMemorySize ? mapped | kSmallestStep : mapped;
 }
 
-/// What it costs to keep a mapping. Addresses count too, as a process may be limited in them.
+/// What it costs to keep a freed mapping, in bytes. Addresses count too, as a process may be limited in them.
 uint64_t costOf(uint64_t size, uint64_t touchedBytes) {
     return touchedBytes + size / 8;
 }
 
-/// Makes the address sanitizer report any use of memory that is only kept.
+/// Makes the address sanitizer report any use of freed memory that is kept for reuse.
 void setInUse([[maybe_unused]] std::span<uint8_t> memory, [[maybe_unused]] bool isInUse) {
 #ifdef __SANITIZE_ADDRESS__
     (isInUse ? __asan_unpoison_memory_region : __asan_poison_memory_region)(memory.data(), memory.size());
 #endif
 }
 
-/// Mappings of one size. The last returned one is at the end.
+/// Freed mappings of one size. The one that was freed last is at the end.
 struct Mappings {
     struct Each {
         uint8_t* memory;
@@ -63,11 +62,11 @@ struct Mappings {
 
     std::vector<Each> all;
     uint64_t cost = 0;
-    size_t unused = 0;  ///< How many mappings, from the oldest on, were not used since the last trim.
+    size_t unused = 0;  ///< How many mappings, from the start of `all`, were not reused since the last takeUnused().
 };
 using MappingsBySize = std::map<uint64_t, Mappings>;
 
-/// The memory that a thread has returned and keeps.
+/// The freed memory that a thread keeps for reuse.
 class Kept {
 public:
     uint8_t* take(uint64_t size) {
@@ -75,7 +74,7 @@ public:
         if (found == bySize_.end() || found->second.all.empty()) {
             return nullptr;
         }
-        // Take the mapping that was returned last, so that surplus mappings stay unused.
+        // Take the mapping that was freed last, so that the oldest stay unused and can return to the host.
         Mappings& mappings = found->second;
         const Mappings::Each last = mappings.all.back();
         mappings.all.pop_back();
@@ -93,8 +92,7 @@ public:
     }
 
     bool hasTooMuchSmallMemory() const { return costOfSmall_ > kMostKeptPerThread; }
-    /// While the thread keeps too much memory that is not small, takes the older half of the mappings of the costliest
-    /// size.
+    /// Moves mappings of at least kSmallMemorySize to `surplus` until those left cost at most kMostKeptPerThread.
     void takeSurplus(MappingsBySize& surplus) {
         while (costOfOther_ > kMostKeptPerThread) {
             const auto most = std::max_element(
@@ -104,7 +102,7 @@ public:
         }
     }
 
-    /// Takes unused mappings of less than `endOfSizes`.
+    /// Moves to `unused` the mappings smaller than `endOfSizes` that were not reused since the last takeUnused().
     void takeUnused(MappingsBySize& unused, uint64_t endOfSizes = UINT64_MAX) {
         for (auto& each : std::ranges::subrange(bySize_.begin(), bySize_.lower_bound(endOfSizes))) {
             moveOldest(each, each.second.unused, unused);
@@ -155,10 +153,9 @@ struct HostMemory {
     static TravikHostMemory& of(uint64_t size) { return size > kLargeMemorySize ? shared().large : shared().small; }
 };
 
-/// Returns memory that threads have kept.
 void returnToHost(MappingsBySize mappings) {
     for (auto& [size, each] : mappings) {
-        // Adjacent mappings are returned together.
+        // Sort by address, to return adjacent mappings to the host in one call.
         std::ranges::sort(each.all, {}, &Mappings::Each::memory);
         for (auto first = each.all.begin(); first != each.all.end();) {
             uint8_t* const memory = first->memory;
@@ -172,9 +169,8 @@ void returnToHost(MappingsBySize mappings) {
     }
 }
 
-/// Clears the written pages and returns their size. Small memory is only cleared before its next use, so all of it
-/// counts as written. Returns nothing, with nothing cleared, if the memory costs too much to keep, or if the host can't
-/// tell which pages were written.
+/// Clears the written pages and returns their size. Memory below kSmallMemorySize counts as written, but is cleared
+/// when reused. Returns nothing if the memory costs too much to keep, or the host can't tell what was written.
 std::optional<uint64_t> clearTouchedPages(std::span<uint8_t> memory) {
     if (memory.size() < kSmallMemorySize) {
         return memory.size();
@@ -203,7 +199,7 @@ void returnFromAll(Take take) {
     }
 }
 
-/// Returns unused small memory after a while. Other memory stays, as it may be needed less often and is slow to make.
+/// After a while, returns to the host the small mappings that were not reused. Large ones stay, as mapping is slow.
 void trimSoon() {
     const auto make = [] {
         return sys::DelayedAction(kSurplusLasts, [] {

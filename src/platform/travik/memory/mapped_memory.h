@@ -1,5 +1,4 @@
-// Zeroed host memory for resources, in whole pages. Threads keep some memory that they have returned, since mapping new
-// pages is much slower than clearing the written ones, and blocks other threads.
+// Zeroed host memory for resources. Threads keep freed memory for reuse, as mapping pages is slow and blocks others.
 #pragma once
 
 #include <cstddef>
@@ -8,16 +7,16 @@
 namespace nyxel {
 
 struct TravikMapping {
-    void* memory = nullptr;  ///< Aligned to the GPU's pages. Untouched pages of large memory cost nothing.
+    void* memory = nullptr;  ///< Aligned to the GPU's pages.
     uint64_t size = 0;       ///< The requested size.
-    size_t place = 0;        ///< The place of the thread that took the memory, to which it returns.
+    size_t place = 0;        ///< Which thread keeps the memory for reuse once it is freed.
 };
 
-/// Null if the host has no memory.
+/// The result's `memory` is null if the host has none.
 TravikMapping TravikMapMemory(uint64_t size);
 void TravikUnmapMemory(const TravikMapping& mapping);
 
-/// Returns the memory that threads have kept to the host, or only what was not used since the last call.
+/// Returns freed memory that threads keep for reuse to the host: all, or only what was not reused since the last call.
 void TravikTrimMappedMemory(bool all);
 
 }  // namespace nyxel

@@ -2,7 +2,7 @@
 
 namespace nyxel {
 
-// Removes entries of released resources when the list has doubled, so that releasing a resource costs nothing here.
+// Removes the entries of released resources whenever the list has doubled, so that a release needs no search.
 void TravikMemoryInfo::addResource(NYQResource& resource) {
     WeakRef<NYQResource> entry(&resource);
     lists_.withOwn([&](List& list) {

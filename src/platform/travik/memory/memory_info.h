@@ -1,4 +1,4 @@
-// Lists a device's live resources, for traces that begin later, and for tests.
+// Lists a device's live resources, for tests, and for traces that begin after the resources were made.
 #pragma once
 
 #include "platform/system/per_thread.h"
@@ -12,11 +12,10 @@ namespace nyxel {
 class TravikMemoryInfo {
 public:
     void addResource(NYQResource& resource);
-    /// Removes released resources. Returns the number of live resources, and roughly their largest number since the
-    /// last call.
+    /// Removes released resources. Returns the number of live ones, and roughly the highest number since the last call.
     std::pair<size_t, size_t> prune();
     std::vector<Ref<NYQResource>> liveResources();
-    /// Makes every live resource emit its trace event again.
+    /// Emits the trace event of every live resource again, for a trace that has just begun.
     void getAnnotationListAndEmitResourceInfo();
 
 private:

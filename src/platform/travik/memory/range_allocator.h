@@ -19,11 +19,11 @@ public:
         uint64_t end;
     };
 
-    /// In a loose range, the first `spare` addresses are a reserve. An empty range gets its addresses by free().
+    /// With loose packing, allocate() uses the first `spare` addresses only if no others fit.
     RangeAllocator(uint64_t start, uint64_t end, Packing packing = Packing::Loose, uint64_t spare = 0);
 
     std::optional<uint64_t> allocate(uint64_t size, uint64_t alignment);
-    /// Allocates up to `most` at the next place with room for `least`, outside the spare addresses.
+    /// Allocates one piece of `least` to `most` addresses, but none of the constructor's `spare` ones.
     std::optional<Piece> allocateSome(uint64_t least, uint64_t most, uint64_t alignment);
     /// Returns false if part of the piece is in use or outside the range.
     bool allocateAt(uint64_t start, uint64_t size);
@@ -33,7 +33,7 @@ public:
     uint64_t largestFreePiece(uint64_t alignment) const { return runs_.largestPiece(alignment); }
 
 private:
-    FreePlace findPlace(uint64_t size, uint64_t alignment) const;  ///< Leaves out the reserve at the range's start.
+    FreePlace findPlace(uint64_t size, uint64_t alignment) const;
     void take(FreeRun& run, Piece piece);
 
     void addRun(uint64_t start, uint64_t end, FreeRun* before);

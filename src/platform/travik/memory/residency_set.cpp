@@ -42,7 +42,7 @@ bool TravikNyxelResidencySet::initWithDevice(TravikDevice& device, const NYQResi
                                              const TravikResourceArgs& args) {
     setDevice(device.object());
     setLabel(descriptor.label);
-    // A group has no memory of its own, so the arguments must have size 0.
+    // A resource group has no memory of its own, so the arguments must have size 0.
     return args.size == 0 && !travikControl().shouldFail(TravikFailure::BaseInit);
 }
 
@@ -78,7 +78,7 @@ uint64_t TravikNyxelResidencySet::allocationCount() const {
 }
 
 bool TravikNyxelResidencySet::commit() {
-    // Released after the lock, since destroying a buffer over the application's memory calls the application.
+    // Destroyed after the guard has unlocked, as releasing an allocation may call the application.
     std::vector<Ref<NYQAllocation>> released;
     const std::lock_guard guard(lock_);
     std::unordered_set<NYQAllocation*> seen;

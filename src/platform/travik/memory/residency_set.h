@@ -26,7 +26,8 @@ private:
     std::map<uint32_t, uint32_t> additions_;  ///< The number of additions, keyed by resource identifier.
 };
 
-/// Additions are resource identifiers, removals global identifiers. Returns 0, or an error with nothing changed.
+/// The kernel takes the `resourceID` of each added resource, but the `globalID` of each removed one. Of that, it uses
+/// only the lower half, which is the `resourceID`. Returns 0 or an `errno` value.
 int TravikResourceGroupUpdateResources(TravikResourceGroup& group, std::span<const uint32_t> added,
                                        std::span<const uint64_t> removed);
 
@@ -45,7 +46,7 @@ public:
     TravikResourceGroup _groupRef;
 
 protected:
-    /// Called to update the kernel's group. Calls for one set never overlap.
+    /// Passes the changes to the kernel. Called by commit(), which holds the set's lock.
     virtual bool _commitAddedAllocations(std::span<NYQAllocation* const> added,
                                          std::span<NYQAllocation* const> removed) = 0;
 
@@ -58,7 +59,7 @@ private:
 
     mutable std::mutex lock_;
     std::unordered_map<const NYQAllocation*, Member> members_;
-    std::vector<NYQAllocation*> changed_;  ///< Changed members in the order of the calls, with possible repeats.
+    std::vector<NYQAllocation*> changed_;  ///< Added or removed since the last commit, in order, with possible repeats.
 };
 
 /// A list of residency sets, without duplicates.
@@ -66,7 +67,7 @@ class TravikNyxelResidencySetList {
 public:
     void add(NYQResidencySet* set);
     void add(const TravikNyxelResidencySetList& other);
-    /// Returns the removed set. Release it without locks, as that may call the application.
+    /// Returns the removed set. Hold no lock when you release it, as its destructor may call the application.
     Ref<TravikNyxelResidencySet> remove(const NYQResidencySet* set);
     void clear() { sets_.clear(); }
     std::span<const Ref<TravikNyxelResidencySet>> sets() const { return sets_; }

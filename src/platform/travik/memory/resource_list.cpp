@@ -8,7 +8,7 @@ namespace nyxel {
 
 uint32_t TravikResourceList::append(uint32_t resourceID, uint32_t usage) {
     if (resourceID == 0) {
-        return 0;  // A resource without memory needs no entry.
+        return 0;  // Resources without memory are not listed.
     }
     if (remaining_ == 0 || travikControl().shouldFail(TravikFailure::ResourceListAdd)) {
         remaining_ = 0;

@@ -17,7 +17,7 @@ struct TravikResourceListEntry {
 
 class TravikNyxelCommandBufferStorage;
 
-/// The list of a command buffer's current command. What is added between two commands belongs to the next one.
+/// The resource lists of a command buffer's commands. What is added between two commands belongs to the next one.
 class TravikResourceList {
 public:
     explicit TravikResourceList(TravikNyxelCommandBufferStorage& storage) : storage_(storage) {}
@@ -28,7 +28,7 @@ public:
         if (index == KeyIndex::kAbsent) {
             return append(resourceID, usage);
         }
-        // An unconditional store would delay later loads, as its address is known only late.
+        // Store only a change: the CPU may delay later loads until the lookup has yielded the store's address.
         if (uint32_t& listed = entries_[start_ + index].usage; usage & ~listed) [[unlikely]] {
             listed |= usage;
         }
@@ -41,7 +41,6 @@ public:
 
     /// The entries of the command that is being written.
     std::span<const TravikResourceListEntry> current() const { return std::span(entries_).subspan(start_); }
-    /// The entries of all commands, in order.
     std::span<const TravikResourceListEntry> all() const { return entries_; }
 
 private:
@@ -50,7 +49,7 @@ private:
                                         std::span<const TravikResourceListEntry>);
 
     uint32_t append(uint32_t resourceID, uint32_t usage);
-    /// Starts a command whose first entry is `start`.
+    /// Starts a command's list at index `start` of `entries_`. Any entries from there on belong to it.
     void startCommandAt(uint32_t start);
     bool merge(std::span<const TravikResourceListEntry> entries);
 
@@ -71,8 +70,9 @@ inline uint32_t TravikResourceListAddResource(TravikResourceList* list, const Tr
     return list->add(resource->res().info.resourceID, usage);
 }
 
-/// Adds entries of the source to the target's open command, or to its last one. The source's pool memory and objects
-/// then stay alive until the target has run. Returns false, with nothing changed, if the entries don't fit.
+/// Adds `entries` to the command being written or, between commands, to the last one, and drops what add() has listed
+/// since. The target's command buffer then keeps alive all that the source's uses. Returns false, with nothing added,
+/// if `entries` don't fit.
 bool TravikResourceListMerge(TravikResourceList& target, TravikResourceList& source,
                              std::span<const TravikResourceListEntry> entries);
 

@@ -18,16 +18,15 @@ public:
     }
 
     const TravikResourceArgs& resourceArgs() const { return *args_.load(std::memory_order_acquire); }
-    /// Applies to buffers that are taken from now on. Call this rarely, as earlier arguments are kept.
+    /// For buffers made from now on. Call this rarely: the pool keeps old arguments, as other threads may read them.
     void setResourceArgs(const TravikResourceArgs& args);
 
-    /// For a pool that one thread uses after another, such as an allocator's. Call this before the first use.
+    /// For a pool that one thread at a time uses: reserves no idle buffers for others. Call this before takeBuffer().
     void setUsedInTurns() { leftToOthers_ = 0; }
 
-    /// Returns a buffer of `size` bytes, or of the arguments' size if that is 0. Reuses `kept`, a buffer that the
-    /// caller had before, if it fits. Empty if no buffer can be made.
+    /// Reuses `kept`, a buffer that the caller had before, if it fits. A `size` of 0 means resourceArgs().size.
     Ref<TravikNyxelBuffer> takeBuffer(uint64_t size = 0, Ref<TravikNyxelBuffer> kept = nullptr);
-    /// `place` is ownPlace() of the thread that took the buffer.
+    /// `place` is what ownPlace() returned to the thread that took the buffer.
     void recycle(Ref<TravikNyxelBuffer> buffer, size_t place) { idle_.give(std::move(buffer), place); }
     static size_t ownPlace() { return sys::Stock<Ref<TravikNyxelBuffer>>::ownPlace(); }
     /// Releases idle buffers that were not needed since the last call.

@@ -8,8 +8,8 @@
 
 namespace nyxel {
 
-/// An identifier consists of an index into the table and, above that, the number of its earlier users. So one whose
-/// resource is gone stays invalid for a long time. Only one thread at a time may set or clear an identifier.
+/// The low bits of an identifier are an index into the table. The high bits count its earlier users, so that a released
+/// resource's identifier stays invalid for long. Calls of set() and clear() for one index must not overlap.
 class TravikResourceTable {
 public:
     struct Range {
@@ -42,7 +42,6 @@ public:
         }
     }
 
-    /// Empty if the identifier is not in use.
     std::optional<Range> find(uint32_t resourceID) const {
         const uint32_t place = resourceID % kPlaces;
         const Page* const page = pages_[place / kPageSize].load(std::memory_order_acquire);
@@ -52,7 +51,7 @@ public:
         }
         const Range range{entry->gpuAddress.load(std::memory_order_acquire),
                           entry->size.load(std::memory_order_acquire)};
-        // A thread that changes the range has cleared the identifier before.
+        // The identifier is cleared before the range changes, so the range is valid if the identifier still matches.
         return entry->resourceID.load(std::memory_order_relaxed) == resourceID ? std::optional(range) : std::nullopt;
     }
 

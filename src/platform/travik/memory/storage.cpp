@@ -76,9 +76,9 @@ void TravikNyxelCommandBufferStorage::moveObjectsTo(std::vector<Hold>& others) {
 }
 
 void TravikNyxelCommandBufferStorage::releaseObjects() {
-    // Returned in reverse order, so that a similar command buffer, and each of its threads, gets the same memory again.
+    // Recycle in reverse order: threads reuse the last one first, so a similar command buffer gets the same ones again.
     for (; !absorbed_.empty(); absorbed_.pop_back()) {
-        if (absorbed_.back()->retainCount() != 1) {  // Another owner, an allocator or an encoder, still keeps it.
+        if (absorbed_.back()->retainCount() != 1) {  // An allocator or an encoder still keeps the storage.
             absorbed_.back()->releaseResources();
         }
         device_.recycleStorage(std::move(absorbed_.back()));

@@ -1,5 +1,4 @@
-// Everything that a command buffer passes to the kernel: commands, side records, resource lists, and the pool buffers
-// that its encoders write to. Used by one thread at a time.
+// What a command buffer passes to the kernel: commands, resource lists and so on. Used by one thread at a time.
 #pragma once
 
 #include "platform/nyxel/resource_list.h"
@@ -38,28 +37,29 @@ private:
     size_t capacity_ = 0;
 };
 
-/// The current buffer of a data-buffer pool. All members are null if the pool has none.
+/// A pool's buffer, to which a command buffer's encoders currently write. All members are null if there is none.
 struct TravikNyxelCommandBufferResourceInfo {
     uint64_t gpuAddress = 0;
     uint8_t* start = nullptr;
     uint8_t* end = nullptr;
-    uint8_t* current = nullptr;  ///< The end of the used part. The driver moves it.
+    uint8_t* current = nullptr;  ///< Where the encoders write next.
     TravikNyxelBuffer* resource = nullptr;
 };
 
-/// A part of the kernel command buffer: an encoder's segment, or a run of other commands.
+/// A part of the kernel command buffer: the record of one GPU command, or commands for the kernel itself.
 struct TravikSegmentInfo {
     uint32_t offset = 0;
     uint32_t size = 0;
     uint32_t firstResource = 0;
     uint32_t resourceCount = 0;
-    uint32_t sidebandBase = 0;  ///< Added to the sideband offsets in the segment's head.
+    /// The segment's offsets into the buffer of fences and timestamps count from this byte of that buffer.
+    uint32_t sidebandBase = 0;
     bool isEncoderSegment = false;
 };
 
-/// A profiling tool's memory, which the programs of all passes can access.
+/// The buffer of setPrivateData(): a profiling tool's memory, which programs can access without a binding.
 struct TravikPrivateData {
-    const NYQBuffer* buffer = nullptr;  ///< Kept alive by the object list.
+    const NYQBuffer* buffer = nullptr;  ///< Kept alive by the storage's `objectList`.
     uint64_t offset = 0;
 
     uint64_t address() const { return buffer ? buffer->gpuAddress() + offset : 0; }
@@ -69,7 +69,7 @@ struct TravikEventOperation {
     Ref<TravikNyxelEvent> event;
     uint64_t value = 0;
     bool isWait = false;
-    size_t segmentsBefore = 0;  ///< The number of segments before this operation in the command buffer.
+    size_t segmentsBefore = 0;  ///< How many segments the command buffer has before this wait or signal.
 };
 
 class TravikNyxelCommandBufferStorage final : public NYQObject {
@@ -79,20 +79,18 @@ public:
 
     /// Empties the storage for a new command buffer.
     void begin(const TravikResourcePools& pools, bool retainedReferences);
-    /// Moves the references to the application's objects to `others`, for handlers that run after the release.
+    /// Moves the application's objects to `others`, which keeps them alive until the completion handlers have run.
     void moveObjectsTo(std::vector<Hold>& others);
-    /// Releases pool buffers, objects and absorbed storages, once the GPU has finished with them.
+    /// Releases the pool buffers and all objects that the command buffer keeps alive. Call this when the GPU is done.
     void releaseResources();
-    /// Like releaseResources(), but keeps reusable pool buffers for the next command buffer.
+    /// Releases all objects, but keeps pool buffers for the next command buffer. Call this when the GPU is done.
     void releaseObjects();
 
     TravikDevice& device() const { return device_; }
-    /// The index of the device's list of idle storages to which this one returns.
+    /// Which of the device's lists of idle storages takes this one back.
     size_t place() const { return place_; }
-    /// Thread-safe, even while the storage completes.
+    /// The size of all buffers that this storage holds. Another thread may call releaseResources() meanwhile.
     uint64_t allocatedSize() const;
-
-    // Kernel commands.
 
     void beginBracket(const void* start, bool isEncoderSegment);
     void endBracket(const void* end, bool isEncoderSegment);
@@ -104,10 +102,7 @@ public:
         return resourceList.all().subspan(segment.firstResource, segment.resourceCount);
     }
 
-    /// Reserves `size` bytes at the current position, and grows the buffer if necessary.
     uint8_t* reserveKernelCommandSpace(size_t size);
-
-    /// Writes a complete command other than a segment.
     template <class Command>
     void appendKernelCommand(const Command& command) {
         uint8_t* bytes = reserveKernelCommandSpace(sizeof command);
@@ -116,25 +111,21 @@ public:
         endBracket(bytes + sizeof command, false);
     }
 
-    // Pools and lists.
-
     TravikNyxelResourcePool& pool(uint32_t index) const { return *(*pools_)[index]; }
     void allocResourceAtIndex(uint32_t index);
-    /// Null if the command buffer doesn't retain references.
     NYQResourceList* retainedResourceList() { return retainedReferences_ ? &objectList : nullptr; }
     bool absorb(TravikNyxelCommandBufferStorage& other, std::span<const TravikResourceListEntry> entries);
 
-    /// Returns false if the storage was submitted before.
     bool markSubmitted() { return !std::exchange(submitted_, true); }
-    /// Prevents the reuse of pool buffers that are still read after completion.
+    /// Prevents the reuse of the pool buffers, for submission observers that read them after completion.
     void disownPoolBuffers();
 
 private:
     struct PoolBuffer {
         TravikNyxelResourcePool* pool;
-        Ref<TravikNyxelResourcePool> heldPool;  ///< Empty for the device's pools, which needn't be held.
+        Ref<TravikNyxelResourcePool> heldPool;  ///< Keeps `pool` alive. Empty for the device's own pools.
         Ref<TravikNyxelBuffer> buffer;
-        size_t place;  ///< The pool's place for the thread that took the buffer.
+        size_t place;  ///< Which of the pool's lists of idle buffers takes `buffer` back.
     };
 
     static void recycle(std::vector<PoolBuffer>& buffers);
@@ -144,7 +135,7 @@ private:
     const TravikResourcePools* pools_ = nullptr;
     size_t place_ = 0;
     std::vector<PoolBuffer> poolBuffers_;
-    /// Pool buffers of the last command buffer. The next one mostly needs the same, in the same order.
+    /// The previous command buffer's pool buffers. The next one mostly needs buffers of the same pools in this order.
     std::vector<PoolBuffer> keptPoolBuffers_;
     size_t nextKept_ = 0;
     std::atomic<uint64_t> poolBytes_ = 0;
@@ -158,15 +149,12 @@ private:
 
 public:
     TravikSharedBuffer kernelCommands;
-    TravikSharedBuffer sideband;     ///< Null until it is first used.
-    TravikSharedBuffer debugBuffer;  ///< Null until it is requested. The GPU fills it.
+    TravikSharedBuffer sideband;     ///< The segments' fences and timestamps. Null if there are none.
+    TravikSharedBuffer debugBuffer;  ///< Where the GPU writes its progress. Null until allocDebugBuffer().
     std::array<TravikNyxelCommandBufferResourceInfo, kTravikResourcePoolCount> resourceInfo{};
     TravikResourceList resourceList;
-    /// The application's objects, which stay alive until its handlers have run.
-    NYQResourceList objectList;
-    /// The driver's own objects, which are released as soon as the GPU has finished. An object can also be in
-    /// `objectList`.
-    NYQResourceList driverObjects;
+    NYQResourceList objectList;     ///< The application's objects, kept alive until its completion handlers have run.
+    NYQResourceList driverObjects;  ///< The driver's own objects, released as soon as the GPU has finished.
     TravikNyxelResidencySetList residencySets;
     std::vector<TravikEventOperation> eventOperations;
     TravikPrivateData privateData;
@@ -175,7 +163,6 @@ public:
 inline void TravikNyxelCommandBufferStorageBeginSegment(TravikNyxelCommandBufferStorage& storage, const void* segment) {
     storage.beginBracket(segment, true);
 }
-/// Ends the segment at the storage's current position.
 inline void TravikNyxelCommandBufferStorageEndSegment(TravikNyxelCommandBufferStorage& storage) {
     storage.endBracket(storage.kernelCommands.current, true);
 }
@@ -188,10 +175,10 @@ inline void TravikNyxelCommandBufferStorageEndKernelCommands(TravikNyxelCommandB
     storage.endBracket(end, false);
 }
 
-/// Makes room for `bytes` after the current position. Pointers into the buffer become invalid.
+/// Makes room for `bytes` more. Pointers into the buffer become invalid.
 void TravikNyxelCommandBufferStorageGrowKernelCommandBuffer(TravikNyxelCommandBufferStorage& storage, size_t bytes);
 
-/// Gives the pool a new buffer. On failure, the pool's information is all null.
+/// Makes the encoders write to a new buffer of the pool `index`. On failure, `resourceInfo[index]` is all null.
 inline void TravikNyxelCommandBufferStorageAllocResourceAtIndex(TravikNyxelCommandBufferStorage& storage,
                                                                 uint32_t index) {
     storage.allocResourceAtIndex(index);

@@ -17,7 +17,7 @@ namespace {
 
 using Visitor = sys::FunctionRef<bool(std::span<uint8_t>)>;
 
-/// An open file's identity. An application may close any descriptor and open another file in its place.
+/// Tells whether a descriptor is still the same file, as an application may close it and open another in its place.
 struct OpenFile {
     static OpenFile of(int descriptor) {
         struct stat status;
@@ -27,19 +27,19 @@ struct OpenFile {
     bool isStillOpen() const { return identity != 0 && of(descriptor).identity == identity; }
 
     int descriptor;
-    uint32_t identity;  ///< 0 if there is no file.
+    uint32_t identity;
 };
 
 std::atomic<OpenFile> sharedPageMap{OpenFile{-1, 0}};
 
-/// In a forked process, the file would still describe the parent's pages.
+/// In a forked process, the open page map would still describe the parent's pages.
 const sys::InForkedProcess closePageMap([] {
     if (const OpenFile parents = sharedPageMap.exchange({-1, 0}); parents.isStillOpen()) {
         close(parents.descriptor);
     }
 });
 
-/// The descriptor of the page map, or -1 if the host has none free. It stays open, as opening it is slow.
+/// A descriptor of this process's page map, or -1 if the host has none free. It stays open, as opening it is slow.
 int pageMap() {
     OpenFile current = sharedPageMap.load();
     if (current.isStillOpen()) {
@@ -53,7 +53,7 @@ int pageMap() {
     return current.descriptor;
 }
 
-/// The request for runs of pages that Linux has had since 6.7. The values are part of the kernel's interface.
+/// The argument of PAGEMAP_SCAN, which Linux has had since 6.7.
 struct ScanRequest {
     static constexpr uint64_t kPresent = 1 << 3;
     static constexpr uint64_t kSwapped = 1 << 4;
@@ -80,10 +80,10 @@ struct ScanRequest {
 };
 static_assert(sizeof(ScanRequest) == 96);
 
-/// Returns nothing if the kernel doesn't know the request.
+/// Calls `visit` with written pages. Returns false at once if `visit` does, and nothing if the kernel can't scan.
 std::optional<bool> scanRuns(int pageMap, std::span<uint8_t> memory, Visitor visit) {
     constexpr auto kScan = _IOWR('f', 16, ScanRequest);
-    std::array<ScanRequest::Run, 32> runs{};  // Valgrind doesn't know that the kernel fills it.
+    std::array<ScanRequest::Run, 32> runs{};  // Zeroed for memory checkers, which miss that the kernel fills it.
     ScanRequest request{.end = reinterpret_cast<uintptr_t>(memory.data()) + memory.size(),
                         .reached = reinterpret_cast<uintptr_t>(memory.data()),
                         .runs = reinterpret_cast<uintptr_t>(runs.data()),

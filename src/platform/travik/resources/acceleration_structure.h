@@ -1,4 +1,4 @@
-// The platform's acceleration structure: part of a buffer, which it keeps alive, with a resource index.
+// The platform's acceleration structure: a part of a buffer, which it keeps alive.
 #pragma once
 
 #include "platform/travik/control.h"

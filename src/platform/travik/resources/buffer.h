@@ -7,12 +7,11 @@ namespace nyxel {
 
 class TravikNyxelBuffer : public TravikResource<NYQBuffer> {
 public:
-    /// `args` contains the size.
     bool initWithDevice(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
-    /// Gives the buffer its own allocation, of new memory or the caller's. It may be larger than `length`.
+    /// Gives the buffer new memory, or the caller's, which may be larger than `length`.
     bool initWithDevice(TravikDevice& device, uint64_t length, const TravikMemoryRequest& request,
                         const TravikResourceArgs& args);
-    /// The residency map follows the buffer, from the next page on.
+    /// Reserves addresses for the buffer and, from the next page on, for the map of its resident pages.
     bool initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request, NYQSparsePageSize pageSize,
                              uint64_t residencyBytes, const TravikResourceArgs& args);
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
@@ -31,7 +30,7 @@ public:
     NYQSparsePageSize placementSparsePageSize() const final { return sparsePageSize_; }
     PaneoSurface* paneo() const final { return surface_; }
 
-    /// Null unless the buffer is sub-allocated.
+    /// The larger buffer of which this one is a piece. Null if there is none, or if it belongs to a heap.
     const TravikNyxelBuffer* primaryBuffer() const;
     NYQHeap* heap() const { return heap_; }
     const TravikResourceArgs& resourceArgs() const { return args_; }

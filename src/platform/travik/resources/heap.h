@@ -21,12 +21,10 @@ public:
     TravikNyxelBuffer& backing() const { return arena_->backing(); }
 
     /// newSubResourceWithLength() is only for automatic heaps, and newSubResourceAtOffset() only for placement heaps.
-    /// Empty on failure.
     Ref<TravikSubResource> newSubResourceWithLength(uint64_t length, uint64_t alignment);
     Ref<TravikSubResource> newSubResourceAtOffset(uint64_t offset, uint64_t length, uint64_t alignment);
 
 protected:
-    /// `args` contains the size.
     bool initWithDevice(TravikDevice& device, NYQHeapType type, NYQResourceOptions options,
                         const TravikResourceArgs& args);
 

@@ -13,7 +13,7 @@
 namespace nyxel {
 namespace {
 
-/// Larger memory gets no pattern, as pages that are never written cost nothing.
+/// Tests fill new memory with a pattern, but only this much of each resource, as written pages take up host memory.
 constexpr uint64_t kMostPatternedBytes = 256 * ZQV::MiB;
 
 bool isCPUMapped(NYQResourceOptions options) {
@@ -42,7 +42,7 @@ bool TravikResourceRecord::attach(Ref<TravikAllocation> allocation, uint64_t off
     info = {allocation->size(), allocation->resourceID()};
     hardwareAddress = allocation->gpuAddress() + offset;
     allocatedSize = size;
-    // The low half is the resource identifier, by which a kernel's resource group finds an allocation to remove.
+    // The low half is the resource identifier, which a kernel's resource group needs to remove the allocation.
     globalID = TravikNextGlobalTraceObjectID() << 32 | info.resourceID;
     if (allocation->memory() && isCPUMapped(options)) {
         virtualAddress = allocation->memory()->bytes() + offset;
@@ -122,7 +122,8 @@ bool TravikResourceRecord::initWithSubResource(Ref<TravikSubResource> piece, NYQ
         return false;
     }
     subResource_ = std::move(piece);
-    // The piece keeps the allocation alive, so that pieces of one allocation share no reference count.
+    // Keeps the allocation alive by a reference to `subResource_`. Many resources share the allocation, so threads
+    // would contend for its own reference count.
     return attach({backing.allocation_.get(), Ref<NYQObject>(subResource_)}, subResource_->offset(),
                   subResource_->size());
 }

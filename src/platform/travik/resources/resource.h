@@ -22,7 +22,7 @@ class TravikSubResource;
 /// Any resource, such as a buffer, texture or function table. Its record is `res()`.
 using TravikNyxelResource = NYQResource;
 
-/// The kernel's arguments for creating a resource. Fields without a comment are 1 for plain memory.
+/// The kernel's arguments for creating a resource.
 struct TravikResourceArgs {
     static constexpr uint32_t kWriteCombined = 0x400;
     static constexpr uint32_t kInAperture = 0x8000;
@@ -40,13 +40,12 @@ struct TravikResourceArgs {
     uint64_t requestedSize = 0;      ///< Heaps: the size before rounding.
     uint32_t pageSize = 0;           ///< Heaps: the alignment of their addresses.
     uint32_t reserved52[5]{};
-    uint64_t size = 0;  ///< In bytes.
+    uint64_t size = 0;
     uint64_t reserved80 = 0;
-    /// The driver passes this and the next word to the kernel, and the platform doesn't read them.
+    /// The driver passes `driverFlags` and `driverData` to the kernel. The platform doesn't read them.
     uint64_t driverFlags = 0;
     uint64_t driverData = 0;
 
-    /// Arguments for plain memory.
     static constexpr TravikResourceArgs linear(uint64_t size, uint64_t driverFlags, uint32_t placementFlags = 0) {
         return {.width = 1,
                 .height = 1,
@@ -80,7 +79,6 @@ public:
     TravikGroupMembership(const TravikGroupMembership&) = delete;
     ~TravikGroupMembership() { delete words_.load(std::memory_order_relaxed); }
 
-    /// Empty until the resource first joins a group.
     TravikGroupSet groups() const {
         TravikGroupSet groups{};
         if (const Words* words = words_.load(std::memory_order_acquire)) {
@@ -109,10 +107,10 @@ private:
 };
 
 struct _TravikNyxelResource {
-    // Written by the driver.
+    // The driver writes the members up to `driverData`.
     TravikGroupMembership groupMembership;
-    const _TravikNyxelResource* parent = nullptr;  ///< Set for a view, which has its parent's groups.
-    /// The address for GPU programs, which differs from `hardwareAddress` only in the aperture.
+    const _TravikNyxelResource* parent = nullptr;  ///< Set for a view, which is in its parent's resource groups.
+    /// The address for GPU programs. Differs from `hardwareAddress` only in the aperture, the addresses below 2^32.
     uint64_t programAddress = 0;
     uint64_t length = 0;
     void* cpuAddress = nullptr;
@@ -120,21 +118,18 @@ struct _TravikNyxelResource {
     bool isDriverInternal = false;
     const void* driverData = nullptr;  ///< Its type depends on the kind of resource.
 
-    // Written by the platform.
+    // The platform writes the members from here on.
     TravikResourceInfo info;
-    /// The address for control streams, descriptors and kernel commands.
-    uint64_t hardwareAddress = 0;
-    void* virtualAddress = nullptr;  ///< Null if the CPU can't access the memory.
-    /// For placement-sparse resources: their metadata, followed by their residency bytes.
-    void* metadataAddress = nullptr;
-    uint64_t allocatedSize = 0;  ///< This resource's share of the allocation.
-    uint64_t globalID = 0;       ///< The resource's identifier in traces, and for removing it from a kernel group.
+    uint64_t hardwareAddress = 0;     ///< The address for control streams, descriptors and kernel commands.
+    void* virtualAddress = nullptr;   ///< Null if the CPU can't access the memory.
+    void* metadataAddress = nullptr;  ///< A placement-sparse texture's compression metadata, or buffer's residency map.
+    uint64_t allocatedSize = 0;       ///< This resource's share of the allocation.
+    uint64_t globalID = 0;            ///< For traces, and to remove the resource from a TravikResourceGroup.
     uint64_t gpuTag = 0;
     NYQResourceOptions options = 0;
     TravikDevice* device = nullptr;
     TravikNyxelResource* object = nullptr;  ///< The resource that owns this record.
 
-    /// The storage mode and the CPU cache mode, each as a byte for trace events.
     uint8_t storageModeByte() const { return static_cast<uint8_t>(NYQStorageModeOf(options)); }
     uint8_t cacheModeByte() const { return static_cast<uint8_t>(NYQCPUCacheModeOf(options)); }
 };
@@ -147,25 +142,24 @@ struct TravikMemoryRequest {
     uint64_t gpuTag = 0;
     void* pointer = nullptr;       ///< The caller's memory, to use instead of new memory.
     NYQDeallocator deallocator{};  ///< Frees `pointer`. It is not called if the initialiser fails.
-    bool patterned = false;        ///< Whether new memory gets the fresh-memory pattern and not zeros.
+    bool patterned = false;        ///< Lets tests fill new memory with kTravikFreshMemoryPattern.
 };
 
-/// A record that owns its memory. The initialisers set the platform's fields, and return false on failure.
+/// A resource's record, which also keeps the resource's memory alive. The initialisers return false on failure.
 class TravikResourceRecord : public _TravikNyxelResource {
 public:
     bool initWithMemory(TravikDevice& device, const TravikMemoryRequest& request, const TravikResourceArgs& args);
-    /// Takes the size and the placement from `args`.
     bool initWithArgs(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
     /// Reserves addresses without memory, and allocates `metadataBytes` zeroed bytes at `metadataAddress`.
     bool initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request, uint64_t metadataBytes,
                              const TravikResourceArgs& args);
-    /// Maps the memory of existing GPU addresses again, one range after the other.
+    /// Maps the memory behind `ranges` a second time, at new GPU addresses that are contiguous.
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
                                const TravikMemoryRequest& request, const TravikResourceArgs& args);
     /// Uses a shared surface's memory from the start of a plane on, and keeps the surface alive.
     bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint32_t plane, TravikMemoryRequest request,
                        const TravikResourceArgs& args);
-    /// Uses a piece of a primary buffer or a heap.
+    /// Uses a piece of a heap, or of a buffer that small resources share.
     bool initWithSubResource(Ref<TravikSubResource> piece, NYQResourceOptions options, uint64_t gpuTag = 0);
     /// Uses the memory of another resource from `offset` on, and keeps that resource alive.
     bool initAsView(TravikNyxelResource& viewed, uint64_t offset = 0);
@@ -173,13 +167,12 @@ public:
 
     const Ref<TravikAllocation>& allocation() const { return allocation_; }
     const Ref<TravikSubResource>& subResource() const { return subResource_; }
-    /// The application's device object.
     NYQDevice* deviceObject() const;
     void registerWithDevice() const;
     void rememberLabel(std::string label) const;
 
     NYQPurgeableState exchangePurgeableState(NYQPurgeableState state);
-    /// Sets a function that is called whenever the resource emits its trace event again. Replaces an earlier one.
+    /// Sets the function that emits the resource's trace event again when a new trace begins. Replaces an earlier one.
     void setAttachedResourceInfoTraceEmitter(std::function<void()> emitter);
     void emitAttachedResourceInfo() const;
 
@@ -226,7 +219,7 @@ protected:
         this->setRecord(_res);
     }
 
-    /// Completes an initialiser. `succeeded` is the record's result.
+    /// Every initialiser ends with this call. `succeeded` is whether `_res` was initialised.
     bool finishInit(bool succeeded) {
         if (succeeded) {
             this->setDevice(_res.deviceObject());

@@ -18,12 +18,12 @@
 namespace nyxel {
 namespace {
 
-/// The driver also initialises the metadata of private textures, so the CPU needs access.
+/// The CPU initialises the metadata of all textures, so it needs access to private textures, too.
 NYQResourceOptions mappedOptions(const NYQTextureDescriptor& descriptor) {
     return descriptor.resourceOptions | NYQResourceCPUMapped;
 }
 
-/// Whether a texture can have rows with a stride: one level, one sample, and slices that the GPU can find.
+/// Whether the GPU can read a texture like this from plain rows with a stride.
 bool isPlainImage(const NYQTextureDescriptor& d) {
     return d.mipmapLevelCount == 1 && d.sampleCount == 1 && d.textureType != NYQTextureType::Type3D &&
            !isCubeType(d.textureType) && (d.textureType != NYQTextureType::Type1DArray || d.arrayLength == 1);
@@ -41,7 +41,7 @@ bool rowsHold(uint64_t bytesPerRow, uint64_t usedBytes, const NYQTextureDescript
            bytesPerRow >= usedBytes;
 }
 
-/// Whether the surface has room for plane `index` of the texture. The driver itself checks twiddled and tiled surfaces.
+/// Whether plane `first + index` of the surface can hold the texture's plane `index`.
 bool planeHolds(const PaneoSurface& surface, uint32_t first, uint32_t index, bool slicesFit,
                 const NYQTextureDescriptor& d) {
     const PaneoPlaneDescriptor& plane = PaneoImage::of(surface).plane(first + index);
@@ -56,7 +56,7 @@ bool planeHolds(const PaneoSurface& surface, uint32_t first, uint32_t index, boo
     const uint64_t rawTileBytes = bytesOf(uint64_t{plane.tileWidth} * plane.tileHeight, d.pixelFormat, index);
     switch (plane.addressFormat) {
         case PaneoAddressFormat::Twiddled:
-        case PaneoAddressFormat::Tiled: return true;
+        case PaneoAddressFormat::Tiled: return true;  // The driver lays these out, and checks their size.
         case PaneoAddressFormat::Interchange:
             return slicesFit && isPlainImage(d) && plane.bytesPerTileData <= plane.dataBytes / tiles &&
                    (plane.compressionType != PaneoCompressionType::None || plane.bytesPerTileData >= rawTileBytes);
@@ -73,7 +73,7 @@ bool surfaceHolds(const PaneoSurface& surface, uint32_t plane, uint32_t slice, c
         return false;
     }
     if (format.isBlockCompressed()) {
-        return true;  // Only uses the surface's memory, in the driver's own layout.
+        return true;  // The driver lays out block-compressed textures by itself, and checks their size.
     }
     const bool slicesFit = d.sliceCount() <= slices - slice;
     return planeHolds(surface, plane, 0, slicesFit, d) &&
@@ -89,7 +89,7 @@ bool TravikNyxelTexture::canViewBuffer(const NYQBuffer& buffer, const NYQTexture
         return offset % ZQV::kLevelAlignment == 0 && buffer.placementSparsePageSize() == NYQSparsePageSize::None;
     }
     const bool isOneRow = descriptor.textureType == NYQTextureType::TextureBuffer;
-    // Applications may round the row up, beyond the end of the buffer.
+    // Applications may round `bytesPerRow` up to whole pages, beyond the end of the buffer.
     const bool holdsRow = bytesPerRow >= descriptor.width * format.bytesPerPixel &&
                           bytesPerRow <= ZQV::alignUp(buffer.length(), sys::kPageSize);
     return offset % ZQV::kLinearStrideUnit == 0 &&
@@ -187,7 +187,7 @@ bool TravikNyxelTexture::initWithBytes(TravikDevice& device, const NYQTextureDes
 
 bool TravikNyxelTexture::finishView(NYQTexture& parent, const NYQTextureViewDescriptor& view) {
     const auto atBaseLevel = [&](uint64_t extent) { return std::max<uint64_t>(extent >> view.levels.location, 1); };
-    // Views refer to the original texture directly. A chain of views would be released recursively.
+    // A view of a view refers to the original texture, as releasing a long chain of views could overflow the stack.
     parent_ = parent.parentTexture() ? parent.parentTexture() : &parent;
     parentLevel_ = parent.parentRelativeLevel() + view.levels.location;
     parentSlice_ = parent.parentRelativeSlice() + view.slices.location;

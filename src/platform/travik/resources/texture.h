@@ -32,16 +32,12 @@ public:
                               uint64_t bytesPerRow);
 
 protected:
-    // The initialisers return false on failure. New memory has exactly the requested size, and contains a pattern.
-
     /// Uses a piece from TravikDevice::allocBufferSubData().
     bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, const NYQTextureDescriptor& descriptor,
                                const TravikResourceArgs& args);
-    /// A memoryless texture gets no memory.
     bool initWithDevice(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t size, uint64_t alignment,
                         const TravikResourceArgs& args);
-    /// Reserves addresses for the pixels, the metadata and, from the next page on, the residency map. Only the metadata
-    /// gets memory, at the record's metadata address.
+    /// Reserves addresses for pixels, metadata and, from the next page on, a residency map. Only metadata gets memory.
     bool initPlacementSparse(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t bytes,
                              uint64_t metadataBytes, uint64_t residencyBytes, const TravikResourceArgs& args);
     /// `piece` is empty for a memoryless texture.
@@ -49,17 +45,17 @@ protected:
                       const NYQTextureDescriptor& descriptor);
     bool initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
                         uint64_t bytesPerRow);
-    /// The record's addresses are those of this plane in the surface's first slice.
+    /// The addresses in `_res` are those of the plane's first slice, whatever `slice` is.
     bool initWithPaneo(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                        uint32_t plane, uint32_t slice, const TravikResourceArgs& args);
-    /// Uses a surface only as memory. It must have `size` bytes.
+    /// Uses the surface's memory, of at least `size` bytes, but not its layout.
     bool initWithPaneoMemory(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                              uint64_t size, const TravikResourceArgs& args);
     /// Uses the caller's memory, which must begin at a page.
     bool initWithBytes(TravikDevice& device, const NYQTextureDescriptor& descriptor, void* bytes, uint64_t size,
                        uint64_t length, const TravikResourceArgs& args);
     bool initWithTexture(NYQTexture& parent, const NYQTextureViewDescriptor& view);
-    /// Creates a view with a pixel for each block of the parent's level.
+    /// Creates a view of one level of a block-compressed texture, with a pixel for each block.
     bool initWithCompressedTexture(NYQTexture& parent, NYQPixelFormat format, NYQTextureType type, uint64_t level,
                                    uint64_t slice);
 

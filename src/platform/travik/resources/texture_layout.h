@@ -1,4 +1,4 @@
-// The platform's part of a texture layout.
+// The platform's base of the driver's texture layouts, which checks the descriptor.
 #pragma once
 
 #include "platform/travik/control.h"
