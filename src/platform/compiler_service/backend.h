@@ -9,13 +9,13 @@ enum class NYQCompilerError : uint64_t { NoError, FatalError, CompilationError, 
 
 struct BackendRequest {
     NYQData key;
-    /// A function's description. Null for a library, and for a driver program, which the back end describes itself.
+    /// Describes the function to compile. Null for a library, and for the driver's own programs, which `key` describes.
     NYQData function;
     /// The descriptions of the functions to link with `function`, or of all functions of a library.
     std::vector<NYQData> otherFunctions{};
     /// Compiler options and instrumentation for all of the functions. Null if there are none.
     NYQData settings{};
-    /// The framework's description of the stage's inputs. Null if it fetches none.
+    /// Describes how a vertex function or a kernel fetches its stage inputs from buffers. Null if it fetches none.
     NYQData inputs{};
 };
 
@@ -23,14 +23,14 @@ struct BackendReply {
     NYQCompilerError error = NYQCompilerError::NoError;
     std::string message{};
     std::vector<uint8_t> image{};
-    NYQFunctionType type{};  ///< The kind of function that was compiled.
+    NYQFunctionType type{};
 };
 
 /// The only function that a back end exports. Equal requests must give equal replies.
 using BackendEntryPoint = void(const BackendRequest& request, BackendReply& reply);
 inline constexpr char kBackendEntryPointName[] = "NYQCompilerCoreCompile";
 
-/// The folder in which the host keeps the back end and its hash file.
+/// The folder that holds the back end's library, and a file with the library's hash.
 std::string compilerCoreFolder();
 
 }  // namespace nyxel

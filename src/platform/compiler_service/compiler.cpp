@@ -17,7 +17,7 @@ namespace {
 using Message = CompilerRequestRecord::Message;
 using Source = CompilerRequestRecord::Source;
 
-/// A request of any kind. `request.function` is null unless it is for a single function.
+/// `request.function` is null for libraries and for the driver's own programs.
 struct Job {
     Message message;
     NYQCompileFunctionRequestData request;
@@ -150,7 +150,7 @@ private:
         reply_.error = output.error;
         reply_.message = std::move(output.message);
         if (output.error == NYQCompilerError::NoError) {
-            // Descriptions need no translation, so all of the time is the back end's.
+            // The translation time is 0, as function descriptions need no translation.
             const NYQCompileTimes times{elapsed, elapsed, 0, elapsed};
             reply_.binary = makeData(std::move(output.image));
             reply_.compileTimeStatistics = makeData(&times, sizeof times);

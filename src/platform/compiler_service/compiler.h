@@ -1,6 +1,5 @@
-// The compiler service. It answers a request from a binary archive, from a pipeline cache, or by running the GPU's back
-// end, and knows nothing of the GPU itself. Synchronous requests are completed on the caller's thread, all others on
-// the global queue. Tests can observe and change requests with CompilerProbe (probe.h).
+// The compiler service. It answers a request from a binary archive, from a pipeline cache, or by running the GPU's
+// compiler back end: on the caller's thread if the request is synchronous, and otherwise on the global work queue.
 #pragma once
 
 #include "platform/compiler_service/backend.h"
@@ -24,7 +23,7 @@ struct NYQCompileFunctionRequestData {
     Ref<_NYQPipelineCache> pipelineCache{};
     std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
 
-    // The following is only for an application's function.
+    // Requests for the driver's own programs set none of the members below.
     Ref<NYQFunction> function{};
     NYQLinkedFunctions::Functions visibleFunctions{};
     NYQLinkedFunctions::Functions privateVisibleFunctions{};
@@ -33,7 +32,7 @@ struct NYQCompileFunctionRequestData {
     NYQPipelineOptions pipelineOptions = 0;
     std::optional<NYQCompilerOptions> gpuCompilerSPIOptions{};
     NYQData virScript{};
-    /// The program's identifier in archives. If it is null or zero, the key's bytes are used instead.
+    /// The program's identifier in archives. If it is zero, `driverKeyData` is used instead.
     NYQHash vendorPluginFunctionId{};
     /// Settings that change the code, but that `vendorPluginFunctionId` doesn't cover. Archives compare both.
     NYQData archiveKeyData{};
@@ -58,7 +57,7 @@ struct NYQCompiledRequestReply {
 };
 
 struct NYQBinaryRequestReply : NYQCompiledRequestReply {
-    NYQData reflectionData{};  ///< Set if the options ask for it. See function_reflection.h.
+    NYQData reflectionData{};  ///< Set if the pipeline options ask for it. See function_reflection.h.
     /// An NYQCompileTimes. Null if the program wasn't compiled for this request.
     NYQData compileTimeStatistics{};
     NYQData compilerServiceStatistics{};

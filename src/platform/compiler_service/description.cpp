@@ -26,7 +26,7 @@ const reflection::Schema& schema() {
     return *reflection::GetSchema(schemaBytes());
 }
 
-/// A field of a table. The field, or the whole table, may be missing.
+/// A field of a FlatBuffers table. The field, or the whole table, may be missing.
 struct Slot {
     const Table* table = nullptr;
     const reflection::Field* field = nullptr;

@@ -1,4 +1,5 @@
-// Reads function descriptions, and copies and merges FlatBuffers tables without knowing their type.
+// Reads function descriptions: JSON that says what a shader uses, in place of its source. Also merges FlatBuffers
+// tables, as a description can override parts of the metadata that is derived from it.
 #pragma once
 
 #include "platform/compiler_service/function_description_generated.h"
@@ -12,10 +13,10 @@ namespace nyxel::description {
 
 using Bytes = std::vector<uint8_t>;
 
-/// Converts a table from JSON to its binary form, which keeps all given fields, even those with default values.
+/// Converts a FlatBuffers table from JSON to binary. Keeps all given fields, even those with default values.
 std::optional<Bytes> parseJson(const char* tableName, const std::string& json, std::string& message);
 
-/// A table of any type, or none.
+/// A FlatBuffers table of any type, or none.
 struct AnyTable {
     template <class Table>
     AnyTable(const Table* table)
@@ -25,11 +26,10 @@ struct AnyTable {
     const flatbuffers::Table* table;
 };
 
-/// A new buffer whose root has the type and the fields of `base`, except where `overrides` has a field of the same
-/// name and type. Sub-tables are merged in the same way; strings and lists are replaced whole.
+/// Copies `base`, but takes fields from `overrides` that have the same name and type. Merges sub-tables, but not lists.
 Bytes merge(AnyTable base, AnyTable overrides);
 
-/// The table as the root of a buffer of its own. Equal tables give equal bytes.
+/// Copies the table into a FlatBuffer of its own. Equal tables give equal bytes.
 template <class Table>
 Bytes copyOf(const Table& table) {
     return merge(&table, static_cast<const Table*>(nullptr));

@@ -8,8 +8,6 @@ namespace nyxel {
 
 using ZQV::metadata::items;
 
-// The reflection data consists of the option bits, followed by the function's description.
-
 NYQData NYQFunctionReflectionInternal::newData(const NYQFunction& function, NYQPipelineOptions options) {
     options &= NYQPipelineOption::kReflectionMask;
     if (options == 0) {

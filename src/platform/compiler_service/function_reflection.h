@@ -20,21 +20,21 @@ struct NYQFunctionReflectionInternal {
         ArgumentType type;
         uint32_t index;
         bool written = false;
-        /// The members of an argument buffer.
+        /// Set only if the argument is an argument buffer.
         std::optional<std::vector<Member>> members{};
     };
 
-    /// The data that the reflection options ask for. Null if they ask for none.
+    /// Null if `options` doesn't ask for reflection.
     static NYQData newData(const NYQFunction& function, NYQPipelineOptions options);
     /// Parses data from newData().
     explicit NYQFunctionReflectionInternal(const NYQData& data);
 
-    NYQPipelineOptions options = 0;  ///< The reflection options for which there is data.
+    NYQPipelineOptions options = 0;  ///< The reflection options that newData() was given.
     std::string name;
     std::vector<Argument> arguments;
 };
 
-/// Empty unless the data describes the function that the descriptor names.
+/// Null unless `data`, which comes from newData(), describes the function that `descriptor` names.
 Ref<NYQFunctionReflection> newFunctionReflectionWithFunctionDescriptor(const NYQFunctionDescriptor& descriptor,
                                                                        const NYQData& data);
 

@@ -7,7 +7,7 @@ namespace nyxel {
 
 using namespace ZQV;
 
-/// Writes an image: section contents, relocations, symbols, names, and finally the load commands at the front.
+/// Writes an object image: section contents, relocations, symbols, names, and finally the load commands at the front.
 class ImageBuilder::Writer {
 public:
     Writer(size_t sectionCount, bool withRanges) : withRanges_(withRanges) {

@@ -10,7 +10,7 @@
 
 namespace nyxel {
 
-/// Symbol names are given without their leading underscore. A section that is used before it is set is empty.
+/// Callers pass symbol names without the leading underscore that these have in the image.
 class ImageBuilder {
 public:
     using Bytes = std::vector<uint8_t>;
@@ -19,26 +19,26 @@ public:
 
     enum class Visibility { Local, Exported, PrivateExternal };
 
-    /// Sections are stored in the order in which they are first used.
     ImageBuilder& setSection(Section kind, Bytes bytes);
     ImageBuilder& setCommonSize(uint64_t size);
     /// Adds a section of any name, without symbols or relocations.
     ImageBuilder& addSection(std::string_view segment, std::string_view name, Bytes bytes);
 
     ImageBuilder& addSymbol(std::string name, Section section, uint64_t offset, Visibility = Visibility::Exported);
-    /// Adds a ProgramRoot buffer to the metadata section, as the symbol "<function>@md". Set the section before.
+    /// Appends a ProgramRoot buffer to the metadata section, as the symbol "<function>@md". Call setSection()
+    /// for that section before, as it replaces the contents.
     ImageBuilder& addFunctionMetadata(const std::string& function, const Bytes& buffer);
 
-    /// If the image doesn't define `symbol`, it becomes an undefined one.
+    /// If the image doesn't define `symbol`, build() adds it as an undefined symbol.
     ImageBuilder& addRelocation(Section section, uint32_t offset, RelocationType type, std::string symbol,
                                 bool relative = false);
     ImageBuilder& addRelocation(Section section, uint32_t offset, RelocationType type, Section target);
-    /// Where the program's constants begin in the metadata section, whose relocations patch them.
+    /// Where the program's constants begin in the metadata section. Relocations may patch nothing else in that section.
     uint32_t constantsOffset();
 
     Bytes build() const;
 
-    /// Builds an image whose sections are whole images, each with its function's name.
+    /// Builds an image that contains the given ones, each with the name of its function.
     static Bytes buildArray(const std::vector<std::pair<std::string, Bytes>>& members);
 
 private:

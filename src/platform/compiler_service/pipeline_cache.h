@@ -1,4 +1,4 @@
-// A file of programs that were compiled ahead of time for one GPU, indexed by their keys' bytes.
+// A file of programs that were compiled ahead of time for one GPU.
 #pragma once
 
 #include "platform/compiler_service/program_store.h"
@@ -9,7 +9,8 @@ namespace nyxel {
 
 class _NYQPipelineCache final : public NYQObject {
 public:
-    /// A read-only cache is null if the file is refused. Any other starts empty, and the service adds programs.
+    /// If `readOnly` is set, reads the file, and returns null if that fails. Otherwise, the cache starts empty, and
+    /// save() replaces the file.
     static Ref<_NYQPipelineCache> initWithFilePath(const std::string& path, bool readOnly,
                                                    const NYQTargetDeviceInfo& deviceInfo,
                                                    Ref<NYQError>* error = nullptr) {

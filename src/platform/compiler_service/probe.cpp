@@ -17,7 +17,7 @@ struct ProbeState {
     std::vector<CompilerRequestRecord> requests;
     std::vector<CompilerProbe::Selector> holds;
     std::vector<CompilerProbe::Rule> rules;
-    Ref<sys::WorkGroup> held;  ///< Null once the held requests are released.
+    Ref<sys::WorkGroup> held;  ///< Blocks the requests that hold() selects, until release().
 };
 
 ProbeState& state() {

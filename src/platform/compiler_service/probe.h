@@ -14,7 +14,7 @@ struct CompilerRequestRecord {
     enum class Message { Program, ProgramWithArchives, Function, Library, Reflection };
     enum class Source { Compiled, PipelineCache, BinaryArchive, Missed };
 
-    /// The kind of program, or End for a request without a key.
+    /// The kind of program that was requested, or End if the request has no key.
     ZQV::_ZQKStreamToken token() const;
 
     Message message{};
@@ -27,13 +27,13 @@ struct CompilerRequestRecord {
     NYQData archiverId;
     bool useVIRNTInterfaces = false;
     double timeoutInSeconds = 0;
-    std::map<std::string, size_t> functionGroups;  ///< The number of visible functions in each named group.
+    std::map<std::string, size_t> functionGroups;  ///< The size of each group of visible functions, by its name.
 };
 
-/// Acts on the requests of all compilers during its lifetime. Only one may exist at a time.
+/// Records the process's compile requests while it exists, and can change their results. Only one may exist at a time.
 class CompilerProbe {
 public:
-    /// Which requests a rule is for: all, those of one kind of program, or those of one function.
+    /// Selects all compile requests, those for one kind of program, or those for one function.
     struct Selector {
         Selector() = default;
         Selector(ZQV::_ZQKStreamToken token) : token(token) {}
@@ -44,27 +44,25 @@ public:
     };
 
     CompilerProbe();
-    /// Releases held requests.
+    /// Calls release(), so that no compile request stays blocked.
     ~CompilerProbe();
     CompilerProbe(const CompilerProbe&) = delete;
 
     /// All requests in order of arrival, including held ones.
     std::vector<CompilerRequestRecord> requests() const;
-    /// The number of requests that the back end had to compile.
+    /// Leaves out requests that a cache or an archive answered.
     size_t compileCount() const;
     void waitForRequests(size_t count) const;
-    /// Forgets all requests and returns them.
     std::vector<CompilerRequestRecord> clearRequests();
 
-    /// Holds back the replies to these requests until release(). Callers of synchronous requests wait until then.
+    /// Holds back the replies to the selected requests until release(). Callers of synchronous requests wait for them.
     void hold(Selector requests = {});
     void release();
 
-    // The following rules also apply to programs from caches and archives. If several match, the newest one counts.
+    // fail() and the replace functions also affect cached programs. If several calls select a request, the last counts.
     void fail(NYQCompilerError error, std::string message, Selector requests = {});
-    /// `image` may be null.
     void replaceImage(NYQData image, Selector requests = {});
-    /// Compiles this JSON description of a function instead. Ends the process if it is invalid.
+    /// Compiles the function that `json` describes instead of the requested one. Crashes if `json` is invalid.
     void replaceDescription(const std::string& json, Selector requests);
     void clearRules();
 
@@ -75,7 +73,7 @@ public:
         NYQData image{};
         NYQData description{};
     };
-    /// Called by the compiler service: records the request, waits while it is held, and returns the rule for it.
+    /// For the compiler service: blocks while the test holds the request, then returns the test's rule for it, if any.
     static std::optional<Rule> intercept(const CompilerRequestRecord& request);
 
 private:

@@ -43,7 +43,7 @@ std::map<ProgramStore::Key, ProgramStore::Program> ProgramStore::programs() cons
 bool ProgramStore::read(const std::string& path, Ref<NYQError>* error) {
     const auto file = readFile(path);
     if (!file) {
-        if (error || kind_ != Kind::BinaryArchive) {  // On an application's first run, there is no archive yet.
+        if (error || kind_ != Kind::BinaryArchive) {  // Don't log a missing archive: a first run has none.
             setError(error, NYQLibraryError::FileNotFound, "Cannot read " + path);
         }
         return false;

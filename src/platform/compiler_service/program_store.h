@@ -14,7 +14,7 @@ public:
     enum class Kind : uint8_t { PipelineCache = 1, BinaryArchive, DynamicLibrary };
     struct Key {
         std::vector<uint8_t> identifier;
-        /// The settings that change the code, but that `identifier` doesn't cover.
+        /// The driver's compile settings that change the program's code.
         std::vector<uint8_t> driverKey{};
 
         auto operator<=>(const Key&) const = default;
@@ -30,9 +30,9 @@ public:
     void add(Key key, Program program);
     std::map<Key, Program> programs() const;
 
-    /// Returns false, with nothing changed, if the file is damaged, of another kind or for another target.
+    /// Returns false, with nothing changed, if the file is damaged, for another GPU, or of another Kind.
     bool read(const std::string& path, Ref<NYQError>* error);
-    /// Stores with equal contents give identical files.
+    /// Equal contents give identical files.
     bool write(const std::string& path, Ref<NYQError>* error) const;
 
 private:

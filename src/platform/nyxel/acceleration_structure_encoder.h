@@ -1,4 +1,4 @@
-// The framework's base of acceleration-structure encoders. Commands that an encoder does not override are reported.
+// The framework's base of acceleration-structure encoders. A command that an encoder does not override logs an error.
 #pragma once
 
 #include "platform/system/log.h"

@@ -1,4 +1,4 @@
-// The base of the driver's binary archives. The compiler service adds programs to them and looks them up.
+// The base of the driver's binary archives. The compiler service adds and looks up programs there.
 #pragma once
 
 #include "platform/compiler_service/program_store.h"
@@ -9,9 +9,8 @@ namespace nyxel {
 
 inline constexpr char kArchiveMissMessage[] = "The function is in none of the binary archives";
 
-/// The key of a compiled function. It depends on the functions that are linked with it, and on the pipeline's state,
-/// for which `stateId` stands. If `stateId` does not cover all that changes the code, `driverKey` must do so, and
-/// contain nothing else.
+/// The key of a compiled function. `stateId` identifies the state of the pipeline for which it was compiled.
+/// `driverKey` must contain everything else that changes the compiled code, and nothing more.
 ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctions::Functions& visibleFunctions,
                              const NYQLinkedFunctions::Functions& privateFunctions, std::span<const uint8_t> stateId,
                              const NYQData& driverKey);
@@ -24,10 +23,10 @@ struct NYQArchiveReply {
     NYQData reflectionBlock{};
 };
 
-/// An archive for pipelines whose functions are only looked up, and never compiled.
+/// A source of compiled functions for pipelines that must not compile any.
 class NYQArchiveSource {
 public:
-    /// The caller has to check the type of the function in the reply.
+    /// The caller must check that the function type in the reply suits `stage`.
     virtual NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,
                                                                const NYQData& driverKey) const = 0;
 
@@ -60,7 +59,7 @@ public:
 protected:
     template <class Descriptor>
     void storePipelineDescriptor(Descriptor descriptor) {
-        // The list may include this archive, which would then keep itself alive.
+        // An archive would keep itself alive if a descriptor that it stores listed it.
         descriptor.binaryArchives.clear();
         const std::lock_guard guard(mutex_);
         descriptors_.emplace_back(std::move(descriptor));

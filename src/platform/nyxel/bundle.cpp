@@ -32,7 +32,7 @@ struct SystemDevice {
         const std::lock_guard guard(mutex);
         return device.lock();
     }
-    /// Makes `fresh` the device, unless another thread has made one meanwhile. Returns the device.
+    /// Makes `fresh` the system's default device, unless another thread has just set one. Returns the default device.
     Ref<NYQDevice> share(const Ref<NYQDevice>& fresh) {
         const std::lock_guard guard(mutex);
         if (Ref<NYQDevice> faster = device.lock()) {

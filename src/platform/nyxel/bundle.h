@@ -25,9 +25,8 @@ class NYQBundle {
 public:
     /// Reads the info dictionary and adds the bundle to allBundles(). Its code is not loaded yet.
     static NYQBundle* open(const std::string& path, Ref<NYQError>* error = nullptr);
-    /// All open bundles, oldest first.
     static std::vector<NYQBundle*> allBundles();
-    /// The path of the driver for the host's GPU, beside the platform library.
+    /// The path of the driver bundle for this computer's GPU. It lies beside the platform library.
     static std::string systemDriverPath();
 
     const std::string& bundlePath() const { return path_; }

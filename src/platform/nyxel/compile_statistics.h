@@ -16,7 +16,7 @@ std::vector<Ref<NYQStatistics>> _NYQCompilePipelinePerformanceStatistics(std::st
 
 inline constexpr char NYQCompileTimeStatisticsKeyServiceReport[] = "ServiceReport";
 
-/// Adds the compiler service's report about itself, which is a text, if there is one.
+/// Passes on `serviceReport`, unless null, as a string of raw bytes: a uint64_t with the compile time in nanoseconds.
 void _NYQAddCompilerServiceCompileTimeStats(NYQStatistics& statistics, const NYQData& serviceReport);
 
 }  // namespace nyxel

@@ -1,4 +1,4 @@
-// The framework's part of the newer interface's compilers, their tasks and its archives.
+// The framework's part of NYQ4Compiler, NYQ4CompilerTask and NYQ4Archive.
 #pragma once
 
 #include "platform/nyxel/binary_archive.h"
@@ -57,12 +57,11 @@ private:
 /// An archive that is read from the file of a serialized binary archive.
 class _NYQ4Archive : public NYQ4Archive, public NYQArchiveSource {
 public:
-    /// Call this only before the application gets the archive. The file is not read again, as it may be replaced.
+    /// Call this only before the application gets the archive, as it is not thread-safe.
     bool loadFromURL(const std::string& path, Ref<NYQError>* error) {
         binaryArchive_ = device()->newBinaryArchiveWithDescriptor({}, error);
         return binaryArchive_ && _NYQBinaryArchive::of(*binaryArchive_).store().read(path, error);
     }
-    /// A classic archive with the same programs.
     const Ref<NYQBinaryArchive>& binaryArchive() const { return binaryArchive_; }
 
     NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,

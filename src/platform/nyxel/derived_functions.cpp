@@ -1,5 +1,4 @@
-// Specialised and stitched functions. As there is no code to transform, their descriptions hold a digest of what they
-// were made from, and archives only record that they have seen them.
+// Specialised and stitched functions. Instead of code, they hold a digest of what they were made from.
 
 #include "platform/compiler_service/description.h"
 #include "platform/nyxel/binary_archive.h"

@@ -1,5 +1,4 @@
-// Functions of the newer interface's descriptors that use run-time type information. They are defined here so that an
-// application can be built without it.
+// The functions of NYQ4 descriptors that need RTTI. Not inline, so that applications can be built without it.
 #include <nyxel/pipeline_descriptor4.h>
 
 #include <algorithm>

@@ -32,7 +32,6 @@ private:
     int descriptor_;
 };
 
-/// Calls `move` with the remaining bytes until it has moved all of them, or moves none.
 template <class Byte, class Move>
 bool moveAll(std::span<Byte> bytes, Move move) {
     while (!bytes.empty()) {

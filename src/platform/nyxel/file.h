@@ -1,4 +1,4 @@
-// Reads and writes whole files. Programs that share a file never see a part of one.
+// Reads and writes whole files. Programs that share a file never see it half-written.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +12,7 @@ namespace nyxel {
 /// Empty unless `path` names a regular file that can be read.
 std::optional<std::vector<uint8_t>> readFile(const std::string& path);
 
-/// Writes a new file, which replaces the old one when it is complete. If that fails, the old file stays as it was. Only
-/// a device or a pipe is written in place.
+/// Replaces the file once the new one is complete, or leaves the old one as it was. Writes devices and pipes in place.
 bool writeFile(const std::string& path, std::span<const std::span<const uint8_t>> parts);
 
 }  // namespace nyxel

@@ -1,4 +1,4 @@
-// A hash table from keys to positions, for resource lists. It is cleared in constant time.
+// A hash table that gives the position of a key's element in a list. It is cleared in constant time.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ public:
     void clear();
 
 private:
-    /// A slot is free unless it has the current generation.
+    /// Free unless `generation` equals that of the table, which clear() increments.
     struct Slot {
         uint64_t key = 0;
         uint32_t position = 0;

@@ -13,7 +13,7 @@ using ZQV::metadata::text;
 
 namespace {
 
-/// Returns the same bytes with a reference count of their own.
+/// Returns the same bytes with a reference count of their own, so that threads don't compete for one count.
 NYQData countedApart(NYQData data) {
     const std::vector<uint8_t>* const bytes = data.get();
     return {std::make_shared<NYQData>(std::move(data)), bytes};
@@ -21,7 +21,6 @@ NYQData countedApart(NYQData data) {
 
 }  // namespace
 
-// Each function counts references to its description apart, as threads may compile functions of the same library.
 _NYQFunction::_NYQFunction(NYQDevice* device, NYQData description)
     : description_(countedApart(std::move(description))),
       name_(text(description::functionIn(*description_).name())),
@@ -45,7 +44,6 @@ Ref<NYQLibrary> _NYQLibrary::initWithSource(NYQDevice* device, const std::string
     std::string message;
     auto bytes = description::parseJson(description::Library::GetFullyQualifiedName(), source, message);
     if (!bytes) {
-        // Most likely, the source is shader code and not a description, or a field of the description is misspelt.
         setError(
             error, NYQLibraryError::CompileFailure,
             "A library's source describes its functions, as docs/function-descriptions.md in share/doc/nyxel shows: " +
@@ -96,8 +94,6 @@ std::string _NYQLibrary::installName() const {
 void _NYQDynamicLibrary::initWithLibrary(const NYQLibrary& library, NYQData binaryData) {
     adopt(library.installName(), std::move(binaryData));
 }
-
-// The file of a dynamic library holds one program, whose key is the install name.
 
 bool _NYQDynamicLibrary::initWithURL(const std::string& path, Ref<NYQError>* error) {
     ProgramStore store(ProgramStore::Kind::DynamicLibrary);

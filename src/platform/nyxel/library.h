@@ -49,10 +49,9 @@ public:
     const NYQHash& bitCodeHash() const override { return hash_; }
     Ref<NYQObject> vendorPrivate() const override { return vendorPrivate_.get(); }
     void setVendorPrivate(Ref<NYQObject> object) override { vendorPrivate_.set(std::move(object)); }
-    /// Sets the object for good, so that it can also be read without a lock or a reference. Only the first call has an
-    /// effect.
+    /// Keeps `object` as long as this NYQFunction exists. Only the first call has an effect.
     void keepVendorPrivate(Ref<NYQObject> object);
-    /// Null before keepVendorPrivate().
+    /// Null before keepVendorPrivate(). Callers need no reference, as the function keeps the object.
     NYQObject* keptVendorPrivate() const { return keptPointer_.load(std::memory_order_acquire); }
     NYQData precompiledOutput() const override { return precompiledOutput_.get(); }
     void setPrecompiledOutput(NYQData output) override { precompiledOutput_.set(std::move(output)); }
@@ -90,7 +89,7 @@ public:
 private:
     _NYQLibrary(NYQDevice* device, NYQData data);
 
-    /// Returns null if there is no such function, but does not report that.
+    /// Returns null, without logging an error, if there is no such function.
     Ref<NYQFunction> find(std::string_view name) const;
     static std::string lacksFunction(std::string_view name) {
         return "The library has no function " + std::string(name);
@@ -98,7 +97,7 @@ private:
 
     const NYQData data_;
     std::vector<std::string> names_;
-    std::unordered_map<std::string_view, size_t> positions_;  ///< Where the first function of each name is.
+    std::unordered_map<std::string_view, size_t> positions_;  ///< The first index of each name in `names_`.
     std::vector<NYQData> descriptions_;
 };
 
@@ -127,8 +126,7 @@ bool validateDynamicLibrary(const NYQLibrary& library, Ref<NYQError>* error);
 
 using DynamicLibraryOpener = sys::FunctionRef<Ref<NYQDynamicLibrary>(const std::string& path, Ref<NYQError>* error)>;
 
-/// Returns `insertLibraries` and the other libraries that the function names, opened by their install names. Empty if
-/// one cannot be opened.
+/// Returns `insertLibraries` and the libraries that `function` names, or nothing if one of those can't be opened.
 std::optional<std::vector<Ref<NYQDynamicLibrary>>> loadDynamicLibrariesForFunction(
     const NYQFunction& function, std::vector<Ref<NYQDynamicLibrary>> insertLibraries, DynamicLibraryOpener open,
     Ref<NYQError>* error);

@@ -1,4 +1,4 @@
-// Converts a colour to one pixel of any format that a pass can render to in a single plane.
+// Converts a colour to a pixel of any single-plane format to which a pass can render.
 #include "hardware/texture/zqvs_texture_format.h"
 #include "support/zqvs_half.h"
 
@@ -15,7 +15,7 @@ using ZQV::TextureFormat;
 using ComponentType = ZQV::eZQVTextureFormatComponentType;
 using StoredChannels = std::array<double, 4>;
 
-/// The widths of the stored channels, from the lowest bits on. Below each are `padding` unused bits.
+/// The widths of the stored channels in bits, from the lowest channel on. Below each are `padding` unused bits.
 struct ChannelWidths {
     std::array<uint8_t, 4> bits;
     uint8_t padding = 0;
@@ -117,7 +117,7 @@ uint32_t packSharedExponent(StoredChannels channels) {
            static_cast<uint32_t>(exponent + kBias) << 3 * kFractionBits;
 }
 
-/// Arranges the colour as the format stores it. A channel that cannot be read is set to 1.
+/// Arranges the colour as the format stores it. Stored channels that shaders don't see are set to 1.
 StoredChannels storedChannelsOf(const TextureFormat& format, const NYQClearColor& color) {
     const bool isSRGB = format.gammaEncoding != ZQV::eZQVTextureFormatGammaEncoding::Linear;
     const std::pair<Channel, double> outputs[] = {
@@ -135,7 +135,7 @@ StoredChannels storedChannelsOf(const TextureFormat& format, const NYQClearColor
 
 size_t NYQPackColor(NYQPixelFormat pixelFormat, const NYQClearColor& color, std::span<uint8_t, 16> bytes) {
     const TextureFormat& format = ZQV::formatForPixelFormat(pixelFormat);
-    // Video formats also need a colour matrix, and the PQ and HLG transfer functions a brightness.
+    // These are not supported: YUV would need a colour matrix, and PQ and HLG the luminance of white.
     constexpr uint32_t kUnpackable = TextureFormat::kYUV | TextureFormat::kPQ | TextureFormat::kHLG;
     if (!format.isSupported() || format.planeCount != 1 || (format.traits & kUnpackable)) {
         return 0;

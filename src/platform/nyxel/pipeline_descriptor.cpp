@@ -62,7 +62,7 @@ NYQRefusal validateStages(const NYQDevice& device, std::initializer_list<StageRu
     return std::nullopt;
 }
 
-/// A count of 0 lets the driver choose.
+/// A sample count of 0 lets the driver choose.
 NYQRefusal validateSampleCounts(const auto& descriptor, const NYQDevice& device) {
     for (const uint32_t count : {descriptor.rasterSampleCount, descriptor.colorSampleCount}) {
         if (count != 0 && !device.supportsSampleCount(count)) {

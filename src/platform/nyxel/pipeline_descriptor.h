@@ -1,4 +1,4 @@
-// Checks of pipeline descriptors, and the data that the framework derives from them for the compiler.
+// Checks of pipeline descriptors, and the data that the Nyxel framework derives from them for the compiler.
 #pragma once
 
 #include <nyxel/pipeline_descriptor.h>
@@ -8,15 +8,14 @@ namespace nyxel {
 /// The reason why no pipeline can be made from a descriptor, or nothing if it is valid.
 using NYQRefusal = std::optional<std::string>;
 
-// A pipeline's functions and libraries must belong to its device, as their compiled code lies in its memory.
+// validateDescriptor() refuses functions and libraries of another device, whose memory holds their compiled code.
 
 NYQRefusal validateDescriptor(const NYQComputePipelineDescriptor& descriptor, const NYQDevice& device);
 NYQRefusal validateDescriptor(const NYQRenderPipelineDescriptor& descriptor, const NYQDevice& device);
 NYQRefusal validateDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, const NYQDevice& device);
 NYQRefusal validateDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, const NYQDevice& device);
 
-// Describes how a stage fetches its inputs, for which the framework provides the code. Equal descriptors give equal
-// bytes.
+// These serialise how a stage fetches its inputs, for the keys of compiled programs. Equal descriptors give equal data.
 
 /// Null if there is no stage-input descriptor.
 NYQData newSerializedComputeData(const NYQComputePipelineDescriptor& descriptor);

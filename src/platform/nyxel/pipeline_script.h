@@ -1,4 +1,4 @@
-// The description of a pipeline that the framework attaches to a compile request.
+// Pipeline scripts, in which the Nyxel framework tells the compiler how a pipeline fetches its inputs.
 #pragma once
 
 #include <nyxel/pipeline_descriptor.h>
@@ -7,7 +7,7 @@ namespace nyxel {
 
 NYQData newPipelineScript(const NYQComputePipelineDescriptor& descriptor);
 NYQData newPipelineScript(const NYQRenderPipelineDescriptor& descriptor);
-/// Mesh and tile pipelines fetch no vertices, so their scripts are empty.
+/// For mesh and tile pipelines, which fetch no inputs. Their scripts are empty.
 NYQData newPipelineScript(const NYQPipelineDescriptor& descriptor);
 
 }  // namespace nyxel

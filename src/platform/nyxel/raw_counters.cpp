@@ -52,12 +52,12 @@ VQKSource::Progress VQKSource::postProcessRawData(const VQKRingBuffer& ring, uin
     while (count > 0 && unread[count - 1] != kSampleMarker) {
         --count;
     }
-    // Before the last chunk, samples are returned only once more data follows them.
+    // Like the simulated service, holds back a complete sample until more data follows, except in the last chunk.
     if (count <= 1 || (count == unread.size() && !lastChunk)) {
         return {0, false};
     }
     std::ranges::copy(unread.first(count), output.begin());
-    processedWords += count - 1;  // The last marker stays unread, as the next chunk begins with it.
+    processedWords += count - 1;  // The next output begins with the marker that ends this one.
     return {count * sizeof(uint64_t), count < unread.size()};
 }
 

@@ -1,5 +1,4 @@
-// The service for raw GPU counters: groups of sources that write samples to ring buffers. Tests supply the samples, and
-// can make any step fail.
+// A stand-in for the service that samples GPU counters into ring buffers. Tests supply samples and make calls fail.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +11,7 @@
 
 namespace nyxel {
 
-/// The values of options and features, by name. One that can only be on or off has the value 1 or 0.
+/// Named settings of a counter source or a group of sources. Those that can only be on or off have the value 1 or 0.
 using VQKOptions = std::map<std::string, uint64_t, std::less<>>;
 
 enum class VQKStep { None, RequestTriggers, RequestCounters, Enable, StartSampling, ReadRingBuffer };
@@ -20,7 +19,7 @@ enum class VQKStep { None, RequestTriggers, RequestCounters, Enable, StartSampli
 struct VQKRingBuffer {
     const std::byte* base;
     uint64_t size;
-    uint64_t dataOffset;  ///< The offset of the word before the unread data.
+    uint64_t dataOffset;  ///< In bytes from `base`, to an 8-byte header that precedes the unread data.
     uint64_t dataSize;
 };
 
@@ -38,7 +37,7 @@ struct VQKSource {
         size_t bytesWritten;
         bool hasMore;
     };
-    /// Copies the next complete samples to `output`, with a marker before and after each.
+    /// Copies the next complete samples to `output`, with a sampleMarker() before and after each.
     Progress postProcessRawData(const VQKRingBuffer& ring, uint64_t readPosition, bool lastChunk,
                                 std::span<uint64_t> output);
 
@@ -68,12 +67,12 @@ struct VQKSourceGroup {
 
 using VQKSourceGroups = std::vector<std::shared_ptr<VQKSourceGroup>>;
 
-/// The service is in use from this call until VQKReleaseAllCounterSourceGroups().
+/// VQKServiceIsInUse() returns true from this call until VQKReleaseAllCounterSourceGroups().
 VQKSourceGroups VQKCopyAllCounterSourceGroups();
 void VQKReleaseAllCounterSourceGroups();
 
 bool VQKServiceIsInUse();
-/// Replaces the groups. By default, there is one with a firmware source and a shader-core source.
+/// Replaces the groups of counter sources. By default, one group has a firmware and a shader-core source.
 void VQKSetCounterSourceGroups(VQKSourceGroups groups);
 
 }  // namespace nyxel

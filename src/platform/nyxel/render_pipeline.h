@@ -1,4 +1,4 @@
-// The framework's part of a render pipeline: some properties, and the data for debuggers.
+// The framework's part of a render pipeline: its mesh and tile properties, and data for debuggers.
 #pragma once
 
 #include <nyxel/render_pipeline.h>
@@ -9,7 +9,7 @@ namespace nyxel {
 
 class _NYQRenderPipelineState : public NYQRenderPipelineState {
 public:
-    /// Properties that a pipeline passes on to pipelines that are derived from it.
+    /// Properties that a pipeline passes on when an application makes another from it by adding functions.
     struct Properties {
         bool threadgroupSizeMatchesTileSize = false;
         uint64_t maxTotalThreadgroupsPerMeshGrid = 0;

@@ -11,11 +11,11 @@
 namespace nyxel {
 namespace {
 
-using FormatName = std::array<char, 32>;  // With its NUL. Plain arrays need no initialisation at run time.
+using FormatName = std::array<char, 32>;  // Includes the NUL.
 
 constexpr size_t kFormatNames = ZQV::toUnderlying(kNYQLastPixelFormat) + 1;
 
-/// Takes the name of the enumerator from the name of this function. Empty if there is no such format.
+/// Takes the name of the enumerator from __PRETTY_FUNCTION__. Empty if there is no such format.
 template <NYQPixelFormat format>
 consteval FormatName spellingOf() {
     constexpr std::string_view kCall = __PRETTY_FUNCTION__, kEnumeration = "NYQPixelFormat::";

@@ -25,7 +25,7 @@ public:
             objects_.clear();
         }
     }
-    /// Moves the objects to `others`, but releases those that are also in `except`. The list is then empty.
+    /// Moves all objects to `others`, but releases those that are also in `except`. This list is then empty.
     void moveTo(std::vector<Hold>& others, const NYQResourceList& except) {
         others.reserve(others.size() + objects_.size());
         for (Hold& object : objects_) {
@@ -46,7 +46,7 @@ private:
     std::vector<Hold> objects_;
 };
 
-/// Both arguments may be null.
+/// Does nothing if either argument is null.
 inline void NYQResourceListAddResource(NYQResourceList* list, const NYQObject* object) {
     if (list) {
         list->add(object);

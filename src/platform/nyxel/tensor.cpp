@@ -12,7 +12,7 @@ namespace {
 using ZQV::CheckedSize;
 using ZQV::TensorStateFields;
 
-/// Keeps dimensions and byte strides within the 48 bits that the GPU's tensor state has for each of them.
+/// So few that each dimension and byte stride fits into its 48-bit field in the GPU's tensor state.
 constexpr uint64_t kMaxElements = uint64_t{1} << 42;
 
 bool refuse(Ref<NYQError>* error, const char* reason) {

@@ -81,7 +81,7 @@ const char* wrongMemberOf(const NYQTextureDescriptor& d, const NYQDevice& device
     return ZQV::formatForPixelFormat(d.pixelFormat).isSupported() && formatSuitsType(d) ? nullptr : "pixelFormat";
 }
 
-/// Returns the same type for all types that store a slice in the same way.
+/// Replaces array and cube types by the type of one slice. The result must be the same for a view and its parent.
 NYQTextureType familyOf(NYQTextureType type) {
     switch (type) {
         case Type1DArray: return Type1D;
@@ -152,7 +152,7 @@ bool NYQTextureViewDescriptor::validateWithTexture(const NYQTexture& parent) con
 bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane,
                      uint32_t layerCount) {
     const NYQTextureDescriptor& whole = texture.descriptor();
-    // The layers of a volume are its depth planes.
+    // In a volume, the pass's layers are depth planes, not slices.
     const bool isVolume = whole.textureType == Type3D;
     if (level < whole.mipmapLevelCount && ZQV::rangeFits(slice, isVolume ? 1 : layerCount, whole.sliceCount()) &&
         ZQV::rangeFits(depthPlane, isVolume ? layerCount : 1, std::max<uint64_t>(whole.depth >> level, 1))) [[likely]] {

@@ -1,4 +1,4 @@
-// Checks of texture descriptors, and of the images that a render pass uses.
+// Checks of texture descriptors, and of the mip levels and layers that a render pass uses.
 #pragma once
 
 #include "hardware/texture/zqvs_texture_words.h"
@@ -10,14 +10,13 @@ namespace nyxel {
 /// The largest width and height of a render pass, and of a texture that is not a volume, in pixels.
 inline constexpr uint64_t kMaxTextureExtent = ZQV::ImageReadState::kWidth.max + 1;
 
-/// Like validateWithDevice(), but reports what is wrong: the application may crash soon if it goes on without the
-/// texture.
+/// Returns whether the descriptor is valid. If not, prints why.
 bool checkTextureDescriptor(const NYQTextureDescriptor& descriptor, const NYQDevice& device);
 
-/// Checks that the texture has this image and the next `layerCount` - 1 layers, and reports it if not.
+/// Returns false, with a report, if the texture lacks the mip level or one of the layers (in a volume: depth planes).
 bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane,
                      uint32_t layerCount);
-/// Checks that an existing level is as large as a pass that resolves to it, and reports it if not.
+/// Reports a pass that is larger than the level to which it resolves, and returns false. The level must exist.
 bool checkResolveSize(const NYQTexture& texture, uint64_t level, uint64_t passWidth, uint64_t passHeight);
 
 }  // namespace nyxel

@@ -1,4 +1,4 @@
-// The framework's part of a texture view pool.
+// The framework's base class for the driver's texture view pools.
 #pragma once
 
 #include <nyxel/texture_view_pool.h>

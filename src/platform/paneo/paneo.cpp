@@ -14,9 +14,9 @@ using ZQV::CheckedSize;
 
 constexpr std::align_val_t kMemoryAlignment{sys::kPageSize};
 
-/// The driver stores a tile's width and height in a byte each, and divides them by up to 4.
+/// The driver divides a tile's width and height by up to 4 for multisampling.
 constexpr uint32_t kSmallestTileExtent = 4;
-constexpr uint32_t kLargestTileExtent = UINT8_MAX;
+constexpr uint32_t kLargestTileExtent = UINT8_MAX;  ///< The driver stores a tile's width and height in a byte each.
 
 CheckedSize naturalDataBytes(const PaneoPlaneDescriptor& plane) {
     const uint64_t tiles = uint64_t{ZQV::divideRoundingUp(plane.width, plane.tileWidth)} *

@@ -1,5 +1,4 @@
-// The service for surfaces that processes share. A call for a plane or slice that does not exist is reported, and
-// answered for the first one.
+// The service for surfaces that processes share. Reports an invalid plane or slice index, and uses 0 instead.
 #pragma once
 
 #include <nyxel/paneo.h>
@@ -11,12 +10,12 @@ namespace nyxel {
 
 struct PaneoLockEvent {
     enum Kind { kLock, kUnlock } kind;
-    std::optional<uint32_t> plane;  ///< Empty if the whole surface is locked.
+    std::optional<uint32_t> plane;  ///< Empty for the whole surface.
     PaneoLockOptions options;
     bool operator==(const PaneoLockEvent&) const = default;
 };
 
-/// A surface in memory. Each slice holds all planes, which begin at multiples of the offset alignment.
+/// A surface in memory. Each slice holds all planes, which begin at multiples of the page size.
 class PaneoImage final : public PaneoSurface {
 public:
     static PaneoImage& of(PaneoSurface& surface) { return static_cast<PaneoImage&>(surface); }
@@ -50,12 +49,12 @@ private:
     std::unique_ptr<std::byte, FreeMemory> memory_;
 
     mutable std::mutex lockState_;
-    /// How many locks are held on each plane and, in the last element, on the whole surface, indexed by lock options.
+    /// How many read-write and read-only locks are held on each plane and, in the last element, on the whole surface.
     mutable std::vector<std::array<uint32_t, 2>> lockCounts_;
     mutable std::optional<std::vector<PaneoLockEvent>> lockEvents_;
 };
 
-/// Rounds the value up to the alignment that the property requires.
+/// Rounds the value of kPaneoOffset up to whole pages. Returns that of any other surface property unchanged.
 uint64_t PaneoAlignProperty(std::string_view property, uint64_t value);
 
 PaneoProperties PaneoCopyCreationProperties(const PaneoSurface& surface);

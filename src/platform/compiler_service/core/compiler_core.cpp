@@ -1,4 +1,4 @@
-// The back end's entry point. The key and the functions decide what the reply contains.
+// The entry point of the compiler back end.
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/compiler_service/backend.h"
 #include "platform/compiler_service/core/driver_programs.h"
@@ -104,14 +104,15 @@ private:
         Members members;
         addMember(members, first, std::move(program));
         for (const NYQData& bytes : intersectionFunctions_) {
-            // Any stage can call the function, so its image depends only on the function and the settings.
             const Function& function = description::functionIn(*bytes);
+            // The function's code is made from this hash. Hash only the function and the compiler settings, so that all
+            // programs that call the function get the same code.
             addMember(members, function, intersectionArray(function, hashOf(std::array{bytes, settings_})));
         }
         return ImageBuilder::buildArray(members);
     }
 
-    /// A function that is linked twice is compiled once.
+    /// Does nothing if `members` already has the function, as an application can link a function twice.
     static void addMember(Members& members, const Function& function, Bytes image) {
         const std::string name = cString(function.name());
         if (!function.missing_from_reply() &&

@@ -1,4 +1,4 @@
-// Derives metadata from a function's description and key. Tables in the description override the result.
+// Derives a program's metadata from its key and its function's description. Metadata in the description overrides it.
 #pragma once
 
 #include "platform/compiler_service/core/key_reader.h"
@@ -12,7 +12,6 @@ using description::Bytes;
 using description::Function;
 using description::FunctionType;
 
-/// The stage for which a function is compiled.
 enum class Stage { Vertex, Object, Mesh, Fragment, Tile, Compute, Intersection, Callable };
 
 struct Program {
@@ -37,7 +36,7 @@ Bytes linkerMetadata(const Program& program, uint32_t entryOffset, std::span<con
 Bytes archMetadata(const Program& program, const Bytes& linkerMetadata);
 Bytes counters(const Program& program);
 
-/// Finishes the buffer, with the fields of `overrides` in place of its own.
+/// Finishes the FlatBuffer. Fields that `overrides` has replace those of `root`.
 template <class Root>
 Bytes finishWith(flatbuffers::FlatBufferBuilder& builder, flatbuffers::Offset<Root> root,
                  description::AnyTable overrides) {

@@ -8,7 +8,7 @@ namespace {
 
 using enum ZQV::_ZQKStreamToken;
 
-// Each program asks for all that the driver can supply to it, so that all of it reaches GPU memory.
+// Each description must declare all arguments of its program, as the driver passes no others.
 
 constexpr char kBlitBindings[] =
     "buffers: [0, 2, 3], written_buffers: [1], samplers: [0], "
@@ -25,7 +25,6 @@ std::string blitCompute(const char* name, const char* bindings = kBlitBindings, 
                        name, spillBytes, spillBytes, bindings);
 }
 
-/// Describes the fast-clear kernel. A variant that copies compression headers also reads buffer 2.
 std::string blitFastClear(uint32_t configuration) {
     constexpr uint32_t kCopiesHeaders = 1u << 11;
     return blitCompute("blit_fast_clear", (configuration & kCopiesHeaders) != 0
@@ -54,7 +53,7 @@ std::string uberBlit(ZQV::UberBlitKind kind) {
     return sys::format(R"({name: "uber_blit", %s%s})", bindings(), storesToTexture ? kStoresThroughImageblock : "");
 }
 
-/// Stores all colour attachments and the resolve targets of the first four. There are no registers for more.
+/// The program stores eight colour attachments, but only four resolve targets, as it has no registers for more.
 std::string endOfTile() {
     constexpr uint32_t kTargets = 12;
     std::string otherTargets;
@@ -75,7 +74,6 @@ std::string endOfTile() {
 
 // Never destroyed: a compile in the background can outlast the exit handlers.
 const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>{
-    // Render passes.
     {BackgroundObject, R"({name: "background_object", type: Fragment,
         buffers: [49, 53, 62], samplers: [0],
         textures: [{slot: 0}, {slot: 1}, {slot: 2}, {slot: 3}, {slot: 4}, {slot: 5}, {slot: 6}, {slot: 7}],
@@ -93,7 +91,6 @@ const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>
      R"({name: "passthrough_vertex", type: Vertex, buffers: [0], constants: [{kind: 64, words: 2}]})"},
     {DummyFeedbackFragment, R"({name: "dummy_feedback_fragment", type: Fragment, fragment: {pass_kind: 1}})"},
 
-    // Render encoders.
     {ClearVisibilityVertex, R"({name: "clear_visibility", type: Vertex, written_buffers: [0]})"},
     {RateMapPatchVertex, R"({name: "rate_map_patch", type: Vertex, buffers: [0, 1]})"},
     {RenderPatchExecution, R"({name: "render_patch_execution", type: Vertex, buffers: [0, 1, 2, 3]})"},
@@ -102,14 +99,13 @@ const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>
                             object: {threads_per_threadgroup: {x: 1, y: 1, z: 1}}})"},
     {TessellationObject, R"({name: "tessellation_object", type: Object})"},
 
-    // Compute encoders. Buffer 37 is the table for fast division.
     {ComputeRangeExecution, R"({name: "compute_range_execution", buffers: [52, 53]})"},
     {ComputePatchExecution, R"({name: "compute_patch_execution", buffers: [52, 53]})"},
+    // Buffer 37 is a table of multipliers that replace integer division.
     {ThreadgroupSizeOptimization, R"({name: "threadgroup_size_optimization", buffers: [37, 38, 39]})"},
     {ComputeProgressMarker, R"({name: "progress_marker", written_buffers: [57]})"},
     {ComputeControlFlowPredicate, R"({name: "control_flow_predicate", buffers: [0, 1, 2, 3, 4]})"},
 
-    // Blits.
     {BlitFragment, R"({name: "blit_fragment", type: Fragment,
         buffers: [0], textures: [{slot: 0}, {slot: 0, written: true}], samplers: [0],
         varyings: [{name: "coordinates", components: 2}],
@@ -127,7 +123,6 @@ const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>
     {BlitSparse, blitCompute("blit_sparse", kBlitBindings, 64)},
     {TensorBlit, R"({name: "tensor_blit", buffers: [0, 2], written_buffers: [1]})"},
 
-    // Ray tracing.
     {BVHBuilder, R"({name: "bvh_builder",
         buffers: [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21],
         constants: [{kind: 43, slot: 0}, {kind: 43, slot: 1}, {kind: 43, slot: 2}, {kind: 43, slot: 3},

@@ -6,10 +6,10 @@
 
 namespace nyxel::core {
 
-/// A Function in binary form, or nothing for the key of an application's function.
+/// A FlatBuffer that describes the program, without its code. Empty if `key` is for an application's function.
 std::optional<description::Bytes> driverProgramDescription(const Key& key);
 
-/// The JSON description of the framebuffer function for this state, the only function of its library.
+/// Returns the JSON description of a function that reads or writes a render target as `state` says.
 std::string framebufferFunctionSource(const ZQV::_ZQKStatelessPSODynamicLibraryStateVAV& state);
 
 }  // namespace nyxel::core

@@ -1,5 +1,5 @@
-// Names a framebuffer function after everything that it does. The driver finds the function by this name, but has its
-// own code to make the name, so that a mistake in either shows.
+// The names of the functions that read or write a render target. The driver finds the functions by these
+// names, but has its own code to build them, so that a mistake in either shows.
 #include "platform/compiler_service/core/driver_programs.h"
 #include "platform/system/log.h"
 
@@ -8,7 +8,6 @@
 namespace nyxel::core {
 namespace {
 
-/// The word at index `number`, or an empty string if `words` has fewer.
 std::string wordAt(const char* words, uint32_t number) {
     std::istringstream stream(words);
     std::string word;

@@ -1,4 +1,5 @@
-// The back end's reader of serialized program keys. It shares the record layouts with the driver, but not its writer.
+// The compiler back end's reader of serialized program keys. It shares the record layouts with the driver, but
+// no code with the driver's writer, so that a mistake in either shows.
 #pragma once
 
 #include "hardware/shader/zqvs_driver_key_records.h"
@@ -13,26 +14,25 @@ namespace nyxel::core {
 
 using Token = ZQV::_ZQKStreamToken;
 
-/// The settings in a key that affect the reply.
+/// The settings in a program's key that change its compiled image.
 struct KeySettings {
     ZQV::_ZQKCommonContextStateZQP common{};
     bool customBorderColor = false;
     uint32_t maxThreads = 0;
     uint32_t payloadBytes = 0;
-    // Four bits for each render target of a fragment function.
-    uint32_t writtenComponents = 0;
-    uint32_t combinedComponents = 0;  ///< Components that blending or a logic operation combines with the target's.
+    uint32_t writtenComponents = 0;   ///< Bit 4 * T + C stands for component C of render target T.
+    uint32_t combinedComponents = 0;  ///< Components for which blending or a logic operation reads the render target.
 };
 
 class Key {
 public:
-    /// Empty unless the stream has exactly the records of its kind of program. The key refers to the stream's memory.
+    /// Returns nothing if the stream is malformed. The key refers to the stream's memory.
     static std::optional<Key> read(std::span<const uint8_t> stream);
 
     Token program() const { return program_; }
     KeySettings settings() const;
 
-    /// The record's contents, or the default state if the key has no such record.
+    /// Returns a default-constructed Payload if the key has no record with this token.
     template <class Payload>
     Payload record(Token token) const {
         Payload payload{};

@@ -51,7 +51,7 @@ public:
     }
 
     Bytes write() {
-        // If the metadata mentions a constant calculation, it begins here, before the entry point, and ends at once.
+        // At offset 0, the driver expects code that computes the program's constants. This filler program has none.
         emit(ZQV::kStopInstruction);
         uint32_t entryOffset = 0;
         if (program_.stage != Stage::Callable) {
@@ -109,7 +109,7 @@ private:
         return start;
     }
 
-    /// Stores the function's data, and adds code that loads the address of each part.
+    /// Stores the function's constants, strings and variables in the image, and adds code that loads their addresses.
     void addData(const Function& function) {
         const auto parts = dataOf(function);
         std::array<uint32_t, kDataSections.size()> starts{};
@@ -193,7 +193,7 @@ private:
                                                                              program_.settings, program_.requestHash}));
         }
         if (program_.stage == Stage::Callable && !callable_.empty()) {
-            // The functions' tables are merged first, as merging each into the linker's large metadata would be slow.
+            // Each merge copies both inputs. Merge the functions first, to copy the program's large metadata only once.
             Bytes merged;
             const LinkerRoot* overrides = nullptr;
             for (const Function* function : callable_) {
@@ -228,7 +228,7 @@ private:
         }
     }
 
-    /// Returns the instruction's offset.
+    /// Returns the instruction's offset in `code_`.
     uint32_t emit(const auto& instruction) {
         std::array<uint8_t, sizeof(ZQV::InstructionBits)> bytes;
         const auto offset = ZQV::narrow<uint32_t>(code_.size());

@@ -6,8 +6,7 @@
 
 namespace nyxel::core {
 
-/// Builds the program's image, which exports the callable functions. For a library, `program` is its first function as
-/// a Stage::Callable, which is also in `callable`.
+/// Builds an image that exports the functions in `callable`. For a library, `program.function` is the first of them.
 Bytes buildImage(Program program, std::span<const Function* const> callable);
 
 }  // namespace nyxel::core

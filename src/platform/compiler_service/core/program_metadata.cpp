@@ -1,4 +1,4 @@
-// The metadata that a code generator adds: binding tables, register loads and a fragment program's inputs.
+// Derives a part of a program's metadata: binding tables, register loads and a fragment program's inputs.
 #include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/compiler_service/core/derived_metadata.h"
@@ -18,7 +18,7 @@ constexpr uint32_t kWordBytes = 4;
 constexpr uint32_t kAddressWords = 2;
 constexpr uint32_t kTextureBytes = 32;
 constexpr uint32_t kSamplerBytes = 8;
-/// One entry for the sampler and two for its border colour.
+/// A sampler's entries in the program's sampler table: its own, and two for a custom border colour.
 constexpr uint32_t kExtendedSamplerEntries = 3;
 
 /// Where the driver binds the global offset table, the constructor table and the global binding table.

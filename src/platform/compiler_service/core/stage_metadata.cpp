@@ -1,4 +1,4 @@
-// The metadata that a front end adds: the function's identity, and what its stage's fixed-function state needs.
+// Derives a part of a program's metadata: the function's identity, and what its stage's fixed-function state needs.
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/compiler_service/core/derived_metadata.h"
 #include "platform/system/digest.h"
@@ -55,7 +55,7 @@ public:
         : builder_(builder), program_(program), function_(program.function), varyings_(builder, function_) {}
 
     Offset<LinkerRoot> write(uint32_t entryOffset, std::span<const PlacedFunction> visibleFunctions) {
-        // With a mesh description, a vertex function runs after tessellation.
+        // A vertex function that runs after tessellation has a mesh description, and the metadata of a mesh program.
         const Stage stage = program_.stage == Stage::Vertex && function_.mesh() ? Stage::Mesh : program_.stage;
         const bool hasOutputs = stage == Stage::Vertex || stage == Stage::Mesh;
 
@@ -108,7 +108,7 @@ private:
         return info.Finish();
     }
 
-    /// Copies a finished buffer, in which all offsets are relative, and returns its root.
+    /// Copies a finished FlatBuffer into the one that `builder_` builds, and returns its root there.
     template <class Table>
     Offset<Table> embed(const Bytes& buffer) {
         builder_.PreAlign(buffer.size(), sizeof(uint64_t));

@@ -14,8 +14,7 @@ struct NYQJsonParser {
 
     explicit NYQJsonParser(const reflection::Schema& schema) : parser(options()) {
         parser.Deserialize(&schema);
-        // Writes the fields' default values again: Deserialize() writes them in the process's locale, but the parser
-        // reads them in the C locale.
+        // Deserialize() stores default values as text in the process's locale ("0,5"), but ParseJson() expects "0.5".
         for (const reflection::Object* type : *schema.objects()) {
             const flatbuffers::StructDef& table = *parser.structs_.Lookup(type->name()->str());
             for (const reflection::Field* field : *type->fields()) {

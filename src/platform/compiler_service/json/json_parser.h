@@ -9,12 +9,11 @@ extern "C" {
 
 struct NYQJsonParser;
 
-/// Reads the binary schema, which takes much longer than parsing a source.
+/// Reads a binary schema. Keep the parser, as this takes much longer than parsing a source.
 NYQJsonParser* NYQJsonParserCreate(const uint8_t* schema);
 void NYQJsonParserDestroy(NYQJsonParser* parser);
 
-/// Returns a table in binary form, which is valid until the next call. Null for an invalid source: then
-/// NYQJsonParserError() says why, and the parser can't be used again.
+/// Returns a table in binary form, valid until the next call. Null if `json` is invalid: the parser is then unusable.
 const uint8_t* NYQJsonParserParse(NYQJsonParser* parser, const char* tableName, const char* json, size_t* size);
 const char* NYQJsonParserError(const NYQJsonParser* parser);
 }
