@@ -1,4 +1,4 @@
-// Converts the interface's sizes for the GPU's records.
+// Converts NYQSize to the 32-bit sizes in the GPU's records.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -13,7 +13,7 @@ constexpr std::array<uint32_t, 3> toExtent(const NYQSize& size) {
     return {narrow<uint32_t>(size.width), narrow<uint32_t>(size.height), narrow<uint32_t>(size.depth)};
 }
 
-/// Gives zeros for NYQSize{}, with which a caller leaves the size out.
+/// Gives three zeros for NYQSize{}, whose height and depth are 1.
 constexpr std::array<uint32_t, 3> toExtentOrZeros(const NYQSize& size) {
     return size == NYQSize{} ? std::array<uint32_t, 3>{} : toExtent(size);
 }

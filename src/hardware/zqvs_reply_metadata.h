@@ -26,7 +26,6 @@ const flatbuffers::Vector<T>& items(const flatbuffers::Vector<T>* list) {
     return list ? *list : *reinterpret_cast<const flatbuffers::Vector<T>*>(kEmpty + 4);
 }
 
-/// A scalar of a list, or 0 past its end.
 template <class T>
 T itemOrZero(const flatbuffers::Vector<T>* list, size_t index) {
     return list && index < list->size() ? flatbuffers::EndianScalar(loadUnaligned<T>(list->Data() + index * sizeof(T)))
@@ -37,7 +36,6 @@ inline std::string_view text(const flatbuffers::String* string) {
     return string ? std::string_view(string->c_str(), string->size()) : std::string_view();
 }
 
-/// A string up to its first zero byte.
 inline const char* cString(const flatbuffers::String* string) {
     return string ? string->c_str() : "";
 }
@@ -54,7 +52,7 @@ inline uint32_t constantsOffset(std::span<const uint8_t> buffer) {
     return narrow<uint32_t>(constants ? static_cast<size_t>(constants->data() - buffer.data()) : buffer.size());
 }
 
-/// The number of 8-byte table entries that a texture's descriptor takes.
+/// The size of a texture's descriptor in a program's texture table, in entries of 8 bytes.
 inline constexpr uint32_t kTextureEntries = 4;
 
 /// The sizes of a program's binding tables, in entries of 8 bytes. Driver constants have entries of 4 bytes.
@@ -92,7 +90,6 @@ inline RayPayloadNeeds rayPayloadOf(const IntersectionInfo& function) {
             .instanceLevels = function.instance_levels()};
 }
 
-/// Whether the program reads one of the special registers that describe its threadgroup.
 inline bool readsThreadgroupRegisters(const ProgramInfo& program) {
     constexpr uint64_t kThreadgroupRegisters = 0x3F000000000777;
     for (const uint32_t number : items(program.special_registers())) {

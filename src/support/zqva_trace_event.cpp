@@ -37,7 +37,7 @@ struct Enablement {
 sys::Once initialization;
 Enablement* enablement = nullptr;  ///< Lives as long as the process. Null if its queue could not be created.
 
-/// A forked process starts anew: the inherited queue may have been busy, and it calls the parent's devices.
+/// A forked process needs a new queue: the inherited one may hang, and has callbacks for the parent's devices.
 const sys::InForkedProcess inForkedProcess([] {
     std::construct_at(&initialization);
     enablement = nullptr;

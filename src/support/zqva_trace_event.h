@@ -34,8 +34,7 @@ inline bool signpostEnabled(const sys::SignpostLog& log) {
 /// Starts to listen for the notification that turns signposts on and off. Later calls do nothing.
 void zqvaSignpostInitialize();
 
-/// Called when signposts are turned on or off. A callback is identified by its address, so it must not move while it is
-/// registered.
+/// Called when signposts are turned on or off. Must not move while registered, since its address identifies it.
 using SignpostEnablementCallback = std::function<void(bool enabled)>;
 
 void zqvaSignpostRegisterForEnablement(const SignpostEnablementCallback& callback);

@@ -1,5 +1,4 @@
-// What every driver file uses: integer types and checked conversions between them, the interface's names, and GPU
-// addresses.
+// What every driver file uses: checked conversions of integers, GPU addresses, and the names of namespace `nyxel`.
 #pragma once
 
 #include <concepts>
@@ -28,8 +27,7 @@ inline constexpr char kBundleName[] = "ZQVNyxelQ7T_A0";
 /// Ends the process because a value does not fit a field or type of `width` bits. `place` is where that was attempted.
 [[gnu::cold]] void reportCutValue(uint64_t value, unsigned width, const std::source_location& place);
 
-/// Converts to a narrower type, which the value must fit. Builds with sanitizers check that. To drop bits on purpose,
-/// use a `static_cast`.
+/// The value must fit `To`, which builds with sanitizers check. To drop bits on purpose, use a `static_cast`.
 template <std::integral To, std::integral From>
 constexpr To narrow(From value, [[maybe_unused]] std::source_location place = std::source_location::current()) {
 #ifdef NYXEL_SANITIZED
@@ -40,8 +38,7 @@ constexpr To narrow(From value, [[maybe_unused]] std::source_location place = st
     return static_cast<To>(value);
 }
 
-/// Converts to a narrower type, and gives its largest value if the number does not fit. For sizes that are only
-/// reported.
+/// Converts to a narrower type, and gives its largest value if the number does not fit.
 template <std::unsigned_integral To>
 constexpr To saturate(uint64_t value) {
     constexpr To kLargest = std::numeric_limits<To>::max();

@@ -51,8 +51,7 @@ constexpr bool fitsBits(T value, unsigned width) {
     }
 }
 
-/// `Width` bits of a word, from bit `Shift` up. Values are integers, booleans or enumerators that fit the field, which
-/// builds with sanitizers check.
+/// `Width` bits of a word, from bit `Shift` up. Builds with sanitizers check that values fit.
 ///
 ///     static constexpr BitField<22, 10> kAddressHigh{};
 ///     word = kTemplate(bits) | kAddressHigh(address >> 38);
@@ -61,7 +60,6 @@ template <unsigned Shift, unsigned Width = 1>
 struct BitField {
     static_assert(Width > 0 && Shift + Width <= 64);
 
-    /// The narrower of the two word types, if it holds the field.
     using Word = std::conditional_t<(Shift + Width <= 32), uint32_t, uint64_t>;
     using Value = std::conditional_t<(Width <= 32), uint32_t, uint64_t>;
 
@@ -83,7 +81,7 @@ struct BitField {
         return low(value);
     }
 
-    /// Like operator(), but drops the bits of the value that do not fit, as for the lower half of an address.
+    /// The value at the field's position, without the bits that do not fit, as for the lower half of an address.
     template <class T>
     static constexpr Word low(T value) {
         return static_cast<Word>((static_cast<uint64_t>(value) << Shift) & mask);
@@ -96,7 +94,6 @@ struct BitField {
 
     static constexpr int64_t getSigned(uint64_t word) { return signExtend(get(word), Width); }
 
-    /// Returns the word with this field replaced.
     template <std::unsigned_integral W, class T>
     [[nodiscard]] static constexpr W with(W word, T value,
                                           std::source_location place = std::source_location::current()) {

@@ -12,10 +12,10 @@ struct CallSite {
     const char* function;
 };
 
-/// Writes the text unchanged to standard error. The log gets it with the prefix "ZQV: ", at error and at info level.
+/// Writes to standard error, and with the prefix "ZQV: " to the system log, at both error and info level.
 [[gnu::cold, gnu::format(printf, 1, 2)]] void logMessage(const char* format, ...);
 
-/// Writes notes and fallback notices to standard error only.
+/// Writes to standard error, and not to the system log.
 [[gnu::cold, gnu::format(printf, 1, 2)]] void printNotice(const char* format, ...);
 
 [[gnu::cold, gnu::format(printf, 2, 3)]] void logError(const CallSite& site, const char* format, ...);

@@ -16,7 +16,6 @@ struct HalfBits {
     static constexpr int kBias = 15;
 };
 
-/// The result is exact.
 inline float halfToFloat(uint16_t bits) {
     const uint32_t fraction = HalfBits::kFraction.get(bits);
     const uint32_t exponent = HalfBits::kExponent.get(bits);
@@ -48,7 +47,7 @@ constexpr uint16_t floatToHalf(float value) {
         return static_cast<uint16_t>(sign | kHalfQuietNaN | (magnitude >> kDroppedBits & lowBits(10)));
     }
     if (magnitude < kSmallestNormal) {
-        // Adding one half leaves the rounded subnormal in the low bits of the sum.
+        // Adding 0.5 leaves the rounded subnormal in the low bits of the sum.
         const float sum = std::bit_cast<float>(magnitude) + 0.5f;
         return static_cast<uint16_t>(sign | (std::bit_cast<uint32_t>(sum) - std::bit_cast<uint32_t>(0.5f)));
     }

@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-/// Rounds up to a power-of-two alignment, in the value's type.
+/// Rounds up to a power-of-two alignment.
 template <std::integral T>
 constexpr T alignUp(T value, std::type_identity_t<T> alignment) {
     return static_cast<T>((value + alignment - 1) & ~(alignment - 1));
@@ -55,7 +55,7 @@ constexpr bool raiseTo(T& maximum, std::type_identity_t<T> value) {
     return grows;
 }
 
-/// Whether `length` bytes from `offset` on lie inside `size` bytes. No values overflow.
+/// Whether `length` bytes from `offset` on lie inside `size` bytes. The check itself cannot overflow.
 constexpr bool rangeFits(uint64_t offset, uint64_t length, uint64_t size) {
     return offset <= size && length <= size - offset;
 }

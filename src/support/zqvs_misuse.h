@@ -1,5 +1,4 @@
-// Checks of the arguments that an application passes. Each returns whether the call can go on. If not, it reports why
-// the call has no effect. The comparison is inline, and the report is not.
+// Checks of the arguments that an application passes. Each reports a wrong one, and returns whether the call can go on.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -12,7 +11,7 @@ namespace ZQV {
 [[gnu::cold]] void reportTooManyBytes(const char* call, uint64_t bytes, uint64_t limit);
 [[gnu::cold]] void reportWideNumber(const char* call);
 
-/// `role` says which argument this is.
+/// `role` names the argument in the report.
 inline bool checkObject(const void* object, const char* role, const char* call = __builtin_FUNCTION()) {
     if (!object) [[unlikely]] {
         reportNullObject(call, role);
@@ -39,7 +38,7 @@ inline bool checkRange(uint64_t first, uint64_t length, uint64_t count, const ch
     return true;
 }
 
-/// For numbers that the GPU takes in 32 bits. Combine several with `|` to check them at once.
+/// Checks that a number fits in 32 bits. To check several at once, join them with `|`.
 inline bool checkNumbers(uint64_t joined, const char* call = __builtin_FUNCTION()) {
     if (joined > UINT32_MAX) [[unlikely]] {
         reportWideNumber(call);
@@ -48,7 +47,7 @@ inline bool checkNumbers(uint64_t joined, const char* call = __builtin_FUNCTION(
     return true;
 }
 
-/// UINT64_MAX is valid, too: it stands for a buffer without a stride of its own.
+/// Accepts 32-bit strides, and UINT64_MAX for a buffer without a stride of its own.
 inline bool checkStride(uint64_t stride, const char* call = __builtin_FUNCTION()) {
     return stride == UINT64_MAX || checkNumbers(stride, call);
 }

@@ -1,5 +1,4 @@
-// A hash map from names that only grows, made for symbol tables. Entries are contiguous and in the order of insertion.
-// A search touches one slot and one entry. An insertion may move the entries.
+// A hash map with strings as keys. Entries are in the order of insertion, and an insertion may move them.
 #pragma once
 
 #include <algorithm>
@@ -53,8 +52,7 @@ public:
         return entry == kFree ? end() : &entries_[entry];
     }
 
-    /// Calls `visit(item, name)` in order for each item to which `nameOf` gives a name. `visit` can then find or insert
-    /// the name. The slots of a batch are prefetched, as single searches would mostly wait for memory in a large table.
+    /// Calls `visit(item, name)` for each item that has a name. Prefetches the names' slots for find() in `visit`.
     template <class Items, class NameOf, class Visit>
     void forEachName(Items&& items, NameOf nameOf, Visit visit) const {
         constexpr size_t kBatch = 32;
@@ -104,7 +102,7 @@ private:
         }
     }
 
-    /// Grows the table so that at least half of the slots stay free.
+    /// Makes room for `count` names in all, which fill at most half of the hash slots.
     void reserveSlots(size_t count) {
         if (2 * count <= slots_.size()) {
             return;

@@ -1,4 +1,4 @@
-// What the driver reads from its process and host: environment variables, the time base, the memory size.
+// What the driver reads from its process and the system: environment variables, the time base, the memory size.
 #pragma once
 
 #include "platform/system/clock.h"
@@ -6,8 +6,7 @@
 
 namespace ZQV {
 
-/// Accepts "0x%llx" or "%llu". Without a number, it stores 0 and returns false, and logs that unless the variable is
-/// empty.
+/// Accepts "0x%llx" or "%llu". Otherwise stores 0 and returns false, and logs that unless the variable is empty.
 bool findEnvVarNum(const char* name, uint64_t& value);
 
 /// Accepts "0" or "1". Anything else stores the default, and is logged unless the variable is empty.
@@ -19,11 +18,10 @@ inline bool envVarEnabled(const char* name, bool defaultValue = false) {
     return value;
 }
 
-/// Asks the platform only once.
 const sys::TimebaseInfo& getTimebaseInfo();
 uint64_t ticksToNanoseconds(uint64_t ticks);
 
-/// In bytes. Ends the process if the host does not know.
+/// In bytes. Ends the process if the system does not tell.
 uint64_t getSystemMemorySize();
 
 }  // namespace ZQV

@@ -1,6 +1,5 @@
-// The functions that Highway's headers call to choose vector code for this processor. They replace Highway's own
-// library, which runs an instruction at load time that some processors and emulators lack. A process would also have
-// only one such library, perhaps the application's in another version.
+// Chooses vector code for this processor, in place of Highway's own library: that runs an instruction at load time that
+// some processors lack, and the application may have loaded another version of it.
 #include "platform/system/log.h"
 
 #include <hwy/targets.h>

@@ -26,18 +26,17 @@ BlitViewFormat uncompressedViewFormat(uint64_t bytes, bool wide) {
     }
 }
 
-/// How a blit views the elements of a hardware format. Pixel formats that share it differ only in how shaders read the
-/// channels, which does not matter for a copy.
+/// How blits view the elements of a hardware format.
 struct StoredElement {
     HardwareFormat stored;
     BlitViewFormat view;
-    // Codes for lossy textures with signed or float channels, as lossy compression depends on the channels' type.
+    // For lossily compressed textures with signed or float channels, as lossy compression depends on their type.
     _BlitTextureFormat signedCode = _BlitTextureFormat::None;
     _BlitTextureFormat floatCode = _BlitTextureFormat::None;
     _ZQKBlitTextureFormat legacyFloatCode = _ZQKBlitTextureFormat::None;
 };
 
-/// Indexed by hardware format. Blocks, video planes and elements across byte boundaries have no view.
+/// Indexed by hardware format. Some have no view, such as block-compressed and video formats.
 constexpr auto kStoredElements = [] {
     using enum NYQPixelFormat;
     using H = HardwareFormat;
@@ -88,7 +87,7 @@ BlitViewFormat lossyViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
     if (type == Float && element.floatCode != _BlitTextureFormat::None) {
         return {pixelFormat, element.floatCode, element.legacyFloatCode};
     }
-    // Of the normalised formats, only R8 is not viewed as integers, as it has a hardware format for both tile sizes.
+    // R8 isn't viewed as R8UI: the GPU derives some textures' tile size from the format, and R8UI has only one size.
     const bool isNormalizedR8 = type == Unorm && format.readFormat == HardwareFormat::R8;
     return isNormalizedR8 ? BlitViewFormat{NYQPixelFormat::R8, lossless.code, lossless.legacyCode} : lossless;
 }
@@ -107,13 +106,13 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
         return kStoredElements[toUnderlying(HardwareFormat::R8)].view;
     }
     switch (pixelFormat) {
-        // Stored like RGBA4, but the code tells the programs the order of the channels.
+        // Stored like RGBA4, but the blit programs have a number for this order of channels.
         case BGRA4: return {BGRA4, Code::BGRA4, LegacyCode::BGRA4};
-        // Depth can only be viewed as floats, and R32F shares its view.
+        // Depth can only be viewed as floats.
         case R32F:
         case D32:
         case D32FS8_2PLANE: return {R32F, Code::R32F, LegacyCode::R32F};
-        // The code means that the element has eight bits of padding.
+        // `Depth24` tells the blit programs that the element has eight bits of padding.
         case D24S8: return {R32UI, Code::Depth24, LegacyCode::Depth24};
         // Extended-range channels cannot be copied as plain integers.
         case ARGBV16_XR10:

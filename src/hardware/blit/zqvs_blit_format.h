@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// How a blit may reinterpret an element: as anything of its size, by the widths of its channels, or not at all.
+/// What a blit's view must share with the texture: the elements' size, also the channels' widths, or also their type.
 enum class BlitFormatAliasType : uint8_t { Uncompressed, Lossless, Lossy };
 
 /// The legacy blit programs' numbers for element formats.
@@ -76,7 +76,6 @@ enum class _BlitTextureFormat : uint8_t {
     XR10,
 };
 
-/// Whether the uber blit program reads and writes the element as integers.
 constexpr bool isIntegerElement(_BlitTextureFormat code) {
     using enum _BlitTextureFormat;
     const bool isFloat =
@@ -101,14 +100,15 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane);
 /// A view with elements of the same size, but channels of at most 16 bits.
 BlitViewFormat withNarrowChannels(BlitViewFormat view);
 
-/// A view of the same elements whose hardware format depends on the size of interchange tiles. Among one-byte formats,
-/// only R8 has such a hardware format.
+/// Replaces R8UI by R8. In ZQVHardwareTextureMemoryOrder::Interchange, the GPU derives a texture's tile size from its
+/// hardware format. R8 has a hardware format for each tile size, but R8UI has not.
 BlitViewFormat tellingTileSize(BlitViewFormat view);
 
-/// A view of the same elements that a render pass can store. It would store RGB10_A2UI with 16 bits for each channel.
+/// Replaces RGB10_A2UI by RGB10_A2, as a render pass would store the former with 16 bits for each channel.
 BlitViewFormat storableByPasses(BlitViewFormat view);
 
-/// `bytesPerElement` is for one sample. With `wide`, 32 bytes are two samples of 16 instead of four of 8.
+/// `bytesPerElement` is for one sample. If all samples of an uncompressed pixel have 32 bytes together, the view has
+/// four samples of 8 bytes or, if `wide` is set, two of 16.
 BlitViewFormat getTextureViewFormat(uint64_t bytesPerElement, uint32_t sampleCount, NYQPixelFormat format,
                                     uint32_t plane, BlitFormatAliasType alias, bool wide);
 

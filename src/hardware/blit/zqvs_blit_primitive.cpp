@@ -20,7 +20,7 @@ struct PackedVertex {
     }
 };
 
-/// Interpolation codes, three for each triangle. They follow the vertices.
+/// Tells the hardware how to interpolate: three bytes for each of the two triangles, stored behind the vertices.
 constexpr std::array<uint8_t, 6> kRectangleInterpolation{0x40, 0x41, 0x41, 0x41, 0x41, 0x41};
 constexpr std::array<uint8_t, 3> kTriangleInterpolation{0x40, 0x41, 0x42};
 

@@ -12,7 +12,6 @@ class BlitPrimitive {
 public:
     static constexpr size_t kMostBytes = 192;
 
-    /// The part of the source that a rectangle samples.
     struct Coordinates {
         float left = 0;
         float top = 0;
@@ -23,7 +22,7 @@ public:
 
     static BlitPrimitive rectangle(Rect area);
     static BlitPrimitive rectangle(Rect area, const Coordinates& coordinates);
-    /// A triangle with its right angle at the origin, for a program that writes its results itself.
+    /// A right triangle with legs of these lengths along the axes. It covers a rectangle of half the width and height.
     static BlitPrimitive coveringTriangle(uint32_t width, uint32_t height);
 
     size_t byteSize() const;
@@ -52,7 +51,8 @@ struct FastRenderControlStream {
     static constexpr BitField<24, 40> kLocation{};
 
     static FastRenderControlStream of(IPFEncoderGen4::CSPrimitive primitive) {
-        // The stream has no field for a primitive's second page.
+        // low() cuts off a page number for which this control stream has no field. Only primitives whose data crosses a
+        // 32 KiB boundary have one. Whether the GPU can draw these without it is unknown.
         return {kControl(primitive.control) | kLocation.low(primitive.location)};
     }
 

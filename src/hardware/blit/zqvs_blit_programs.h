@@ -1,5 +1,4 @@
-// The inputs of the legacy blit programs: the words of their keys, and their two argument tables. Word indices must
-// match the programs' rows in programs/arguments/.
+// The keys and argument tables of the legacy blit programs, and the records of the programs for sparse textures.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -16,8 +15,6 @@ struct PackedPair {
     bool operator==(const PackedPair&) const = default;
 };
 
-// Kernels.
-
 struct BlitComputeKey {
     enum Source : uint32_t { kTexture, kBuffer, kFill };
 
@@ -25,7 +22,7 @@ struct BlitComputeKey {
     static constexpr BitField<2> kToBuffer{};
     static constexpr BitField<4> kSourceIs3D{};
     static constexpr BitField<6> kDestinationIs3D{};
-    static constexpr BitField<8, 5> kFormat{};  ///< None: the format comes from the views.
+    static constexpr BitField<8, 5> kFormat{};  ///< If it is None, the texture views determine the format.
     static constexpr BitField<13, 2> kSampleCountLog2{};
     static constexpr BitField<15> kHasSourceOrigin{};
     static constexpr BitField<16> kHasRegion{};
@@ -34,7 +31,7 @@ struct BlitComputeKey {
     static constexpr BitField<19> kHasPartialBlocks{};
     static constexpr BitField<20> kSourceInTail{};
     static constexpr BitField<21> kDestinationInTail{};
-    static constexpr BitField<23> kLongPattern{};  ///< Copies single bytes of a longer pattern.
+    static constexpr BitField<23> kLongPattern{};  ///< For fills with a pattern of several bytes, written byte by byte.
     static constexpr BitField<24> kHasTexture{};
 };
 
@@ -43,11 +40,11 @@ enum class BlitSparseKey : uint32_t { Mappings = 0, Indirect = 1, AccessCounters
 struct BlitComputeArgumentTable {
     TextureWords source{};
     TextureWords destination{};
-    TextureWords destinationRead{};  ///< Supplies the pixels that a partly covered macroblock keeps.
+    TextureWords destinationRead{};  ///< To read the pixels that a partly overwritten macroblock keeps.
     uint64_t sampler = 0;
     std::array<uint64_t, 3> reserved104{};
     std::array<GpuAddress, 4> buffers{};
-    std::array<GpuAddress, 3> blockAddresses{};  ///< Filled in when the arguments are gathered.
+    std::array<GpuAddress, 3> blockAddresses{};  ///< Point into the argument block. Set by ArgumentLayout::assemble().
 };
 static_assert(offsetof(BlitComputeArgumentTable, buffers) == 128 && sizeof(BlitComputeArgumentTable) == 184);
 
@@ -61,7 +58,7 @@ struct BlitComputeDriverTable {
     PackedPair regionExtent{};
     PackedPair offsetInGrid{};
     PackedPair destinationExtent{};
-    uint32_t elementsPerRow = 0;  ///< The row length of the buffer in the copy.
+    uint32_t elementsPerRow = 0;  ///< Of the buffer that the blit reads or writes.
     uint32_t sourceLevel = 0;
     uint32_t sourceSlice = 0;
     uint32_t destinationSlice = 0;
@@ -71,13 +68,11 @@ struct BlitComputeDriverTable {
     GpuAddress destinationAddress = 0;
     uint32_t offsetInPage = 0;
     uint32_t threadgroupMemoryBytes = 0;
-    uint32_t threadgroupMemoryOffset = 0;  ///< Not used by any blit.
+    uint32_t threadgroupMemoryOffset = 0;
 };
 static_assert(offsetof(BlitComputeDriverTable, imageblockBytes) == 36);
 static_assert(offsetof(BlitComputeDriverTable, sourceAddress) == 96);
 static_assert(offsetof(BlitComputeDriverTable, threadgroupMemoryBytes) == 116);
-
-// Fragment programs.
 
 enum class Blit3DMode : uint32_t {
     Texture,
@@ -85,7 +80,6 @@ enum class Blit3DMode : uint32_t {
     Fill,
     ToLinearView,
     FromLinearView,
-    // Downsampling, by the shape of the destination levels.
     DownsampleUneven,
     DownsampleOblong,
     DownsampleSquare,
@@ -106,7 +100,7 @@ struct BlitFragmentKey {
 
 struct BlitFragmentArgumentTable {
     TextureWords source{};
-    TextureWords destination{};  ///< The levels that a downsampling program writes itself.
+    TextureWords destination{};  ///< For downsampling programs, which write mipmap levels themselves.
     uint64_t sampler = 0;
     GpuAddress buffer = 0;
     std::array<uint64_t, 3> reserved80{};
@@ -119,9 +113,9 @@ struct BlitFragmentDriverTable {
     PackedPair regionExtent{};
     PackedPair linearExtent{};
     uint32_t elementsPerRow = 0;
-    uint32_t divisor = 0;  ///< With kDividesByShift, the divisor's binary logarithm.
+    uint32_t divisor = 0;  ///< A row length that divides positions in a buffer; its log2 if kDividesByShift is set.
     uint32_t pixelsPerRow = 0;
-    // Downsampling.
+    // Only for downsampling programs.
     uint32_t baseLevel = 0;
     uint32_t destinationLevel = 0;
     uint32_t destinationWidth = 0;
@@ -131,8 +125,6 @@ struct BlitFragmentDriverTable {
     uint32_t sliceCount = 0;
 };
 static_assert(offsetof(BlitFragmentDriverTable, baseLevel) == 24 && sizeof(BlitFragmentDriverTable) == 52);
-
-// Vertex programs.
 
 struct BlitVertexKey {
     enum Operation : uint32_t { kTextureToBuffer = 0, kCopyCommands = 4, kResetCommands = 5 };
@@ -166,8 +158,6 @@ struct BlitVertexDriverTable {
 };
 static_assert(offsetof(BlitVertexDriverTable, destinationIndex) == 40);
 
-// Records of the sparse programs, besides ZQVSparseTextureConstInputs.
-
 /// Describes a sparse texture to the program that handles a mapping request whose region only the GPU knows.
 struct SparseIndirectTextureInfo {
     uint32_t pageSize = 0;
@@ -191,13 +181,13 @@ struct SparseIndirectTextureInfo {
 };
 static_assert(offsetof(SparseIndirectTextureInfo, mappingMode) == 44 && sizeof(SparseIndirectTextureInfo) == 80);
 
-/// The pages that a batch of mappings takes from the heap's queue in one step.
+/// The pages that a batch of mappings takes from the sparse heap's page queue in one step.
 struct SparseTileTotal {
-    uint32_t firstQueueEntry = UINT32_MAX;  ///< Filled in by the program.
+    uint32_t firstQueueEntry = UINT32_MAX;  ///< Written by the GPU.
     uint32_t tileCount = 0;
 };
 
-/// Moves macroblock headers along with their tiles. All sizes are in macroblocks.
+/// For moving a sparse texture's compression headers along with its tiles. All sizes are in macroblocks.
 struct SparseMetadataMoveRecord {
     BlockSize sourceExtent{};
     BlockSize destinationExtent{};

@@ -20,7 +20,7 @@ constexpr bool fitsLinearTexture(BlockSize extent, GpuAddress address, uint64_t 
            (address | pitch) % kLinearStrideUnit == 0;
 }
 
-/// The variants of the uber blit program. The value is the word of its key.
+/// The variants of the uber blit program, by their number in UberBlitProgramKey.
 enum class UberBlitKind : uint32_t {
     ToBuffer,
     BufferToIntegerTexture,
@@ -36,7 +36,7 @@ struct UberBlitSlots {
     static constexpr uint32_t kSource = 0;
     static constexpr uint32_t kDestination = 1;
     static constexpr uint32_t kRecord = 2;
-    /// The record's buffer slot if the destination is a texture.
+    /// The buffer slot of the TextureBlitRecord.
     static constexpr uint32_t kTextureRecord = 1;
     // Buffer slots if the destination is an indirect command buffer.
     static constexpr uint32_t kDestinationCommands = 0;
@@ -57,14 +57,14 @@ struct BufferBlitRecord {
     uint32_t destinationOffset = 0;
     uint32_t reserved8 = 0;
     uint32_t elementBytes = 0;
-    uint32_t patternBytes = 0;  ///< 0 means a copy.
+    uint32_t patternBytes = 0;  ///< The length of a fill's pattern. 0 means a copy.
     uint32_t reserved20 = 0;
     uint8_t sourceIsBuffer = 1;
     std::array<uint8_t, 7> reserved25{};
 };
 static_assert(offsetof(BufferBlitRecord, sourceIsBuffer) == 24 && sizeof(BufferBlitRecord) == 32);
 
-/// The program reads this record instead of a BufferBlitRecord if `sourceIsBuffer` is 0.
+/// The uber blit program reads this instead of a BufferBlitRecord if `sourceIsBuffer`, which both have, is 0.
 struct TextureToBufferRecord {
     uint32_t sourceX = 0;
     uint32_t sourceY = 0;
@@ -83,7 +83,7 @@ struct TextureBlitRecord {
     uint32_t sourceY = 0;
     uint32_t destinationX = 0;
     uint32_t destinationY = 0;
-    uint32_t offsetX = 0;  ///< The region's offset in the grid of threads.
+    uint32_t offsetX = 0;  ///< Where the copied region begins in the grid, which covers whole blocks of pixels.
     uint32_t offsetY = 0;
     uint32_t width = 0;
     uint32_t height = 0;
@@ -129,9 +129,9 @@ struct TensorBlitRecord {
 
     BothSides<PerDimension> origins{};
     BothSides<PerDimension> byteStrides{};
-    /// The number of units in this and all lower dimensions of the slice.
+    /// For each dimension, the product of the slice's lengths in it and all inner ones, in units of `unitBytes`.
     BothSides<PerDimension> unitsUpTo{};
-    uint32_t unitBytes = 0;  ///< An element, or a group of packed ones. Each thread moves one.
+    uint32_t unitBytes = 0;  ///< What each thread moves: one element, or several if they are smaller than a byte.
     uint32_t largerRank = 0;
     BothSides<uint32_t> ranks{};
 };

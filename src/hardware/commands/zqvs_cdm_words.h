@@ -1,5 +1,5 @@
-// The control stream of the compute data master (CDM): launches, barriers, jumps and substream words. Writers return
-// the position after what they have written. The caller has reserved the room.
+// The control stream of the compute data master (CDM). Functions that write its words return the position after them,
+// and do not check that the stream has room.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -10,16 +10,16 @@ namespace ZQV::CDM {
 
 enum class Block : uint32_t { Launch, Link, Terminate, Barrier, Return, Substream };
 
-/// The type of a block, in its first word.
+/// The type of a control-stream block, in the block's first word.
 constexpr BitField<29, 3> kBlock{};
 
-constexpr uint32_t kTerminateWord = kBlock(Block::Terminate);  ///< Closes a pass.
-constexpr uint32_t kReturnWord = kBlock(Block::Return);        ///< Ends a called list.
+constexpr uint32_t kTerminateWord = kBlock(Block::Terminate);  ///< Ends the control stream of a compute pass.
+constexpr uint32_t kReturnWord = kBlock(Block::Return);
 
 constexpr uint32_t kNoSubstream = UINT32_MAX;
-constexpr uint32_t kDeselectSubstream = 7;  ///< Applications pass this to select no substream.
+constexpr uint32_t kDeselectSubstream = 7;  ///< Applications pass this to select neither of the GPU's two substreams.
 
-/// The word holds the substream's number plus one. 0 selects none, as for kNoSubstream and kDeselectSubstream.
+/// The word holds the substream's number plus one, in three bits. So kNoSubstream and kDeselectSubstream both become 0.
 constexpr uint32_t selectSubstreamWord(uint32_t substream) {
     return kBlock(Block::Substream) | BitField<0, 3>::low(substream + 1);
 }
@@ -28,10 +28,8 @@ constexpr uint32_t selectedSubstream(uint32_t word) {
     return BitField<0, 3>::get(word) - 1;
 }
 
-// Barriers
-
 struct BarrierWord {
-    /// What the single bits of kCaches, kWrites and kAlias do is unknown. The fields are named after their use.
+    /// What the bits of kCaches, kWrites and kAlias do is unknown. The names of their values say when to set these.
     static constexpr BitField<1, 4> kCaches{};
     static constexpr uint32_t kReinterpretationCaches = 0xE;
     static constexpr uint32_t kAliasCaches = 0xF;
@@ -45,10 +43,10 @@ struct BarrierWord {
     static constexpr BitField<7> kWaitFlush{};
     static constexpr BitField<8, 2> kOrder{};
     enum class Order : uint32_t { None, Fence, WaitForProgress, ResetProgress };
-    static constexpr BitField<18, 3> kSubstream{};  ///< The awaited substream plus one.
-    static constexpr BitField<21, 8> kProgress{};   ///< The signalled or awaited count; 0 for none.
+    static constexpr BitField<18, 3> kSubstream{};  ///< The substream whose signal the barrier awaits, plus one.
+    static constexpr BitField<21, 8> kProgress{};   ///< The number of the sent or awaited signal, from 1; 0 for none.
 
-    /// Does nothing. Overwrites words that are no longer needed.
+    /// A barrier without effect, to overwrite words that are no longer needed.
     static constexpr uint32_t kEmpty = kBlock(Block::Barrier);
     static constexpr uint32_t kInvalidateOnly = kEmpty | kInvalidate(1);
     static constexpr uint32_t kFlushOnly = kEmpty | kFlush(1);
@@ -60,20 +58,20 @@ struct BarrierWord {
     static constexpr uint32_t kTextureReinterpretation = kPlain | kCaches(kReinterpretationCaches);
     static constexpr uint32_t kResetProgress = kEmpty | kOrder(Order::ResetProgress);
 
-    /// The barrier between dispatches. `aliasVisibility` also makes writes visible through aliasing resources.
+    /// Set `needsFlush` after writes to compressed textures, and `aliasVisibility` if resources share memory.
     static constexpr uint32_t make(bool needsFlush, bool aliasVisibility = false) {
         return kPlain | (needsFlush ? kWrites(kTextureWrites) : 0) |
                (aliasVisibility ? kAlias(1) | kWaitFlush(1) | kCaches(kAliasCaches) : 0);
     }
 
-    /// Writes back the access counters of sparse textures, and may also drop the cached mappings.
+    /// Writes back the access counters of sparse textures. `mappingsChanged` also drops their cached page mappings.
     static constexpr uint32_t sparse(bool mappingsChanged) {
         constexpr BitField<14> kMappings{};
         constexpr BitField<15> kAccessCounters{};
         return kFenceOnly | kAlias(1) | kCaches(1) | kAccessCounters(1) | kMappings(mappingsChanged);
     }
 
-    /// `earlierSignals` counts the substream's signals before this one.
+    /// Numbers the signal that the barrier `word` sends or awaits. Its substream has sent `earlierSignals` before.
     static constexpr uint32_t withSignal(uint32_t word, uint32_t earlierSignals) {
         return word | kProgress(earlierSignals + 1);
     }
@@ -85,18 +83,16 @@ struct BarrierWord {
     }
 };
 
-// Jumps and calls
-
 /// Values that add up to 7 are each other's complement.
 enum class eZQVCompareFunction : uint32_t { Never, Greater, GreaterEqual, NotEqual, Equal, Less, LessEqual, Always };
 
-/// `Never` and `Always` are left as they are.
+/// The comparison that holds when `function` doesn't. Returns `Never` and `Always` unchanged, as no jump uses them.
 constexpr eZQVCompareFunction complementOf(eZQVCompareFunction function) {
     const uint32_t value = toUnderlying(function);
     return value == 0 || value == 7 ? function : static_cast<eZQVCompareFunction>(7 - value);
 }
 
-/// The first word of a link; the second holds the low half of the target.
+/// The first word of a jump or call. The second holds the low half of the target address.
 struct LinkWord {
     static constexpr BitField<0, 16> kTargetHigh{};
     static constexpr BitField<24, 3> kJumpIf{};
@@ -134,13 +130,13 @@ constexpr uint32_t* writeCall(uint32_t* out, GpuAddress list) {
     return writeLink(out, LinkWord::kCall(1), list);
 }
 
-/// The CPU address behind the jump is only for tools that walk the stream.
+/// The target's CPU address follows the jump, for tools that decode the stream.
 inline uint32_t* writeJumpWithCpuTarget(uint32_t* out, GpuAddress target, const void* cpuTarget) {
     storeUnaligned(writeJump(out, target), reinterpret_cast<uint64_t>(cpuTarget));
     return out + 4;
 }
 
-/// Falls through while the 32-bit word at `operand` compares to `reference` as `condition` says, and jumps otherwise.
+/// Jumps unless the 32-bit word at `operand` compares to `reference` as `condition` says.
 constexpr uint32_t* writeJumpUnless(uint32_t* out, eZQVCompareFunction condition, GpuAddress operand,
                                     uint32_t reference, GpuAddress target = kUnpatchedTarget) {
     writeLink(out, LinkWord::kConditional(1) | LinkWord::kJumpIf(complementOf(condition)), target);
@@ -150,8 +146,6 @@ constexpr uint32_t* writeJumpUnless(uint32_t* out, eZQVCompareFunction condition
     out[4] = reference;
     return out + 5;
 }
-
-// Launches
 
 enum class DispatchKind : uint32_t {
     Threadgroups,
@@ -176,14 +170,14 @@ constexpr size_t launchBytes(LaunchForm form) {
 
 struct LaunchHeaderWord {
     static constexpr BitField<3, 12> kInvariantIprWords{};
-    /// Two more words name a program that loads state for the following launches.
+    /// If set, two more words name a program that loads state for the following launches.
     static constexpr BitField<16> kSharedStateLoad{};
     static constexpr BitField<19> kSubKernelXTargetWorkitems{};
     static constexpr BitField<23> kLaunchFlag{};
     static constexpr BitField<27, 2> kForm{};
 };
 
-/// The next word holds bits 6 to 37 of the state-load program's address.
+/// Holds the state-load program's address from bit 38 on. The next word holds bits 6 to 37.
 struct LaunchProgramWord {
     static constexpr BitField<2> kIndirectExecution{};
     static constexpr BitField<3, 18> kInvariantSpillWords{};
@@ -197,7 +191,7 @@ struct LaunchDistributionWord {
     static constexpr BitField<3, 3> kOrder{};
     static constexpr BitField<30> kLaunch{};
 
-    /// `mode` is the encoder's distribution mode, from 0 to 3. Only mode 3 uses `clusterGroup`.
+    /// `mode` says how threadgroups are distributed over clusters, from 0 to 3. Only mode 3 uses `clusterGroup`.
     static constexpr uint32_t make(uint32_t mode = 0, uint32_t clusterGroup = 0) {
         constexpr uint32_t kOrders[] = {0, 5, 6, 6};
         const uint32_t group = clusterGroup < 4 ? kFirstClusterGroup + clusterGroup : 0;
@@ -208,12 +202,11 @@ struct LaunchDistributionWord {
 constexpr BitField<0, 11> kThreadgroupExtent{};
 constexpr BitField<0, 16> kIndirectAddressHigh{};
 
-/// The part of a launch that is prepared once for each compute variant.
+/// The part of a launch that depends only on the compiled program, and is prepared with it.
 struct CDMLaunchTemplate {
     uint32_t header = 0;
     uint32_t program = 0;
 
-    /// `spillWords` and `iprWords` come from the variant's InvariantSizes.
     static constexpr CDMLaunchTemplate make(uint32_t spillWords, uint32_t iprWords, bool launchFlag) {
         return {LaunchHeaderWord::kLaunchFlag(launchFlag) | LaunchHeaderWord::kSubKernelXTargetWorkitems(1) |
                     LaunchHeaderWord::kInvariantIprWords(iprWords),
@@ -271,7 +264,7 @@ constexpr uint32_t* writeLaunch(uint32_t* out, const CDMLaunchTemplate& prepared
 
 constexpr size_t kStateLoadLaunchBytes = 48;
 
-/// An empty launch that loads what the commands of an indirect command buffer inherit.
+/// A launch without threads, whose `program` loads the state that an indirect command buffer's commands inherit.
 constexpr uint32_t* writeStateLoadLaunch(uint32_t* out, GpuAddress program) {
     const CDMLaunchTemplate empty{LaunchHeaderWord::kSharedStateLoad(1), LaunchProgramWord::kIndirectExecution(1)};
     return writeProgramAddress(writeLaunch(out, empty, {.distribution = LaunchDistributionWord::kLaunch(1)}), program);

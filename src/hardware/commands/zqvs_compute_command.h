@@ -1,4 +1,4 @@
-// The part of a compute command that follows the common head. It is zeroed when the pass begins.
+// The record of a compute command, which follows ZQVStreamHardwareCommandRec. It is zeroed when the pass begins.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -13,13 +13,13 @@ struct ZQVComputeCommandRec {
     GpuAddress controlStream;
     uint8_t reserved8[80];
     GpuAddress contextSwitchArea;
-    GpuAddress controlStreamEnd;  ///< The address of the closing word.
+    GpuAddress controlStreamEnd;  ///< The address of the stream's CDM::kTerminateWord.
     uint64_t reserved104;
     GpuAddress contextSwitchSlots[4];
-    uint32_t fixed144;  ///< Always 1.
+    uint32_t fixed144;
     uint32_t reserved148;
     GpuAddress samplerHeap;
-    uint32_t samplerCount;  ///< One more than the heap holds, or 0 if the heap is empty.
+    uint32_t samplerCount;  ///< The highest index in use in `samplerHeap` plus one, or 0 if the heap is empty.
     uint32_t fixed164;
     uint64_t reserved168;
     uint32_t indirectExecutionCount;
@@ -33,7 +33,7 @@ struct ZQVComputeCommandRec {
     uint8_t reserved501[3];
     ZQVRayTracingStackRec rayTracing;
     uint8_t reserved576[10];
-    uint8_t needsFlush;  ///< Set if a dispatch has written memory that a barrier must flush.
+    uint8_t needsFlush;  ///< Set if a dispatch may have written compressed textures, which need a flush.
     uint8_t hasFlaggedTextureBlit;
     uint8_t isBlitPass;
     uint8_t reserved589;

@@ -1,4 +1,4 @@
-// The sizes of a dispatch, as programs load them from the driver's argument table or from an indirect command.
+// The size of a dispatch's grid and threadgroups, as the driver passes them to compute programs.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -15,13 +15,13 @@ struct DispatchSizes {
         divideByRow = FastDivisor::of(narrow<uint16_t>(size[0]));
     }
 
-    CDM::Extent threadgroupsPerGrid;  ///< 0 unless the dispatch is given in threadgroups.
+    CDM::Extent threadgroupsPerGrid;  ///< 0 if the size of the grid is given in threads, or read from a buffer.
     CDM::Extent threadsPerThreadgroup;
     uint16_t totalThreads;
     uint16_t threadsPerLayer;
     FastDivisor divideByLayer;
     FastDivisor divideByRow;
-    CDM::Extent threadsPerGrid;  ///< 0 if only the GPU knows them.
+    CDM::Extent threadsPerGrid;  ///< 0 if the GPU reads the size of the grid from a buffer.
 };
 static_assert(offsetof(DispatchSizes, totalThreads) == 24 && sizeof(DispatchSizes) == 48);
 

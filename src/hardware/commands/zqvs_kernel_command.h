@@ -1,6 +1,5 @@
-// A command buffer as the kernel reads it: a sequence of commands, each with its type and size. An encoder's command is
-// a segment: a common head, the encoder's own record, and the resource groups that it used. Records of variable length
-// are in the sideband buffer.
+// A command buffer as the kernel driver reads it. An encoder's command is called a segment: a common head, the
+// encoder's record, and the resource groups that it used. Fences and timestamps are in a second, sideband buffer.
 #pragma once
 
 #include "support/zqvs_math.h"
@@ -8,7 +7,6 @@
 namespace ZQV {
 
 enum class KernelCommandType : uint32_t {
-    // Numbers 3 to 12 are the platform's synchronisation commands.
     SignalEvent = 3,
     WaitEvent = 4,
     SignalEventAgent = 5,
@@ -30,10 +28,8 @@ struct KernelCommandHeader {
     uint32_t size;  ///< In bytes, including this header.
 };
 
-/// The engine that runs a segment.
 enum class SegmentKind : uint32_t { Render = 1, FastRender = 2, Compute = 3, MachineLearning = 6 };
 
-/// A set of the GPU's pipeline stages.
 using StageMask = uint32_t;
 enum Stage : StageMask {
     kStageDispatch = 1 << 0,
@@ -49,7 +45,6 @@ enum Stage : StageMask {
     kAllStages = (1 << 10) - 1,
 };
 
-/// The `destination` stages wait for the `source` stages.
 struct StageBarrier {
     StageMask source;
     StageMask destination;
@@ -63,21 +58,20 @@ struct StageBarrier {
     bool operator==(const StageBarrier&) const = default;
 };
 
-/// A command's 64-bit flags word, which says which pipeline stages take part.
 struct StageSummary {
-    StageMask work;  ///< Bits 0-31: the stages for which work was encoded.
-    StageMask pass;  ///< Bits 32-63: the stages that the pass itself occupies.
+    StageMask work;  ///< The stages for which the encoder has recorded work.
+    StageMask pass;  ///< The stages that a render pass runs even without draws.
 
     bool operator==(const StageSummary&) const = default;
 };
 
-/// Where a record is in the sideband buffer. A size of 0 means that there is none.
+/// Where a kernel command's FenceRecord or TimestampRecord is in the sideband buffer. The size is 0 if it has none.
 struct SidebandExtent {
     uint32_t size;
     uint32_t offset;
 };
 
-/// The common head of all segments. It follows the header, and the encoder's own record comes next.
+/// The common head of all encoders' kernel commands. The encoder's own record follows, such as ZQVComputeCommandRec.
 struct ZQVStreamHardwareCommandRec {
     static constexpr uint32_t kFirstCommand = 4;
 
@@ -85,10 +79,9 @@ struct ZQVStreamHardwareCommandRec {
     uint32_t flags;
     uint32_t skip;  ///< 1: the GPU does not run the command.
     SidebandExtent fences;
-    /// The size of the resource-group section's arrays; 0 without such a section.
-    uint32_t resourceGroupBytes;
+    uint32_t resourceGroupBytes;  ///< The size of the arrays after the ResourceGroupSection, or 0 without one.
     SidebandExtent timestamps;
-    uint32_t recordSize;  ///< The size of the encoder's own record. The resource-group section follows it.
+    uint32_t recordSize;  ///< The size of the encoder's own record. A ResourceGroupSection may follow it.
     SegmentKind kind;
     StageBarrier backFacingBarrier;
     StageBarrier frontFacingBarrier;
@@ -111,8 +104,6 @@ static_assert(offsetof(SegmentHead, command.timestamps) == 156 && offsetof(Segme
 static_assert(offsetof(SegmentHead, command.backFacingBarrier) == 172 && offsetof(SegmentHead, command.stages) == 188);
 static_assert(sizeof(SegmentHead) == 200);
 
-// Parts that several encoders' records share.
-
 /// Tells a profiler which encoder a command comes from.
 struct CommandTraceRec {
     uint32_t encoderTraceId;
@@ -123,7 +114,7 @@ struct CommandTraceRec {
 };
 static_assert(sizeof(CommandTraceRec) == 16);
 
-/// Where a pass, or one part of a render pass, writes its start and end timestamps.
+/// Where the GPU writes the start and end timestamps of a compute pass, or of a render pass's geometry or fragments.
 struct CounterSampleRec {
     static constexpr uint32_t kNone = UINT32_MAX;
 
@@ -143,12 +134,12 @@ struct ZQVResourceGroupWriteRange {
     uint32_t resourceID;
     uint32_t size;  ///< In units of kUnit bytes.
     uint32_t usage;
-    uint16_t share;  ///< This range's size in percent of all write ranges of the command.
+    uint16_t share;  ///< `size` as a percentage of all memory that the command writes.
     uint16_t group;
 };
 static_assert(sizeof(ZQVResourceGroupWriteRange) == 24 && offsetof(ZQVResourceGroupWriteRange, share) == 20);
 
-/// Followed by the 16-bit group indices, highest first, and then by the write ranges, which may be unaligned.
+/// Followed by the resource groups' 16-bit numbers, highest first, and by unaligned ZQVResourceGroupWriteRange records.
 struct ResourceGroupSection {
     static constexpr uint32_t kMaxWriteRanges = 16;
 
@@ -171,7 +162,7 @@ struct SidebandListCounts {
     constexpr uint64_t total() const { return uint64_t{counts[0]} + counts[1] + counts[2] + counts[3]; }
 };
 
-/// Contains 16-bit fence indices: two lists of waits, then two of updates.
+/// Followed by 16-bit fence indices: the waits of geometry and of fragment work, then the updates of each.
 struct FenceRecord : SidebandListCounts {
     constexpr uint64_t size() const { return sizeof *this + alignUp(total() * sizeof(uint16_t), 8); }
 };
@@ -190,7 +181,7 @@ static_assert(sizeof(FenceRecord) == 16 && sizeof(TimestampRecord) == 16 && size
 
 struct EventCommandArgs {
     uint32_t eventName;
-    uint32_t timeoutOrAgentMask;  ///< The timeout of a wait, or the agent mask of a signal.
+    uint32_t timeoutOrAgentMask;  ///< The `timeout` of encodeWaitForEvent(), or the `agentMask` of encodeSignalEvent().
     uint64_t value;
 };
 
@@ -219,7 +210,7 @@ static_assert(sizeof(FinalizeDashboardCommand) == 48 && offsetof(FinalizeDashboa
 /// Changes a sparse texture's page table. The pages come from a heap or from another texture's mappings.
 struct SparseMappingCommand {
     struct Entry {
-        uint32_t map;  ///< For updates: 1 maps, 0 unmaps.
+        uint32_t map;  ///< For UpdateSparseMappings: 1 maps, 0 unmaps.
         uint32_t sourcePage;
         uint32_t pageCount;
         uint32_t destinationPage;

@@ -7,7 +7,6 @@
 
 namespace ZQV {
 
-/// Unscoped, because the connection takes selectors as plain numbers.
 enum KernelMethod : uint32_t {
     kKernelMethodCoreConfig = 256,
     kKernelMethodDriverInfo = 258,
@@ -51,12 +50,8 @@ struct ZQVGPUCoreConfig {
     const CoreMask& maskInUse() const { return coreMask == CoreMask{} ? coreMaskAlternate : coreMask; }
     uint32_t enabledCoreCount() const;
     uint32_t maxCoresInCluster() const;
-    /// The number of cores that applications are told.
     uint32_t reportedCoreCount() const { return coreCountFromMask == 1 ? enabledCoreCount() : gpuCoreCount; }
-
-    // Differences between revisions of the GPU.
-
-    /// Whether state-load programs can omit the wait after a round of loads.
+    /// Whether the GPU lacks erratum GIN-1087, for which state-load programs need extra wait instructions.
     bool needsNoStateLoadWaits() const;
 };
 static_assert(sizeof(ZQVGPUCoreConfig) == 152);
@@ -70,11 +65,11 @@ static_assert(offsetof(ZQVGPUCoreConfig, coreCountFromMask) == 134);
 
 struct KernelDriverInfo {
     uint8_t reserved[232]{};
-    char features[224]{};  ///< Ends with a NUL or with the record.
+    char features[224]{};  ///< The kernel driver's features as text. It has no final NUL if it fills the array.
 };
 static_assert(sizeof(KernelDriverInfo) == 456);
 
-/// A request about shader profile control. The kernel writes its answer into the same record.
+/// Asks for the shader-core settings that GPU programs apply when they start. Also holds the kernel driver's answer.
 struct KernelProfileControl {
     static constexpr uint32_t kReadState = 11;
 
@@ -96,7 +91,9 @@ struct KernelPerformanceRequest {
     enum class Operation : uint8_t { SwitchConsistentMode, SetLevel, ReadState, ReadMapping };
 
     Operation operation{};
-    uint8_t argument = 0;  ///< Depends on the operation: on or off, the level, or whether reading resets `maintained`.
+    /// For SwitchConsistentMode, whether to keep the GPU at one performance level. For SetLevel, the level at which to
+    /// keep it. For ReadState, whether to reset KernelPerformanceState::maintained after reading it.
+    uint8_t argument = 0;
     uint8_t reserved[6]{};
 };
 static_assert(sizeof(KernelPerformanceRequest) == 8);
@@ -104,7 +101,7 @@ static_assert(sizeof(KernelPerformanceRequest) == 8);
 struct KernelPerformanceState {
     uint8_t reserved0[2]{};
     uint8_t consistentMode = 0;
-    uint8_t maintained = 0;
+    uint8_t maintained = 0;  ///< Whether the GPU's performance level has not changed since this was last reset.
     uint8_t level = 0;
     uint8_t reserved5[3]{};
 };
@@ -124,12 +121,13 @@ struct KernelPerformanceAssertion {
     static constexpr uint8_t kRelease = 4;
 
     uint8_t version = 1;
-    uint8_t level = 0;  ///< The level to hold, or kRelease.
+    uint8_t level = 0;  ///< The performance level at which to keep the GPU, or kRelease to stop keeping it there.
     uint8_t reserved[6]{};
 };
 static_assert(sizeof(KernelPerformanceAssertion) == 8);
 
-/// Creation sends the size, and the kernel fills in the rest. Destruction sends only the identifier.
+/// Creates an NYQDeadlineProfile in the kernel driver, which returns its `identifier`, or destroys the one with this
+/// identifier. The unit of `executionSize` is unknown.
 struct KernelDeadlineProfile {
     uint64_t token = 0;
     uint32_t executionSize = 0;

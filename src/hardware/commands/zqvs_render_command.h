@@ -1,5 +1,5 @@
-// The records that follow the common head of render and fast render commands. A render command has a tiling part and a
-// 3D part. A fast one only draws tiles. All are zeroed when the pass begins.
+// The records of render commands, which sort geometry into tiles (TA) and then render the tiles (3D), and of fast
+// render commands, which only do the latter. All are zeroed when the pass begins.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -21,7 +21,6 @@ constexpr AttachmentMask attachmentBit(uint32_t attachment) {
     return AttachmentMask{1} << attachment;
 }
 
-/// The load, store and resolve actions of a pass, as five attachment masks.
 struct AttachmentActionsWord {
     static constexpr BitField<0, 10> kCleared{};
     static constexpr BitField<10, 10> kLoaded{};
@@ -30,13 +29,13 @@ struct AttachmentActionsWord {
     static constexpr BitField<40, 10> kResolved{};
 };
 
-/// Each value is named after the feature for which a pass sets it. If two passes are joined, the larger value counts.
+/// What the fragment work of a render command does. If several values apply, the largest counts, so keep their order.
 enum class FragmentFeature : uint32_t { None, MemoryAccess, DepthStencilTransfer };
 
-/// One direction, load or store, of a depth or stencil surface.
+/// Where the tiles of a depth or stencil attachment are loaded from, or stored to.
 struct DepthStencilSurfaceWords {
     static constexpr uint64_t kAddressMask = BitField<7, 41>::mask;
-    /// Fields of `layerStride`. Numbers of units are stored minus one.
+    /// Fields of the strides between layers, stored minus one in units of 128 bytes, or of 16 KiB with kLargeUnits.
     static constexpr BitField<0> kLargeUnits{};
     static constexpr BitField<14, 20> kLayerUnits{};
     static constexpr BitField<14, 18> kMetadataLayerUnits{};
@@ -50,7 +49,7 @@ struct DepthStencilSurfaceWords {
 
 /// How the depth and stencil unit loads and stores its tiles.
 struct DepthStencilWords {
-    /// Fields of `control`. Those that depth and stencil each have are in kDepthStencilAspects.
+    /// Fields of `control`. Further ones are in kDepthStencilAspects.
     static constexpr BitField<0> kSkipsCleanDepth{};
     static constexpr BitField<26> kDepthIsUnorm16{};
     static constexpr BitField<56, 2> kStencilResolveFilter{};
@@ -69,24 +68,25 @@ struct DepthStencilWords {
 
     uint64_t control;
     uint64_t sparseControl;
-    uint64_t sparseDefaults;  ///< The values that unmapped pages have.
+    uint64_t sparseDefaults;  ///< What loads from unmapped pages of sparse textures return.
     uint64_t size;
     Aspect aspects[2];  ///< Depth, then stencil.
 };
 static_assert(sizeof(DepthStencilWords) == 24 * 8);
 
-/// The bits of DepthStencilWords that depth and stencil each have.
+/// Bits of DepthStencilWords that exist once for depth and once for stencil.
 struct DepthStencilAspectBits {
-    // Bits in `control`.
+    // Bits in DepthStencilWords::control.
     uint64_t load;
     uint64_t store;
     uint64_t compressedLoad;
     uint64_t compressedStore;
     uint64_t sparse;
-    // Bits in `sparseControl`.
+    // Bits in DepthStencilWords::sparseControl.
     uint64_t sparseEnable;
     uint64_t sparseFirstLoad;
-    uint64_t sparsePageCodeFactor;  ///< Multiplied by the page-size code, which is stored twice.
+    /// Multiplied by 1, 2 or 3 for pages of 16, 64 or 256 KiB, it sets both page-size fields of `sparseControl`.
+    uint64_t sparsePageCodeFactor;
 };
 inline constexpr DepthStencilAspectBits kDepthStencilAspects[] = {
     {bit(15), bit(19), bit(2), bit(6), bit(1) | bit(5), bit(0) | bit(4) | bit(5) | bit(16), bit(6), bit(2) | bit(18)},
@@ -94,7 +94,7 @@ inline constexpr DepthStencilAspectBits kDepthStencilAspects[] = {
      bit(10) | bit(26)},
 };
 
-/// From where tiles that a partial render has stored are reloaded. Each array holds depth, then stencil.
+/// Where depth and stencil are reloaded from after a partial render. Each array holds depth, then stencil.
 struct DepthStencilReloadWords {
     struct {
         GpuAddress address;
@@ -116,12 +116,11 @@ struct EndOfTileRec {
     void setProgram(TileProgramWords words) { program = programCopy = words; }
 };
 
-/// How tiles are stored. Filled in by the kernel.
+/// How finished tiles are stored in memory. The kernel driver fills this in.
 using TileStoreRec = std::array<uint8_t, 128>;
 
-/// The memory that a tile takes.
 struct PassTileWord {
-    static constexpr BitField<0, 6> kMemoryUnits{};  ///< In units of 2 KiB.
+    static constexpr BitField<0, 6> kMemoryUnits{};  ///< The memory that a tile takes, in units of 2 KiB.
     static constexpr BitField<6, 5> kTileProgramUnits{};
     static constexpr BitField<16, 5> kMultisampleUnits{};
 };
@@ -153,7 +152,6 @@ struct SamplePositionRec {
     uint32_t y;
 };
 
-/// The area that a command draws, and its samples.
 struct RenderTargetRec {
     uint32_t originX;
     uint32_t originY;
@@ -178,7 +176,7 @@ struct ZQVTACommandRec {
     GpuAddress contextSwitchArea;
     uint8_t reserved112[72];
     uint64_t fixed184;
-    uint32_t fixed192;  ///< Always 1.
+    uint32_t fixed192;
     uint8_t reserved196[124];
     ZQVUMADescRec spill;
     uint8_t reserved392[104];
@@ -187,13 +185,13 @@ struct ZQVTACommandRec {
     GpuAddress rateData;
     uint64_t reserved536;
     uint64_t rateMapControl;
-    GpuAddress fixedBlock;  ///< The address of 32 bytes that the driver never writes.
-    uint32_t fixed560;      ///< Always 1.
+    GpuAddress fixedBlock;  ///< 32 bytes that the hardware needs for an unknown purpose.
+    uint32_t fixed560;
     uint32_t barrierCount;
     uint32_t kickSlotFlags;
     uint8_t skipRender;
     uint8_t reserved573[2];
-    uint8_t firstProgramFlag;  ///< Set if the compiler's reply for a geometry program asks for it.
+    uint8_t firstProgramFlag;  ///< The compiler's `sets_command_flag` for geometry programs. Its meaning is unknown.
     uint8_t cannotSplit;
     uint8_t reserved577;
     uint8_t secondProgramFlag;
@@ -207,7 +205,7 @@ struct ZQVTACommandRec {
     uint8_t reserved587;
     CounterSampleRec counters;
     uint32_t reserved600;
-    // At commit, consecutive passes with equal signatures are marked as a chain.
+    // At commit, the driver links consecutive passes that have `mayChain` and render to the same attachments.
     uint8_t mayChain;
     uint8_t continuesPrevious;
     uint8_t continuedByNext;
@@ -225,7 +223,7 @@ static_assert(sizeof(ZQVTACommandRec) == 720);
 
 /// The common head of a render command's 3D part and of a fast render command's record.
 struct ZQV3DCommandCommonRec {
-    static constexpr uint64_t kSplittable = 0x100000;  ///< A value of `splitControl`, like kNotSplittable.
+    static constexpr uint64_t kSplittable = 0x100000;
     static constexpr uint64_t kNotSplittable = 0x11FFFF;
 
     TileStoreRec tileStore;
@@ -241,17 +239,19 @@ struct ZQV3DCommandCommonRec {
     uint64_t splitControl;
     GpuAddress contextSwitchArea;
     GpuAddress samplerHeap;
-    uint32_t samplerCount;  ///< One more than the heap holds, or 0 for an empty heap.
+    uint32_t samplerCount;  ///< The highest index in use in `samplerHeap` plus one, or 0 if the heap is empty.
     uint8_t reserved492[148];
     ZQVUMADescRec spill;
     uint8_t reserved712[160];
     uint32_t clearDepth;    ///< The bits of a float, or an integer for a 16-bit format.
     uint32_t clearStencil;  ///< See ClearStencilWord.
     uint8_t reserved880[5];
-    uint8_t memoryFlag;  ///< Set if the pass resumes, stores what it has loaded, or writes memory.
+    /// Set if the command continues a pass, stores a loaded attachment, or has fragment programs that write resources.
+    /// What the kernel driver does with it is unknown.
+    uint8_t memoryFlag;
     uint8_t skipRender;
     uint8_t reserved887;
-    uint8_t firstProgramFlag;  ///< Set if the compiler's reply for a fragment program asks for it.
+    uint8_t firstProgramFlag;  ///< The compiler's `sets_command_flag` for fragment programs. Its meaning is unknown.
     uint8_t reserved889[2];
     uint8_t isContinued;  ///< Set if another command finishes the pass.
     uint8_t writesTextures;
@@ -298,12 +298,12 @@ struct ZQV3DCommandRec {
     uint32_t kickSlotFlags;
     uint32_t reserved1340;
     CommandTraceRec trace;
-    uint8_t clearsOrResolves;  ///< Also set if the pass fills the depth bounce buffer.
+    uint8_t clearsOrResolves;
     uint8_t textureOrders[2];
     uint8_t reserved1363[21];
     RenderTargetRec target;
     uint32_t layerCount;
-    uint32_t physicalWidth;  ///< The physical size is only set with a rate map.
+    uint32_t physicalWidth;  ///< Only set if the pass has a rate map.
     uint32_t physicalHeight;
     uint8_t hasPhysicalSize;
     uint8_t reserved1493[11];

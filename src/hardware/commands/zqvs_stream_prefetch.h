@@ -1,4 +1,4 @@
-// How much memory must follow the end of a control stream, since the GPU prefetches the stream.
+// How much memory must follow the end of a control stream, since the GPU prefetches beyond it.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"

@@ -1,5 +1,4 @@
-// The control stream of the vertex data master (VDM): state, draws, barriers and links. Each command is a struct with
-// the stream's layout, which `pool.put(command)` appends.
+// The commands in the control stream of the vertex data master (VDM). `pool.put(command)` appends one to the stream.
 #pragma once
 
 #include "hardware/raster/zqvs_stage_words.h"
@@ -16,7 +15,7 @@ constexpr BitField<29, 3> kBlock{};
 
 constexpr uint32_t kEndWord = kBlock(Block::End);
 
-/// Links, calls and state pointers hold 40-bit addresses. Programs see the same memory higher by this amount.
+/// GPU programs address the same memory higher by this amount than the control stream's jumps and state pointers do.
 constexpr GpuAddress kProgramAddressBias = bit(36);
 
 constexpr BitField<0, 8> kAddressByte4{};
@@ -29,12 +28,10 @@ constexpr uint32_t addressByte5(GpuAddress address) {
     return BitField<40, 8>::get(address);
 }
 
-/// Combines the parts of an address that a draw stores.
+/// Joins the pieces of an address that a draw command holds in three of its words.
 constexpr GpuAddress addressInDraw(uint32_t header, uint32_t low, uint32_t high) {
     return GpuAddress{static_cast<uint8_t>(high)} << 40 | GpuAddress{kAddressByte4.get(header)} << 32 | low;
 }
-
-// Links
 
 struct Link {
     static constexpr BitField<28> kCall{};
@@ -45,16 +42,15 @@ struct Link {
     static constexpr Link to(GpuAddress target) {
         return {kBlock(Block::Link) | kAddressByte4.low(target >> 32), addressLow(target)};
     }
-    /// Calls a list, which returns here with kReturnWord.
+    /// Calls another control stream, which returns with kReturnWord.
     static constexpr Link call(GpuAddress target) { return {to(target).header | kCall(1), addressLow(target)}; }
 
     constexpr GpuAddress target() const { return GpuAddress{kAddressByte4.get(header)} << 32 | targetLow; }
 };
 
-// Barriers
-
 struct BarrierWord {
-    /// What the single bits do is unknown. The fields are named after their use.
+    /// The effects of kAliasCaches, kFence and kCommandWrites are unknown. The driver sets kAliasCaches if resources
+    /// share memory, and to wait for earlier encoders.
     static constexpr BitField<1, 4> kAliasCaches{};
     static constexpr BitField<5, 4> kFence{};
     static constexpr BitField<11> kCommandWrites{};
@@ -63,15 +59,12 @@ struct BarrierWord {
 
     static constexpr uint32_t kAfterRatePatches = kBlock(Block::Barrier) | kFence(0xB);
     static constexpr uint32_t kAfterRanges = kAfterRatePatches | kWaitForGeometry(1);
-    /// Also used after the draws that prepare indirect commands.
     static constexpr uint32_t kBetweenGeometryStages = kAfterRanges | kCommandWrites(1);
     static constexpr uint32_t kQueueStages = kAfterRanges | kAliasCaches(0xF);
     static constexpr uint32_t kAliasedEncoderStages = kBetweenGeometryStages | kAliasCaches(0xF);
 };
 
 constexpr uint32_t kReturnWord = kBlock(Block::Barrier) | BarrierWord::kReturn(1);
-
-// State
 
 /// The low bits of a state command's first word. They say which items follow, in this order.
 enum StateItem : uint32_t {
@@ -138,7 +131,7 @@ struct TessellationSettings {
 
     bool operator==(const TessellationSettings&) const = default;
 
-    /// The size of one patch's factors, or 0 for an unknown type of patch.
+    /// The size of one patch's tessellation factors, or 0 for an unknown type of patch.
     constexpr uint32_t factorRecordBytes() const {
         const uint32_t factors = patchType == 0 ? 4 : patchType == 1 ? 6 : 0;
         return factors * (factorFormat == 0 ? 2 : 4);
@@ -189,7 +182,7 @@ struct GeometryState {
     uint32_t primitiveWords = 0;
     uint32_t memory = 0;
 
-    /// The caller sets the programs' addresses, the amplification and the threadgroup size.
+    /// The caller must then set the programs' addresses, the amplification count and the threadgroup size.
     static constexpr GeometryState make(const ObjectStageWords& object, const MeshStageWords& mesh, bool rasterizes,
                                         uint32_t payloadBytes) {
         return {
@@ -206,8 +199,6 @@ struct GeometryState {
     }
 };
 static_assert(sizeof(GeometryState) == 56 && offsetof(GeometryState, threads) == 44);
-
-// Draws
 
 enum class Primitive : uint32_t {
     Point = 0,
@@ -232,7 +223,6 @@ constexpr Primitive primitiveOf(NYQPrimitiveType type) {
     return type <= NYQPrimitiveType::QuadStrip ? kPrimitiveOfType[toUnderlying(type)] : Primitive::Point;
 }
 
-/// The number of primitives that this many vertices make.
 constexpr uint32_t primitiveCount(NYQPrimitiveType type, uint32_t vertices) {
     switch (type) {
         using enum NYQPrimitiveType;
@@ -258,7 +248,7 @@ struct DrawWord {
     static constexpr BitField<17, 3> kIndexSize{};  ///< The binary logarithm of the index size in bytes.
     static constexpr BitField<20> kHasIndexBound{};
     static constexpr BitField<21> kHasIndices{};
-    /// One bit each for the start, the instance count and the vertex count.
+    /// One bit each for whether the draw has a first vertex, an instance count and a vertex count.
     static constexpr BitField<22, 3> kHasCounts{};
     static constexpr BitField<25> kMeshIndirect{};
     static constexpr BitField<26> kIndirect{};
@@ -272,7 +262,6 @@ struct DrawWord {
     }
 };
 
-/// The address of an indirect draw's arguments, in two words.
 struct IndirectAddress {
     uint32_t high = 0;
     uint32_t low = 0;
@@ -283,16 +272,13 @@ struct IndirectAddress {
     constexpr GpuAddress address() const { return GpuAddress{high} << 32 | low; }
 };
 
-/// The indices of a draw.
 struct Indices {
     NYQIndexType type = NYQIndexType::UInt16;
     GpuAddress address = 0;
-    /// The number of 32-bit words that may be read, minus one. UINT32_MAX means no limit.
-    uint32_t bound = 0;
+    uint32_t bound = 0;  ///< How many 32-bit words of indices may be read, minus one. UINT32_MAX means no limit.
     bool restartEnabled = false;
 
     static constexpr uint32_t boundOfLength(uint32_t bytes) { return ((bytes + 3) >> 2) - 1; }
-    /// The bound for `bytes` of indices at `address`, which may lie inside a word.
     static constexpr uint32_t boundAt(GpuAddress address, uint64_t bytes) {
         return bytes == 0 ? UINT32_MAX : saturate<uint32_t>((((address & 3) + bytes + 3) >> 2) - 1);
     }
@@ -365,7 +351,6 @@ struct IndexedIndirectDraw {
 
 using Extent = std::array<uint32_t, 3>;
 
-/// `topology` is a mesh program's output topology.
 constexpr Primitive meshPrimitiveOf(NYQPrimitiveType topology) {
     return topology == NYQPrimitiveType::Line || topology == NYQPrimitiveType::Triangle ? primitiveOf(topology)
                                                                                         : Primitive::Point;
@@ -401,7 +386,7 @@ struct Factors {
     static constexpr uint32_t kMaxInstanceStride = 4 * kInstanceStrideDiv4.max;
 
     GpuAddress address = 0;
-    uint32_t words = 0;  ///< The size of the whole buffer in 32-bit words.
+    uint32_t words = 0;  ///< The size of the application's factor buffer in 32-bit words.
     uint32_t instanceStride = 0;
 
     constexpr uint32_t strideWord() const { return kInstanceStrideDiv4(instanceStride >> 2); }

@@ -11,12 +11,11 @@ namespace {
 
 using IndirectDescriptor = NYQIndirectCommandBufferDescriptor;
 
-/// Places the sections of a layout one after the other.
+/// Places the sections of an indirect command buffer one after the other.
 class SectionCursor {
 public:
     SectionCursor(uint64_t start, uint64_t commandCount) : end_(start), commandCount_(commandCount) {}
 
-    /// Changes nothing if the section is not `present`.
     template <class Element>
     void place(IndirectSection<Element>& section, bool present, CheckedSize stride = sizeof(Element)) {
         if (present) {
@@ -37,7 +36,7 @@ public:
 
 private:
     static constexpr uint64_t kLimit = kAbsentInLayout - 1;
-    /// 0 for a size that overflows. fits() reports such a layout.
+    /// Returns 0 if `size` has overflowed. The layout is then refused, as fits() returns false.
     static uint32_t low(CheckedSize size) { return static_cast<uint32_t>(size.value().value_or(0)); }
 
     CheckedSize end_;
@@ -58,8 +57,7 @@ uint32_t bindCountOf(IndirectLayoutFlags flags, uint32_t count) {
     return flags.inheritsBuffers() ? 0 : count;
 }
 
-/// The offset of the branch in a command's program. Loads come first: of driver arguments, pipeline resources, the
-/// buffer table unless it is inherited, and `furtherAddresses`.
+/// The offset of the branch to the pipeline's program, in the program that starts an indirect command.
 uint32_t branchOffsetOf(IndirectLayoutFlags flags, size_t furtherAddresses, bool hasLocalMemory) {
     if (flags.inheritsPipeline()) {
         return kAbsentInLayout;
@@ -69,7 +67,7 @@ uint32_t branchOffsetOf(IndirectLayoutFlags flags, size_t furtherAddresses, bool
 }
 
 uint16_t ownStateMaskOf(const IndirectDescriptor& descriptor) {
-    // Indexed by the number of the state's bit.
+    // In the order of the bits in `ownStateMask`.
     const bool inherits[] = {descriptor.inheritDepthStencilState,  descriptor.inheritDepthBias,
                              descriptor.inheritDepthTestBounds,    descriptor.inheritDepthClipMode,
                              descriptor.inheritCullMode,           descriptor.inheritStencilReferenceValues,
@@ -83,7 +81,7 @@ uint16_t ownStateMaskOf(const IndirectDescriptor& descriptor) {
     return static_cast<uint16_t>(mask);
 }
 
-/// Makes each entry large enough for any command of these types.
+/// Reserves as many control-stream words for each indirect command as the largest of these types needs.
 void sizeEntryBlocks(RenderIndirectLayout& layout, NYQIndirectCommandType types) {
     static constexpr struct {
         NYQIndirectCommandType types;
@@ -127,7 +125,7 @@ void placeRenderSections(RenderIndirectLayout& layout, SectionCursor& cursor) {
     const bool vertex = layout.hasVertexDraws(), mesh = layout.hasMeshDraws();
     const bool ownPipeline = !layout.flags.inheritsPipeline();
 
-    // Each entry ends with a padding word. The return word takes the space of another entry.
+    // Each command ends with a padding word. The space of one more command holds the final VDM::kReturnWord.
     cursor.place(layout.entries, true, layout.drawBlockEnd + sizeof(uint32_t));
     cursor.skip(layout.entries.stride);
     cursor.place(layout.pipelineState, true, ownPipeline ? kOwnStateBytes : kInheritedStateBytes);
@@ -178,7 +176,7 @@ std::optional<SizedLayout<ComputeIndirectLayout>> layOutComputeCommands(const In
 
     ComputeIndirectLayout layout;
     layout.flags = flags;
-    layout.commandCount = saturate<uint32_t>(commandCount);  // Larger counts never fit.
+    layout.commandCount = saturate<uint32_t>(commandCount);  // Larger counts are refused below.
     layout.bufferCount = bindCountOf(flags, descriptor.maxKernelBufferBindCount);
     layout.commandTypes = static_cast<uint32_t>(descriptor.commandTypes);
     layout.branchOffset = branchOffsetOf(flags, flags.hasDynamicStrides(), true);
@@ -214,7 +212,7 @@ std::optional<SizedLayout<RenderIndirectLayout>> layOutRenderCommands(const Indi
     const NYQIndirectCommandType types = descriptor.commandTypes;
     RenderIndirectLayout layout;
     layout.flags = layoutFlagsOf(descriptor, false);
-    layout.commandCount = saturate<uint32_t>(commandCount);  // Larger counts never fit.
+    layout.commandCount = saturate<uint32_t>(commandCount);  // Larger counts are refused below.
     layout.stageMask = layout.kInheritsPipeline(descriptor.inheritPipelineState) |
                        layout.kTessellation((types & NYQIndirectCommandTypesOfPatches) != 0) |
                        layout.kVertex((types & NYQIndirectCommandTypesOfVertices) != 0) |

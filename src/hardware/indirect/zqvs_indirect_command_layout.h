@@ -1,5 +1,4 @@
-// The memory of an indirect command buffer: a layout record, then sections with one element for each command. The GPU's
-// programs read all of it, so the layouts are fixed.
+// An indirect command buffer: a layout record, then sections with one element per command. GPU programs rely on both.
 #pragma once
 
 #include "hardware/commands/zqvs_dispatch_sizes.h"
@@ -12,49 +11,43 @@
 
 namespace ZQV {
 
-/// Marks an offset, stride or size that a buffer does not have.
+/// The offset, stride or size of a part that an indirect command buffer does not have.
 inline constexpr uint32_t kAbsentInLayout = 0xFFFFFFFF;
 
-/// A section of an indirect command buffer. For each command, it has one `Element`, or a table of them that fills the
-/// stride.
+/// A section of an indirect command buffer. Each command has one `Element` in it, or an array of `stride` bytes.
 template <class Element>
 struct IndirectSection {
     uint32_t offset = kAbsentInLayout;
     uint32_t stride = kAbsentInLayout;
 
-    /// Absent sections are marked by kAbsentInLayout or by zeros.
     constexpr bool exists() const { return offset != kAbsentInLayout && offset != 0; }
     constexpr uint64_t offsetOf(uint32_t command) const { return offset + uint64_t{stride} * command; }
 };
 
-/// Access to one command of an indirect command buffer.
 struct IndirectCommandView {
     std::byte* cpuBase = nullptr;
     GpuAddress gpuBase = 0;
     uint32_t index = 0;
 
-    /// Empty if the section is absent.
     template <class Element>
     std::span<Element> table(IndirectSection<Element> section) const {
         return section.exists() ? std::span(&at(section), section.stride / sizeof(Element)) : std::span<Element>();
     }
-    /// Null if the section is absent.
     template <class Element>
     Element* find(IndirectSection<Element> section) const {
         return section.exists() ? &at(section) : nullptr;
     }
-    /// The section must exist.
+    /// The indirect command buffer must have this section.
     template <class Element>
     Element& at(IndirectSection<Element> section) const {
         return *reinterpret_cast<Element*>(cpuBase + section.offsetOf(index));
     }
-    /// 0 if the section is absent.
     template <class Element>
     GpuAddress addressIn(IndirectSection<Element> section) const {
         return section.exists() ? gpuBase + section.offsetOf(index) : 0;
     }
 
-    // Table slots. Writes to a missing slot are ignored, and reads return `missing`.
+    // Access to one element of the command's array in a section. Beyond the array, writes do nothing.
     template <class Element>
     void setSlot(IndirectSection<Element> section, uint64_t slot, std::type_identity_t<Element> value) const {
         if (const std::span<Element> slots = table(section); slot < slots.size()) {
@@ -89,7 +82,7 @@ struct IndirectLayoutFlags {
     constexpr bool hasDynamicStrides() const { return kDynamicStrides.get(word); }
 };
 
-/// Keeps the attribute stride of the pipeline.
+/// As a buffer's attribute stride, this means the one with which the pipeline was created.
 inline constexpr uint32_t kStaticAttributeStride = 0xFFFFFFFF;
 
 /// Addresses that a command's program takes from its pipeline; 0 if the pipeline lacks them.
@@ -126,11 +119,11 @@ struct IndirectKernelArguments {
     CDM::Extent stageInOrigin;
     CDM::Extent stageInSize;
     DispatchSizes dispatch;
-    // `constantN` is what a program loads as its constant of kind N.
+    // `constantN` is what programs load as the ConstantKind with the number N.
     uint32_t constant44[2];
     uint32_t constant42;
     uint32_t constant94;
-    /// The last element is the end of the threadgroup buffers.
+    /// Where each threadgroup buffer begins in threadgroup memory, and where the last one ends.
     std::array<uint32_t, kIndirectKernelThreadgroupSlots + 1> threadgroupOffsets;
     uint32_t threadgroupMemoryBytes;
 };
@@ -143,13 +136,13 @@ struct IndirectKernelThreadgroupMemory {
     uint32_t spillBytesPerThread;
     uint32_t spillBytesOfSimdGroups;
     uint32_t staticBytes;
-    uint32_t imageblockWords;  ///< The size for one thread.
+    uint32_t imageblockWords;  ///< The size of one thread's part of the imageblock.
 };
 static_assert(offsetof(IndirectKernelThreadgroupMemory, staticBytes) == 144);
 static_assert(sizeof(IndirectKernelThreadgroupMemory) == 152);
 
 struct IndirectDispatchArguments {
-    CDM::Extent threadgroupsPerGrid;  ///< A dispatch by threads counts each thread as a threadgroup.
+    CDM::Extent threadgroupsPerGrid;  ///< In threads if the application gave the size in threads.
     CDM::Extent threadsPerThreadgroup;
     uint32_t imageblockWidth;
     uint32_t imageblockHeight;
@@ -158,16 +151,15 @@ static_assert(sizeof(IndirectDispatchArguments) == 32);
 
 struct ComputeIndirectLayout {
     static constexpr uint32_t kProgramStride = 192;
-    /// A command's flags.
-    static constexpr BitField<0> kDispatchesThreads{};
+    static constexpr BitField<0> kDispatchesThreads{};  ///< A field in the elements of `commandFlags`.
 
     IndirectLayoutFlags flags;
     uint32_t commandCount = 0;
     uint32_t bufferCount = 0;
     uint32_t commandTypes = 0;
-    uint32_t branchOffset = kAbsentInLayout;  ///< Where the command's program branches to its pipeline's.
+    uint32_t branchOffset = kAbsentInLayout;  ///< Where the program that starts a command branches to the pipeline's.
     uint32_t fixed20 = 44;
-    IndirectSection<CDMCommandEntry> entries;  ///< Followed by a return word.
+    IndirectSection<CDMCommandEntry> entries;  ///< Followed by CDM::kReturnWord.
     IndirectSection<GpuAddress> buffers;
     IndirectSection<IndirectKernelArguments> driverArguments;
     IndirectSection<IndirectPipelineResources> pipelineResources;
@@ -183,13 +175,12 @@ static_assert(sizeof(ComputeIndirectLayout) == 104);
 
 // Render commands
 
-/// The driver arguments of any render stage.
+/// What the driver passes to the vertex, object, mesh or fragment program of an indirect command.
 struct IndirectStageArguments {
-    /// The address of a buffer that a patch draw does not have.
-    static constexpr GpuAddress kNoBuffer = 0x1EEEE1111;
+    static constexpr GpuAddress kNoBuffer = 0x1EEEE1111;  ///< For a patch draw without an index buffer.
 
     uint64_t toolsBuffer;
-    // For the vertex stage.
+    // Arguments of the vertex stage.
     GpuAddress baseVertexAddress;
     GpuAddress baseInstanceAddress;
     uint64_t baseInstance;
@@ -199,15 +190,15 @@ struct IndirectStageArguments {
 
     GpuAddress ownAddress;
     uint64_t reserved64;
-    // For the object stage.
+    // Arguments of the object stage.
     GpuAddress gridAddress;
     GpuAddress threadsPerThreadgroupAddress;
     uint64_t reserved88[4];
-    // For the vertex stage.
+    // Arguments of the vertex stage.
     uint32_t hasPatchIndexBuffer;
     uint32_t patchControlPoints;
     uint64_t reserved128[2];
-    // For the mesh stage.
+    // Arguments of the mesh stage.
     uint32_t staticThreadgroupBytes;
     uint32_t reserved148;
 };
@@ -221,11 +212,11 @@ struct IndirectDrawArguments {
 };
 
 struct IndirectMeshDispatch {
-    CDM::Extent grid;  ///< In threads for a draw by threads, and otherwise in threadgroups.
+    CDM::Extent grid;  ///< In threads if `drawsThreads` is set, and otherwise in threadgroups.
     CDM::Extent threadsPerObjectThreadgroup;
     CDM::Extent threadsPerMeshThreadgroup;
     CDM::Extent meshThreadgroups;
-    // From the pipeline.
+    // The pipeline determines these three members.
     uint8_t primitiveType;
     uint8_t objectType;
     uint8_t objectIsPassThrough;
@@ -235,17 +226,17 @@ struct IndirectMeshDispatch {
 static_assert(sizeof(IndirectMeshDispatch) == 52);
 
 struct IndirectTessellation {
-    uint8_t factorLayout;  ///< From the pipeline.
+    uint8_t factorLayout;  ///< The patch type, and the tessellation factors' step function and format.
     uint8_t reserved1[3];
-    uint16_t scale;  ///< A half-precision number.
+    uint16_t scale;  ///< The scale of the tessellation factors, in half precision.
     uint16_t reserved6;
 };
 
 /// Packed because its section is only aligned to 4 bytes.
 struct [[gnu::packed, gnu::aligned(4)]] IndirectRenderIdentity {
     uint64_t pipeline;
-    /// Set if the kind of draw forbids merging triangles, whatever the pipeline. Kernels that set a pipeline do not
-    /// change it.
+    /// Set if the hardware's merging of triangles is off only because the command draws lines or points. Changing the
+    /// command to draw triangles then turns it on again. Not updated if a shader sets the pipeline.
     uint32_t drawForbidsMerging;
     uint32_t reserved12;
 };
@@ -266,7 +257,7 @@ struct IndirectStageSections {
     IndirectSection<GpuAddress> buffers;
     IndirectSection<IndirectStageArguments> driverArguments;
     IndirectSection<IndirectPipelineResources> pipelineResources;
-    uint32_t branchOffset;  ///< Where the command's program branches to its pipeline's.
+    uint32_t branchOffset;  ///< Where the program that starts a command branches to the pipeline's program.
 };
 
 struct RenderIndirectLayout {
@@ -295,14 +286,14 @@ struct RenderIndirectLayout {
     uint32_t meshProgramSize = kAbsentInLayout;
     uint32_t meshBranchOffset = kAbsentInLayout;
 
-    // Byte offsets in an entry, whose first word is its barrier.
+    // Byte offsets in the control-stream words of a command, which begin with a barrier.
     uint32_t statePointersOffset = 4;
     uint32_t stateBlockOffset = 20;
     uint32_t drawBlockOffset = 0;
     uint32_t drawBlockEnd = 0;
 
-    IndirectSection<uint32_t> entries;        ///< Control-stream words, followed by a return word.
-    IndirectSection<uint32_t> pipelineState;  ///< The two state records that an entry points to.
+    IndirectSection<uint32_t> entries;        ///< Control-stream words, followed by VDM::kReturnWord.
+    IndirectSection<uint32_t> pipelineState;  ///< An IndirectOwnPipelineState or IndirectInheritedPipelineState.
     IndirectSection<uint8_t> fragmentPrograms;
     IndirectSection<GpuAddress> fragmentBuffers;
     IndirectSection<uint8_t> vertexPrograms;
@@ -356,7 +347,7 @@ struct SizedLayout {
     uint64_t size;  ///< The size of the whole buffer in bytes.
 };
 
-// Compute the layout of an indirect command buffer. Empty if its sections do not fit the record's 32-bit offsets.
+// Compute the layout of an indirect command buffer. Empty if it is too large for 32-bit offsets.
 std::optional<SizedLayout<ComputeIndirectLayout>> layOutComputeCommands(const NYQIndirectCommandBufferDescriptor&,
                                                                         uint64_t commandCount);
 std::optional<SizedLayout<RenderIndirectLayout>> layOutRenderCommands(const NYQIndirectCommandBufferDescriptor&,

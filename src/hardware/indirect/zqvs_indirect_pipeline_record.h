@@ -1,5 +1,4 @@
-// What an indirect command takes from its render pipeline. The GPU reads this record, and adds the addresses of
-// state-load programs.
+// What an indirect command takes from its render pipeline. Both the driver and the GPU read this record.
 #pragma once
 
 #include "hardware/raster/zqvs_ppp_records.h"
@@ -18,7 +17,8 @@ struct RenderExecuteIndirectRecord {
         kTessellates = 1 << 1,
         kHasFragment = 1 << 2,
         kHasMesh = 1 << 3,
-        /// The pass type depends on the render targets, as kPassFeedback, kMultisampled and kDepthFeedback say.
+        /// The masks of the render targets that the fragment program uses depend on the pass. So they are computed when
+        /// a command runs, not when the pipeline is created.
         kDerivesMasksLate = 1 << 4,
         kPassFeedback = 1 << 5,
         kMultisampled = 1 << 6,
@@ -30,7 +30,7 @@ struct RenderExecuteIndirectRecord {
     static constexpr BitField<1, 2> kFactorStepFunction{};
     static constexpr BitField<3> kFactorFormat{};
 
-    /// A field in the first word of StageProgramWords.
+    /// A field of StageProgramWords::countAndAddressHigh.
     static constexpr BitField<2> kIndirectExecution{};
     static constexpr StageProgramWords forIndirectExecution(StageProgramWords words) {
         words.countAndAddressHigh |= kIndirectExecution(1);
@@ -39,7 +39,7 @@ struct RenderExecuteIndirectRecord {
 
     using Branch = uint8_t[10];
 
-    /// A state record with all of a pipeline's words.
+    /// The state record for the primitive processor (PPP), with all words that a pipeline sets.
     struct PppState {
         uint32_t header;
         uint32_t ispControl;

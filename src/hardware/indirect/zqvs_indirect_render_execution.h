@@ -1,5 +1,4 @@
-// The inputs of the two programs that prepare indirect render commands on the GPU, and state for the commands
-// themselves.
+// The inputs of the two GPU programs that prepare indirect render commands.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_render_state.h"
@@ -7,22 +6,24 @@
 
 namespace ZQV {
 
-/// For the range program, which runs once: it reads the range, and writes the draw's count and the call slot.
+/// The input of the GPU program that reads from a buffer which indirect commands to execute.
 struct RenderRangeRecord {
     GpuAddress commands;
     GpuAddress range;
+    /// The arguments of a draw, which get the number of commands as the vertex count. For each vertex, the draw's
+    /// program completes one command with state from the encoder.
     GpuAddress patchUpDrawArguments;
-    GpuAddress callSlot;  ///< Includes VDM::kProgramAddressBias.
+    GpuAddress callSlot;  ///< The address of a RenderCallSlot, plus VDM::kProgramAddressBias.
 };
 static_assert(sizeof(RenderRangeRecord) == 32);
 
-/// The main stream calls this for a range that lies in a buffer. The range program turns it into a jump.
+/// Two words that the main control stream calls. A GPU program replaces them by a jump to the indirect commands.
 struct RenderCallSlot {
     uint32_t returnWord;
     uint32_t targetLow;
 };
 
-/// For the patch-up program, which runs once for each command. Members that do not apply are not initialised.
+/// The input of the GPU program that completes indirect commands before they run. Unused members are not initialised.
 struct RenderPatchUpParameters {
     enum class Pipeline : uint8_t { Inherited = 1, Own = 2 };
 
@@ -38,7 +39,8 @@ struct RenderPatchUpParameters {
 
     uint32_t isDirectRange;
     uint32_t reserved4;
-    uint64_t range;  ///< The first and the last index or, without `isDirectRange`, the range's address.
+    /// The first and the last command's index. Without `isDirectRange`, the address from which the GPU reads the range.
+    uint64_t range;
     uint8_t reserved16[24];
     uint8_t inheritsBuffers;
     uint32_t fixed44;
@@ -49,7 +51,7 @@ struct RenderPatchUpParameters {
     InheritedPipeline inherited;
     uint8_t reserved228[24];
 
-    // For a bound mesh pipeline.
+    // Only set if the encoder has a mesh pipeline.
     uint32_t meshSizeWord;
     uint64_t meshOutputState;
     uint32_t meshThreadgroupBytes;
@@ -75,7 +77,7 @@ static_assert(offsetof(RenderPatchUpParameters, colorAttachmentMap) == 0x114);
 static_assert(offsetof(RenderPatchUpParameters, drawBuffers) == 0x120);
 static_assert(offsetof(RenderPatchUpParameters, blendColor) == 0x148 && sizeof(RenderPatchUpParameters) == 736);
 
-/// Only the amplification word of a VertexOutputRecord. Commands with a pipeline set the others.
+/// The only part of a VertexOutputRecord that indirect commands with their own pipeline take from the encoder.
 struct AmplificationRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresVsAmplifyCtrl(1);
 

@@ -1,4 +1,4 @@
-// The two state records of an indirect render command, to which its entry points.
+// The two state records to which the control-stream words of an indirect render command point.
 #pragma once
 
 #include "hardware/commands/zqvs_vdm_words.h"
@@ -6,18 +6,17 @@
 
 namespace ZQV {
 
-/// A barrier that waits for nothing. It fills the unused words of an entry.
+/// A barrier that waits for nothing. It fills the unused control-stream words of an indirect command.
 inline constexpr uint32_t kIndirectPaddingWord = VDM::kBlock(VDM::Block::Barrier);
 
-/// The state records of a command with its own pipeline.
+/// The state records of an indirect command with its own pipeline.
 struct IndirectOwnPipelineState {
     FragmentStateWords fragment;
     RenderExecuteIndirectRecord::PppState ppp;
 };
 static_assert(sizeof(IndirectOwnPipelineState) == 84);
 
-/// The state records of a command that inherits the encoder's pipeline: its own fragment prologue and type of
-/// primitive.
+/// The state records of an indirect command that inherits the encoder's pipeline.
 struct IndirectInheritedPipelineState {
     struct Fragment {
         uint32_t header = StateRecordHeader::PresFrgUscOptEsl(1);

@@ -7,7 +7,6 @@
 namespace ZQV {
 namespace {
 
-/// Calls the 48-bit address in two special registers.
 uint8_t* emitConditionalCall(uint8_t* out) {
     constexpr uint32_t kAddressLowSource = 3, kAddressHighSource = 4;
     constexpr uint32_t kLow = 20, kHigh = 22;

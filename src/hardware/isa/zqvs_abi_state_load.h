@@ -1,5 +1,4 @@
-// The program that starts the shader of an indirect command. It loads the addresses of the command's ABI buffers into
-// fixed registers, where the shader's state-load program expects them.
+// The program that starts an indirect command's shader. It loads addresses into registers for the state-load program.
 #pragma once
 
 #include "hardware/isa/zqvs_flow_instructions.h"
@@ -7,25 +6,25 @@
 
 namespace ZQV {
 
-/// GPU addresses. Those that are 0 are not loaded. ABI buffer n goes into the 32-bit registers n and n + 1.
+/// What the program that starts an indirect command's shader loads into 32-bit registers. Zeros are not loaded.
 struct ABIBufferAddresses {
-    uint64_t bufferTable = 0;         ///< ABI buffer 6.
-    uint64_t commandArguments = 0;    ///< ABI buffer 2: the command's driver arguments.
-    uint64_t pipelineResources = 0;   ///< ABI buffer 8.
-    uint64_t inheritedArguments = 0;  ///< ABI buffer 4: a copy of the encoder's driver arguments.
-    uint64_t threadgroupOffsets = 0;  ///< ABI buffer 12.
-    uint64_t attributeStrides = 0;    ///< ABI buffer 14.
+    uint64_t bufferTable = 0;         ///< Loaded into registers 6 and 7.
+    uint64_t commandArguments = 0;    ///< Loaded into registers 2 and 3.
+    uint64_t pipelineResources = 0;   ///< Loaded into registers 8 and 9.
+    uint64_t inheritedArguments = 0;  ///< A copy of the encoder's driver arguments. Loaded into registers 4 and 5.
+    uint64_t threadgroupOffsets = 0;  ///< Loaded into registers 12 and 13.
+    uint64_t attributeStrides = 0;    ///< Loaded into registers 14 and 15.
 };
 
 struct IndirectExecutionCommonGen4 {
     enum class ABI : uint32_t { WithCall, Plain };
 
-    /// The size of a `WithCall` program without a continuation.
+    /// NOPs fill an ABI::WithCall program up to this size. The branch to the pipeline's program is added behind them.
     static constexpr size_t paddedProgramSize(size_t addressCount, bool hasSpec) {
         return (hasSpec ? SpecLM::kSize : 0) + 20 * addressCount + 38;
     }
 
-    /// Returns the program's end. A `Plain` program without a continuation writes four more bytes behind it.
+    /// Returns the program's end, or the address of its return instruction if it has one.
     static uint8_t* emitABIStateLoadProgram(ABI abi, uint8_t* out, const ABIBufferAddresses& addresses,
                                             const SpecLM* spec, uint64_t continuation);
 };

@@ -20,15 +20,15 @@ struct FixedInstruction {
 };
 
 inline constexpr FixedInstruction kStopInstruction{0x0000000E, 4};
-/// Ends the entries of the profile-control program. Presumably a return.
 inline constexpr FixedInstruction kReturnInstruction{0x0154028F, 4};
 inline constexpr FixedInstruction kPrologueReturnInstruction{0x0054028F, 4};
-/// Computes the address of a core's 16-byte entry from the core's number and the table's address.
+/// Shaders start by calling code that applies the kernel driver's profile-control settings to their core. This
+/// instruction computes the code's address from the core's number.
 inline constexpr FixedInstruction kCoreEntryAddressInstruction{InstructionBits{0x0510} << 64 | 0xA80800020054119F, 10};
 /// Follows the conditional call that starts an indirect command. Its meaning is unknown.
 inline constexpr FixedInstruction kAfterCallInstruction{0x00000254060F, 6};
 
-/// Waits for the classes in its mask, and does nothing else.
+/// Does nothing but wait for the loads whose wait class (0 to 5, a field of each load instruction) is in `waitMask`.
 struct ZQVUvraInstruction_NOP_0 {
     static constexpr size_t kSize = 2;
     static constexpr FixedInstruction kPlain{0x0006, kSize};
@@ -44,7 +44,6 @@ struct ZQVUvraInstruction_NOP_0 {
 /// Fills `size` bytes with NOPs and returns their end. A last odd byte is left out.
 uint8_t* emitNops(uint8_t* out, size_t size);
 
-/// A branch, with or without link. Usually written as `ZQVUvraInstruction_B_0{address}.emit(out)`.
 template <uint32_t Opcode>
 struct BranchInstruction {
     static constexpr size_t kSize = 10;
@@ -52,8 +51,7 @@ struct BranchInstruction {
     static constexpr OperandField kAbsolute{24, 1};
     static constexpr OperandField kHalfTarget{25, 47};
 
-    /// An even address or, if not `absolute`, an even distance. Only the low 48 bits are used.
-    uint64_t target = 0;
+    uint64_t target = 0;  ///< An address or, if not `absolute`, a distance. Must be even. Only 48 bits are used.
     bool absolute = true;
     bool flag = false;
     InstructionAttributes attributes{};
@@ -91,15 +89,15 @@ struct ZQVUvraInstruction_CNDCALL_0 {
     bool flagD = false;
     uint32_t reg = 0;
     uint32_t file = kGeneralFile;
-    uint32_t condition = 1;  ///< Between 1 and 3.
-    bool flagE = false;      ///< Only for general registers, like bit 0 of `flagF`.
+    uint32_t condition = 1;  ///< A code from 1 to 3, of unknown meaning. The driver only uses 3.
+    bool flagE = false;      ///< This and bit 0 of `flagF` are only allowed if `file` is kGeneralFile.
     uint32_t waitClass = kNoWaitClass;
     uint32_t flagF = 0;
     bool flagG = false;
     InstructionAttributes attributes{};
     uint32_t waitMask = 0;
 
-    /// Waits for loads of wait class 0, which fill `reg`, and calls that address.
+    /// Waits until the loads of wait class 0 have filled `reg`, and calls the address in it.
     static constexpr ZQVUvraInstruction_CNDCALL_0 afterLoad(uint32_t reg) {
         return {.flagD = true, .reg = reg, .condition = 3, .waitMask = waitMaskOf(0)};
     }

@@ -1,5 +1,4 @@
-// The bit strings of shader-core instructions, and the operand codes that they share. An instruction is a little-endian
-// byte string: bit n is bit (n mod 8) of byte (n div 8).
+// The bits of shader-core instructions, which are little-endian, and the operand codes that they share.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -21,7 +20,6 @@ inline InstructionBits loadInstruction(const uint8_t* bytes, size_t size) {
     return bits;
 }
 
-/// Returns the end of the written bytes.
 inline uint8_t* storeInstruction(uint8_t* out, InstructionBits bits, size_t size) {
     std::memcpy(out, &bits, size);
     return out + size;
@@ -30,7 +28,7 @@ inline uint8_t* storeInstruction(uint8_t* out, InstructionBits bits, size_t size
 /// Two consecutive 8-byte instructions, or an operand for each, processed together.
 using InstructionPair [[gnu::vector_size(16)]] = uint64_t;
 
-/// An operand whose bits are scattered over an instruction in runs of adjacent bits. The first run has the lowest ones.
+/// Where an instruction holds the bits of an operand: in runs of adjacent bits, beginning with the operand's lowest.
 class OperandField {
 public:
     struct Run {
@@ -45,8 +43,7 @@ public:
         }
     }
 
-    /// The instruction bits for an operand of this value. Builds with sanitizers check that it fits the field. Use
-    /// `low()` to drop upper bits that do not fit.
+    /// The instruction bits for an operand, which must fit the field. Use `low()` to drop upper bits that do not fit.
     constexpr InstructionBits operator()(
         uint64_t value, [[maybe_unused]] std::source_location place = std::source_location::current()) const {
 #ifdef NYXEL_SANITIZED
@@ -106,12 +103,12 @@ private:
     size_t count_ = 0;
 };
 
-/// The opcode of most instructions.
+/// Where most instructions have their opcode.
 inline constexpr OperandField kOpcode{0, 11};
 
 enum RegisterFile : uint32_t {
     kGeneralFile = 2,
-    kUniformFile = 3,          ///< Filled by the state-load program, for the shader.
+    kUniformFile = 3,          ///< Filled by the state-load program before the shader starts.
     kConstantProgramFile = 4,  ///< The inputs of the constant-calculation program.
     kAuxiliaryFile = 5,        ///< Can be encoded, but is never used by the driver.
     kSpecialFile = 7,
@@ -137,7 +134,7 @@ constexpr uint32_t decodeWaitClass(uint32_t code) {
     return code == 7 ? kNoWaitClass : code < kWaitClassCount ? code : 0;
 }
 
-/// The two-bit code of an operand with four values, such as a fetch mode or a sample count.
+/// The two-bit code of an operand with values from 0 to 3, such as a fetch mode or a sample count.
 constexpr uint32_t encodeMode(uint32_t mode) {
     constexpr uint8_t kCodes[] = {0b10, 0b00, 0b01, 0b11};
     return mode < 4 ? kCodes[mode] : 0;
@@ -147,8 +144,7 @@ constexpr uint32_t decodeMode(uint32_t code) {
     return kModes[code & 3];
 }
 
-/// Three attributes, each from 0 to 2, that nearly every instruction has. Their meaning is unknown: the driver writes
-/// zeros, and keeps those of compiled code.
+/// Three numbers from 0 to 2 in nearly every instruction. Their meaning is unknown, so those of compiled code are kept.
 struct InstructionAttributes {
     uint32_t attrA = 0;
     uint32_t attrB = 0;

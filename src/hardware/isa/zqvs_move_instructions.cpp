@@ -10,7 +10,7 @@ using LDIMM = ZQVUvraInstruction_LDIMM;
 using COPY = ZQVUvraInstruction_COPY;
 using RLD = ZQVUvraInstruction_RLD_1;
 
-/// Identifies an encoding by the values of a few fixed bits.
+/// Identifies one of an instruction's encodings by the bits that are the same for all operands.
 struct Pattern {
     InstructionBits mask;
     InstructionBits bits;
@@ -38,7 +38,7 @@ constexpr bool isValidDestination(uint32_t file, uint32_t size, uint32_t waitCla
     return file >= kGeneralFile && file <= kAuxiliaryFile && isHalfOrWord(size) && waits;
 }
 
-/// The bits of a register number, which depend on the register file.
+/// The bits that the number of a register in `file` can have.
 constexpr uint32_t numberMask(uint32_t file) {
     switch (file) {
         case kUniformFile: return 0x1FF;
@@ -48,8 +48,8 @@ constexpr uint32_t numberMask(uint32_t file) {
     }
 }
 
-/// The bits that encode the destination's file. For the constant-program file, two of them belong to the register
-/// number.
+/// The bits by which an instruction tells an operand's register file. If `constantProgram` is 1, some instructions use
+/// the bits of `notGeneral` and `auxiliary` for the register's number instead.
 struct FileMarks {
     OperandField constantProgram;
     OperandField notGeneral;
@@ -71,7 +71,7 @@ struct FileMarks {
     constexpr InstructionBits mask() const { return constantProgram.mask() | notGeneral.mask() | auxiliary.mask(); }
 };
 
-/// Encodes the instruction in the first of `forms` that decodes to the same record. Returns null if none does.
+/// Encodes the instruction in the first of `forms` that can hold all of its operands. Returns null if none can.
 template <typename Record>
 uint8_t* emitShortest(Record record, uint8_t* out, std::initializer_list<typename Record::Form> forms) {
     record.waitMask &= kWaitMaskBits;
@@ -145,7 +145,7 @@ LDIMM decodeLong(InstructionBits bits, LDIMM::Form form) {
 
 namespace copy {
 
-/// Where one form of COPY has its operands. The position of the source's bit 7 depends on the kind of source.
+/// Where the operands are in one of the encodings of COPY.
 struct Layout {
     Pattern pattern;
     OperandField sourceLow;
@@ -184,7 +184,7 @@ bool meetsConditions(const COPY& in) {
            (!in.dstFlag || in.dstFile == kGeneralFile) && in.reserved == 0;
 }
 
-/// A register number or immediate that is too large loses bits, so that the result decodes to another record.
+/// Drops the upper bits of register numbers and immediates that are too large. To notice that, decode the result.
 InstructionBits encodeOperands(const Layout& layout, const COPY& in) {
     InstructionBits bits = layout.pattern.bits | layout.sourceLow.low(in.src) |
                            kWideDestination(in.dstSize == kSize32) |
@@ -331,7 +331,7 @@ std::optional<COPY> COPY::decode(const uint8_t* bytes, size_t available) {
     if (kShort.pattern.matches(bytes, available)) {
         const InstructionBits bits = loadInstruction(bytes, kShort.pattern.size);
         COPY out = decodeOperands(kShort, bits);
-        out.srcSize = out.dstSize;  // The short form has one size for source and destination.
+        out.srcSize = out.dstSize;  // The 4-byte encoding has one size for both.
         out.dstWaitClass = fileHasWaitClass(out.dstFile) ? 0 : kNoWaitClass;
         out.waitMask = kShortWaitMasks[kWaitMaskCode.get(bits)];
         out.form = Form::Bytes4;

@@ -1,38 +1,33 @@
-// The shader-core instructions that put a value into a register. Registers are numbered in 16-bit halves, so 32-bit
-// register n has the number 2n.
+// Instructions that put a value into a register. Registers are numbered in 16-bit halves: 32-bit register n is 2n.
 #pragma once
 
 #include "hardware/isa/zqvs_instruction_bits.h"
 
 namespace ZQV {
 
-/// Load immediate.
 struct ZQVUvraInstruction_LDIMM {
-    /// The size of the encoding. `Shortest` selects the shortest one that can hold all operands. The others are used
-    /// without that check.
+    /// The size of the encoding. Only `Shortest` checks that the encoding can hold all operands.
     enum class Form : uint32_t { Bytes2, Bytes8, Bytes10, Shortest = 0xFFFFFFFF };
     static constexpr size_t kMaxSize = 10;
     static constexpr size_t kPatchableSize = 8;
-    /// The bits of the immediate in the forms of 8 and 10 bytes.
+    /// The bits of the immediate in the encodings of 8 and 10 bytes.
     static constexpr OperandField kImmediate{{8, 7}, {33, 4}, {42, 2}, {48, 12}, {25, 7}};
 
     uint32_t imm = 0;
     uint32_t reg = 0;
     uint32_t file = kGeneralFile;
     uint32_t size = kSize32;
-    bool flagA = false;  ///< Only for general registers.
+    bool flagA = false;  ///< Of unknown meaning. Can only be set if `file` is kGeneralFile.
     uint32_t waitClass = kNoWaitClass;
-    bool flagB = false;  ///< Only for registers of the auxiliary file.
+    bool flagB = false;  ///< Of unknown meaning. Can only be set if `file` is kAuxiliaryFile.
     bool flagC = false;
     InstructionAttributes attributes{};
     uint32_t waitMask = 0;
     Form form = Form::Shortest;
 
-    /// Returns the end of the encoding, or null without writing if no form can hold the record.
+    /// Returns the end of the written instruction, or null without writing if the operands fit no encoding.
     uint8_t* emit(uint8_t* out) const;
     size_t encodedSize() const;
-
-    /// Decodes the instruction at the start of `bytes`. Empty if that is not an LDIMM.
     static std::optional<ZQVUvraInstruction_LDIMM> decode(const uint8_t* bytes, size_t available);
 
     bool operator==(const ZQVUvraInstruction_LDIMM&) const = default;
@@ -41,13 +36,13 @@ struct ZQVUvraInstruction_LDIMM {
 ZQVUvraInstruction_LDIMM ZQVUvraInstruction_LDIMM_1(const uint8_t* bytes);
 ZQVUvraInstruction_LDIMM ZQVUvraInstruction_LDIMM_2(const uint8_t* bytes);
 
-/// The immediate of an LDIMM in a long form.
+/// The immediate of an LDIMM that is encoded in 8 or 10 bytes.
 inline uint32_t readImmediate(const uint8_t* instruction) {
     using LDIMM = ZQVUvraInstruction_LDIMM;
     return LDIMM::kImmediate.get(loadInstruction(instruction, LDIMM::kPatchableSize));
 }
 
-/// Copies the patchable bytes of an LDIMM in a long form, and replaces the immediate.
+/// Copies the first 8 bytes of an LDIMM that is encoded in 8 or 10 bytes, and replaces the immediate.
 inline void copyWithImmediate(uint8_t* out, const uint8_t* instruction, uint32_t imm) {
     using LDIMM = ZQVUvraInstruction_LDIMM;
     const InstructionBits bits = loadInstruction(instruction, LDIMM::kPatchableSize);
@@ -65,7 +60,6 @@ inline void copyWithAddress(uint8_t* out, const uint8_t* instructions, uint64_t 
                    ZQVUvraInstruction_LDIMM::kImmediate.replace(loadUnaligned<InstructionPair>(instructions), words));
 }
 
-/// Register copy.
 struct ZQVUvraInstruction_COPY {
     enum class Form : uint32_t { Bytes4, Bytes10, Shortest = 0xFFFFFFFF };
     static constexpr size_t kMaxSize = 10;
@@ -75,13 +69,13 @@ struct ZQVUvraInstruction_COPY {
     uint32_t src = 0;
     uint32_t srcKind = kGeneralFile;
     uint32_t srcSize = kSize32;
-    bool srcFlagA = false;  ///< Only for general registers, like `srcFlagB`.
+    bool srcFlagA = false;  ///< Of unknown meaning, like `srcFlagB`. Both need `srcKind` to be kGeneralFile.
     uint32_t srcWaitClass = kNoWaitClass;
     bool srcFlagB = false;
     uint32_t dst = 0;
     uint32_t dstFile = kUniformFile;
     uint32_t dstSize = kSize32;
-    bool dstFlag = false;  ///< Only for general registers.
+    bool dstFlag = false;  ///< Of unknown meaning. Can only be set if `dstFile` is kGeneralFile.
     uint32_t dstWaitClass = kNoWaitClass;
     uint32_t reserved = 0;
     bool longFlag = false;
@@ -89,7 +83,7 @@ struct ZQVUvraInstruction_COPY {
     uint32_t waitMask = 0;
     Form form = Form::Shortest;
 
-    /// Returns the end of the encoding, or null without writing if no form can hold the record.
+    /// Returns the end of the written instruction, or null without writing if the operands fit no encoding.
     uint8_t* emit(uint8_t* out) const;
     size_t encodedSize() const;
     static std::optional<ZQVUvraInstruction_COPY> decode(const uint8_t* bytes, size_t available);
@@ -97,7 +91,7 @@ struct ZQVUvraInstruction_COPY {
     bool operator==(const ZQVUvraInstruction_COPY&) const = default;
 };
 
-/// Encode a COPY in 4 and in 10 bytes. Return only the opcode if the operands do not fit.
+/// The encodings of a COPY in 4 bytes (COPY_0) and in 10 (COPY_1). Only the opcode if the operands do not fit.
 InstructionBits ZQVUvraInstruction_COPY_0(const ZQVUvraInstruction_COPY& copy);
 InstructionBits ZQVUvraInstruction_COPY_1(const ZQVUvraInstruction_COPY& copy);
 
@@ -133,7 +127,7 @@ struct MemoryLoadInstruction {
     uint32_t base = 0;
     uint32_t baseSize = kSize64;
     int32_t offset = 0;
-    uint32_t writeMask = 0;  ///< One bit for each word.
+    uint32_t writeMask = 0;  ///< Has a bit set for each word to load.
     uint32_t waitClass = kNoWaitClass;
     bool lastUseOfBase = false;
 

@@ -12,7 +12,8 @@ namespace {
 
 using Entry = std::array<uint8_t, USCProfileControlGen1::kEntryBytes>;
 
-// The fields of the kernel's settings word. Operand 1 of the first configuration overlaps its operand 2.
+// Where KernelProfileControl::settings has the operands of two SETPROFILECTL instructions. kFirstOperand1 may overlap
+// kFirstOperand2, as the instruction uses only the lower bit of operand 1.
 constexpr OperandField kFirstMode{0, 2};
 constexpr OperandField kFirstOperand1{2, 2};
 constexpr OperandField kFirstOperand2{3, 1};
@@ -26,7 +27,7 @@ uint8_t* entryAt(uint8_t* program, uint32_t block, uint32_t entry) {
     return program + block * USCProfileControlGen1::kBlockBytes + entry * USCProfileControlGen1::kEntryBytes;
 }
 
-/// Atomic because a core may fetch the entry at any time.
+/// Replaces instructions that a shader core may fetch at any time.
 #ifdef __x86_64__
 [[gnu::target("cx16")]]
 #endif

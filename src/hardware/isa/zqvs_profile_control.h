@@ -1,8 +1,5 @@
-// The shader cores' profile control, a setting of the kernel driver. Every state-load program applies it by calling a
-// global program that the driver keeps up to date.
-//
-// The global program has a block for each cluster, with a 16-byte entry for each core. The entries branch to one of the
-// two configuration entries at the end of the block.
+// GPU programs start by calling the profile-control program, which applies the kernel driver's settings to the shader
+// core. Each core has a 16-byte entry there, which branches to one of its cluster's two SETPROFILECTL instructions.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
@@ -14,10 +11,10 @@
 
 namespace ZQV {
 
-/// For each cluster's block of the global program, a bit for each entry that branches to the second configuration.
+/// For each cluster, the shader cores that use the second of the kernel driver's two profile-control settings.
 using BranchBlockMasks = std::array<uint16_t, 16>;
 
-/// The operands of one SETPROFILECTL.
+/// The operands of the SETPROFILECTL instruction.
 struct ProfileSetting {
     uint8_t mode = 2;
     uint8_t second = 0;
@@ -26,7 +23,7 @@ struct ProfileSetting {
     bool operator==(const ProfileSetting&) const = default;
 };
 
-/// The profile-control setting at one moment, and the code that writes the global program.
+/// The shader cores' profile-control settings, and the functions that write them into the profile-control program.
 class USCProfileControlGen1 {
 public:
     static constexpr size_t kEntryBytes = 16;
@@ -37,7 +34,7 @@ public:
 
     void initializeWithKernelState(const KernelProfileControl& record);
     void initializeWithDefaults();
-    /// For a pipeline that has its own setting.
+    /// Uses a pipeline's own setting instead of the kernel driver's.
     void initializeWithSetting(ProfileSetting setting) {
         settings_ = {setting, setting};
         initialized_ = true;
@@ -48,13 +45,12 @@ public:
     const BranchBlockMasks& masks() const { return masks_; }
     const ProfileSetting& setting() const { return settings_[0]; }
 
-    /// Writes a global program that no core runs yet. `clearSecond` sets the second operand of SETPROFILECTL to 0, as
-    /// the device's second copy of the program needs.
+    /// Writes the profile-control program. No shader core may run `program` yet. Set `clearSecond` for the copy that
+    /// vertex and intersection programs call, which needs 0 for ProfileSetting::second.
     void emitGlobalConfigurationInit(bool clearSecond, uint8_t* program) const;
-    /// Updates a global program that cores may be running. Each entry is stored atomically, so the program must be
-    /// aligned to 16 bytes.
+    /// Shader cores may be running `program`. Align it to 16 bytes, as blocks of that size are replaced atomically.
     void emitGlobalConfigurationUpdate(bool clearSecond, uint8_t* program) const;
-    /// Makes the entries in `masks` branch to the program's first or second configuration.
+    /// Makes the shader cores in `masks` use the first or the second setting in the profile-control program.
     void atomicWriteBranchBlocks(const BranchBlockMasks& masks, uint8_t* program, bool toFirst) const;
 
 private:
@@ -68,16 +64,15 @@ private:
     std::array<ProfileSetting, 2> settings_{};
 };
 
-/// The device's two copies of the global program, which state-load programs call.
+/// The device's two copies of the profile-control program. Vertex and intersection programs call the second.
 struct ProfileControlProgram {
     static constexpr size_t kMaxStepSize = 48;
 
     std::array<uint64_t, 2> groupAddress{};
-    /// The entry that all cores call if the boot argument `zqv_disable_per_usc_profilectl` is 1.
+    /// The profile-control program's entry for all cores if the boot argument `zqv_disable_per_usc_profilectl` is 1.
     std::optional<uint32_t> sharedEntryIndex;
 
-    /// Writes the profile-control step of a state-load program: a call of the global program or, if `perProgram` is
-    /// initialised, an instruction with that setting.
+    /// Writes a call of the profile-control program or, if `perProgram` is initialised, a SETPROFILECTL instead.
     uint8_t* emitStep(const USCProfileControlGen1* perProgram, uint32_t group, uint8_t* out) const;
 };
 

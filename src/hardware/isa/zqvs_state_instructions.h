@@ -1,5 +1,4 @@
-// The instructions with which a state-load program prepares its shader: local memory, code fetch, spill memory,
-// interface registers and profile control.
+// The instructions that load a shader, allocate its memory and interface registers, and set up profile control.
 #pragma once
 
 #include "hardware/isa/zqvs_instruction_bits.h"
@@ -22,9 +21,9 @@ struct ZQVUvraInstruction_SETPROFILECTL_0 {
     uint8_t* emit(uint8_t* out) const;
 };
 
-/// The shape of an image block, in SPECLM's encoding.
+/// The size of a shader's image block (a tile's pixels in local memory), as SPECLM encodes it.
 struct ImageBlockData {
-    uint32_t widthCode = 0;  ///< log2 of a width from 2 to 1,024, and otherwise 0.
+    uint32_t widthCode = 0;  ///< log2 of the image block's width in pixels. 0 if it is no power of two up to 1,024.
     uint32_t heightCode = 0;
     uint32_t samplesCode = 0;
     uint32_t blockBytes = 0;  ///< The size of one sample: a multiple of 8, at most 248.
@@ -41,7 +40,7 @@ struct SpecLM {
     /// The limit for an image block's width times height, each rounded up to a power of two.
     static constexpr uint32_t kMaxImageBlockPixels = 1024;
 
-    bool hasLocalMemory = false;  ///< 64 KiB are encoded as 0 granules with this flag set.
+    bool hasLocalMemory = false;  ///< Tells 64 KiB from none, as `localGranules` is encoded as 0 for both.
     uint32_t localGranules = 0;
     bool hasImageBlock = false;
     ImageBlockData imageBlock{};
@@ -83,8 +82,8 @@ struct ShaderAllocation {
     uint32_t spillWords = 0;
     uint32_t iprWords = 0;  ///< Always even, as interface registers come in pairs.
 
-    /// Reduces sizes above the limits. A program may be allowed more stack than it uses, and one that exceeds the
-    /// limits is refused later, with its pipeline.
+    /// Reduces sizes above kMaxSpillWords and kMaxIprWords to these limits. That is safe, as a program that needs more
+    /// is refused later, with its pipeline.
     static constexpr ShaderAllocation fromBytes(uint64_t spillAndTlsBytes, uint64_t iprBytes) {
         return {static_cast<uint32_t>(std::min<uint64_t>((spillAndTlsBytes + 3) / 4, kMaxSpillWords)),
                 static_cast<uint32_t>(std::min<uint64_t>((iprBytes + 3) / 4 + 1, kMaxIprWords)) & ~1u};
@@ -93,7 +92,7 @@ struct ShaderAllocation {
 
 enum class LoadShaderEmitType : uint32_t { WithSpecLM, WithoutSpecLM, None };
 
-/// The operands of the load-shader step: an optional SPECLM, the code fetch and the allocation.
+/// The instructions that load a shader: an optional SPECLM, the code fetch and the allocation of memory.
 struct LoadShader {
     static constexpr size_t kInstructionSize = 10;
     static constexpr size_t kStepSize = 2 * kInstructionSize;
@@ -105,7 +104,7 @@ struct LoadShader {
         static constexpr OperandField kAddressDiv64{23, 42};
         static constexpr OperandField kMode{65, 2};
 
-        uint32_t mode = 3;  ///< The size of the code in 128-byte lines, at most 3.
+        uint32_t mode = 3;  ///< The code's size class: how many whole 128-byte lines it has, at most 3.
         uint64_t address = 0;
         bool valid = true;
         bool skip = false;
@@ -120,14 +119,13 @@ struct LoadShader {
         static constexpr OperandField kFieldDTop{31, 1};
         static constexpr OperandField kIprPairs{31, 11};
         static constexpr OperandField kSpillWords{42, 16};
-        /// Copies of the spill size and the IPR size, which the instruction repeats. patchAllocation() does not change
-        /// them.
+        /// Repeats kSpillWords for an unknown purpose. It may be outdated, as patchAllocation() doesn't change it.
         static constexpr OperandField kSpillWordsAgain{58, 16};
         static constexpr OperandField kIprWordsAgain{74, 6};
 
         uint32_t spillWords = 0;
-        uint32_t iprWords = 0;  ///< If odd, only the opcode is written, as with `skip`.
-        uint32_t fieldD = 0;    ///< Unknown, like `flagE`. The driver leaves both 0.
+        uint32_t iprWords = 0;  ///< Must be even.
+        uint32_t fieldD = 0;    ///< Always 0, like `flagE`. Their meaning is unknown.
         bool flagE = false;
         bool skip = false;
         InstructionAttributes options{};
@@ -152,9 +150,9 @@ struct LoadShader {
     uint8_t* emit(LoadShaderEmitType form, uint8_t* slot) const;
     uint8_t* emit(uint8_t* slot) const { return emit(LoadShaderEmitType::WithSpecLM, slot); }
 
-    /// Replaces the spill and IPR sizes in an encoded load-shader step that begins with a SPECLM.
+    /// Replaces the memory sizes in `slot`, which must be a LoadShader encoded with a SPECLM.
     static void patchAllocation(uint8_t* slot, const ShaderAllocation& sizes) { patchAllocation(slot, slot, sizes); }
-    /// Replaces the spill and IPR sizes in `slot`, a copy of the encoded load-shader step `original`.
+    /// Replaces the memory sizes in `slot`, a copy of `original`, which must be a LoadShader encoded with a SPECLM.
     static void patchAllocation(uint8_t* slot, const uint8_t* original, const ShaderAllocation& sizes) {
         constexpr size_t kOffset = SpecLM::kSize + kInstructionSize;
         InstructionBits bits = loadInstruction(original + kOffset, sizeof(uint64_t));
@@ -164,7 +162,7 @@ struct LoadShader {
     }
 };
 
-/// The instruction after the loads of a state-load program. The compiler chooses its operand.
+/// An instruction of unknown meaning after those that load a shader's state. The shader compiler supplies its operand.
 struct TrailerInstruction {
     static constexpr size_t kSize = 6;
     static constexpr uint32_t kOpcodeValue = 0x207;

@@ -1,5 +1,4 @@
-// Limits of a draw: the entries of a pass's scissor and depth-bias tables, a viewport's tiles, and records with which
-// the GPU corrects them for a mutable rate map.
+// Scissors, depth ranges, depth biases and viewports, as the GPU reads them.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -14,7 +13,7 @@ constexpr uint32_t kMaxTableEntries = UINT16_MAX;
 /// A rectangle in pixels of `Surface`. The maxima are exclusive.
 template <class Surface>
 struct PixelRect {
-    /// The largest extent of render targets and of rate-map screens.
+    /// The largest width or height of a surface.
     static constexpr uint32_t kMaxPixel = 16384;
 
     uint32_t minX = 0;
@@ -25,9 +24,8 @@ struct PixelRect {
     bool operator==(const PixelRect&) const = default;
     constexpr bool empty() const { return minX == maxX || minY == maxY; }
 };
-/// A rectangle on the render target.
 using ClipRect = PixelRect<struct TargetSurface>;
-/// A rectangle on a rate map's screen. Only the map can convert it to the render target.
+/// A rectangle in a rasterization-rate map's screen coordinates. Only the map can convert it to physical pixels.
 using ScreenRect = PixelRect<struct ScreenSurface>;
 
 struct DepthRange {
@@ -58,7 +56,8 @@ struct DepthBiasBits {
 
     bool operator==(const DepthBiasBits&) const = default;
 
-    /// For 16-bit depth: the constant is in steps of the format, and rounded away from zero by one step.
+    /// For a 16-bit depth attachment, the hardware needs `constant` in units of depth instead of steps, and one step
+    /// further from zero than the application sets it.
     constexpr DepthBiasBits forUnorm16Depth() const {
         constexpr float kStep = 1.0f / UINT16_MAX;
         return {constant * kStep + (std::bit_cast<int32_t>(constant) < 0 ? -kStep : kStep), slopeScale, clamp};
@@ -66,7 +65,7 @@ struct DepthBiasBits {
 };
 static_assert(sizeof(ScissorBits) == 16 && sizeof(DepthBiasBits) == 12);
 
-/// The tiles that a viewport may touch, in two words of the raster token.
+/// The tiles that a viewport may touch, in two words of a RasterToken.
 struct TileClipWords {
     static constexpr uint32_t kTilePixels = 32;
     static constexpr BitField<0, 9> kLastTile{};
@@ -88,11 +87,12 @@ struct TileClipWords {
 /// Read by fragment programs to clamp the depth that they write.
 struct DepthRangesRecord {
     uint32_t viewportCount;
-    std::array<DepthRange, kMaxViewports> ranges;  ///< Lower bound first. All bits set if depth is clipped.
+    /// `nearDepth` is the lower bound. All bits are set if the draw clips depth instead of clamping it.
+    std::array<DepthRange, kMaxViewports> ranges;
 };
 static_assert(sizeof(DepthRangesRecord) == 132);
 
-/// Asks the pass's patch draw to convert a rectangle with the rate map as it is when the pass runs.
+/// Makes the GPU convert a rectangle to physical pixels, as the rasterization-rate map may change until the pass runs.
 struct VRRPatchRecord {
     enum class Kind : uint32_t { Scissor, Viewport, TileDispatch };
 

@@ -32,7 +32,7 @@ struct StencilISPBits {
     uint32_t bb = kDisabledFace;
 };
 
-/// The whole descriptor in one word, to find equal states.
+/// An NYQDepthStencilDescriptor in one word, to find equal states.
 struct DepthStencilStateDescriptorGen2 {
     /// Fields within kFrontFace and kBackFace.
     static constexpr BitField<0, 3> kStencilCompareFunction{};

@@ -1,5 +1,4 @@
-// The layout of render targets in a pixel's tile storage, in the form that the compiler reads. Keys of fragment
-// programs contain it. Bit fields start at bit 0.
+// Where render targets lie in tile memory. The shader compiler and program cache keys rely on these bit fields.
 #pragma once
 
 #include "hardware/texture/zqvs_texture_format.h"
@@ -14,16 +13,15 @@ namespace ZQV {
 
 inline constexpr unsigned kMaxDrawBuffers = 8;
 
-/// One render target.
 struct ZQKDrawBuffer {
     static constexpr uint32_t kUnknownOffset = 0xFF;
 
-    uint32_t pbeSourceFormat : 5 = 0;  ///< See format().
+    uint32_t pbeSourceFormat : 5 = 0;  ///< A DrawBufferFormat.
     uint32_t numWrittenComponents : 3 = 0;
     uint32_t gammaCorrection : 1 = 0;
     uint32_t preEmitSwizzle : 3 = 0;         ///< The order in which the channels are stored.
-    uint32_t outputPartitionOffset : 8 = 0;  ///< Bytes from the start of the pixel.
-    uint32_t knownOnLIB : 1 = 0;             ///< Set if the target is in the local image block, not in the spill area.
+    uint32_t outputPartitionOffset : 8 = 0;  ///< The target's byte offset in a pixel's tile memory.
+    uint32_t knownOnLIB : 1 = 0;             ///< Set if the target is never spilled from tile memory.
     uint32_t slabIndex : 4 = 0;
     uint32_t packed : 1 = 0;
     uint32_t unused : 6 = 0;
@@ -42,7 +40,7 @@ struct _ZQKDrawBufferStateInternal {
     uint32_t enabledBits : 8 = 0;
     uint32_t sampleCountPOT : 2 = 0;       ///< log2 of the raster sample count.
     uint32_t colorSampleCountPOT : 2 = 0;  ///< log2 of the stored sample count.
-    uint32_t outputPartitionSize : 9 = 0;  ///< Bytes per pixel.
+    uint32_t outputPartitionSize : 9 = 0;  ///< The bytes of tile memory that a pixel takes.
     uint32_t LIBSpilling : 1 = 0;
     uint32_t LIBSpillingKnown : 1 = 0;
     uint32_t forceSoftwareEmulatedRaytracing : 1 = 0;
@@ -83,7 +81,7 @@ struct _ZQKDrawBufferState {
 
     bool operator==(const _ZQKDrawBufferState& other) const { return encoded == other.encoded && state == other.state; }
 
-    /// A copy without the words of disabled targets, which do not affect a program.
+    /// A copy in which disabled render targets have default values, as they do not affect a program.
     _ZQKDrawBufferState enabledTargetsOnly() const {
         _ZQKDrawBufferState copy{.state = state};
         for (uint8_t rt = 0; rt < kMaxDrawBuffers; ++rt) {

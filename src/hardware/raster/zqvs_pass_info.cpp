@@ -8,10 +8,11 @@
 namespace ZQV {
 namespace {
 
-/// Ways to let components of a render target share a bit of the pass control mask, in the order of preference.
+/// Which components of a render target share a bit in the mask of written components. The first way that makes the mask
+/// short enough is used. The middle components are the second and the third.
 enum class Reduction { None, MiddleOfFour, MiddleOfThreeOrFour, ColorAndAlpha, WholeTarget };
 
-/// Consecutive components of a render target that share one bit of the pass control mask.
+/// Consecutive components of a render target that share a bit in the mask of written components.
 struct Merge {
     unsigned first = 0;
     unsigned count = 1;
@@ -60,7 +61,7 @@ Slots reduce(Reduction reduction, const _ZQKDrawBufferState& drawBuffers, uint64
     return slots;
 }
 
-/// Reduces the slots to `width` bits: slot n shares bit n modulo `width`.
+/// Reduces the masks in `slots` to `width` bits: bit n is merged into bit n modulo `width`.
 Slots fold(const Slots& slots, unsigned width) {
     const auto keep = static_cast<uint32_t>(lowBits(width));
     Slots folded{slots.shared & keep, slots.pass & keep, width, slots.mixed};
@@ -94,7 +95,7 @@ PassMask zqvsGetShaderPassInfo(unsigned availableBits, const _ZQKDrawBufferState
     }
 
     PassMask mask{slots.pass, slots.mixed || (slots.shared & slots.pass) != 0};
-    // The mask's unused upper bits repeat the bit of the last slot.
+    // Sign-extend the mask: its unused upper bits repeat the last used one.
     if (slots.count > 0 && testBit(slots.pass, slots.count - 1)) {
         mask.bits |= static_cast<uint32_t>(lowBits(availableBits) & ~lowBits(slots.count));
     }

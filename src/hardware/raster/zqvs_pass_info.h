@@ -1,5 +1,4 @@
-// The pass control mask of a fragment program: 17 bits that tell the rasteriser which components of the tile the
-// program writes. If there are more components, neighbours share a bit.
+// The pass control mask tells the rasteriser in 17 bits which components of the tile a fragment program writes.
 #pragma once
 
 #include "hardware/raster/zqvs_draw_buffer_state.h"
@@ -13,36 +12,37 @@ struct FragmentShaderInfo;
 }  // namespace metadata
 
 constexpr unsigned kPassMaskBits = 17;
-/// How many low bits of the pass control mask the slots of an explicit local image block take.
+/// How many bits of the pass control mask say which slots of an explicit image block a fragment program writes. That is
+/// tile memory which the program lays out itself, besides the render targets.
 constexpr unsigned kExplicitLIBBits = 8;
 
 enum class PassType : uint32_t { Opaque, Translucent, Feedback, TranslucentFeedback };
 
-/// Which of a background program's pass control masks a pass uses.
+/// Which bits of a background program's pass control mask stand for render targets: all 17, the upper 9, or none.
 enum class PassControlMaskType : uint32_t { RenderTargets, AboveExplicitLIB, None };
 
 struct PassMask {
     uint32_t bits = 0;
-    /// Set if a bit stands for components of which the program writes only some, or also reads some.
+    /// Set if a pixel's old value matters, as the fragment program reads some of the components that it writes, or
+    /// writes only some of those that share a mask bit.
     bool mixed = false;
 };
 
-/// The render targets' part of the pass control mask. The component masks have four bits for each target. The formats
-/// of all enabled targets must be known.
+/// Packs component masks, with four bits for each render target, into `availableBits`. The formats must be known.
 PassMask zqvsGetShaderPassInfo(unsigned availableBits, const _ZQKDrawBufferState& drawBuffers,
                                uint64_t sharedComponentMask, uint64_t passComponentMask);
 
-/// The local image block's part of the pass control mask, in `lowBits` bits. Slots that do not fit share the top bit.
-/// If `lowBits` is 0, each slot has its own bit.
+/// Which slots of its own image block a fragment program writes, in one bit for each. A `lowBits` above 0 limits the
+/// number of bits, and the slots beyond it share the highest one.
 PassMask getShaderPassInfoExplicitLIB(unsigned lowBits, const metadata::ExplicitLIBInfo& block,
                                       const metadata::FragmentShaderInfo& shader);
 
-/// The whole pass control mask: `libMask` in the low bits, and the render targets' part above `lowBits`. Empty if the
-/// format of any target is unknown.
+/// What a fragment program writes: in bits 0 to `lowBits` - 1 the slots of its own image block, as given by `libMask`,
+/// and above them the components of render targets. Empty if a render target's format is unknown.
 PassMask passControlMask(unsigned lowBits, const _ZQKDrawBufferState& drawBuffers, uint64_t sharedComponentMask,
                          uint64_t passComponentMask, PassMask libMask = {});
 
-/// The values of `pass_kind` in a compiler reply. Any other value means an opaque pass.
+/// The values of `pass_kind` in a compiler reply.
 enum PassKind : int32_t { kPlainPass, kFeedbackPass, kDepthOutputPass };
 
 constexpr PassType passTypeOf(int32_t passKind, bool passTypeFlag, bool mixed) {
@@ -52,7 +52,7 @@ constexpr PassType passTypeOf(int32_t passKind, bool passTypeFlag, bool mixed) {
     return passKind == kPlainPass && mixed ? PassType::Translucent : PassType::Opaque;
 }
 
-/// What a fragment program sets in the rasteriser's state: the control word and, above it, the tag-flush word.
+/// A fragment program's bits in the rasteriser's control word, and above them the mask of the components it writes.
 struct FragmentControlBits {
     static constexpr BitField<22> kTwoPassFbOpa{};
     static constexpr BitField<25> kSampleMaskSelect{};
@@ -69,7 +69,7 @@ struct FragmentPassProperties {
     bool two_pass_fb_opa = false;
     bool sample_mask_select = false;
     bool triMergeDisableFlag = false;
-    PassMask libMask{};  ///< The part of the pass control mask for an explicit local image block.
+    PassMask libMask{};  ///< Which slots of its own image block the program writes.
 
     constexpr unsigned lowBits() const { return has_explicit_lib_info ? kExplicitLIBBits : 0; }
 

@@ -1,5 +1,4 @@
-// The fixed-function state that a control stream points to: records of the primitive processor (PPP) and of the depth
-// and stencil unit (ISP). A record's first word says what it contains. Default values are a new encoder's state.
+// State records of the primitive processor (PPP) and the depth and stencil unit (ISP).
 #pragma once
 
 #include "hardware/commands/zqvs_vdm_words.h"
@@ -11,7 +10,7 @@ struct VertexOutputRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresOutselects(1) | StateRecordHeader::PresMsPrimOutput(1) |
                                         StateRecordHeader::PresVsAmplifyCtrl(1) |
                                         StateRecordHeader::PresVsOutputSize(1);
-    /// The bits of `outputs` that the fragment program sets.
+    /// The bits of `outputs` that depend on the fragment program, not on the vertex or mesh program.
     static constexpr uint32_t kFragmentInputBits = 0x00E10000;
 
     uint32_t header = kHeader;
@@ -37,8 +36,7 @@ struct VertexOutputRecord {
     }
 };
 
-/// The control word of ISPMainRecord and ISPFragmentRecord. DepthStencilISPBits and FragmentControlBits define more of
-/// its fields.
+/// The control word of the ISP's records. DepthStencilISPBits and FragmentControlBits define more of its fields.
 struct ISPControlWord {
     static constexpr BitField<8, 2> TagsortFlushCtl{};
     static constexpr BitField<14> Visbool{};
@@ -80,7 +78,7 @@ struct ISPFaceWord {
     static constexpr uint32_t kNoDepthTest =
         DepthStencilISPBits::Dcmpmode(NYQCompareFunction::Always) | DepthStencilISPBits::Dwritedisable(1);
     static constexpr uint32_t kUnitWidth = Pointlinewidth(15);
-    /// The depth direction if there is no fragment program.
+    /// The value of FsDepthDirQual if no fragment program can change the depth.
     static constexpr uint32_t kDepthUnchanged = 3;
     /// The bits of the face word that the encoder sets in ISPFragmentRecord. The pipeline sets the others.
     static constexpr uint32_t kEncoderBits =
@@ -172,8 +170,8 @@ struct WindingRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresPppctrl(1);
     static constexpr BitField<0, 2> Cullmode{};
     static constexpr BitField<6> Pretransform{};
-    static constexpr BitField<7, 2> FlatshadeVtx{};  ///< The provoking-vertex code plus one.
-    static constexpr BitField<10, 2> ClipMode{};     ///< One bit for each depth clip mode.
+    static constexpr BitField<7, 2> FlatshadeVtx{};  ///< The provoking vertex. 1: first, 2: last, 3: second.
+    static constexpr BitField<10, 2> ClipMode{};     ///< 1: clips depth, 2: clamps it.
     static constexpr BitField<16> FrontFaceDir{};
 
     uint32_t header = kHeader;
@@ -215,7 +213,7 @@ struct DriverDrawRecords {
     static constexpr DriverDrawRecords forVisibilityClear(uint64_t outputState) {
         return make(outputState, ISPObjectType::Line, 0);
     }
-    /// For the programs that patch rate-map rectangles and indirect commands.
+    /// The state of a draw whose vertex program executes VRRPatchRecords or changes indirect commands.
     static constexpr DriverDrawRecords forPatching(uint64_t outputState) {
         return make(outputState, ISPObjectType::Line, ISPFaceWord::kDepthUnchanged);
     }

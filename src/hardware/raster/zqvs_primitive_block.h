@@ -1,5 +1,4 @@
-// A primitive in the form that the tiler produces. Fast render commands have no tiling phase, so the driver writes it:
-// first the varyings, then the state words, then the vertices.
+// A primitive in the form that the tiler produces. For fast render commands, which skip tiling, the driver writes it.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -12,9 +11,10 @@ namespace IPFEncoderGen4 {
 
 /// The two words with which a tile's control stream refers to a primitive block.
 struct CSPrimitive {
-    /// Fields of `control`.
+    /// The constant bits of `control`, for a primitive block in one 32 KiB page and for one that continues in a second.
     static constexpr uint64_t kOnePage = 0x200E;
     static constexpr uint64_t kTwoPages = 0x230E;
+    /// Fields of `control`.
     static constexpr BitField<4, 3> kOptionalWords{};
     static constexpr BitField<16, 7> kLastVertexWord{};
     static constexpr BitField<23> kParity{};
@@ -30,7 +30,7 @@ struct CSPrimitive {
 
 namespace ISPPFEncoderGen2 {
 
-/// Where the caller writes varyings and vertices.
+/// Where the caller of PrimitiveBlock::emit() must write the varyings and vertices.
 struct VertexEncoder {
     uint32_t varyingStride = 0;  ///< In words.
     uint8_t* varyings = nullptr;
@@ -40,7 +40,7 @@ struct VertexEncoder {
 
 struct PrimitiveBlock {
     /// Fields of `layout`.
-    static constexpr BitField<0, 9> kVaryingBytes{};  ///< The size for one vertex.
+    static constexpr BitField<0, 9> kVaryingBytes{};  ///< For one vertex. kVaryingWords is the same size in words.
     static constexpr BitField<2, 7> kVaryingWords{};
     static constexpr BitField<9, 10> kExtraBytes{};
     static constexpr BitField<21, 6> kPaddingWords{};
@@ -50,8 +50,8 @@ struct PrimitiveBlock {
     /// Writes the primitive block, and returns the words that refer to it. Writes nothing if `destination` is null.
     IPFEncoderGen4::CSPrimitive emit(uint8_t* destination, GpuAddress address, VertexEncoder& encoder) const;
 
-    std::array<uint32_t, 5> fragmentWords{};  ///< A part of FragmentStateWords, from the varyings to the program.
-    uint32_t control = 0;                     ///< An ISPControlWord. It says which of the following words are present.
+    std::array<uint32_t, 5> fragmentWords{};  ///< FragmentStateWords from `varyingCounts` to `program`.
+    uint32_t control = 0;                     ///< An ISPControlWord. Says which words up to `passMask` are present.
     uint32_t frontFace = 0;
     uint32_t frontStencil = 0;
     uint32_t backFace = 0;
@@ -60,7 +60,7 @@ struct PrimitiveBlock {
     uint32_t passMask = 0;
     uint32_t layout = 0;
     uint64_t format = 0;
-    uint32_t vertexWordCount = 0;  ///< In words of 24 bits.
+    uint32_t vertexWordCount = 0;  ///< The size of all vertices in words of 24 bits.
 };
 
 }  // namespace ISPPFEncoderGen2

@@ -24,7 +24,6 @@ struct RasterToken {
     static constexpr uint32_t kHeader = StateRecordHeader::PresRegionClip(1) | StateRecordHeader::PresViewport(1);
     static constexpr BitField<0> kViewportsOverlap{};  ///< A field of `flags`.
 
-    /// The size of a token with `count` viewports.
     static constexpr size_t byteSizeFor(uint32_t count) {
         return 2 * sizeof(uint32_t) + count * (sizeof(uint64_t) + sizeof(ViewportTransform));
     }
@@ -35,11 +34,10 @@ struct RasterToken {
     void setViewports(std::span<const NYQViewport> viewports);
     uint32_t viewportCount() const { return StateRecordHeader::ViewportCount.get(header) + 1; }
     size_t byteSize() const { return byteSizeFor(viewportCount()); }
-    /// Returns the position after the token.
     uint32_t* emit(uint32_t* out) const;
 
     uint32_t header = kHeader;
-    std::array<uint64_t, kMaxViewports> clipWords{};  ///< See TileClipWords.
+    std::array<uint64_t, kMaxViewports> clipWords{};  ///< The TileClipWords of each viewport.
     uint32_t flags = 0;
     std::array<ViewportTransform, kMaxViewports> transforms{};
 };

@@ -45,7 +45,6 @@ void readMeshOutputs(Config& config, const metadata::MeshInfo& mesh, const metad
                    flagIf(mesh.output_flag_10(), Config::kFlag10);
 }
 
-/// Includes one more output word if the program spills.
 uint32_t outputSizesWord(const Config& config) {
     using Word = OutputSizesWord;
     return Word::kOutputWords(config.outputWords) | Word::kAmplifiedOutputWords(config.amplifiedOutputWords) |
@@ -66,7 +65,7 @@ bool varyingsFit(const metadata::VaryingCounts* varyings) {
             counts.second_middle() | counts.second_high()) <= UINT8_MAX;
 }
 
-/// `Info` describes a vertex or a mesh program. Leaves room for one more word, which spills may need.
+/// Leaves room in the output size for the word that outputSizesWord() adds if the program spills registers.
 template <class Info>
 bool outputsFit(const Info& info) {
     return uint64_t{info.output_words()} + info.amplified_output_words() < OutputSizesWord::kTotalWords.max &&
@@ -115,7 +114,6 @@ uint64_t OutputState::make(const VsStateConfig& config) {
     uint64_t state = (kCountedBits & lowBits(config.output_count & 0xFF)) |
                      kPointSize(config.has(Config::kWritesPointSize)) | kFlag24(config.has(Config::kFlag2)) |
                      kFlag25(config.has(Config::kFlag3));
-    // With kFlag9, these flags are only in the mesh size word.
     if (!config.has(Config::kFlag9)) {
         kFlag19.set(state, config.has(Config::kFlag0 | Config::kFlag1));
         kFlag20.set(state, config.has(Config::kFlag1));
@@ -153,6 +151,7 @@ VertexShaderWordSets makeVertexShaderWordSets(const VsStateConfig& config, Invar
 
 MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes sizes, uint32_t maxPrimitives,
                                     const std::array<uint32_t, 3>& threadgroupSize) {
+    // Clamping is safe, as a program with more primitives is refused later, with its pipeline.
     const uint64_t primitives = std::min(maxPrimitives, kMaxPrimitives);
     const uint32_t primitiveWords = kPrimitiveWords(wordsOf(config.primitiveBytes * primitives)) |
                                     kAmplifiedPrimitiveWords(wordsOf(config.amplifiedPrimitiveBytes * primitives));
@@ -165,7 +164,7 @@ MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes 
         .primitives = kMaxPrimitivesLessOne(primitives ? primitives - 1 : 0) |
                       kPrimitiveGroupsLessOne(primitives ? (primitives - 1) / 16 : kPrimitiveGroupsLessOne.max) |
                       kFlag30(config.has(Config::kFlag9)) | kFlag31(config.has(Config::kFlag10)),
-        // A threadgroup size that does not fit the word belongs to no valid draw.
+        // Only invalid draws have threadgroups that are too deep for kThreadsZ.
         .threads = threadgroupSize[2] <= kThreadsZ.max ? threadsWord(threadgroupSize) : 0,
         .primitiveWords = primitiveWords,
         .memory =

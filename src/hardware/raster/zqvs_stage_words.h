@@ -1,5 +1,4 @@
-// The words that start the program of a render stage. They are prepared once for each program variant. A draw adds the
-// address of its state-load program.
+// The words that start a render stage's program, prepared once for each variant. A draw adds addresses.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -15,10 +14,11 @@ struct VaryingCounts;
 struct VertexArchRoot;
 }  // namespace metadata
 
-/// A program's two thread-invariant sizes, in 32-bit words.
+/// How much spill memory and how many interface registers (IPR) a program needs to compute its constants, which are the
+/// same for all threads. In 32-bit words.
 struct InvariantSizes {
     uint32_t spillWords = 0;
-    uint32_t iprWords = 0;  ///< The size of the interface registers, which is always even.
+    uint32_t iprWords = 0;  ///< Always even, as interface registers come in pairs.
 
     static constexpr InvariantSizes fromBytes(uint32_t spillBytes, uint32_t iprBytes) {
         return {(spillBytes + 3) / 4, ((iprBytes + 3) / 4 + 1) & ~1u};
@@ -43,7 +43,7 @@ struct StageProgramWords {
     }
 };
 
-/// Whether the numbers in a compiler's reply fit the words of the program's stage.
+/// Whether a program's output and memory sizes in the shader compiler's reply fit their fields in the hardware words.
 bool fitsStageWords(const metadata::ProgramRoot& program, const metadata::LinkerRoot& linker);
 
 /// The control-stream word that makes the GPU read a state record.
@@ -60,7 +60,7 @@ struct StateRecordPointer {
     }
 };
 
-/// The first word of every state record. It says which words follow, in this order.
+/// The first word of every state record. Its fields say which words follow, and have the same order as those.
 struct StateRecordHeader {
     static constexpr BitField<2> PresFrgFaceCtlF{};
     static constexpr BitField<3> PresFrgFaceCtlFPso{};
@@ -99,7 +99,6 @@ struct VsStateConfigGen3 {
         kFlag5 = 1 << 5,
         kPrimitiveId = 1 << 6,  ///< Set if the fragment program reads the primitive ID.
         kWritesPointSize = 1 << 7,
-        // Only for mesh programs.
         kFlag8 = 1 << 8,
         kFlag9 = 1 << 9,
         kFlag10 = 1 << 10,
@@ -110,7 +109,6 @@ struct VsStateConfigGen3 {
     uint32_t outputWords = 0;
     uint32_t output_count = 0;
     uint32_t amplifiedOutputWords = 0;
-    // Only for mesh programs.
     uint32_t primitiveBytes = 0;
     uint32_t amplifiedPrimitiveBytes = 0;
     uint32_t firstMemoryBytes = 0;
@@ -131,7 +129,7 @@ struct VsStateConfigGen3 {
 };
 using VsStateConfig = VsStateConfigGen3;
 
-/// The two vertex-output words, with the first in the low half.
+/// 64 bits: the low half says which outputs a vertex or mesh program has, and the high half how large they are.
 struct OutputState {
     static constexpr BitField<18> kPointSize{};
     static constexpr BitField<19> kFlag19{};
@@ -142,19 +140,19 @@ struct OutputState {
     static constexpr BitField<27> kFlag27{};
     static constexpr BitField<32, 8> kOutputWords{};
     static constexpr BitField<48, 8> kAmplifiedOutputWords{};
-    /// The bits of the first word that a geometry program sets.
+    /// The bits of VertexOutputRecord::outputs that depend on the vertex or mesh program, not on the fragment program.
     static constexpr uint32_t kGeometryBits = 0x0F1C00FF;
 
     static uint64_t make(const VsStateConfig& config);
 };
 
-/// The state record with a geometry program's varying counts.
+/// The state record with the varying counts of a vertex or mesh program.
 struct VaryingStateRecord {
     uint32_t header = StateRecordHeader::PresVaryingWords(1) | StateRecordHeader::PresAmplifyVaryingWords(1);
     std::array<uint32_t, 2> varyings{};
     std::array<uint32_t, 2> amplifiedVaryings{};
 
-    /// `varyings` and `amplified` may be null.
+    /// Null stands for counts of 0.
     static VaryingStateRecord make(const metadata::VaryingCounts* varyings, const metadata::VaryingCounts* amplified);
 };
 static_assert(sizeof(VaryingStateRecord) == 20);
@@ -188,7 +186,7 @@ struct VertexShaderWords {
 };
 static_assert(sizeof(VertexShaderWords) == 28 && offsetof(VertexShaderWords, outputSizes) == 16);
 
-/// A vertex program's words for each provoking-vertex code: first without rasterisation, then with it.
+/// A vertex program's words for each choice of the provoking vertex, first without rasterisation and then with it.
 using VertexShaderWordSets = std::array<VertexShaderWords, 6>;
 VertexShaderWordSets makeVertexShaderWordSets(const VsStateConfig& config, InvariantSizes sizes);
 
@@ -243,13 +241,12 @@ struct MeshStageWords {
     static constexpr uint32_t threadsWord(const std::array<uint32_t, 3>& size) {
         return kThreadsX(size[0]) | kThreadsY(size[1]) | kThreadsZ(size[2]);
     }
-    /// A `maxPrimitives` above the limit is reduced to it. Pipelines refuse such programs.
     static MeshStageWords make(const VsStateConfig& config, InvariantSizes sizes, uint32_t maxPrimitives,
                                const std::array<uint32_t, 3>& threadgroupSize);
 };
 static_assert(sizeof(MeshStageWords) == 36 && offsetof(MeshStageWords, primitives) == 20);
 
-/// What a mesh program adds to the vertex-output words.
+/// The hardware word with the size of a mesh program's outputs for each primitive.
 struct MeshSizeWord {
     static constexpr BitField<0, 8> kPrimitiveWords{};
     static constexpr BitField<10, 8> kAmplifiedPrimitiveWords{};
@@ -270,7 +267,7 @@ struct FragmentStateWords {
     static constexpr BitField<24, 7> kTrailingCount{};
     static constexpr BitField<2, 30> kVaryingAddressDiv4{};
     static constexpr BitField<0, 12> kIprWords{};
-    static constexpr BitField<0, 4> kLaunchFlags{};  ///< The program's launch flags that concern the stage.
+    static constexpr BitField<0, 4> kLaunchFlags{};  ///< The low bits of the compiler's `launch_flags` for the program.
 
     uint32_t header = 0;
     uint32_t varyingCounts = 0;
@@ -279,7 +276,8 @@ struct FragmentStateWords {
     StageProgramWords program;
     uint32_t launchFlags = 0;
 
-    /// If there is a second list of varyings, its table comes before the first list's.
+    /// `firstVaryings` and `secondVaryings` are the entry counts of the program's two varying tables. The second table
+    /// precedes the first one in memory, so kLeadingCount is its count unless it is empty.
     static constexpr FragmentStateWords make(InvariantSizes sizes, uint32_t launchFlags, uint32_t firstVaryings = 0,
                                              uint32_t secondVaryings = 0) {
         const uint32_t counts = secondVaryings ? kLeadingCount(secondVaryings) | kTrailingCount(firstVaryings)
@@ -292,7 +290,6 @@ struct FragmentStateWords {
                 kLaunchFlags.low(launchFlags)};
     }
 
-    /// Returns a copy with the addresses for one draw.
     [[nodiscard]] constexpr FragmentStateWords withAddresses(GpuAddress varyingTable, GpuAddress stateLoad) const {
         FragmentStateWords words = *this;
         kVaryingAddressHigh.set(words.varyingCounts, varyingTable >> 32);

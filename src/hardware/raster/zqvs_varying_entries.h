@@ -35,11 +35,11 @@ struct FragmentShaderIteration {
     uint32_t offset = 0;
 };
 
-/// A varying table. In memory, the header is followed by the entries, and left out if there are none.
+/// A varying table. In memory, the entries follow the header. A table without entries takes no memory.
 struct VaryingTableBits {
     static constexpr size_t kMaxEntries = 127;
 
-    /// The number of locations in use, which include location 0 even if there are no entries.
+    /// Says how many varying locations are in use. Location 0 always is.
     uint32_t header = VaryingHeaderWord::kLocationCount(1);
     std::vector<uint32_t> entries;
 
@@ -48,7 +48,7 @@ struct VaryingTableBits {
     uint8_t* write(uint8_t* out) const;
 };
 
-/// The outputs of a vertex program by name. The values are locations times two.
+/// Maps the name of each output of a vertex program to twice its location, as the shader compiler reports it.
 using VaryingLocations = std::unordered_map<std::string, uint32_t>;
 
 /// The varying table for a program's list of inputs, in one version for each vertex that can supply flat-shaded values.
@@ -57,7 +57,7 @@ struct VaryingList {
 
     struct VITFragmentInfo {
         uint32_t entryIndex;
-        uint32_t offset;  ///< The offset within the vertex output.
+        uint32_t offset;  ///< The first component of the vertex output that is read.
         std::string name;
     };
 
@@ -68,14 +68,14 @@ struct VaryingList {
     uint32_t count() const { return versions[0].count(); }
     size_t byteSize() const { return versions[0].byteSize(); }
 
-    /// Updates the named entries to the locations that another vertex program uses.
+    /// Adapts the table to another vertex program, whose outputs have these locations.
     void patch(const VaryingLocations& locations);
 };
 
 VaryingList updateVaryingTable(std::span<const FragmentShaderIteration> iterations,
                                const metadata::FragmentLinkInfo& link);
 
-/// Makes the varying table of a blit program, whose iterations contain the locations directly.
+/// Makes the varying table of a blit program. The `source` of each input is the location that it reads, minus one.
 VaryingTableBits updateBlitVaryingTable(std::span<const FragmentShaderIteration> iterations);
 
 }  // namespace ZQV

@@ -1,5 +1,5 @@
-// The tables of a rasterization-rate map: the hardware's, and the parameter block with which shaders and the CPU
-// convert coordinates. An axis is divided into physical tiles of 32 pixels, each with its own linear map.
+// The tables with which the hardware, shaders and the CPU apply a rasterization-rate map. Each axis is divided into
+// tiles of 32 physical pixels. Within a tile, physical coordinates are a linear function of screen coordinates.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -12,7 +12,7 @@ inline constexpr uint32_t kWarpTileSize = 32;
 inline constexpr uint32_t kMaxWarpTiles = 512;
 inline constexpr uint32_t kMaxWarpLayers = 2;
 
-/// The map of one physical tile: physical = screen * scale + offset.
+/// Converts screen coordinates within one physical tile: physical = screen * scale + offset.
 struct GpuFunctionLutEntry {
     static constexpr double kScaleUnit = 1 << 24;
     static constexpr float kOffsetUnit = 256;
@@ -22,18 +22,18 @@ struct GpuFunctionLutEntry {
     uint32_t offset;     ///< Signed, in units of 1 / kOffsetUnit.
 };
 
-/// Where physical tiles begin in one screen tile: the index of the last boundary at or before the screen tile's start,
-/// and the distances from that start to the next two, in half pixels. 0 means that there is none in the screen tile.
+/// Where physical tiles begin in one screen tile (32 screen pixels). WarpGpuTables::positions treats each half of a
+/// physical tile as a tile of its own.
 struct GpuTileLutEntry {
-    static constexpr BitField<0, 10> kIndex{};
+    static constexpr BitField<0, 10> kIndex{};  ///< The physical tile at the screen tile's start.
+    /// Where the next two physical tiles begin, in half pixels from the screen tile's start. 0 if beyond its end.
     static constexpr BitField<16, 6> kNextDistance{};
     static constexpr BitField<24, 6> kSecondDistance{};
 
     uint32_t word;
 };
 
-/// The hardware's tables. Each member has a table for the horizontal axis of each layer, and one for the vertical axis,
-/// which all layers share.
+/// A rasterization-rate map for the hardware. Layers have horizontal tables of their own, but share the vertical ones.
 struct WarpGpuTables {
     static constexpr uint32_t kAlignment = 256;
     static constexpr uint32_t kVerticalAxis = kMaxWarpLayers;
@@ -41,19 +41,20 @@ struct WarpGpuTables {
     using PerAxis = std::array<std::array<Entry, kMaxWarpTiles>, kMaxWarpLayers + 1>;
 
     PerAxis<GpuFunctionLutEntry> functions;
-    PerAxis<GpuTileLutEntry> positions;  ///< Midpoints of physical tiles count as boundaries, too.
-    PerAxis<GpuTileLutEntry> tiles;      ///< Only the starts of physical tiles count as boundaries.
+    PerAxis<GpuTileLutEntry> positions;  ///< Locates the starts and the midpoints of physical tiles.
+    PerAxis<GpuTileLutEntry> tiles;      ///< Locates the starts of physical tiles.
 };
 static_assert(sizeof(WarpGpuTables) == 24576);
 static_assert(offsetof(WarpGpuTables, positions) == 12288 && offsetof(WarpGpuTables, tiles) == 18432);
 
-/// The map of one physical tile: screen = scale * (physical - offset).
+/// Converts physical coordinates within one physical tile: screen = scale * (physical - offset).
 struct WarpInverseEntry {
     float scale;
     float offset;
 };
 
-/// The map of one screen tile. From `kSplit` half pixels into the tile on, the next entry applies.
+/// Converts screen to physical coordinates in one screen tile (32 pixels). The scale can change within the tile: from
+/// half pixel `kSplit` on, the next screen tile's entry applies.
 struct WarpForwardEntry {
     static constexpr BitField<0, 8> kSplit{};
     static constexpr BitField<8, 24> kOffset{};

@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// The data types that describe a member completely, so that its argument type does not matter.
+/// Whether a structure member's data type alone says what its field in the argument buffer holds.
 bool isCompleteAsMember(NYQDataType type) {
     return type == NYQDataType::RenderPipeline || type == NYQDataType::ComputePipeline ||
            type == NYQDataType::DepthStencilState;
@@ -53,11 +53,11 @@ void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInf
         parseMember(member.type, isCompleteAsMember(member.type.dataType), state);
         nextId = std::max(nextId, state.id);
     }
-    state.id = nextId;  // Members need not be in the order of their ids.
+    state.id = nextId;  // Follows the highest id, which need not be the last member's.
 }
 
 void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo& state) {
-    // The limit for one array. No kind of resource can have more objects than that.
+    // Longer arrays are refused, as no kind of resource can have so many objects.
     constexpr uint64_t kMostFields = 1 << 24;
     if (type.arrayLength > kMostFields) {
         return sys::reportFailure("An array of %" PRIu64

@@ -76,7 +76,7 @@ private:
 
     void parseStruct(const NYQStructType& type, ParseInfo& state);
     void parseArray(const NYQArrayType& type, ParseInfo& state);
-    /// `isComplete` says that the data type alone describes the field.
+    /// Set `isComplete` if `type.dataType` alone says what the field holds.
     void parseMember(const NYQMemberType& type, bool isComplete, ParseInfo& state);
     void parseIndirectArgument(const NYQIndirectArgument& argument, ParseInfo& state);
     void addToMap(NYQDataType type, ParseInfo& state, uint64_t size = 8, uint64_t alignment = 8);

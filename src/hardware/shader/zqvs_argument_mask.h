@@ -50,7 +50,7 @@ struct ArgumentMask {
     }
 };
 
-/// Values of the encoder that programs load as driver constants. ArgumentSet::renderState has a bit for each.
+/// State of an encoder that programs can read, such as the blend colour. ArgumentSet::renderState has a bit for each.
 enum class RenderStateValue : uint32_t {
     BlendColor,
     SampleCoverage,
@@ -68,7 +68,6 @@ enum class RenderStateValue : uint32_t {
     Reserved13,
 };
 
-/// A set of one stage's arguments.
 struct ArgumentSet {
     ArgumentMask buffers{};
     ArgumentMask textures{};
@@ -86,21 +85,21 @@ struct ArgumentSet {
     }
 };
 
-/// The resources that must be resident for a program.
+/// The resources that a program uses. Its buffers and textures must be made resident; samplers always are.
 struct ProgramUse {
     ArgumentMask buffers;  ///< Includes `writtenBuffers`, as `textures` includes `writtenTextures`.
     ArgumentMask writtenBuffers;
     ArgumentMask textures;
     ArgumentMask writtenTextures;
-    ArgumentMask samplers;      ///< Samplers are always resident.
-    uint32_t textureCount = 0;  ///< The number of entries that the program may read in a table of textures.
+    ArgumentMask samplers;
+    uint32_t textureCount = 0;  ///< The program reads only texture slots below this number.
 };
 
 /// A program's arguments, grouped by how it reads them.
 struct ArgumentGroups {
-    ArgumentSet direct;  ///< Read through the binding lists.
-    ArgumentSet used;    ///< All buffers, textures and samplers, including the driver's own.
-    ArgumentSet loaded;  ///< Loaded into registers as driver constants.
+    ArgumentSet direct;  ///< Buffers, textures and samplers that the program itself accesses.
+    ArgumentSet used;    ///< All buffers, textures and samplers that the program needs in any way.
+    ArgumentSet loaded;  ///< Arguments from which the driver derives constants, such as a buffer's size.
     ArgumentSet remapDirect;
     ArgumentSet remapLoaded;
 
@@ -129,16 +128,16 @@ constexpr DirtyArguments getDirtyArguments(const ArgumentGroups& groups,
         return DirtyArguments{isDirty(groups.direct), isDirty(groups.used), isDirty(groups.loaded),
                               isDirty(groups.remapDirect), isDirty(groups.remapLoaded)};
     };
-    // The common case: only buffers have changed.
+    // Usually only buffers have changed. Textures, samplers and render state then need no test.
     return (changed.textures | changed.samplers | changed.renderState).any()
                ? groupsWhere([&](const ArgumentSet& group) { return group.intersects(changed); })
                : groupsWhere([&](const ArgumentSet& group) { return (group.buffers & changed.buffers).any(); });
 }
 
-/// The bits of one stage in the flags word of the render dirty bits.
+/// The bits of one shader stage in RenderDirtyBits::renderStateBits.
 struct StageDirtyBits {
-    unsigned firstBit;     ///< The bit that says that the stage's arguments have changed.
-    bool hasGeometryBits;  ///< Geometry stages have two more bits than the fragment stage.
+    unsigned firstBit;
+    bool hasGeometryBits;
 
     constexpr uint64_t argumentsChanged() const { return bit(firstBit); }
     constexpr uint64_t buffersNeedResidency() const { return bit(firstBit + 1); }
@@ -146,7 +145,7 @@ struct StageDirtyBits {
     constexpr uint64_t bindingMask() const {
         return argumentsChanged() | buffersNeedResidency() | texturesNeedResidency();
     }
-    /// The bits that are set if any arguments that the program reads have changed.
+    /// The bits that ask for the program's registers to be loaded again, as some of its arguments have changed.
     constexpr uint64_t stateLoad() const { return bit(firstBit + 7) | (hasGeometryBits ? bit(firstBit + 8) : 0); }
     constexpr uint64_t stageWords() const { return hasGeometryBits ? bit(firstBit + 9) : 0; }
     /// All bits that ask for the stage's program to be emitted again.
@@ -164,7 +163,7 @@ inline constexpr StageDirtyBits kObjectDirtyBits{16, true};
 inline constexpr StageDirtyBits kMeshDirtyBits{26, true};
 inline constexpr StageDirtyBits kFragmentDirtyBits{36, false};
 
-/// The bindings that linked code reads from a shared table instead of its own arguments.
+/// The buffers, textures and samplers that a program and the functions linked to it find through one shared table.
 struct GlobalBindingTableLayout {
     uint64_t global_binding_buffers = 0;
     ArgumentMask global_binding_textures{};
@@ -186,7 +185,7 @@ struct GlobalBindingTableLayout {
     constexpr bool operator==(const GlobalBindingTableLayout&) const = default;
 };
 
-/// All global bindings that a link needs. Code contains their offsets, so later functions' bindings are appended.
+/// A program's table of buffers, textures and samplers. It can only grow, as compiled code contains offsets into it.
 struct GlobalBindingBlock : GlobalBindingTableLayout {
     void append(const GlobalBindingTableLayout& bindings) {
         if (const auto missing = bindings.without(all()); missing != GlobalBindingTableLayout()) {

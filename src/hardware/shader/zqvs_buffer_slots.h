@@ -1,5 +1,5 @@
-// The buffer slots (bind points) where compiled programs expect the driver's data, as agreed with the compiler. A
-// "block" slot holds the address of a part of the program's own argument block.
+// The buffer slots (bind points) where compiled programs expect the driver's data, as agreed with the compiler.
+// "Block" slots hold the address of the texture or sampler descriptors in the program's argument block.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -8,7 +8,7 @@ namespace ZQV {
 
 /// Applications bind buffers to the slots below this one.
 constexpr uint32_t kFirstDriverBindPoint = 35;
-/// How many of the application's buffer slots are in its own table. The driver's table holds the others.
+/// The application's buffers below this slot are in the user argument table, and the others in the driver's table.
 constexpr uint32_t kUserTableBuffers = 31;
 constexpr uint32_t kUserBuffersInDriverTable = kFirstDriverBindPoint - kUserTableBuffers;
 
@@ -43,7 +43,7 @@ enum ComputeSlot : uint32_t {
     kComputeSlotIntersectionPipelineSets = 65,
     kComputeSlotEmulationTable = 66,
     kComputeSlotDispatchInformation = 67,
-    kComputeSlotIndirectCommand = 68,  ///< Only set by indirect commands.
+    kComputeSlotIndirectCommand = 68,  ///< Despite its name, for profiling tools. The driver binds nothing here.
     kComputeSlotCount,
 };
 
@@ -79,7 +79,7 @@ enum RenderSlot : uint32_t {
     kRenderSlotScsParameters = 64,
     kRenderSlotScsConfigTable = 65,
     kRenderSlotTensors = 66,
-    kRenderSlotToolsDispatch = 67,  ///< Profiling tools select a slot by its distance from this one.
+    kRenderSlotToolsDispatch = 67,
     kRenderSlotIntersectionPipelineSets = 68,
     kRenderSlotEmulationTable = 69,
     kRenderSlotCount,

@@ -1,4 +1,4 @@
-// One entry of an intersection function table: the state-load program that the ray-tracing unit starts for a hit.
+// An entry of an intersection function table. Its state-load program fills registers and then starts the function.
 #pragma once
 
 #include "hardware/raster/zqvs_stage_words.h"
@@ -12,7 +12,7 @@ struct IntersectionDispatchEntry {
 
     static constexpr BitField<0, 2> kSpillWordsHigh{};
     static constexpr BitField<2, 12> kIprWords{};
-    // Only the compiler knows what the next four fields select.
+    // Only the compiler knows the meaning of the fields from kFirstField to kFlag.
     static constexpr BitField<32, 3> kFirstField{};
     static constexpr BitField<35, 3> kSecondField{};
     static constexpr BitField<38> kHasSecondField{};
@@ -25,7 +25,6 @@ struct IntersectionDispatchEntry {
         uint32_t first = 0;
         int32_t second = 0;
         bool flag = true;
-        /// False only in a table's default entry.
         bool valid = true;
     };
 

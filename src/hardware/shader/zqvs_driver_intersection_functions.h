@@ -1,4 +1,4 @@
-// The driver's own intersection functions, and their positions in the driver's table.
+// The driver's own intersection functions, and their positions in the driver's intersection function table.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -11,17 +11,19 @@ namespace ZQV::RaytracingConstantsCommon {
 /// The kinds of intersection function, from 0 to 12. Only the compiler knows what each one tests.
 enum class DriverIntersectionFunction : uint8_t {};
 
+/// A program in the driver's intersection function table. For each `function`, the table has 8 columns for different
+/// function signatures, and a column has 8 entries for variants of the function.
 struct DriverIntersectionShaderInfo {
     DriverIntersectionFunction function{};
-    uint8_t entry = 0;   ///< The index of the function's table entry in a record of 8 entries.
-    uint8_t column = 0;  ///< The index of that record in the function's row of the table.
+    uint8_t entry = 0;
+    uint8_t column = 0;
     uint8_t firstEntryField = 0;
     uint8_t secondEntryField = 0;
-    bool isDefault = false;  ///< The function fills the table's default entry instead of an indexed one.
+    bool isDefault = false;  ///< Fills the default entry of the driver's intersection function table.
     bool entryFlag = false;
-    uint32_t repeatCount = 0;  ///< How many more entries the function fills.
+    uint32_t repeatCount = 0;  ///< The function also fills this many of the driver table's next entries.
 
-    /// The configuration word in the key of the function's program.
+    /// Tells the compiler which function to make, and for which table entry.
     constexpr uint32_t keyWord() const {
         return BitField<0, 4>{}(function) | BitField<4, 3>{}(entry) | BitField<7, 3>{}(column) |
                BitField<10, 3>{}(firstEntryField) | BitField<13, 3>{}(secondEntryField);
@@ -32,22 +34,21 @@ constexpr uint32_t kDriverTableRows = 14;
 constexpr uint32_t kDriverTableColumns = 8;
 constexpr uint32_t kDriverTableEntriesPerRecord = 8;
 
-/// The function's row in the driver's table. Empty if it has none.
 std::optional<uint32_t> driverTableRow(DriverIntersectionFunction function);
 
 constexpr uint32_t driverTableIndex(uint32_t row, uint32_t column, uint32_t entry) {
     return (row * kDriverTableColumns + column) * kDriverTableEntriesPerRecord + entry;
 }
 
-// The sets of programs that emulate intersection function buffers: one set for each group of intersection functions,
-// and one for calls of several groups.
+// Sets of programs that emulate intersection function buffers: one for each of the compiler's 8 groups of intersection
+// functions, and one for programs that call several groups.
 constexpr uint32_t kEmulationSets = 9;
 constexpr uint32_t kEmulationSetOfAll = 8;
 constexpr uint32_t kEmulationProgramsPerSet = 8;
 
 constexpr uint32_t kAllEmulatedGroups = 0xFF;
 
-/// `groups` has a bit for each group of intersection functions that are called.
+/// `groups` has bit i set if the caller uses the compiler's group i of intersection functions.
 constexpr uint32_t emulationSetFor(uint32_t groups) {
     return std::has_single_bit(groups) && (groups & kAllEmulatedGroups) != 0
                ? narrow<uint32_t>(std::countr_zero(groups))

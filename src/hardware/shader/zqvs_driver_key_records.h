@@ -1,4 +1,4 @@
-// Key records of the driver's own programs whose payload is more than one plain word.
+// Structures that tell the compiler what the driver's own programs must do, such as clearing or storing a tile.
 #pragma once
 
 #include <array>
@@ -21,13 +21,13 @@ struct _ZQKBackgroundObjectState {
     bool operator==(const _ZQKBackgroundObjectState&) const = default;
 };
 
-/// What the end-of-tile program stores. Only the compiler interprets the other bits.
+/// What the end-of-tile program stores. Bits that have no name here matter only to the compiler.
 struct _ZQKEndOfTileState {
-    // Bits of `words`. For the uber program, `words[0]` has kUberHasTargets and kMultisampled for the whole pass.
+    // Bits of _ZQKEndOfTileState::words. The uber program only uses kUberHasTargets and kMultisampled.
     static constexpr uint32_t kFormatBits = 0xFF;
     static constexpr uint32_t kUberHasTargets = 1;
     static constexpr uint32_t kMultisampled = 1u << 25;
-    // Bits of `options`.
+    // Bits of _ZQKEndOfTileState::options.
     static constexpr uint64_t kStoreMaskBits = 0xFFFFFFFF;
     static constexpr uint64_t kNeverUberBits = uint64_t{3} << 55;
     static constexpr uint64_t kUber = uint64_t{1} << 57;
@@ -37,7 +37,7 @@ struct _ZQKEndOfTileState {
     uint64_t options = 0;
 };
 
-/// What a framebuffer read or write function does with a fragment program's values.
+/// Describes the function through which a fragment program reads or writes one colour attachment.
 struct _ZQKFramebufferFunctionState {
     uint32_t valid : 1 = 1;
     uint32_t colorMask : 4 = 0;
@@ -63,7 +63,7 @@ struct _ZQKFramebufferFunctionState {
     uint32_t word() const { return std::bit_cast<uint32_t>(*this); }
 };
 
-/// A library with one framebuffer function, for pipelines whose colour attachments are specialized later.
+/// A library with the function that reads or writes one colour attachment, for pipelines that are specialized later.
 struct _ZQKStatelessPSODynamicLibraryStateVAV {
     _ZQKDynamicLibraryState library{.common = {.mayLinkBinaryFunctions = 1}};
     ZQKDrawBuffer drawBuffer;

@@ -1,5 +1,4 @@
-// The pipeline state that the compiler reads from the keys of an application's functions. These structs are the exact
-// payloads of key records. Bit fields start at bit 0, and drop the upper bits of wider values.
+// The pipeline state that the compiler needs for an application's functions, as payloads of program key records.
 #pragma once
 
 #include <array>
@@ -10,7 +9,7 @@
 
 namespace ZQV {
 
-/// The compile switches that all user programs have.
+/// The compile switches that all of an application's programs have.
 struct _ZQKCommonContextStateZQP {
     uint32_t genCompilerStatistics : 1 = 0;
     uint32_t genTelemetryStatistics : 1 = 0;
@@ -132,7 +131,7 @@ struct _ZQKComputeContextStateZQP {
     bool operator==(const _ZQKComputeContextStateZQP&) const = default;
 };
 
-/// How primitive identifiers are allocated. The strategies with a translator do not support multisampled targets.
+/// How the compiler should allocate primitive IDs. LogicalTranslator and AlternateLogicalTranslator don't support MSAA.
 struct PridAllocationStrategy {
     enum : uint32_t {
         Default = 0,
@@ -162,7 +161,7 @@ struct _ZQKFragmentState {
     bool operator==(const _ZQKFragmentState&) const = default;
 };
 
-/// Masks of colour attachments. In each byte, bit i is for attachment i.
+/// The channels that are written. In each byte, bit i is for colour attachment i.
 struct alignas(8) _ZQKColorMaskState {
     uint8_t redEnableBits = 0;
     uint8_t greenEnableBits = 0;
@@ -190,10 +189,10 @@ struct _ZQKBlendState {
     bool operator==(const _ZQKBlendState&) const = default;
 };
 
-/// The output that goes to each colour attachment. Attachment 0 has the lowest four bits.
+/// Four bits for each colour attachment, from attachment 0 up: the index of the fragment output that it gets.
 enum class _ZQKLogicalToPhysicalRemap : uint32_t { Identity = 0x76543210, Unknown = 0xFFFFFFFF };
 
-/// Makes the compiler treat state as unknown even if the descriptor contains it.
+/// Which state of the colour attachments a debug setting hides from the compiler, so that programs work with any state.
 enum class _ZQKStatelessPSOOverride : uint32_t { None = 0, All = 1, AllButWriteMasks = 2 };
 
 /// The state of fragment and tile functions.
@@ -219,8 +218,8 @@ struct _ZQKFragmentContextStateZQP {
     uint32_t disableTemporalSplits : 1 = 0;
     uint32_t disableRIARTU : 1 = 0;
     uint32_t disableRIARTT : 1 = 0;
-    uint32_t statelessPSOOverride : 2 = 0;  ///< A _ZQKStatelessPSOOverride.
-    uint32_t lbrtOverride : 1 = 0;          ///< Treat the render targets as late-bound.
+    uint32_t statelessPSOOverride : 2 = 0;
+    uint32_t lbrtOverride : 1 = 0;  ///< A _LateBoundRenderTargetOverride.
     uint32_t unused : 15 = 0;
 
     bool operator==(const _ZQKFragmentContextStateZQP&) const = default;
@@ -239,7 +238,6 @@ struct _ZQKDynamicLibraryState {
     uint32_t _unused = 0;
 };
 
-/// The driver sets only two switches. The other bits belong to the compiler.
 struct _ZQKUserIntersectionState {
     uint32_t reservedLow : 19 = 0;
     uint32_t pipelineIndependent : 1 = 0;
@@ -259,7 +257,7 @@ static_assert(offsetof(_ZQKFragmentContextStateZQP, blendState) == 24);
 static_assert(sizeof(_ZQKTileState) == 8 && sizeof(_ZQKDynamicLibraryState) == 8);
 static_assert(sizeof(_ZQKUserIntersectionState) == 4);
 
-// The compiler's codes for values of the interface; 0 for values without a code, such as "unspecialized".
+// The compiler's codes for NYQ enumerators; 0 for those without a code, such as "unspecialized".
 
 template <size_t Count>
 constexpr uint32_t compilerCode(const uint8_t (&codes)[Count], uint64_t value) {

@@ -1,5 +1,5 @@
-// The format of a program key in a compile request: a token word, records and an end word, each of 32 bits. A record is
-// a header and its payload, padded with zeros to a multiple of 8 bytes.
+// The format of a program key in a compile request: a 32-bit word with the kind of program, records, and a 32-bit end
+// word. A record is a 32-bit header and a payload, padded with zeros to a multiple of 8 bytes.
 #pragma once
 
 #include <cstddef>
@@ -8,7 +8,7 @@
 namespace ZQV {
 
 enum class _ZQKStreamToken : uint8_t {
-    // Programs. Their token is the first word of a stream.
+    // Kinds of program. A program key begins with one of these.
     Vertex = 3,
     Fragment = 4,
     Tile = 5,
@@ -46,7 +46,7 @@ enum class _ZQKStreamToken : uint8_t {
     TessellationObject = 104,
     DriverIFBEmulation = 107,
 
-    // Records.
+    // Kinds of record in a program key.
     VertexState = 60,
     ObjectState = 61,
     MeshState = 62,
@@ -78,10 +78,10 @@ enum class _ZQKStreamToken : uint8_t {
     IFBEmulationConfig = 108,
 };
 
-/// The token word, a record's header or, with a length of 0, the end word.
+/// The first word of a program key, the header of one of its records or, if `streamWords` is 0, its end word.
 struct KeyStreamHeader {
     _ZQKStreamToken token : 8;
-    uint32_t streamWords : 24;  ///< The length of the stream up to the end of this record.
+    uint32_t streamWords : 24;  ///< The distance from the program key's start to this record's end.
 };
 static_assert(sizeof(KeyStreamHeader) == 4);
 

@@ -1,5 +1,4 @@
-// The 64-bit object image in which the compiler returns a program: a header, load commands for the sections and
-// symbols, and their bytes. Offsets are relative to the image's start.
+// The 64-bit object image in which the compiler returns a program. Offsets are relative to the image's start.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -101,20 +100,19 @@ struct ImageSymbol {
 };
 static_assert(sizeof(ImageSymbol) == 16);
 
-/// The symbol of a function's metadata is the function's name with this suffix. Its value is relative to the image's
-/// start.
+/// The symbol of a function's metadata is the function's name with this suffix. Its value is an offset in the image.
 inline constexpr std::string_view kFunctionMetadataSuffix = "@md";
 
 /// How a relocation patches its place. Unlisted values are treated as `Address`.
 enum class RelocationType : uint8_t {
-    Address = 0,  ///< In code: a call if it is relative to the program counter, and otherwise the low word.
+    Address = 0,  ///< In data, a whole address. In code, its low half or, with kRelative, the target of a call.
     Call = 2,
     AddressLow = 3,
     AddressHigh = 4,
     Value = 5,
-    GotAddress = 6,     ///< An 8-byte slot of the global offset table (GOT).
-    GotValue = 7,       ///< A 2-byte slot.
-    GotAddressLow = 8,  ///< A 4-byte slot.
+    GotAddress = 6,     ///< Where the global offset table (GOT) has the symbol's address, in 4-byte units.
+    GotValue = 7,       ///< Where the global offset table has the symbol's 16-bit value, in 2-byte units.
+    GotAddressLow = 8,  ///< Where the global offset table has the low half of the symbol's address, in 4-byte units.
     OtherValue = 12,    ///< Treated as `Value`.
 };
 
@@ -125,7 +123,7 @@ struct ImageRelocation {
     static constexpr BitField<27> kExternal{};
     static constexpr BitField<28, 4> kType{};
 
-    int32_t offset = 0;  ///< An offset in the section that contains the relocation.
+    int32_t offset = 0;  ///< Where to patch, as an offset in the section whose header lists this relocation.
     uint32_t info = 0;
 
     uint32_t target() const { return kTarget.get(info); }
@@ -135,7 +133,6 @@ struct ImageRelocation {
 };
 static_assert(sizeof(ImageRelocation) == 8);
 
-/// The sections in the image of a single program.
 enum class ReplySection : uint8_t {
     Text,
     Constants,
@@ -153,10 +150,12 @@ enum class ReplySection : uint8_t {
     CompileTime,
 };
 
+/// How to recognise a section of an object image: the names of its segment and of the section equal `segment` and
+/// `section`, or the segment's name equals `kind`.
 struct ReplySectionNames {
     std::string_view kind;
     std::string_view segment;
-    std::string_view section;  ///< Only used if `kind` differs from `segment`.
+    std::string_view section;
 };
 
 inline constexpr std::array<ReplySectionNames, 14> kReplySectionNames{{
@@ -176,7 +175,7 @@ inline constexpr std::array<ReplySectionNames, 14> kReplySectionNames{{
     {"__GPU_STATS_MD", "__GPU_STATS_MD", "__program"},
 }};
 
-/// The alignment of metadata buffers and of the images in an array.
+/// The alignment of an object image's metadata buffers, and of the object images in a ZQKReplyArray.
 inline constexpr uint32_t kImageSectionAlignment = 8;
 
 }  // namespace ZQV

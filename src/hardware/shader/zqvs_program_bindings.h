@@ -8,21 +8,21 @@ namespace ZQV {
 /// The `slot` field of a binding.
 struct BindingWord {
     static constexpr BitField<0, 20> kIndex{};
-    /// If kInArgumentBuffer is set, the bind point of the argument buffer, and otherwise the binding's class.
+    /// If kInArgumentBuffer is set, the bind point of the argument buffer, and otherwise a RemapClass.
     static constexpr BitField<20, 11> kClass{};
     static constexpr BitField<31> kInArgumentBuffer{};
 
-    /// The class of samplers and textures that the program itself defines.
+    /// The value of kClass for samplers and textures that the program itself defines.
     static constexpr uint32_t kConstantClass = 4;
 
     static constexpr bool isInArgumentBuffer(uint32_t word) { return kInArgumentBuffer.get(word) != 0; }
     static constexpr bool isConstant(uint32_t word) { return word >> kClass.shift == kConstantClass; }
 };
 
-/// The kind of a texture binding that reads the texture's writable descriptor.
+/// The kind of a texture binding that takes the descriptor for writing the texture, not the one for reading it.
 constexpr uint8_t kWritableTextureBinding = 6;
 
-/// The source of the words that a load record copies.
+/// What to load into a program's registers before it starts.
 enum class LoadKind : uint8_t {
     DriverConstants = 0,
     BufferAddresses = 3,
@@ -34,8 +34,7 @@ enum class LoadKind : uint8_t {
 
 enum class ConstantSamplerKind : uint8_t { Inline = 18, Bindless = 114 };
 
-/// The values that the driver supplies to programs as driver constants. Those with a numbered name, such as Constant1,
-/// are never written, and their meaning is unknown. Those with a plural name contain a value for each attachment.
+/// Values that programs get from the driver. Only the compiler knows the meaning of numbered ones, such as Constant1.
 enum class ConstantKind : uint8_t {
     ClearValue = 0,
     Constant1 = 1,
@@ -44,7 +43,7 @@ enum class ConstantKind : uint8_t {
     AttachmentPixelOffset = 5,
     TextureExtent = 11,  ///< Width, height, depth and array length.
     TextureAddressAndSlices = 12,
-    TextureFormatFlags = 13,  ///< For blits, the offset in a page.
+    TextureFormatFlags = 13,  ///< Blit programs get the offset of a mip-tail level in its page instead.
     TextureLevelCount = 16,
     TextureSampleCount = 17,
     BufferAddress = 22,
@@ -70,13 +69,13 @@ enum class ConstantKind : uint8_t {
     BlitSourceAddress = 51,
     BlitDestinationAddress = 52,
     Constant53 = 53,
-    TileThreadsX = 54,  ///< In one tile or, for a tile dispatch's vertex program, in each region of tiles.
+    TileThreadsX = 54,  ///< The vertex program of a tile dispatch gets TileRegionBlock::xExtent instead.
     TileThreadsY = 55,
     TilesX = 56,
     TilesY = 57,
     ImageblockBytes = 58,
-    TextureBindings = 59,  ///< Supplies no word: the program depends on which textures are bound.
-    VertexDrawValue = 60,  ///< The slot selects one of a draw's values.
+    TextureBindings = 59,  ///< Has no value. Says that the program depends on which textures are bound.
+    VertexDrawValue = 60,  ///< A parameter of the draw. The binding's `slot` says which.
     Constant61 = 61,
     TextureBaseLevel = 62,
     StoreMask = 63,
@@ -94,7 +93,7 @@ enum class ConstantKind : uint8_t {
     SamplePositions = 75,
     BlitSourceLevel = 77,
     BlitDestinationLevel = 78,
-    BlitDestinationSize = 79,  ///< The slot selects width or height.
+    BlitDestinationSize = 79,  ///< The binding's `slot` selects width or height.
     BlitFurtherLevels = 80,
     BlitFirstSlice = 81,
     BlitSliceCount = 82,
@@ -150,10 +149,10 @@ enum class ConstantKind : uint8_t {
     Constant136 = 136,
     AttachmentPatchRecord = 137,
     Constant138 = 138,
-    BufferUse = 139,  ///< Supplies no word: the program accesses the buffer in another way.
+    BufferUse = 139,  ///< Has no value. Says that the program accesses the buffer in the binding's `slot`.
     SpillBytesPerPixel = 140,
     AttachmentSlabIndex = 141,
-    AttachmentSlabIndices = 142,  ///< Fragment and tile programs can load 256 words, whose meaning is unknown.
+    AttachmentSlabIndices = 142,
 };
 
 constexpr bool isTextureConstant(ConstantKind kind) {

@@ -1,4 +1,4 @@
-// What a sampled encoder writes for each program that it runs, into a profiling tool's ring.
+// The record that an encoder writes into a profiling tool's ring buffer for each program that it runs.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -7,10 +7,10 @@ namespace ZQV {
 
 struct ProgramInfoRecord {
     static constexpr BitField<0, 8> kTag{};
-    /// The encoder's identifier, while `second` is the number of the draw or dispatch. A tool that does the shader
-    /// sampling itself gets them the other way round.
+    /// The encoder's identifier, while `second` is the draw's number. If a profiler only wants these records and no GPU
+    /// samples, it is the other way round.
     static constexpr BitField<8, 24> kFirst{};
-    /// The number for a program that runs for the whole pass instead of one draw or dispatch.
+    /// Replaces the number of the draw if a program runs for the whole pass.
     static constexpr uint32_t kWholePass = UINT32_MAX;
 
     enum class Tag : uint32_t {

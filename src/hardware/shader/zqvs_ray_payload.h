@@ -1,5 +1,4 @@
-// The shader constant space (SCS): GPU memory with the traversal stacks and payloads of a core's active rays, and the
-// description from which its size is computed.
+// The shader constant space (SCS): GPU memory with the traversal stacks and payloads of a core's active rays.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -27,7 +26,9 @@ struct alignas(8) ScsLayoutGen1 {
 
     uint16_t traversal_depth = 0;  ///< The number of stack entries for each ray.
     uint8_t max_instance_levels = 0;
-    uint8_t num_cliques = kMaxCliques;  ///< How many groups of 32 rays fit. 0 if too few fit.
+    /// How many groups of 32 rays a core can trace at once, from 32 to 96. If memory suffices only for fewer, it is 0,
+    /// and the driver drops the command.
+    uint8_t num_cliques = kMaxCliques;
     uint16_t per_ray_user_payload_size = 0;
     uint16_t per_ray_driver_payload_size = 0;
 
@@ -47,14 +48,14 @@ struct RayPayloadSizeAlignImpl {
     uint32_t max_traversal_depth = UINT32_MAX;
     ScsLayoutGen1 scs_layout{};
 
-    /// Makes the sizes suffice for `other` as well, up to this description's depth limit.
+    /// Raises the sizes to those of `other`, but the traversal depth at most to `max_traversal_depth`.
     void merge(const RayPayloadSizeAlignImpl& other);
 
     bool hasPayloads() const {
         return scs_layout.per_ray_user_payload_size != 0 || scs_layout.per_ray_driver_payload_size != 0;
     }
 
-    /// The size of the shader constant space in bytes: whole pages, and one page more.
+    /// The size of the shader constant space in bytes, a multiple of the page size.
     uint32_t totalScsSize() const;
 
     bool operator==(const RayPayloadSizeAlignImpl&) const = default;
@@ -63,7 +64,7 @@ struct RayPayloadSizeAlignImpl {
 /// What a compiler's reply says about the rays that a program traces.
 struct RayPayloadNeeds {
     uint32_t userBytes = 0;
-    uint64_t userAlignment = 1;  ///< A power of two. 0 means no alignment.
+    uint64_t userAlignment = 1;  ///< A power of two, or 0 for no alignment.
     uint32_t driverBytes = 0;
     uint32_t instanceLevels = 0;
     uint32_t traversalDepth = 0;
@@ -75,7 +76,7 @@ struct RayPayloadNeeds {
 
 /// The ray-tracing part of a command record. Render commands have one for tiling and one for fragments.
 struct ZQVRayTracingStackRec {
-    /// The value for commands that trace no rays, which set no other field.
+    /// The `traversalDepth` of commands that trace no rays. They set no other field.
     static constexpr uint32_t kIdleTraversalDepth = 8;
 
     GpuAddress intersectionTable;
@@ -88,7 +89,7 @@ struct ZQVRayTracingStackRec {
     uint32_t instanceLevels;
     uint32_t reserved68;
 
-    /// Sets the driver's intersection table, and the stack words, which are constant.
+    /// Sets the driver's intersection function table. `firstWord` and `secondWord` are its default entry.
     void setIntersectionTable(GpuAddress address, uint32_t entryCount, uint64_t firstWord, uint64_t secondWord) {
         constexpr BitField<6, 42> kAddress{};
         constexpr BitField<0, 25> kEntryCount{};

@@ -5,16 +5,15 @@
 
 namespace ZQV {
 
-/// The number of threads that execute together.
 constexpr uint32_t kSimdWidth = 32;
 
 constexpr uint32_t kMaxThreadsPerThreadgroup = 1024;
 constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
 constexpr uint32_t kMaxThreadgroupBuffers = 35;
-/// Set in all offsets of threadgroup buffers that programs receive.
+/// Compiled programs expect this bit in every offset of a threadgroup buffer that the driver gives them.
 constexpr uint32_t kThreadgroupOffsetFlag = 0x80000000;
 
-/// Launches and stage words store the address of a state-load program in these units.
+/// The alignment of state-load programs, which fill a shader's registers. The GPU takes their addresses in this unit.
 constexpr size_t kStateLoadAlignment = 64;
 
 /// The stack size that each thread of an application's program may have.

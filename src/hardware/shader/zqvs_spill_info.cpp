@@ -12,7 +12,7 @@ constexpr uint32_t kLargePageBytes = 65536;
 constexpr uint32_t kThreadsPerClique = 32;
 constexpr uint32_t kCliquesPerCore = 96;
 constexpr uint32_t kCliquesPerThreadgroup = 32;
-// How many of a core's threadgroups can have their address translations for 64 KiB pages resident.
+// For at most this many threadgroups, a core holds address translations: one for each large page (64 KiB) of memory.
 constexpr uint32_t kLargePageGroups = 8;
 constexpr uint32_t kMeshGroupsPerCore = 16;
 constexpr uint32_t kIntersectionCliquesPerCore = 48;
@@ -22,7 +22,7 @@ constexpr uint32_t kUnlimitedThreadgroupPages = 63;
 constexpr uint32_t kSmallCoreVariant = 21;
 constexpr uint32_t kBlockHeaderBytes = 64;
 
-// Bytes that the hardware adds to the memory of a clique or a threadgroup.
+// Bytes that the hardware adds to the spill memory of each clique (32 threads) or threadgroup.
 constexpr uint32_t kSpillOverheadBytes = 13184;
 constexpr uint32_t kIprOverheadBytes = 2048;
 constexpr uint32_t kIntersectionIprOverheadBytes = 65536;
@@ -36,7 +36,7 @@ struct Pages {
     Pages operator+(const Pages& other) const { return {data + other.data, translation + other.translation}; }
     uint32_t total() const { return data + translation; }
 
-    // The pages for `count` spill regions of this size, of which `resident` have their address translations resident.
+    // The pages for `count` spill regions of this size. At most `resident` of them have pages for address translation.
     Pages times(uint32_t count, uint32_t resident) const {
         return {count * data, std::min(count, resident) * translation};
     }
@@ -142,7 +142,7 @@ uint32_t SpillInfoGen3::idealPagesFor(const CoreSet& set, uint32_t typicalPages)
     const uint32_t cached = set.count * cores_.ptcMax;
     uint32_t ideal = set.pageBase + kGuardPages * set.count;
     if (asSigned(wanted) > asSigned(cached)) {
-        // A preempted core loses its cached pages, so they don't reduce what it needs.
+        // A preempted core loses the pages in its translation cache, so these don't reduce what it needs.
         ideal += cores_.preemptFormula ? wanted : wanted - cached;
     }
     return cores_.preemptFormula ? ideal + cores_.ptcMax : ideal;
@@ -254,7 +254,7 @@ bool SpillInfoGen3::checkSpillParamsForObject(const SpillBytes& bytes, const Spi
     return merge(configFor(limited_, {minimal.total(), minimal.translation, typical.total()}));
 }
 
-// All of a core's mesh threadgroups must fit at once, so the minimal need is also the typical one.
+// Unlike other stages, mesh functions can't run without memory for as many threadgroups as a core can hold.
 bool SpillInfoGen3::checkSpillParamsForMesh(const SpillBytes& bytes, const SpillThreadgroup& group) {
     const uint32_t groups = std::min(geometryGroupsPerCore(group), kMeshGroupsPerCore);
     const uint32_t cliques = std::min(geometryCliquesOf(group) * groups, kCliquesPerCore);

@@ -1,6 +1,5 @@
-// Computes the size of the shader cores' spill pool: each command's memory for register spills, thread-local storage,
-// interface registers (IPR) and threadgroup memory. Sizes are in 4 KiB pages. All arithmetic wraps at 32 bits, like the
-// kernel's.
+// Computes a command's spill pool in 4 KiB pages: memory for register spills, thread-local storage, interface registers
+// (IPR) and threadgroup memory. Arithmetic wraps at 32 bits, as in the kernel-mode driver.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -16,14 +15,12 @@ struct SpillCoreFigures {
     uint32_t clusterCount = 1;  ///< Never 0.
     uint32_t corePairCount = 0;
     uint32_t coreVariant = 0;
-    /// The setting "gpu_usc_max_tgmem", from 0 to 63: a core's threadgroup memory beyond 64 KiB.
-    uint32_t extraThreadgroupPages = 4;
-    /// The setting "ptc_max_count": the pages that a core's translation cache holds.
-    uint32_t ptcMax = 96;
-    bool preemptFormula = false;  ///< The setting "enable_uma_with_preempt_formula".
+    uint32_t extraThreadgroupPages = 4;  ///< A core's threadgroup memory beyond 64 KiB. Setting "gpu_usc_max_tgmem".
+    uint32_t ptcMax = 96;                ///< The pages in a core's translation cache. Setting "ptc_max_count".
+    bool preemptFormula = false;         ///< Leaves room for preemption. Setting "enable_uma_with_preempt_formula".
 };
 
-/// Minimum and maximum counts for the page translation cache (PTC) and the page manager (DUPM).
+/// How many spill pages the page translation cache (PTC) and the page manager (DUPM) may hold.
 struct ZQVUMASpillConfigMinOverridesRec {
     static constexpr BitField<0, 16> CR_PTC_MIN_COUNT{};
     static constexpr BitField<16, 16> CR_PTC_RELOAD_COUNT{};
@@ -56,8 +53,7 @@ struct ZQVUMADescRec {
 static_assert(offsetof(ZQVUMADescRec, overrides) == 24 && offsetof(ZQVUMADescRec, rtPrimaryPages) == 48);
 static_assert(offsetof(ZQVUMADescRec, reserved68) == 68 && sizeof(ZQVUMADescRec) == 72);
 
-/// The smallest spill pool with which a program can run. For several programs, the record with the most
-/// `poolPages` suffices.
+/// The smallest spill pool with which a program can run. A command takes it from the program with the most `poolPages`.
 struct MinPoolInfo {
     int32_t shaderPages = 0;
     int32_t poolPages = 0;
@@ -79,7 +75,7 @@ struct SpillConfig : SpillConfigNonRT {
     int32_t idealPrivateMemoryPagesRT = 0;
     int32_t rtExtraPages = 0;
     int32_t rtShaderPages = 0;
-    int32_t rtPrimaryPages = 0;  ///< If positive, ZQVUMADescRec includes the pages for ray tracing.
+    int32_t rtPrimaryPages = 0;  ///< The pages of each core's shader constant space. 0 if the command traces no rays.
     int32_t rtSecondaryPages = 0;
 
     /// Returns whether any value has grown.
@@ -91,14 +87,13 @@ struct SpillConfig : SpillConfigNonRT {
 /// The spill memory that a program needs, in bytes per thread.
 struct SpillBytes {
     uint32_t linked = 0;   ///< Thread-local storage and spills of the linked pipeline.
-    uint32_t variant = 0;  ///< Spills of the program variant's own state-load code.
+    uint32_t variant = 0;  ///< Spills of the code that computes the program's constants before it runs.
     uint32_t ipr = 0;
 };
 
-/// The memory that a program needs per threadgroup.
 struct SpillThreadgroup {
     uint32_t memoryBytes = 0;
-    uint32_t imageblockBytes = 0;  ///< For compute only.
+    uint32_t imageblockBytes = 0;  ///< 0 for object and mesh functions.
     uint32_t threads = 0;          ///< 0 if not yet known.
 };
 
@@ -144,7 +139,7 @@ public:
 
     SpillParamsVertex getSpillParamsForVertex(const SpillBytes& bytes) const;
     SpillParamsFragment getSpillParamsForFragment(const SpillBytes& bytes, uint32_t coefficientCount = 0) const;
-    /// For programs that are dispatched on a tile, which need spill memory for a whole threadgroup.
+    /// A program that is dispatched on a tile needs spill memory for a whole threadgroup.
     SpillParamsFragment getSpillParamsForTileProgram(const SpillBytes& bytes) const;
     SpillParamsTile getSpillParamsForTileMemory(uint32_t threadgroupBytes, uint32_t imageblockBytes,
                                                 uint32_t extraBytes) const;
@@ -154,13 +149,12 @@ public:
     bool checkSpillParamsForCompute(const SpillBytes& bytes, const SpillThreadgroup& group);
     bool checkSpillParamsForObject(const SpillBytes& bytes, const SpillThreadgroup& group);
     bool checkSpillParamsForMesh(const SpillBytes& bytes, const SpillThreadgroup& group);
-    /// `bytes.linked` and `bytes.ipr` are the needs of the linked function, and `bytes.variant` and `variantIprBytes`
-    /// those of the program variant.
+    /// `variantIprBytes` is for the code that computes the function's constants, and `bytes.ipr` for the function.
     bool checkSpillParamsForIntersection(const SpillBytes& bytes, uint32_t variantIprBytes);
-    /// Adds a ray-tracing region of `RayPayloadSizeAlignImpl::totalScsSize` bytes for each core.
+    /// Makes room for each core's shader constant space (SCS), which holds the state of its rays.
     bool checkSpillParamsForScs(uint32_t totalScsBytes);
 
-    /// With `limit`, only cores that can run geometry work are counted.
+    /// Writes `config` to `descriptor`. With `limit`, only cores that can run geometry work get pages for ray tracing.
     void allocateUSCSpillBuffer(ZQVUMADescRec& descriptor, bool limit) const;
 
     SpillConfig config;
@@ -173,8 +167,8 @@ private:
     };
 
     struct StageNeeds {
-        uint32_t minimalPages;      ///< What one core needs for the least work that must fit at once.
-        uint32_t translationPages;  ///< The part of `minimalPages` that holds 64 KiB translations.
+        uint32_t minimalPages;      ///< What one core needs to run the stage at all.
+        uint32_t translationPages;  ///< The part of `minimalPages` that holds address translations.
         uint32_t typicalPages;      ///< What one core needs at full occupancy.
     };
 
@@ -187,7 +181,8 @@ private:
     bool merge(const SpillConfigNonRT& needs) { return config.mergeFrom({needs}); }
 
     SpillCoreFigures cores_;
-    /// How many of a core's cliques can have their address translations for 64 KiB pages resident.
+    /// For at most this many cliques (32 threads), a core holds address translations: one for each large page (64 KiB)
+    /// of spill memory.
     uint32_t largePageCliques_;
     CoreSet full_;
     CoreSet limited_;

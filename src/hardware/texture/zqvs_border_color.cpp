@@ -11,7 +11,7 @@ using Words = std::array<uint32_t, 4>;
 
 struct ChannelWidths {
     Words bits{};
-    uint32_t fraction = 0;  ///< The extra low bits with which normalised values are stored.
+    uint32_t fraction = 0;  ///< Normalised channels have this many bits more than `bits`, for precision.
 };
 
 ChannelWidths channelWidths(const TextureFormat& format) {

@@ -9,7 +9,7 @@ using ClearColor = std::array<double, 4>;
 /// Integers for an integer format, and otherwise the bits of floats.
 using ClearWords = std::array<uint32_t, 4>;
 
-/// Truncates towards zero. Values that are out of range saturate, and NaN gives 0.
+/// For an integer format, truncates towards zero and saturates. NaN then gives 0.
 ClearWords makeClearWords(const ClearColor& color, DrawBufferFormat format);
 ClearColor clearColorOf(const ClearWords& words, DrawBufferFormat format);
 

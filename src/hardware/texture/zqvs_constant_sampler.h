@@ -9,7 +9,6 @@ namespace metadata {
 struct ConstantSampler;
 }
 
-/// Whether all values in the compiler's description of a sampler fit a SamplerDescriptor.
 bool fitsSamplerDescriptor(const metadata::ConstantSampler& sampler);
 SamplerDescriptor samplerDescriptorFrom(const metadata::ConstantSampler& sampler);
 

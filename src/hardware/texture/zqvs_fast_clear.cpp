@@ -42,7 +42,7 @@ void storeValue(FastClearArguments& out, const std::byte* value, uint32_t elemen
     }
 }
 
-/// The bytes that a sample takes in the level's tiles.
+/// The size of a texel in memory. Some kinds of lossy compression make it smaller.
 uint32_t storedBytes(const FastClearArguments& out, uint32_t elementBytes, uint32_t texelSize) {
     if (out.wideTexels) {
         return kPixelsPerWideTexel * elementBytes;

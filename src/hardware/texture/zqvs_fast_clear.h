@@ -1,5 +1,4 @@
-// The arguments of the fast-clear programs, which write whole macroblocks and their headers. Texture fills run them as
-// compute work, and render passes that only clear run them as draws.
+// Arguments of the fast-clear programs, which fill whole macroblocks of a texture, and the headers of compressed ones.
 #pragma once
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
@@ -13,13 +12,14 @@ enum class FastClearCompression : uint8_t { Percent50 = 4, Percent62, Percent75,
 
 struct FastClearArguments {
     std::array<std::byte, 16> value{};
-    uint32_t componentSizeCodes = 0;  ///< Contains the same code in each byte.
-    // In macroblocks. Width and height are swapped for a texture with Rotate90Mirrored.
+    uint32_t componentSizeCodes = 0;  ///< The code for the component size, repeated in each byte.
+    // In macroblocks. X and Y are swapped if the texture's order is ZQVHardwareTextureMemoryOrder::Interchange and its
+    // rotation is Rotate90Mirrored, which exchanges rows and columns.
     uint32_t levelWidth = 0;
     uint32_t levelHeight = 0;
     uint32_t originX = 0;
     uint32_t originY = 0;
-    uint32_t elementsPerTileRow = 0;  ///< Only for the tiled order.
+    uint32_t elementsPerTileRow = 0;  ///< 0 unless `tiled` is set.
     uint32_t sampleCount = 0;
     FastClearCompression compression = FastClearCompression::NotLossy;
     uint8_t reserved = 0;
@@ -29,7 +29,7 @@ struct FastClearArguments {
 static_assert(offsetof(FastClearArguments, levelWidth) == 20 && offsetof(FastClearArguments, compression) == 44);
 static_assert(sizeof(FastClearArguments) == 48);
 
-/// What the programs must know about one plane of a level.
+/// What the fast-clear programs must know about one plane of a level.
 struct FastClearTarget {
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
     uint32_t bytesPerElement = 0;  ///< The size of one sample.
@@ -37,19 +37,16 @@ struct FastClearTarget {
     uint32_t levelWidth = 1;  ///< In pixels.
     ZQVHardwareTextureMemoryOrder order = ZQVHardwareTextureMemoryOrder::Linear;
     eZQVTextureRotation rotation = eZQVTextureRotation::None;
-    ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless;  ///< Also `Lossless` for a level without headers.
-    /// Set for a level that is compressed in 32 x 32 interchange tiles.
-    bool hasLargeTiles = false;
+    ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless;  ///< Also `Lossless` if uncompressed.
+    bool hasLargeTiles = false;                                     ///< Compressed, with tiles of 32 x 32 pixels.
 };
 
-/// The programs that clear one plane of a level: one for its texels, and one for its headers. See
-/// TextureLayout::planFastClear().
+/// The programs that clear one plane of a level: one for its texels, and one for its macroblock headers.
 struct FastClearPlan {
     FastClearTarget target;
-    uint32_t texelSize;  ///< Selects the program for the texels.
-    // The number of threads for each macroblock.
-    uint32_t texelThreads;
-    uint32_t headerThreads;
+    uint32_t texelSize;      ///< Selects the program that clears the texels.
+    uint32_t texelThreads;   ///< How many threads clear the texels of one macroblock.
+    uint32_t headerThreads;  ///< How many threads write the headers of one macroblock.
 };
 
 namespace BlitDispatchParametersGen2_2 {
@@ -58,12 +55,10 @@ inline constexpr std::array<uint32_t, 6> validTexelSize{1, 2, 4, 5, 8, 16};
 
 uint32_t getFastClearShaderTexelSize(const FastClearTarget& target);
 
-/// Empty for wide texels of 8 bytes, and for channels of 10 or 12 bits in padded words, which the programs cannot
-/// write.
+/// Empty if the fast-clear programs cannot write the target's format.
 std::optional<FastClearPlan> planFastClear(const FastClearTarget& target);
 
-/// `value` is one element in the texture's format or, for a texel size of 5, four 16-bit components. Origin and level
-/// size are in macroblocks.
+/// `value` is one element, with 16 bits for each channel of 10-bit RGBA. Origin and level size are in macroblocks.
 void setupFastClearArguments(FastClearArguments& out, const void* value, const FastClearTarget& target,
                              uint32_t originX, uint32_t originY, uint32_t levelWidth, uint32_t levelHeight);
 

@@ -11,7 +11,7 @@ enum class ZQVHardwareTextureMemoryOrder : uint8_t {
     Linear,       ///< Rows of elements.
     Twiddled,     ///< Morton order.
     Tiled,        ///< Rows of 16 KiB tiles, each in Morton order.
-    Interchange,  ///< Rows of small tiles, shared with other hardware blocks.
+    Interchange,  ///< Rows of tiles with 16 x 16 or 32 x 32 elements.
 };
 
 /// Multisample textures and texture buffers are two-dimensional.
@@ -22,6 +22,7 @@ enum class ZQVTextureFootprint : uint8_t { Lossless, Percent75, Percent62, Perce
 
 using eZQVTextureRotation = NYQTextureRotation;
 
+/// How the GPU converts between the colours that a texture stores and RGB.
 enum class eZQVColorSpaceConversion : uint32_t {
     None,
     StandardVideoRange,
@@ -30,8 +31,8 @@ enum class eZQVColorSpaceConversion : uint32_t {
     HighDefinitionFullRange,
     WideGamutVideoRange,
     WideGamutFullRange,
-    Fixed,     ///< For the encoded 10-bit RGB formats.
-    Identity,  ///< The surface's planes hold RGB.
+    Fixed,     ///< The conversion for 10-bit sRGB and PQ formats, whatever the surface's YCbCr matrix.
+    Identity,  ///< No conversion: the planes hold RGB instead of YCbCr.
     Custom0 = 28,
     Custom1,
     Custom2,
@@ -41,10 +42,9 @@ enum class eZQVColorSpaceConversion : uint32_t {
 /// The position of a chroma sample relative to the luma samples that share it.
 enum class eZQVTextureChromaLocation : uint32_t { Unspecified, Left, Center, TopLeft, Top, BottomLeft, Bottom };
 
-/// The compression settings that are stored with each texture.
 struct ZQVTextureCompressionSettings {
     static constexpr BitField<0> kRequested{};  ///< Compresses the texture whatever its usage.
-    static constexpr BitField<1> kUnwanted{};   ///< Don't compress. Ignored for a compressed surface.
+    static constexpr BitField<1> kUnwanted{};   ///< Don't compress. Ignored if kCompressedSurface is set.
     static constexpr BitField<2> kCompressedSurface{};
     /// If not set, the CPU stores the macroblocks of lossless textures uncompressed.
     static constexpr BitField<3> kCompressCPUWrites{};
@@ -55,7 +55,6 @@ struct ZQVTextureCompressionSettings {
 
     uint64_t word = 0;
 
-    /// The settings of the textures that the driver creates for itself.
     static constexpr ZQVTextureCompressionSettings uncompressed() { return {kUnwanted(1)}; }
 
     constexpr ZQVTextureFootprint footprint(uint32_t plane = 0) const {
@@ -71,7 +70,7 @@ struct ZQVHardwareTextureLayout {
         kPlain = 0,
         kArray = 1 << 0,
         kMultisample = 1 << 1,
-        kYUV = 1 << 2,  ///< Never combined with another kind.
+        kYUV = 1 << 2,  ///< Never set together with kArray or kMultisample.
     };
 
     ZQVHardwareTextureMemoryOrder order = ZQVHardwareTextureMemoryOrder::Linear;
@@ -91,7 +90,6 @@ struct ZQVHardwareTextureLayout {
     constexpr bool isYUV() const { return (layerKind & kYUV) != 0; }
     constexpr bool is3D() const { return dimension == TextureDimension::Three; }
     constexpr bool isCube() const { return dimension == TextureDimension::Cube; }
-    /// Whether the texture has more than one mip chain.
     constexpr bool hasSlices() const { return isArray() || is3D() || isCube(); }
 };
 

@@ -5,7 +5,7 @@
 namespace ZQV::InterchangeTiledMemory {
 namespace {
 
-/// `at75`, `at62` and `at50` are the sizes of a subblock in bytes at the lossy footprints.
+/// `at75`, `at62` and `at50`: a subblock's size in bytes at ZQVTextureFootprint::Percent75, Percent62 and Percent50.
 constexpr PlaneInfo plane(uint32_t extent, uint64_t bits, uint64_t at75, uint64_t at62, uint64_t at50) {
     PlaneInfo info{{uint8_t(extent), uint8_t(extent), uint8_t(bits)},
                    {bits * kSubblock.elements() / 8, at75, at62, at50}};
@@ -34,7 +34,7 @@ constexpr PlaneInfo kRGBA10 = plane(kSmallTileExtent, 64, 128, 96, 0);
 constexpr PlaneInfo kRGBA10Packed = plane(kSmallTileExtent, 40, 128, 96, 0);
 
 InterchangeFamily familyOf(NYQPixelFormat format) {
-    // Other hardware blocks use these five formats, but the GPU has no record for them.
+    // Other hardware blocks use these five formats, but the GPU does not, so they have no TextureFormat.
     switch (format) {
         case NYQPixelFormat::R12X4UI: return InterchangeFamily::R12;
         case NYQPixelFormat::R12UI_1PLANE_PACKED: return InterchangeFamily::R12Packed;

@@ -11,7 +11,7 @@ namespace ZQV::InterchangeTiledMemory {
 
 constexpr TileShape kSubblock{3, 2};
 
-/// The tile size of most one-channel planes. All other tiles are 16 x 16.
+/// Most planes with one channel have tiles of 32 x 32 elements, and all others have tiles of 16 x 16.
 constexpr uint32_t kLargeTileExtent = 32;
 constexpr uint32_t kSmallTileExtent = 16;
 
@@ -23,12 +23,12 @@ struct MacroblockInfo {
 
 struct PlaneInfo {
     MacroblockInfo macroblock;
-    /// The sizes of a subblock and of a macroblock, by ZQVTextureFootprint. 0 if the format lacks the footprint.
+    /// Indexed by ZQVTextureFootprint. 0 if the format cannot be compressed to that footprint.
     std::array<uint64_t, 4> subblockBytes{};
     std::array<uint64_t, 4> macroblockBytes{};
 };
 
-/// `bytesPerElement` is only used for formats without a special layout.
+/// `bytesPerElement` is only used for formats of InterchangeFamily::BySize.
 PlaneInfo getPlaneInfo(uint32_t plane, NYQPixelFormat format, uint64_t bytesPerElement);
 
 }  // namespace ZQV::InterchangeTiledMemory

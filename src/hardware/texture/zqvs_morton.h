@@ -1,4 +1,4 @@
-// Morton (twiddled) addressing, and the shapes of the tiles into which large levels are divided.
+// Morton (twiddled) addressing, and the shapes of the tiles into which large mip levels are divided.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -8,12 +8,11 @@
 
 namespace ZQV {
 
-/// A rectangle of elements whose sides are powers of two: a tile, or a level with its padding.
+/// A rectangle of elements whose sides are powers of two: a tile, or a mip level with its padding.
 struct TileShape {
     uint32_t widthLog2 = 0;
     uint32_t heightLog2 = 0;
 
-    /// The smallest shape that contains the given extent.
     static constexpr TileShape covering(uint32_t width, uint32_t height) { return {ceilLog2(width), ceilLog2(height)}; }
 
     constexpr uint32_t width() const { return 1u << widthLog2; }
@@ -44,16 +43,16 @@ public:
         yMask_ = (paired | rest) & ~xMask_;
     }
 
-    /// The bits of the index that belong to each axis.
+    /// The bits of a Morton index that hold this coordinate.
     constexpr uint64_t xMask() const { return xMask_; }
     constexpr uint64_t yMask() const { return yMask_; }
 
-    /// The part of the index that a coordinate contributes. Coordinates wrap at the shape's extent.
+    /// The coordinate's bits at their places in a Morton index. The coordinate wraps at the width or height.
     constexpr uint64_t spreadX(uint32_t x) const { return spread(x, xShift_) & xMask_; }
     constexpr uint64_t spreadY(uint32_t y) const { return spread(y, xShift_ ^ 1) & yMask_; }
     constexpr uint64_t index(uint32_t x, uint32_t y) const { return spreadX(x) | spreadY(y); }
 
-    /// Increments the coordinate in `value`, whose axis has the index bits `mask`.
+    /// Adds 1 to one coordinate of a Morton index. `value` has only that coordinate's bits, which `mask` selects.
     static constexpr uint64_t next(uint64_t value, uint64_t mask) { return (value - mask) & mask; }
 
     static constexpr uint64_t kEvenBits = 0x5555555555555555;
@@ -75,10 +74,10 @@ private:
     uint64_t yMask_ = 0;
 };
 
-/// The size of a tile of the tiled order, and of a hardware sparse page.
+/// The size of a tile in ZQVHardwareTextureMemoryOrder::Tiled, and of the hardware's sparse pages.
 constexpr uint32_t kTileBytes = 16 * KiB;
 
-/// The alignment of each level in Morton order.
+/// The alignment in bytes of each mip level that is stored in Morton order.
 constexpr uint32_t kLevelAlignment = 128;
 
 /// The tile with this number of elements. It is square, or twice as wide as high.
@@ -87,7 +86,7 @@ constexpr TileShape standardTile(uint32_t elements) {
     return {log2 - log2 / 2, log2 / 2};
 }
 
-/// The tile that fills a sparse page. A single element if that is larger than the page or has no size.
+/// The tile that fills a sparse page.
 constexpr TileShape sparseTile(uint32_t pageSize, uint32_t elementBytes) {
     return standardTile(elementBytes != 0 ? pageSize / elementBytes : 0);
 }
@@ -100,8 +99,7 @@ constexpr std::optional<TileShape> tileForElementBits(uint32_t bits) {
     return standardTile(8 * kTileBytes / bits);
 }
 
-/// If the level is smaller than the tile in one direction and larger in the other, narrows the tile to the level's
-/// smaller side and lengthens the other side, so that its area stays the same.
+/// Fits the tile to a mip level that is smaller along one axis and larger along the other. The tile keeps its area.
 constexpr TileShape reshapeTile(TileShape tile, TileShape level) {
     const uint32_t log2 = tile.widthLog2 + tile.heightLog2;
     if (level.widthLog2 < tile.widthLog2 && level.heightLog2 > tile.heightLog2) {
@@ -113,7 +111,7 @@ constexpr TileShape reshapeTile(TileShape tile, TileShape level) {
     return tile;
 }
 
-/// A level as rows of equal tiles. Each tile is in Morton order.
+/// A mip level as rows of equal tiles, each in Morton order.
 struct TileGrid {
     TileShape tile{};
     uint32_t tilesPerRow = 1;
@@ -121,25 +119,24 @@ struct TileGrid {
     uint64_t tileBytes = 0;
 };
 
-/// One plane in the packed layout: a twiddled texture whose size is not a power of two, in page-sized tiles instead of
-/// padded levels.
+/// One plane of a twiddled texture whose mip levels are divided into tiles instead of padded to powers of two.
 struct zqvsTwiddledBlockInfo {
-    uint32_t width = 0;  ///< The width of level 0 in pixels.
+    uint32_t width = 0;  ///< The width of mip level 0 in pixels.
     uint32_t height = 0;
     uint32_t pageSize = 0;
     uint32_t levelCount = 0;
     uint32_t pagesPerTile = 0;
-    TileShape padded{};  ///< The padded size of level 0 in elements.
+    TileShape padded{};  ///< The padded size of mip level 0 in elements.
     TileShape tile{};
-    uint32_t bytesPerPixel = 0;  ///< The size of an element with all its samples.
-    /// The alignment of a level's width and height. Not applied if one of them is smaller.
+    uint32_t bytesPerPixel = 0;  ///< The size of a pixel with all its samples, or of a compressed block.
+    /// The log2 of the alignment of both width and height of a mip level. If either is below it, neither is aligned.
     uint32_t widthAlignLog2 = 0;
-    /// If set, a level's Morton extent is `padded`, halved for each level, and otherwise its own padded extent.
+    /// Whether a mip level's padded size is `padded`, halved per level. If not, each level is padded by itself.
     bool paddedAddressing = false;
     uint32_t blockWidth = 1;
     uint32_t blockHeight = 1;
 
-    /// `levelWidth` and `levelHeight` are in elements, and `addressing` is the level's Morton extent.
+    /// `levelWidth` and `levelHeight` are in elements, and `addressing` is the level's padded size.
     constexpr TileGrid grid(uint32_t levelWidth, uint32_t levelHeight, TileShape addressing) const {
         const uint32_t alignment = 1u << widthAlignLog2;
         if (levelWidth >= alignment && levelHeight >= alignment) {
@@ -152,12 +149,10 @@ struct zqvsTwiddledBlockInfo {
     }
 };
 
-/// The size of a mip level along one axis. `level` may have any value.
 constexpr uint32_t levelExtent(uint32_t extent, uint32_t level) {
     return level < 32 ? std::max(extent >> level, 1u) : 1;
 }
 
-/// The size of a mip level along one axis, in blocks of `block` pixels.
 constexpr uint32_t levelExtentInBlocks(uint32_t extent, uint32_t level, uint32_t block) {
     return divideRoundingUp(levelExtent(extent, level), block);
 }

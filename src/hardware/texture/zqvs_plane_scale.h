@@ -1,11 +1,10 @@
-// The planes of video formats. The chroma plane can be smaller than the texture.
+// Converts pixel coordinates and sizes of a texture to those in one of its planes, which may be subsampled chroma.
 #pragma once
 
 #include "hardware/texture/zqvs_texture_format.h"
 
 namespace ZQV {
 
-/// Converts pixels of a texture to elements of one of its planes.
 class PlaneScale {
 public:
     PlaneScale(const TextureFormat& format, uint32_t plane)

@@ -1,5 +1,4 @@
-// The driver's packed description of a sampler, which is the key of the sampler caches, and the hardware word and
-// border colour that follow from it.
+// SamplerDescriptor, the key of the driver's sampler caches, and its encoding for the hardware.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -11,14 +10,14 @@ namespace ZQV {
 struct SamplerDescriptor {
     enum class Compare : uint8_t { None, Never, Less, LessEqual, Greater, GreaterEqual, Equal, NotEqual, Always };
 
-    // The fields of `flags`.
+    // Bit fields of SamplerDescriptor::flags.
     static constexpr BitField<0, 4> kCompare{};
     static constexpr BitField<5> kMipmapped{};
     static constexpr BitField<6> kMipLinear{};
     static constexpr BitField<7> kMinLinear{};
     static constexpr BitField<8> kMagLinear{};
 
-    // The fields of `state`, which hold the interface's values.
+    // Bit fields of SamplerDescriptor::state. Their values are those of NYQSamplerDescriptor.
     static constexpr BitField<0, 5> kMaxAnisotropy{};
     static constexpr BitField<5, 3> kAddressS{};
     static constexpr BitField<8, 3> kAddressT{};
@@ -42,20 +41,19 @@ struct SamplerDescriptor {
     std::string label{};
 
     static SamplerDescriptor from(const NYQSamplerDescriptor& descriptor);
-    /// A sampler for the driver's own programs: one filter, unnormalised coordinates, no comparison.
+    /// A sampler for the driver's own programs, with unnormalised coordinates, and without mipmaps or comparison.
     static SamplerDescriptor unnormalized(NYQSamplerMinMagFilter filter = NYQSamplerMinMagFilter::Nearest);
-    /// The filter bits of `flags`.
     static uint16_t filterFlags(NYQSamplerMinMagFilter min, NYQSamplerMinMagFilter mag, NYQSamplerMipFilter mip);
 
     bool hasCustomBorderColor() const { return kBorderColor.get(state) == toUnderlying(NYQSamplerBorderColor::Custom); }
 
-    /// Compares field by field. Floats are compared as numbers, and NaN comes last.
+    /// The order of keys in sampler caches. Of floats, -0 equals 0, and NaN comes after all numbers.
     bool operator<(const SamplerDescriptor& other) const;
 };
 
 namespace SamplerStateEncoderGen4 {
 
-/// The hardware sampler word. Levels of detail are stored in steps of 1/64.
+/// Encodes a sampler as the 64-bit word that the hardware reads. Levels of detail are in steps of 1/64.
 struct SamplerStateFields {
     static constexpr BitField<0, 10> kLodMin{};
     static constexpr BitField<10, 10> kLodMax{};
@@ -76,7 +74,8 @@ struct SamplerStateFields {
 
     explicit SamplerStateFields(const SamplerDescriptor& descriptor);
 
-    /// The sampler word with the quality override that the kernel's notification asks for. 0 asks for none.
+    /// Turns the sampler's quality-of-service override on or, if `notification` is 0, off. The kernel-mode driver sends
+    /// this value for all samplers. What the override does is unknown.
     static constexpr uint64_t withQosOverride(uint64_t word, uint32_t notification) {
         constexpr uint32_t kOverridden = 0b111110;
         return kQosOverride.with(word, notification != 0 ? kOverridden : 0);
@@ -85,7 +84,7 @@ struct SamplerStateFields {
     uint64_t word;
 };
 
-/// A custom border colour as its pixel format stores it; 0 for other border colours.
+/// The sampler's custom border colour, encoded in its `pixelFormat`. All 0 if the border colour isn't custom.
 std::array<uint32_t, 4> encodeBorderColor(const SamplerDescriptor& descriptor);
 
 }  // namespace SamplerStateEncoderGen4

@@ -43,11 +43,10 @@ uint32_t entriesPerSlice(const SparseGeometry& g) {
 struct LevelTiles {
     TileShape tile;
     Rect whole;
-    bool isSmall;  ///< The level is used as a whole, whatever the caller's region.
+    bool isSmall;  ///< The mip level is narrower or lower than a sparse tile.
     bool spills;
 };
 
-/// Sets all fields of `out` except the range of tiles.
 LevelTiles describeLevel(const SparseGeometry& g, uint32_t slice, uint32_t level, ZQVSparseTextureConstInputs& out) {
     const bool spills = level >= g.firstTailLevel && tailTakesTwoPages(g);
     level = std::min(level, g.firstTailLevel);
@@ -69,8 +68,7 @@ LevelTiles describeLevel(const SparseGeometry& g, uint32_t slice, uint32_t level
     return {tile, whole, level >= g.firstTailLevelAlt, spills};
 }
 
-/// The tiles of a level that a region touches. One unit of the region is `unit` elements. Applications may pass regions
-/// of any size.
+/// Converts `region`, in multiples of `unit`, to the sparse tiles that it touches. `whole` has all tiles of the level.
 Rect touchedTiles(Rect region, TileShape unit, BlockSize tile, Rect whole) {
     const auto first = [](uint64_t start, uint32_t unitLog2, uint32_t extent, uint32_t count) {
         return static_cast<uint32_t>(std::min<uint64_t>((start << unitLog2) / extent, count));

@@ -28,7 +28,7 @@ uint64_t strideInBytes(ZQVTensorDataType type, uint64_t elements) {
     return divideRoundingUp(elements * TensorStateFields::bitSize(type), 8);
 }
 
-/// Stores the first kPlaces of `values`, and returns the others.
+/// Splits the first kPlaces of the 48-bit `values` into `low` and `high`, and returns the rest of `values`.
 template <size_t kPlaces>
 std::span<const uint64_t> storeSplit(std::span<const uint64_t> values, uint32_t (&low)[kPlaces],
                                      uint16_t (&high)[kPlaces]) {

@@ -1,4 +1,4 @@
-// The record with which shaders access a tensor, and tables of the tensor element types.
+// The record with which shaders access a tensor, and the hardware's tensor element types.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-/// The hardware's element types. Only the interface's types are named, but the tables contain all 25.
+/// The hardware's codes for tensor element types.
 enum class ZQVTensorDataType : uint8_t {
     Float32 = 1,
     BFloat16 = 3,
@@ -42,32 +42,32 @@ struct TensorStateFields {
         64, 32, 32, 16, 16, 8, 8, 8, 8, 8, 8,  2,  2,  3,  3,  4,  4, 8, 8, 16, 16, 32, 32, 8, 8};
     static constexpr TypeTable kTensorDataTypeAlignment{
          8,  4,  4,  2,  2, 1, 1, 1, 1, 1, 1, 16, 16, 24, 24, 16, 16, 1, 1,  2,  2,  4,  4, 1, 1};
-    /// The number of bits that an element takes in a packed row; 0 for types that are not packed.
+    /// The width in bits of the types that are narrower than a byte; 0 for all others.
     static constexpr TypeTable kTensorDataTypePackedWidth{
          0,  0,  0,  0,  0, 0, 0, 6, 6, 4, 0,  2,  2,  3,  3,  4,  4, 0, 0,  0,  0,  0,  0, 0, 0};
     // clang-format on
 
     static constexpr unsigned bitSize(ZQVTensorDataType type) { return kTensorDataTypeBitSize[toUnderlying(type)]; }
     static constexpr unsigned alignment(ZQVTensorDataType type) { return kTensorDataTypeAlignment[toUnderlying(type)]; }
-    /// The offset of an element, rounded down to a byte.
+    /// The offset in bytes of the element with this index, rounded down.
     static constexpr uint64_t byteOffset(ZQVTensorDataType type, uint64_t element) {
         return element * bitSize(type) / 8;
     }
 
     static constexpr BitField<3, 5> kDataType{};
 
-    /// `strides` are in elements. The record has no place for a sixteenth stride.
+    /// `strides` are in elements. The hardware's record has no room for the stride of a 16th dimension: it is ignored.
     static TensorStateFields make(GpuAddress base, ZQVTensorDataType type, std::span<const uint64_t> dimensions,
                                   std::span<const uint64_t> strides);
 
-    /// What a stride of `elements` reads back as, after being stored in whole bytes.
+    /// The stride in elements that a tensor gets if `elements` is asked for, since strides are stored in whole bytes.
     static uint64_t storedStride(ZQVTensorDataType type, unsigned dimension, uint64_t elements);
 
-    // Dimensions and byte strides have 48 bits, in a low and a high part. "Inner" means dimensions 0 to 3.
     GpuAddress baseAddress;
     uint8_t reserved8[8];
+    // Sizes, and strides in bytes, have 48 bits, of which `...Low` has 32. "Inner" means dimensions 0 to 3.
     uint32_t innerDimensionsLow[4];
-    uint32_t innerStridesLow[3];  ///< For dimensions 1 to 3.
+    uint32_t innerStridesLow[3];  ///< The strides of dimensions 1 to 3.
     uint8_t reserved44;
     uint8_t typeBits;
     uint8_t reserved46[2];
@@ -78,7 +78,7 @@ struct TensorStateFields {
     uint32_t outerStridesLow[11];
     uint16_t outerDimensionsHigh[12];
     uint16_t outerStridesHigh[11];
-    uint8_t firstStride[8];  ///< An unaligned 64-bit number.
+    uint8_t firstStride[8];  ///< The stride of dimension 0 in bytes, as an unaligned 64-bit number.
     uint8_t rank;
     uint8_t reserved211[8];
     uint8_t elementBytes;

@@ -22,7 +22,7 @@ constexpr Type kFloat = Type::Float;
 constexpr Type kExtended = Type::ExtendedRange;
 constexpr Type kBrain = Type::BrainFloat;
 
-// Usage flags of formats for which blits can make mipmaps. The driver treats the two values alike.
+// Values of TextureFormat::kMipmapClassMask. Blits can generate mipmaps with both. How they differ is unknown.
 constexpr uint8_t kMips1 = 1;
 constexpr uint8_t kMips3 = 3;
 
@@ -342,7 +342,7 @@ constexpr auto kRecords = [] {
     return records;
 }();
 
-// One-channel formats have their own hardware format for 32 x 32 interchange tiles.
+/// A one-channel format that has another hardware code in interchange-order tiles of 32 x 32 pixels.
 struct NarrowRow {
     F pixelFormat;
     TextureFormat record;

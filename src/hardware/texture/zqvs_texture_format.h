@@ -1,5 +1,4 @@
-// How the GPU stores and interprets each pixel format. The records are constant, and returned by
-// formatForPixelFormat().
+// How the GPU stores and interprets each pixel format.
 #pragma once
 
 #include <nyxel/pixel_format.h>
@@ -16,12 +15,12 @@ enum class eZQVTextureFormatComponentType : uint8_t { Unorm, Snorm, Uint, Sint, 
 /// 4:2:2 halves the width of the chroma plane, and 4:2:0 also its height.
 enum class eZQVTextureFormatYUVType : uint8_t { None, YUV444, YUV422, YUV420 };
 
-/// The stored channels that have a transfer function.
+/// Which channels of a pixel are stored with a non-linear transfer function, such as sRGB.
 enum class eZQVTextureFormatGammaEncoding : uint8_t { Linear, OneChannel, TwoChannel, Color, ColorAlphaFirst };
 
 enum class DepthFormat : uint8_t { None, Unorm16, Float32 };
 
-/// The form of a render target in tile memory. The compiler's framebuffer functions are named after it.
+/// The format of a render target's pixels in tile memory.
 enum class DrawBufferFormat : uint32_t {
     Invalid,
     SRGBUnorm8,
@@ -46,7 +45,7 @@ enum class DrawBufferFormat : uint32_t {
     F9e5,
     F111110,
     SRGBXR10,
-    Unknown,  ///< Not in any record: decided when a pipeline is specialized.
+    Unknown,  ///< The format is not known until the pipeline is specialized.
 };
 
 constexpr bool isInteger(DrawBufferFormat format) {
@@ -54,69 +53,69 @@ constexpr bool isInteger(DrawBufferFormat format) {
     return format == Sint8 || format == Uint8 || (format >= Sint16 && format <= Uint32) || format == Uint1010102;
 }
 
-/// The hardware's texel formats. Assumed codes are this driver's own choice.
+/// The hardware's codes for texel formats.
 enum class HardwareFormat : uint8_t {
     R8 = 0,
-    R8Narrow = 1,  // For 32 x 32 interchange tiles.
-    R12 = 8,       // Assumed code.
+    R8Narrow = 1,  // For ZQVHardwareTextureMemoryOrder::Interchange with tiles of 32 x 32 pixels.
+    R12 = 8,       // The code is our assumption.
     R16 = 9,
     RG8 = 10,
     RGB565 = 11,
     RGBA4 = 12,
     RGB5A1 = 13,
     A1RGB5 = 14,
-    R10 = 15,        // Assumed code.
-    R12Packed = 16,  // Assumed code.
+    R10 = 15,        // The code is our assumption.
+    R12Packed = 16,  // The code is our assumption.
     R16Narrow = 17,
-    R10Packed = 32,  // Assumed code.
+    R10Packed = 32,  // The code is our assumption.
     R32 = 33,
-    RG10 = 34,  // Assumed code.
+    RG10 = 34,  // The code is our assumption.
     RG16 = 35,
-    R11G11B10 = 37,  // Assumed code.
+    R11G11B10 = 37,  // The code is our assumption.
     RGB10A2 = 38,
-    RGB9E5 = 39,  // Assumed code.
+    RGB9E5 = 39,  // The code is our assumption.
     RGBA8 = 40,
-    RG12 = 41,        // Assumed code.
-    RG12Packed = 42,  // Assumed code.
-    RG10Packed = 48,  // Assumed code.
+    RG12 = 41,        // The code is our assumption.
+    RG12Packed = 42,  // The code is our assumption.
+    RG10Packed = 48,  // The code is our assumption.
     RG32 = 49,
     RGBA16 = 50,
-    RGBA10 = 51,        // Assumed code.
-    RGBA10Packed = 52,  // Assumed code.
+    RGBA10 = 51,        // The code is our assumption.
+    RGBA10Packed = 52,  // The code is our assumption.
     RGBA32 = 56,
-    // Each two-plane format has three codes, for 4:2:0, 4:2:2 and 4:4:4.
+    // Each `Planar...` code is for 4:2:0 chroma. The two codes after it are for 4:2:2 and 4:4:4.
     Planar12Packed = 58,
-    Planar12 = 61,  // Assumed code.
+    Planar12 = 61,  // The code is our assumption.
     Packed422 = 64,
-    Packed422Reversed = 65,  // Assumed code.
+    Packed422Reversed = 65,  // The code is our assumption.
     Planar8 = 66,
-    YCbCrA8 = 69,   // Assumed code.
-    Planar10 = 70,  // Assumed code.
+    YCbCrA8 = 69,   // The code is our assumption.
+    Planar10 = 70,  // The code is our assumption.
     Planar10Packed = 73,
     RGB10AlphaPlane = 76,
-    YCbCr10 = 77,  // Assumed code.
-    PVRTC2 = 80,   // Assumed code.
+    YCbCr10 = 77,  // The code is our assumption.
+    PVRTC2 = 80,   // The code is our assumption.
     PVRTC4 = 81,
-    ETC2RGB8 = 88,    // Assumed code.
-    ETC2RGBA8 = 89,   // Assumed code.
-    ETC2RGB8A1 = 90,  // Assumed code.
-    R11EAC = 91,      // Assumed code.
-    RG11EAC = 92,     // Assumed code.
-    ASTC4x4 = 96,     // Assumed code. Each further block shape has the next code.
+    ETC2RGB8 = 88,    // The code is our assumption.
+    ETC2RGBA8 = 89,   // The code is our assumption.
+    ETC2RGB8A1 = 90,  // The code is our assumption.
+    R11EAC = 91,      // The code is our assumption.
+    RG11EAC = 92,     // The code is our assumption.
+    ASTC4x4 = 96,     // The code is our assumption. The other ASTC block sizes have the codes after it.
     BC1 = 116,
     BC2 = 117,
     BC3 = 118,
     BC4 = 119,
     BC5 = 120,
-    BC6Signed = 121,    // Assumed code.
-    BC6Unsigned = 122,  // Assumed code.
-    BC7 = 123,          // Assumed code.
+    BC6Signed = 121,    // The code is our assumption.
+    BC6Unsigned = 122,  // The code is our assumption.
+    BC7 = 123,          // The code is our assumption.
 };
 
-/// A selector of a format swizzle. The interface's swizzles use the same numbers.
+/// The source of one channel in a swizzle. NYQTextureSwizzle has the same numbers.
 enum class Channel : uint8_t { Zero, One, R, G, B, A };
 
-/// Four 3-bit selectors, at positions that match the interface's selectors. Entries 0 and 1 are the constants.
+/// The source of each channel, as a 3-bit Channel. That of Channel `c` begins at bit 3 * uint32_t(c).
 using eZQVTextureFormatSwizzle = uint32_t;
 
 constexpr eZQVTextureFormatSwizzle makeFormatSwizzle(Channel r, Channel g, Channel b, Channel a) {
@@ -177,7 +176,7 @@ inline constexpr std::array<BlockSize, 17> kTextureBlockSizes{{
     {12, 12},
 }};
 
-/// The class of a pixel for the compression codec, named after its channels and bits.
+/// The pixel layouts that the texture compression codec distinguishes.
 enum class CodecClass : uint8_t {
     R8,
     R10,
@@ -203,7 +202,7 @@ enum class CodecClass : uint8_t {
     None,
 };
 
-/// Groups of formats that have the same tile layout in the interchange order.
+/// Groups of pixel formats whose tiles have the same layout in ZQVHardwareTextureMemoryOrder::Interchange.
 enum class InterchangeFamily : uint8_t {
     BySize,
     R8,
@@ -229,26 +228,25 @@ enum class InterchangeFamily : uint8_t {
 
 struct TextureFormat {
     enum UsageFlag : uint8_t {
-        kMipmapClassMask = 3,  // Blits can only make mipmaps if one of these two bits is set.
+        kMipmapClassMask = 3,  // Blits can generate mipmaps of a format if one of these two bits is set.
         kDepth = 1 << 2,
         kStencil = 1 << 3,
     };
 
     enum Trait : uint32_t {
-        kYUV = 1 << 0,          // Stored like video.
-        kNoMatrix = 1 << 1,     // Stored like video, but without a colour-space conversion.
-        kFixedMatrix = 1 << 2,  // Not video, but with a colour-space conversion.
+        kYUV = 1 << 0,          // YCbCr, or other channels in the memory layout of a YCbCr format.
+        kNoMatrix = 1 << 1,     // A kYUV format that shaders read without a colour-space conversion.
+        kFixedMatrix = 1 << 2,  // An RGB format that is read with eZQVColorSpaceConversion::Fixed.
         kPQ = 1 << 3,
         kHLG = 1 << 4,
         kASTC = 1 << 5,
         kPVRTC = 1 << 6,
-        kAlphaPlane = 1 << 7,  // Has colour in plane 0 and alpha in plane 1.
-        kBoxFilter = 1 << 8,   // Has 8-bit channels, which the CPU can average.
-        // What the CPU can encode, besides lossless levels.
-        kCodecLossy50 = 1 << 9,
-        kCodecSmallTile = 1 << 10,  // Interchange tiles of 16 x 16 pixels.
-        kCodecLargeTile = 1 << 11,  // Interchange tiles of 32 x 32 pixels.
-        // The lossy footprints at which a plain 2D texture has the interchange order.
+        kAlphaPlane = 1 << 7,       // Has colour in plane 0 and alpha in plane 1.
+        kBoxFilter = 1 << 8,        // The CPU can generate mipmaps, since all channels have 8 bits.
+        kCodecLossy50 = 1 << 9,     // The CPU can compress textures to ZQVTextureFootprint::Percent50.
+        kCodecSmallTile = 1 << 10,  // The CPU can compress interchange-order tiles of 16 x 16 pixels.
+        kCodecLargeTile = 1 << 11,  // The CPU can compress interchange-order tiles of 32 x 32 pixels.
+        // Whether 2D textures without mipmaps are in interchange order if compressed to 75, 62 or 50 % of their size.
         kInterchangeAt75 = 1 << 12,
         kInterchangeAt62 = 1 << 13,
         kInterchangeAt50 = 1 << 14,
@@ -265,8 +263,10 @@ struct TextureFormat {
     uint8_t componentCount = 0;
     DrawBufferFormat drawBufferFormat{};
     uint8_t preEmitSwizzle = 0;
-    uint8_t storageClass = 0;   // log2 of the alignment of a packed level, in elements.
-    uint8_t bytesPerPixel = 0;  // The size of a block in plane 0; 0 if an element is not a whole number of bytes.
+    // Tells the kernel driver how textures are stored: kDepthStencilStorageClass for depth and stencil formats, else 0.
+    // The value is also the log2 of the alignment of a mip level's width and height.
+    uint8_t storageClass = 0;
+    uint8_t bytesPerPixel = 0;  // Per pixel or compressed block of plane 0; 0 if it isn't a whole number.
     std::array<uint8_t, 4> bytesPerBlock{};
     uint8_t blockSizeIndex = 0;
     uint8_t usageFlags = 0;
@@ -307,7 +307,7 @@ inline bool TextureFormat::isSupported() const {
     return this != &texFormatUnsupported;
 }
 
-/// Returns texFormatUnsupported for a value without a record.
+/// Returns texFormatUnsupported for formats that the GPU doesn't support, and for values that are no format.
 const TextureFormat& formatForPixelFormat(NYQPixelFormat format);
 
 inline bool isTwiddledOnlyFormat(NYQPixelFormat format) {
@@ -320,9 +320,9 @@ constexpr bool isStencilView(NYQPixelFormat format) {
 }
 
 struct TextureFormatTable {
-    // The record for the interchange order. Returns texFormatUnsupported if the format cannot have that order.
+    /// How the GPU reads interchange-order textures of `format`; texFormatUnsupported if it cannot have that order.
     static const TextureFormat& chooseInterchangeFormat(NYQPixelFormat format, bool narrowTiles);
-    /// Whether the format has a hardware format for each of the two tile sizes.
+    /// Whether the format has different hardware codes for interchange-order tiles of 16 x 16 and of 32 x 32 pixels.
     static bool existsInBothInterchangeTiles(NYQPixelFormat format) {
         return chooseInterchangeFormat(format, false).readFormat != chooseInterchangeFormat(format, true).readFormat;
     }

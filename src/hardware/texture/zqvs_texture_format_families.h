@@ -1,5 +1,4 @@
-// The building blocks of the pixel-format table: what formats share that differ only in component type and transfer
-// function. Only for the table.
+// One record for each group of pixel formats that differ only in component type and transfer function.
 #pragma once
 
 #include <algorithm>
@@ -14,8 +13,9 @@ using I = InterchangeFamily;
 using S = FormatSwizzle;
 using Subsampling = eZQVTextureFormatYUVType;
 
-/// `read` says which stored channel a shader gets as red, green, blue and alpha. `write` says which channel of the
-/// shader goes into each stored one. So a format that stores alpha first reads kGBAR and writes kARGB.
+/// `read` says which stored channel a shader gets as red, green, blue and alpha: R means the first stored one, G the
+/// second and so on. `write` says which channel of the shader goes into each stored one. So a format that stores alpha
+/// first reads kGBAR and writes kARGB.
 struct Channels {
     uint8_t count;
     eZQVTextureFormatSwizzle read;
@@ -93,7 +93,6 @@ constexpr TextureFormat depthStencil(TextureFormat format, DepthFormat depth, bo
     return format;
 }
 
-// Adds a second plane with one byte for each pixel.
 constexpr TextureFormat withBytePlane(TextureFormat format, uint32_t traits = 0) {
     format.planeCount = 2;
     format.bytesPerBlock[1] = 1;
@@ -111,7 +110,6 @@ constexpr TextureFormat video(TextureFormat format, Subsampling subsampling = Su
     return format;
 }
 
-// Luma in plane 0, and chroma in plane 1. The subsampling decides the size of plane 1.
 constexpr TextureFormat planar(TextureFormat family, Subsampling subsampling) {
     family.readFormat = family.writeFormat = H(uint8_t(family.readFormat) + uint8_t(k420) - uint8_t(subsampling));
     family.planeCount = 2;
@@ -124,7 +122,7 @@ constexpr TextureFormat kR16 = plain(H::R16, 2, kR, C::R16, I::R16);
 constexpr TextureFormat kR16Brain = plain(H::R16, 2, kR, C::R16);
 constexpr TextureFormat kRG8 = plain(H::RG8, 2, kRG, C::RG8);
 constexpr TextureFormat kRGB565 = plain(H::RGB565, 2, kBGR, C::RGB565);
-// The codec names channels from the low bits up.
+// CodecClass names channels from the lowest bits up, and HardwareFormat from the highest bits down.
 constexpr TextureFormat kRGB5A1 = plain(H::RGB5A1, 2, kABGR, C::A1RGB5);
 constexpr TextureFormat kA1RGB5 = plain(H::A1RGB5, 2, kBGRA, C::RGB5A1);
 constexpr TextureFormat kRGBA4 = plain(H::RGBA4, 2, kABGR, C::RGBA4);
@@ -186,8 +184,7 @@ constexpr TextureFormat kPacked12 = plain(H::Planar12Packed, 0, kYCbCr, C::None,
 constexpr TextureFormat kRGB10AlphaPlane =
     withBytePlane(plain(H::RGB10AlphaPlane, 4, kBGRA, C::None, I::AlphaPlane), TextureFormat::kAlphaPlane);
 
-// Formats with 10 or 12 bits for each channel, in the upper bits of a 16-bit word or packed. The CPU codec does not
-// support the "uncoded" ones.
+// 10- or 12-bit channels, at the top of 16-bit words unless `...Packed`. The CPU cannot compress `...Uncoded` formats.
 constexpr TextureFormat kR10 = plain(H::R10, 2, kR, C::R10, I::R10);
 constexpr TextureFormat kR12 = plain(H::R12, 2, kR, C::R12, I::R12);
 constexpr TextureFormat kRG10 = plain(H::RG10, 4, kRG, C::RG10, I::RG10);

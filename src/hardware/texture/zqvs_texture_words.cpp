@@ -17,7 +17,7 @@ bool isVideoPlane(const ZQVHardwareTextureLayout& layout) {
     return layout.isYUV() && layout.dimension == TextureDimension::Two;
 }
 
-/// Ignores a format's high-dynamic-range transfer function unless both format and texture are video, or neither is.
+/// The format's PQ or HLG transfer function, provided that format and memory layout are both YCbCr or both not.
 std::optional<Transfer> highRangeTransfer(NYQPixelFormat pixelFormat, bool videoLayout) {
     const TextureFormat& format = formatForPixelFormat(pixelFormat);
     if (format.has(TextureFormat::kYUV) != videoLayout) {
@@ -32,7 +32,7 @@ std::optional<Transfer> highRangeTransfer(NYQPixelFormat pixelFormat, bool video
 uint32_t colorSpaceCode(eZQVColorSpaceConversion conversion) {
     using enum eZQVColorSpaceConversion;
     if (conversion == HighDefinitionVideoRange || conversion == StandardFullRange) {
-        // The hardware's codes for HighDefinitionVideoRange and StandardFullRange are swapped.
+        // The hardware swaps the codes of HighDefinitionVideoRange and StandardFullRange.
         return toUnderlying(conversion == StandardFullRange ? HighDefinitionVideoRange : StandardFullRange);
     }
     return conversion <= Identity || (conversion >= Custom0 && conversion <= Custom3) ? toUnderlying(conversion) : 0;
@@ -64,7 +64,7 @@ uint32_t sparsePageCode(uint32_t pageSize) {
     }
 }
 
-/// Whether slices are aligned to 16 KiB.
+/// Whether each slice of the texture is aligned to 16 KiB.
 bool hasLargeLayers(const SurfaceFields& s) {
     if (s.layout.isLinear() || isSparseTwiddled(s) || !s.layout.hasSlices()) {
         return false;
@@ -97,7 +97,7 @@ void encodeCompanions(TextureWords& words, const SurfaceFields& s, Siting unsubs
     words[1] |= W::kExtended(isVideoPlane(s.layout) || s.secondPlaneAddress != 0 || s.metadataAddress != 0);
 }
 
-/// Encodes what the descriptors for reading and for writing share, except the level fields.
+/// Encodes the fields that a texture's read and write descriptors share, except those for mip levels.
 TextureWords encodeSurface(const SurfaceFields& s, SurfaceKind kind, Siting unsubsampled) {
     TextureWords words{};
     words[0] = W::kKind(kind) | W::kOrder(s.layout.order) | W::kFormat(s.hardwareFormat) |
@@ -157,8 +157,7 @@ Transfer readTransfer(const SurfaceFields& s) {
     if (s.gammaEncoding == Gamma::Linear) {
         return kTransferLinear;
     }
-    // In these two formats, the code of PQ means that the transfer function applies to other channels than the first
-    // three.
+    // For RG8 and RGBA8, the code of PQ doesn't mean PQ, but sRGB in one, two or the last three channels.
     const bool otherChannels = s.gammaEncoding != Gamma::Color &&
                                (s.hardwareFormat == HardwareFormat::RG8 || s.hardwareFormat == HardwareFormat::RGBA8);
     return highRangeTransfer(s.pixelFormat, s.layout.isYUV()).value_or(otherChannels ? kTransferPQ : kTransferSRGB);
@@ -258,7 +257,7 @@ eZQVTextureFormatSwizzle PBEStateEncoderGen9::writeChannelMap(eZQVTextureFormatS
 
 uint8_t rawSubblockHeader(const TextureFormat& format, uint32_t plane) {
     using enum HardwareFormat;
-    // Consecutive hardware formats, and the size of an element in each plane.
+    /// Consecutive HardwareFormat codes, and how many bits their elements have in plane 0 and in plane 1.
     struct Range {
         HardwareFormat first;
         HardwareFormat last;
@@ -279,7 +278,7 @@ uint8_t rawSubblockHeader(const TextureFormat& format, uint32_t plane) {
         {RG12Packed, RG12Packed, 24},
         {RG10Packed, RG10Packed, 20},
         {RG32, RGBA10, 64},
-        {RGBA32, RGBA32, 64},  // Half of the 128 bits: this format's header counts in units of two bytes.
+        {RGBA32, RGBA32, 64},  // Half of the 128 bits, as this format's subblock headers count pairs of bytes.
         kPlanar(Planar12Packed, 12),
         kPlanar(Planar12, 16),
         {Packed422, Packed422Reversed, 32},
@@ -290,7 +289,7 @@ uint8_t rawSubblockHeader(const TextureFormat& format, uint32_t plane) {
         {RGB10AlphaPlane, RGB10AlphaPlane, 32, 8},
         {YCbCr10, YCbCr10, 32},
     };
-    // The header is the size of the subblock minus one. A subblock has 32 elements.
+    // The header byte of an uncompressed subblock is its size in bytes minus one. A subblock has 32 elements.
     const auto header = [](uint32_t bits) { return static_cast<uint8_t>(bits * 32 / 8 - 1); };
     if (format.hasStencilPlane()) {
         return header(plane == 0 ? 32 : 8);

@@ -1,5 +1,4 @@
-// The two descriptors with which the GPU accesses a texture: the image-read descriptor for sampling and loads, and the
-// pixel back end's state for shader writes and render-target stores.
+// The descriptors with which the GPU reads a texture (ImageReadState) and writes to it (StateFields).
 #pragma once
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
@@ -19,7 +18,7 @@ struct TextureBindState {
     GpuAddress gpuAddress = 0;
     uint32_t firstSlice = 0;
     uint32_t lastSlice = 0;
-    uint32_t width = 0;  ///< The width of the view's first level.
+    uint32_t width = 0;  ///< The width of the texture view's first mip level.
     uint32_t height = 0;
     uint32_t depth = 0;
     uint32_t arrayLength = 0;
@@ -30,8 +29,7 @@ struct TextureBindState {
 };
 static_assert(offsetof(TextureBindState, formatFlags) == 32 && sizeof(TextureBindState) == 48);
 
-/// What a texture's read descriptor and its write descriptor both contain. Strides are in hardware units. An address of
-/// 0 means "none".
+/// What a texture's descriptors are made from. Row strides are in units of 16 bytes if it is linear, else in tiles.
 struct SurfaceFields {
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
     HardwareFormat hardwareFormat{};
@@ -43,15 +41,15 @@ struct SurfaceFields {
     eZQVTextureChromaLocation chromaLocation{};
     ZQVHardwareTextureLayout layout;
     GpuAddress address = 0;
-    GpuAddress secondPlaneAddress = 0;
-    GpuAddress metadataAddress = 0;
+    GpuAddress secondPlaneAddress = 0;  ///< 0 if the texture has only one plane.
+    GpuAddress metadataAddress = 0;     ///< 0 if the texture isn't compressed.
     uint32_t rowStride = 0;
     uint32_t secondPlaneStride = 0;
-    uint32_t width = 1;  ///< The width of level 0.
+    uint32_t width = 1;  ///< The width of mip level 0.
     uint32_t height = 1;
     uint32_t depth = 1;
     uint32_t sampleCount = 1;
-    uint32_t level = 0;  ///< The first level to read, or the level to write.
+    uint32_t level = 0;  ///< The first mip level to read, or the mip level to write.
     uint32_t mipmapLevelCount = 1;
     uint32_t arrayLength = 1;
     uint64_t mipChainSize = 0;
@@ -70,12 +68,12 @@ enum class SurfaceKind : uint8_t {
     MultisampleArray,
 };
 
-/// The fields that ImageReadState and StateFields have in the same place.
+/// The bit fields that the read descriptor (ImageReadState) and the write descriptor (StateFields) of a texture share.
 struct SurfaceWords {
     /// Addresses are stored in units of 16 bytes.
     static constexpr unsigned kAddressShift = 4;
 
-    // Fields of word 0.
+    // Bit fields of the texture descriptor's word 0.
     static constexpr BitField<0, 4> kKind{};
     static constexpr BitField<4, 2> kOrder{};
     static constexpr BitField<6, 7> kFormat{};
@@ -86,35 +84,35 @@ struct SurfaceWords {
     static constexpr BitField<60> kSparse{};
     static constexpr BitField<61, 2> kSparsePageCode{};
 
-    // Fields of word 1.
+    // Bit fields of the texture descriptor's word 1.
     static constexpr BitField<0, 44> kAddress{};
-    static constexpr BitField<63> kExtended{};  ///< Words 2 and 3 are used.
+    static constexpr BitField<63> kExtended{};  ///< Set if the descriptor's words 2 and 3 are used.
 
-    // Word 2 for a linear array.
+    // Bit fields of the texture descriptor's word 2, for arrays of linear textures.
     static constexpr BitField<0, 11> kLinearLastLayer{};
-    static constexpr BitField<11, 27> kLinearLayerStride{};  ///< In units of 128 bytes, minus one.
+    static constexpr BitField<11, 27> kLinearLayerStride{};  ///< From layer to layer, in units of 128 bytes, minus one.
 
-    // Word 2 for other textures. The level fields use the low bits of the stride.
-    static constexpr BitField<0, 44> kSecondAddress{};  ///< Of plane 1, or of the metadata.
-    static constexpr BitField<44, 16> kSecondStride{};
+    // Bit fields of the texture descriptor's word 2, for all but arrays of linear textures.
+    static constexpr BitField<0, 44> kSecondAddress{};  ///< Of plane 1, or without one, of the compression metadata.
+    static constexpr BitField<44, 16> kSecondStride{};  ///< Of plane 1. Without one, the bits are for the mip levels.
     static constexpr BitField<44, 4> kFirstLevel{};
     static constexpr BitField<48, 4> kLastLevel{};
     static constexpr BitField<60, 2> kFootprint{};
 
-    // Fields of word 3.
+    // Bit fields of the texture descriptor's word 3.
     static constexpr BitField<0, 2> kSecondFootprint{};
     static constexpr BitField<3, 5> kColorSpace{};
     static constexpr BitField<8, 3> kChromaSiting{};
 };
 
 struct ImageReadState : SurfaceWords {
-    // Fields of word 0.
+    // Bit fields of the texture descriptor's word 0.
     static constexpr BitField<16, 12> kSwizzle{};  ///< Three bits each for red, green, blue and alpha.
     static constexpr BitField<28, 14> kWidth{};    ///< Extents and strides are stored minus one.
     static constexpr BitField<42, 14> kHeight{};
     static constexpr BitField<63> kSparseDefault{};
 
-    // Fields of word 1.
+    // Bit fields of the texture descriptor's word 1.
     static constexpr BitField<44, 2> kTransfer{};
     static constexpr BitField<46, 16> kStrideOrDepth{};
     static constexpr BitField<62> kLargeLayers{};
@@ -138,17 +136,17 @@ namespace PBEStateEncoderGen9 {
 
 enum class WriteType : uint8_t { FramebufferStore, TextureWrite };
 
-/// The pixel back end's descriptor.
+/// The descriptor with which the GPU's pixel back end writes to a texture.
 struct StateFields : SurfaceWords {
-    // Fields of word 0.
-    static constexpr BitField<16, 8> kSwizzle{};  ///< Two bits for each stored channel.
+    // Bit fields of the texture descriptor's word 0.
+    static constexpr BitField<16, 8> kSwizzle{};  ///< Two bits per stored channel: the shader's channel for it.
     static constexpr BitField<24, 14> kWidth{};   ///< Extents and strides are stored minus one.
     static constexpr BitField<38, 14> kHeight{};
     static constexpr BitField<52> kDithers{};
     static constexpr BitField<53> kFlipY{};
     static constexpr BitField<54, 2> kRotation{};
 
-    // Fields of word 1.
+    // Bit fields of the texture descriptor's word 1.
     static constexpr BitField<44, 16> kStrideOrDepth{};
     static constexpr BitField<60> kLargeLayers{};
     static constexpr BitField<61, 2> kTransfer{};
@@ -160,7 +158,7 @@ struct StateFields : SurfaceWords {
         uint32_t slice = 0;
         uint32_t renderTargetArrayLength = 1;  ///< The pass is layered if this is greater than 1.
         bool dithers = false;
-        bool flipY = false;  ///< Only linear surfaces are flipped.
+        bool flipY = false;  ///< Writes upside down. Ignored unless the texture is linear.
     };
 
     StateFields(const SurfaceFields& surface, const Inputs& inputs);
@@ -168,12 +166,12 @@ struct StateFields : SurfaceWords {
     TextureWords words;
 };
 
-/// The swizzle with which a shader's output must be stored so that a texture with `swizzle` reads it back unchanged.
+/// Adapts a format's `writeSwizzle` so that a texture with `swizzle` reads back what a shader wrote.
 eZQVTextureFormatSwizzle writeChannelMap(eZQVTextureFormatSwizzle writeSwizzle, NYQTextureSwizzleChannels swizzle);
 
 }  // namespace PBEStateEncoderGen9
 
-/// The header byte of a subblock that is stored uncompressed; 0 if the format has no such header.
+/// The byte of compression metadata that marks a subblock of 32 pixels as uncompressed; 0 if the format has none.
 uint8_t rawSubblockHeader(const TextureFormat& format, uint32_t plane);
 
 }  // namespace ZQV
