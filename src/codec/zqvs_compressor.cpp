@@ -40,8 +40,8 @@ bool exists(const CompressorConfig& config) {
     return false;
 }
 
-/// Prefetches the front of a slot, since usually only that is used. Inlined, as the compiler may remove calls to a
-/// function that only prefetches.
+/// Prefetches the usually needed part of `slot`, the memory for one compressed macroblock. Inlined, as compilers may
+/// remove calls that only prefetch.
 [[gnu::always_inline]] inline void prefetchSlot(uintptr_t slot, size_t slotBytes) {
     constexpr size_t kLineBytes = 64, kShortSlot = 512;
     const size_t inUse = std::max(slotBytes / 2, std::min(slotBytes, kShortSlot));

@@ -1,6 +1,5 @@
-// The entry point of the texture codec: converts a macroblock of pixels to the header bytes and the data slot that the
-// GPU reads, and back. The GPU defines every byte. Nothing here allocates memory, or takes a lock once the lossy
-// layouts are computed.
+// The entry point of the texture codec: converts a macroblock of pixels to the GPU's compressed format, and back.
+// Nothing here allocates memory. Only the first uses of a lossy format take a lock, to compute its tables.
 #pragma once
 
 #include "codec/format/zqvs_macroblock.h"
@@ -11,7 +10,7 @@ struct AbreastCoder;
 
 class Compressor {
 public:
-    /// Empty if the format has no such configuration.
+    /// Empty if the GPU has no compressed format for this configuration.
     static std::optional<Compressor> find(const CompressorConfig& config);
 
     const CompressorConfig& config() const { return config_; }
@@ -21,17 +20,15 @@ public:
     size_t headerBytes() const { return macroblock_.positions.size(); }
     size_t slotBytes() const { return slotBytes_; }
 
-    /// Stores the `width` by `height` pixels at the macroblock's top left corner, and reads no others. Larger values
-    /// mean the whole macroblock. Writes all headers. Returns the number of bytes used in the slot, whose other bytes
-    /// are undefined.
-    ///
-    /// `slotAhead` is the address of a slot that the caller will need soon, for prefetching. By default, that is the
-    /// slot behind this one. Any address is safe.
+    /// Compresses the `width` by `height` pixels from `rows` on, as far as they are in the macroblock, and reads no
+    /// others. Writes all headers. Returns the number of bytes used in `slot`, whose other bytes are undefined.
+    /// Prefetches `slotAhead`, where a later call's `slot` may be. Any address is safe, and 0 stands for the memory
+    /// behind `slot`.
     size_t compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
                               std::span<uint8_t> headers, std::span<uint8_t> slot, uintptr_t slotAhead = 0) const;
 
-    /// Writes every pixel of the macroblock. Any stored bytes are safe: a subblock that is damaged, or does not fit the
-    /// rest of the slot, becomes the error colour and takes no bytes. Returns the number of bytes used in the slot.
+    /// Writes every pixel of the macroblock. Any headers and data are safe: a subblock that is damaged, or goes beyond
+    /// `slot`, is filled with the error colour and takes no bytes. Returns the number of bytes used in `slot`.
     size_t decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
                                 std::span<const uint8_t> slot, uintptr_t slotAhead = 0) const;
 
@@ -41,7 +38,7 @@ private:
     CompressorConfig config_;
     // The members below are derived from `config_`. Looking them up for each macroblock would add a tenth to its time.
     Macroblock macroblock_;
-    const AbreastCoder* abreast_;  ///< Null if the processor or the pixel class has no abreast coder.
+    const AbreastCoder* abreast_;  ///< Null if this processor or `CodecClass` needs `SingleCoder`.
     size_t slotBytes_;
 };
 

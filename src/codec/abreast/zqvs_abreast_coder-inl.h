@@ -1,5 +1,4 @@
-// Includes the whole abreast coder, bottom up: each file uses only those before it. This is compiled once for each
-// target and lane width (`ZQV_LANE_BITS`).
+// Includes all files of `AbreastCoder`, in order of use. Compiled for each target and lane width (`ZQV_LANE_BITS`).
 #include <hwy/highway.h>
 
 #include "codec/abreast/zqvs_abreast_coder.h"
@@ -24,8 +23,7 @@
 #include "codec/abreast/steps/zqvs_fields-inl.h"
 #include "codec/abreast/zqvs_samples-inl.h"
 
-// With 8-bit lanes, a 512-bit vector has room for two samples of each of eight subblocks: one from its left half, and
-// one from its right half, which is 16 samples further in stored order.
+// A 512-bit vector of 8-bit lanes has two samples of each of eight subblocks: one from each half of the subblock.
 #if HWY_TARGET == HWY_AVX3_DL && ZQV_LANE_BITS == 8
 #include "codec/abreast/sides/zqvs_two_sides-inl.h"
 #else
@@ -55,8 +53,7 @@ const AbreastCoder* coderOf(CodecClass) {
     return nullptr;
 }
 #else
-/// Whether lanes of this width suit the class. Its components must fill them, except for RGB10A2, which `TargetRows`
-/// packs in its own way.
+/// Whether the components fill their lanes, as this coder needs. Only for RGB10A2, it allows for unused bits.
 template <CodecClass kClass>
 inline constexpr bool kFitsLanes = abreast::kFillsLanes<kClass> || kClass == CodecClass::RGB10A2;
 template <CodecClass kClass>

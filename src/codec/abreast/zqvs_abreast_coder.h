@@ -1,14 +1,13 @@
-// Codes whole macroblocks of the most common pixel classes. docs/compression.md describes how.
+// Codes whole macroblocks of the most common pixel formats, several subblocks at once. See docs/compression.md.
 #pragma once
 
 #include "codec/format/zqvs_macroblock.h"
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// The functions that code whole macroblocks of a pixel class; see `Compressor` for what each does. All arguments fit
-/// registers, because loading a span from the stack would stall the processor.
+/// `Compressor` documents these functions. All arguments fit registers, as loading a span from the stack would stall.
 struct AbreastCoder {
-    /// Null if the processor or the pixel class has no abreast coder.
+    /// Null if this processor or `CodecClass` needs `SingleCoder`.
     static const AbreastCoder* find(CodecClass pixelClass);
 
     size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,

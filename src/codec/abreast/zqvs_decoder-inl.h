@@ -4,8 +4,8 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// The form and place of each subblock in a group, computed from all headers at once. Each subblock is stored behind
-/// the one before, so this is only valid up to the first damaged stream.
+/// How each of eight subblocks is compressed, and where its data is, computed from all their headers at once. The data
+/// of a subblock starts where that of the one before ends, so this is only valid up to the first damaged subblock.
 template <CodecClass kClass>
 class StoredGroup {
 public:
@@ -44,24 +44,24 @@ public:
         if constexpr (kInfo.headerModeBits != 0) {
             hn::Store(numbering.arrange(header), kLanes, lossless.headers);
         }
-        // If vectors have only one side, subblocks are in stored order, so the mask of lossless subblocks exists
-        // already. Making another one from a vector would go through memory, and wait for pixels that are being
-        // written.
+        // A bit for each lossless subblock, in the order of `numbering`. If `kSides` is 1, that is the order of the
+        // compressed data, for which the bits are known already. Making them again would store and reload them, which
+        // can take until all pixels stored before are written.
         lossless.numbers = kSides == 1 ? with(SubblockForm::Lossless) : bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);
         end = hn::ExtractLane(hn::Min(ends, all(slotBytes)), kGroupSubblocks - 1);
     }
 
-    /// A bit for each subblock that has this form and is inside the slot.
+    /// A bit for each subblock that is compressed in this form, unless its data goes beyond the macroblock's memory.
     unsigned with(SubblockForm form) const { return ofForm_[toUnderlying(form)] & fits_; }
     const uint8_t* dataOf(unsigned i) const { return slot_ + offsets[i]; }
 
     const uint8_t* const headers;
-    size_t end;  ///< The end of the last subblock in the slot.
+    size_t end;  ///< Where the last subblock's data ends, in bytes from the start of the macroblock's data.
     alignas(16) int16_t offsets[kGroupSubblocks];
     alignas(16) int16_t sizes[kGroupSubblocks];
-    /// The lossless subblocks, by their numbers in vectors. All others have start and size 0.
+    /// Where lossless subblocks are, in the order of `SubblockNumbering`. `starts` and `sizes` are 0 for all others.
     struct {
         alignas(16) int16_t starts[kGroupSubblocks];
         alignas(16) int16_t sizes[kGroupSubblocks];
@@ -92,7 +92,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
     for (unsigned first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
         StoredGroup<kClass> group(macroblock.format, numbering, headers + first, slot, used);
         const TargetRows<kClass> to(macroblock, numbering, first, rows, stride);
-        // Decodes form by form, so that branches are predicted well.
+        // Subblocks are decoded form by form, so that branches are predicted well.
         unsigned lossless = group.with(SubblockForm::Lossless);
         if (lossless != 0) {
             const uint8_t* data = slot.data();
@@ -111,7 +111,7 @@ size_t decompressAbreast(const Macroblock& macroblock, uint8_t* rows, size_t str
                 Fields fields;
                 if (const unsigned damaged = group.lossless.numbers >> i & lowOnes(kAbreast) & ~read(fields))
                     [[unlikely]] {
-                    // Damaged streams could be read beyond the slot, so its first bytes are read instead.
+                    // Keeps `rebuildSamples`, which reads even damaged subblocks, from reading beyond `data`.
                     for (unsigned k : SetBits(damaged)) {
                         group.lossless.starts[i + k] = 0;
                         lossless &= ~(1u << numbering[i + k]);

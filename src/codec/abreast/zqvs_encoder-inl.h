@@ -6,7 +6,7 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Clears up to `kMost` bytes.
+/// Clears the bytes from `from` to `end`, of which there are at most `kMost`.
 template <size_t kMost>
 HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
     constexpr size_t kStep = kVectorBytes / kSides;
@@ -21,7 +21,7 @@ HWY_INLINE void clear(uint8_t* from, uint8_t* end) {
     }
 }
 
-/// Whether samples usually have more than 16 bits.
+/// Whether all residuals count as too long for the faster form of `pack`, because components have more than 8 bits.
 inline constexpr bool kHasLongSamples = sizeof(Lane) > 1;
 
 template <CodecClass kClass>
@@ -33,8 +33,7 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
     }
     const SubblockFormat& format = macroblock.format;
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
-    // Bytes that were written behind the last stream are cleared again, so that no pixel data stays in the slot's
-    // unused part.
+    // Vectors can copy unrelated stack memory behind the last subblock. It is cleared, as other processes may see it.
     uint8_t *data = slot, *end = slot, *streamEnd = slot;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const SourceRows source(macroblock, first, rows, stride, valid);
@@ -58,8 +57,8 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
             pack<kClass, kHasLongSamples>(samples, streams, packed);
         }
 
-        // The end of the space for streams. Each whole subblock so far adds its share of the slot, including what it
-        // did not use.
+        // Vectors may write beyond a subblock's data, but not beyond `end`, which leaves room for `budget` bytes of
+        // each subblock. It leaves none for subblocks that an edge of the picture cuts, as `SingleCoder` writes these.
         end = std::max(end, data + std::popcount(~source.isCut & lowOnes(kAbreast)) * budget);
         LossySubblocks lossy;
         for (unsigned n = 0; n < kAbreast; ++n) {
@@ -97,7 +96,7 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
     return data - slot;
 }
 
-/// Mentions all functions that encode a class, which puts them in memory in this order.
+/// Names all functions of the encoder in the order of their calls, in which compilers then place them in memory.
 template <CodecClass kClass>
 constexpr auto encoderOf() {
     void(compressAbreast<kClass>), void(choose<kClass>), void(pack<kClass, kHasLongSamples>), void(pack<kClass, true>);

@@ -1,4 +1,4 @@
-// The abreast coder for classes whose components have up to 16 bits.
+// `AbreastCoder` for pixel formats whose components have up to 16 bits.
 #define ZQV_LANE_BITS 16
 
 #define HWY_WANT_AVX3_DL

@@ -1,4 +1,4 @@
-// The abreast coder for classes whose components have up to 8 bits.
+// `AbreastCoder` for pixel formats whose components have up to 8 bits.
 #define ZQV_LANE_BITS 8
 
 #define HWY_WANT_AVX3_DL

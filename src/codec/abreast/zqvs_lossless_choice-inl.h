@@ -1,5 +1,4 @@
-// Tries the predictors of the lossless form, chooses the cheapest, and computes everything that a stream contains
-// before its residuals.
+// Chooses the predictors of lossless subblocks, and computes what their streams contain before the residuals.
 
 #include "codec/format/zqvs_field_writer.h"
 
@@ -11,22 +10,25 @@ namespace {
 struct Streams {
     HWY_INLINE Streams() {}  // NOLINT: a defaulted constructor is not compiled for this target
 
-    V references;  ///< Indices for `lookUp`: the reference component where it is subtracted, else 0.
-    V base;        ///< 0 for components that use `Neighbor`.
+    V references;  ///< Indices for `lookUp` that select what to subtract from each component: another one, or 0.
+    V base;        ///< The value from which all samples are predicted. 0 for components that use `Neighbor`.
     V offset;
     V widths[kSideRegions];
     LaneSelection isNeighbor;
-    LaneSelection notPlane;  ///< The components that don't use `Plane`. Only set for classes that try it.
+    LaneSelection notPlane;  ///< Components without the `Plane` predictor. Only valid if the `CodecClass` has it.
     LaneSelection isUnreduced[kSideRegions];
 
-    alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What comes before the residuals.
+    alignas(kVectorBytes) uint8_t fronts[kAbreast][kFrontBytes];  ///< What streams have before their residuals.
     PerSubblock headers, bytes;
-    PerSubblock startBytes, startBits, restBits;  ///< Where the residuals start, and the bits left in that byte.
-    PerWord ends[kSideRegions];                   ///< The end of each region, in bytes from the start of the residuals.
+    /// The byte and bit where residuals start, and the bits left in that byte.
+    PerSubblock startBytes, startBits, restBits;
+    PerWord ends[kSideRegions];  ///< Where each region of a subblock ends, in bytes from the first residual.
 
     // A bit for each subblock.
     unsigned isConstant, isTooLong;
-    unsigned hasLongSamples;  ///< Set if samples are too long for `pack<kClass, false>`.
+    /// A bit for each subblock that needs the slower form of `pack`, since a sample's residuals take more than 16 bits,
+    /// or more than 6 in component 0 or 2. Always 0 if components have more than 8 bits.
+    unsigned hasLongSamples;
 };
 
 template <class Fold>
@@ -56,13 +58,13 @@ struct Trial {
         lowest[region] = isFirst ? residual : min(lowest[region], residual);
     }
 
-    /// Finds the smallest width that suits all regions, and by how much each region can reduce it.
+    /// Finds how many bits the residuals of a subblock need, and how many fewer are enough in each region of it.
     HWY_INLINE void measure(bool isPlane = false) {
         const V top = foldRegions(highest, [](V a, V b) HWY_ATTR { return max(a, b); });
         const V bottom = foldRegions(lowest, [](V a, V b) HWY_ATTR { return min(a, b); });
         const V length = bitLength(sub(top, bottom));
         width = fieldWidth<kClass>(length);
-        if (isPlane) {  // A width of 0 would mean `Flat`, which has no slopes.
+        if (isPlane) {  // The width is at least 1, as 0 means the mode `Flat`, which doesn't store the plane's slopes.
             static constexpr auto kLeastWidth = makePerComponent([](unsigned c) { return c == 0; });
             width = max(width, kLeastWidth);
         }
@@ -79,7 +81,7 @@ struct Trial {
         widest = foldSides(widest, [](V a, V b) HWY_ATTR { return max(a, b); });
         saved = foldSides(saved, [](V a, V b) HWY_ATTR { return add(a, b); });
         const LaneSelection hasOffset = whereGreater(widest, width);
-        // Moves the lowest residual to the lowest value that fits the width.
+        // The offset moves the lowest residual to the lowest value that fits the width.
         if constexpr (sizeof(Lane) == 1) {
             static constexpr auto kCentres = make<uint8_t>([](unsigned i) { return ~(lowOnes(i % 16) >> 1); });
             offset = sub(lookUp(kCentres, length), bottom);
@@ -99,8 +101,7 @@ struct Trial {
     V cost, width, offset, reduction[kSideRegions];
 };
 
-/// Chooses the cheapest predictor for each component. The earlier one wins a tie. Streams of more than `mostBits` are
-/// marked as too long.
+/// Chooses each component's cheapest predictor, on a tie the first. Marks streams over `mostBits` as too long.
 template <CodecClass kClass>
 ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -137,7 +138,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     const LaneSelection isNeighbor = hn::AndNot(keepsFirst, notThird);
     const V zero = zeros();
 
-    // Joins the 2-bit reductions of two regions.
+    // A 2-bit number tells how many bits fewer a region's residuals have than the subblock's widest. Joins two of them.
     const auto twoReductions = [&](unsigned r) HWY_ATTR {
         return bitOr(reduction[r % kSideRegions], shiftLeft<uint16_t, 2>(reduction[(r + 1) % kSideRegions]));
     };
@@ -173,7 +174,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     hasLong = foldSides(hasLong, [](V a, V b) HWY_ATTR { return bitOr(a, b); });
     streams.hasLongSamples = ~bitsBySubblock(equal<Word>(hasLong, zero)) & lowOnes(kAbreast);
 
-    // The head has a fixed size. Behind it are the reductions, offsets and slopes that the stream contains.
+    // A stream's head has a fixed size. Behind it are the width reductions, offsets and slopes, if any.
     constexpr unsigned kModeBits = sumOf(kInfo.modeBits) - kInfo.headerModeBits;
     constexpr unsigned kBasesAt = kModeBits + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
     const V modes = joinFields<kInfo.modeBits>(mode);
@@ -236,7 +237,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     streams.headers =
         bitOr(sub<Word>(bytes, set<Word>(1)),
               shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
-    const V start = sub<Word>(front, leftSide(sampleBits[0]));  // The anchor's slot is first, but not stored.
+    const V start = sub<Word>(front, leftSide(sampleBits[0]));  // The first residual is always 0, and not stored.
     const V startBits = bitAnd(start, set<Word>(7));
     streams.startBytes = shiftRight<Word, 3>(start);
     streams.startBits = startBits;

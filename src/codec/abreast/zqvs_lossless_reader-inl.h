@@ -4,10 +4,10 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// How far reads can go behind the start of any stream, even a damaged one, and behind the end of a valid one.
+/// How many bytes reads can go behind the start of a stream, even a damaged one, and behind the end of a valid one.
 inline constexpr size_t kMostBehindStart = kFrontBytes + kSubblockSamples * sizeof(Word), kMostBehindEnd = 32;
 
-/// What the streams contain before their residuals, for several subblocks.
+/// What the data of several lossless subblocks contains before the residuals.
 struct Fields {
     HWY_INLINE Fields() {}  // NOLINT
 
@@ -21,12 +21,12 @@ struct Fields {
     };
     Region regions[kSideRegions];
     V isNeighbor;
-    V references;  ///< Indices for `lookUp`: the reference component where it is added, else 0.
+    V references;  ///< Indices for `lookUp` that select what to add to each component: another one, or 0.
     V base;
     V slopes;
 };
 
-/// The first words of each stream.
+/// The first bytes of several lossless subblocks' data.
 template <CodecClass kClass>
 class Front {
 public:
@@ -62,8 +62,8 @@ private:
     V words_[kWords];
 };
 
-/// Reads what the streams contain before their residuals. Returns a bit for each subblock that the abreast coder can
-/// decode: its stream is not damaged, and has no form that the encoder never writes.
+/// Reads what the streams contain before their residuals. Returns a bit for each subblock whose stream could come from
+/// the driver's encoder. `SingleCoder` decodes all others: damaged ones, and some that the GPU wrote.
 template <CodecClass kClass>
 HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, const int16_t* sizes,
                                  const int16_t* headers, Fields& fields) {
@@ -135,7 +135,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         const V excess = add<Lane>(region.sign, keepWhere(whereEqual(reduction[r], zeros()), offset));
         region.constant = sub<Lane>(fromBase, excess);
     }
-    // The anchor's slot comes first, but is not stored.
+    // The first residual is always 0, and not stored.
     const V toRight =
         sub<Word>(shiftLeft<Word, 3>(add<Word>(sampleBits[0], sampleBits[1 % kSideRegions])), sampleBits[0]);
     position = add<Word>(position, joinSides(sub<Word>(zeros(), sampleBits[0]), leftSide(toRight)));
@@ -149,7 +149,7 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     return bitsBySubblock(equal<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes))), zeros()));
 }
 
-/// The samples of each region, in an order in which each one comes after its parent.
+/// The order in which a subblock's samples are restored: region by region, and each after the one that predicts it.
 inline constexpr auto kParentsFirst = [] {
     constexpr auto generationOf = [](unsigned sample) {
         unsigned generation = 0;
@@ -166,7 +166,7 @@ inline constexpr auto kParentsFirst = [] {
     return order;
 }();
 
-/// The index of each sample's parent in its region, or `kRegionSamples` if that is the root.
+/// The sample in the same region from which mode `Neighbor` predicts each one, or `kRegionSamples` if that is `kRoot`.
 inline constexpr auto kParentInRegion = [] {
     std::array<uint8_t, kSubblockSamples> parents{};
     for (unsigned n = 0; n < parents.size(); ++n) {
@@ -182,8 +182,8 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
     const Plane<kClass> plane(fields.slopes);
     const LaneSelection ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
     V before[kRegionSamples];
-    // Regions of the same rows follow each other, because rows that are far apart compete for the same places in the
-    // cache.
+    // Unless pixels have two samples, regions 0 and 2 are in the same pixel rows, as are 1 and 3. Each pair is restored
+    // in succession, as distant rows compete for places in the cache.
     ZQV_UNROLL
     for (const unsigned r : {0, 2, 1, 3}) {
         if (r >= kSideRegions) {
@@ -196,7 +196,9 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
         for (unsigned i = 0; i < kRegionSamples; ++i) {
             x[i] = bitXor(region.split(x[i]), region.sign);
         }
-        if (r == 0) {  // The root and the first sample swap slots.
+        // Streams have the base instead of a residual for sample 0. With `Neighbor`, the base is sample `kRoot`, and
+        // sample 0 has its residual in the place of `kRoot`.
+        if (r == 0) {
             x[0] = joinSides(x[kRoot], x[0]);
         }
         const V ofRoot = add<Lane>(region.constant, neighborBase), ofOthers = region.constant;

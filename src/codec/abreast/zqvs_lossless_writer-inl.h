@@ -1,5 +1,4 @@
-// Packs the residuals of lossless streams: joins components to samples, and samples to regions. Vectors are transposed
-// only here, so that each contains a region of one subblock.
+// Packs the residuals of lossless subblocks: joins the components of a sample, then the eight samples of a region.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -16,17 +15,17 @@ HWY_INLINE void putFour(const Places& places, unsigned subblock, const V* parts)
     putTwo(places, subblock, 16, {parts[2], parts[3]});
 }
 
-/// Joins two numbers of `bits` bits each, up to 64, without a gap.
+/// Joins two numbers without a gap. Each has `bits` bits, which is at most 64.
 HWY_INLINE Bits128 append64(V first, V second, V bits) {
     return {bitOr(first, shiftLeftBy<uint64_t>(second, bits)),
             shiftRightBy<uint64_t>(second, sub<uint64_t>(set<int64_t>(64), bits))};
 }
 
-/// Joins four numbers of `bits` bits each, up to 64, to one number in four parts.
+/// Joins the numbers in `parts` without gaps. Each has `bits` bits, which is at most 64.
 HWY_INLINE void joinFour(V* parts, V bits) {
     const Bits128 a = append64(parts[0], parts[1], bits), b = append64(parts[2], parts[3], bits);
-    // Shifts by more than 64 give 0, and so do negative counts. On ARM, negative counts shift the other way, which does
-    // not change the result.
+    // Shifts by 64 or more, or by less than 0, give 0. On ARM, the latter shift the other way, but then they shift 0,
+    // or give the same bits as the shift with which they are joined.
     const V all = set<int64_t>(64), twice = add<uint64_t>(bits, bits), beyond = sub<uint64_t>(twice, all);
     const V below = sub<uint64_t>(all, twice), rest = add<uint64_t>(below, all);
     parts[0] = bitOr(a.low, shiftLeftBy<uint64_t>(b.low, twice));
@@ -35,14 +34,14 @@ HWY_INLINE void joinFour(V* parts, V bits) {
     parts[3] = shiftRightBy<uint64_t>(b.high, rest);
 }
 
-/// If the first half of a region ends in the middle of a byte, moves the second half up by four bits, and puts the rest
-/// of the first one below it. Each half consists of four joined numbers of `bits` bits.
+/// Lets `second` start at a whole byte: if the four joined numbers of `bits` bits in `first` end within one, puts their
+/// last 4 bits before `second`.
 HWY_INLINE void alignSecondHalf(const V* first, V* second, V bits) {
     const V isOdd = bitAnd(bits, set<uint64_t>(1)), up = shiftLeft<uint64_t, 2>(isOdd);
     const V down = sub<uint64_t>(set<uint64_t>(64), up);
-    // On ARM, counts from 128 on would shift the other way.
     V last = subtractSaturated<uint8_t>(shiftLeft<uint64_t, 2>(bits), set<uint64_t>(4)), end = zeros();
     for (unsigned i = 0; i < 4; ++i) {
+        // At most 127, because larger counts would shift the other way on ARM.
         end = bitOr(end, shiftRightBy<uint64_t>(first[i], min<uint8_t>(last, set<uint64_t>(127))));
         last = subtractSaturated<uint8_t>(last, set<uint64_t>(64));
     }
@@ -52,7 +51,7 @@ HWY_INLINE void alignSecondHalf(const V* first, V* second, V bits) {
     second[0] = bitOr(shiftLeftBy<uint64_t>(second[0], up), bitAnd(end, sub<uint64_t>(zeros(), isOdd)));
 }
 
-/// Joins two 32-bit numbers of `bits` bits each without a gap. `take` is a function from `inHalves`.
+/// Joins numbers of `bits` bits in `first` to those in `second`. `take` interleaves the lower or upper halves of both.
 template <class Take>
 HWY_INLINE V joinPair(V first, V second, V bits, Take take) {
     const V gap = take(sub<uint32_t>(set<int32_t>(32), bits), zeros());
@@ -63,7 +62,7 @@ HWY_INLINE V joinPair(V first, V second, V bits, Take take) {
 namespace any {
 namespace {
 
-/// Writes a region whose samples have up to 16 bits. Each is a 32-bit number.
+/// Joins and writes eight samples of each subblock. They have `bits` bits each, which is at most 16.
 template <class Places>
 HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
     const V twoBits = add<uint32_t>(bits, bits), fourBits = add<uint32_t>(twoBits, twoBits);
@@ -81,7 +80,7 @@ HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
 }  // namespace any
 namespace {
 
-/// Writes a region whose samples have up to 32 bits.
+/// Joins and writes eight samples of each subblock. They have `bits` bits each, which is at most 32.
 template <class Places>
 HWY_INLINE void putLong(const V* samples, V bits, const Places& places) {
     const V twoBits = add<uint32_t>(bits, bits);
@@ -96,7 +95,7 @@ HWY_INLINE void putLong(const V* samples, V bits, const Places& places) {
     });
 }
 
-/// The residuals of a region, with only the bits that are stored.
+/// The residuals of one region in each of several subblocks, with only the bits that are stored.
 template <CodecClass kClass>
 class RegionFields {
 public:
@@ -107,12 +106,13 @@ public:
           isNeighbor_(streams.isNeighbor),
           notPlane_(streams.notPlane),
           references_(streams.references),
-          // Regions with a reduced width are stored without the offset.
+          // The offset only applies to regions that don't reduce the width of their residuals.
           subtracted_(sub(streams.base, keepWhere(streams.isUnreduced[region], streams.offset))),
           plane_(samples) {}
 
     HWY_INLINE V operator[](unsigned n) const {
-        // In the stream, the first sample takes the slot of the root.
+        // Streams have the base instead of a residual for sample 0. With `Neighbor`, the base is sample `kRoot`, and
+        // sample 0 has its residual in the place of `kRoot`.
         V parent = parentsOf(samples_, n);
         if (n == kRoot) {
             parent = joinSides(sub(samples_[n], sub(samples_[0], samples_[parentOf(0)])), parent);
@@ -136,8 +136,7 @@ private:
     const Plane<kClass> plane_;
 };
 
-/// Unless `kIsAny`, samples may have up to 16 bits, and their first and third components up to 6. Larger ones give
-/// wrong results.
+/// Unless `kIsAny`, a sample's residuals must fit 16 bits, and those of its first and third components 6 bits each.
 template <CodecClass kClass, bool kIsAny>
 ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& packed) {
     V blocks[kSideRegions][kAbreast], sampleBits[kSideRegions];
@@ -146,7 +145,7 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
         const RegionFields<kClass> fields(samples, streams, r);
         const V pairs = sumHalves(fields.widths), bits = sumComponents(fields.widths);
         sampleBits[r] = bits;
-        // Multiplying by these moves a field, or a pair of fields, behind the one before.
+        // `join8` and `join16` multiply by these, which moves each component behind the one before.
         const V weights = add(shiftLeft<uint16_t, 8>(fields.mask), set<int8_t>(1));
         const V pairWeights =
             bitOr(shiftLeftBy<uint32_t>(set<int32_t>(1 << 16), bitAnd(pairs, set<int32_t>(0xFFFF))), set<int32_t>(1));
@@ -185,7 +184,7 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
         }
     };
     if constexpr (kIsAny && sizeof(Lane) == 1) {
-        // Not unrolled, because this is rare, and must not displace the other functions in the instruction cache.
+        // Not unrolled: long samples are rare, and must not displace the other functions in the instruction cache.
 #pragma GCC unroll 1
         for (unsigned r = 0; r < kSideRegions; ++r) {
             packRegion(r);

@@ -18,18 +18,18 @@ HWY_INLINE constexpr unsigned parentOf(unsigned sample) {
 }
 inline constexpr unsigned kRoot = kNeighborRoot.storedIndex();
 
-/// The numbers of a subblock's samples and regions on each side of the vectors.
+/// The numbers of samples and regions in a subblock, or in half of one if vectors have a sample from each half.
 inline constexpr unsigned kSideSamples = kSubblockSamples / kSides, kSideRegions = kRegions / kSides;
 
-/// The neighbours from which the n-th sample of each side is predicted. On the right side, this is another sample of
-/// that side, or the root.
+/// The samples from which the `Neighbor` predictor predicts those in `samples[n]`.
 HWY_INLINE V parentsOf(const V* samples, unsigned n) {
     const unsigned right = parentOf((n + kSideSamples) % kSubblockSamples);
+    // Samples in the right half of a subblock are predicted from the same half, or from `kRoot` in the left one.
     return joinSides(samples[parentOf(n)],
                      right < kSideSamples ? leftSide(samples[kRoot]) : samples[right % kSideSamples]);
 }
 
-/// Indices for `lookUp`: the reference of each component, or 0 if the class does not decorrelate it.
+/// Indices for `lookUp` that select the component to subtract from each one, or 0 for none.
 template <CodecClass kClass>
 inline constexpr auto kReferences = make<uint8_t>([](unsigned i) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -39,12 +39,12 @@ inline constexpr auto kReferences = make<uint8_t>([](unsigned i) {
                : 0x80;
 });
 
-/// The total size of a plane's two slopes.
+/// The total size of the `Plane` predictor's two slopes, in bits.
 template <CodecClass kClass>
 inline constexpr auto kSlopeBits =
     makePerComponent([](unsigned c) { return c == 0 ? kInfoOf<kClass>.compBits[0] : 0; });
 
-/// What the `Plane` predictor adds to the first sample. The slopes are the differences to its neighbours.
+/// How much samples differ from a subblock's first one, as predicted by that one's slopes to the right and down.
 template <CodecClass kClass>
 class Plane {
 public:

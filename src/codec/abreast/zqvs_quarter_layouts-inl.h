@@ -1,4 +1,4 @@
-// What the reader and the writer of lossy quarters have in common.
+// How the quarters of lossy subblocks are laid out, for `QuarterReader` and `QuarterWriter`.
 
 #include "codec/format/zqvs_dquad_layout.h"
 
@@ -6,7 +6,8 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-inline constexpr unsigned kQuarters = kVectorBytes / sizeof(Word);  ///< The number of quarters in a vector.
+/// How many quarters of lossy subblocks are coded at once. Each uses one word of a vector.
+inline constexpr unsigned kQuarters = kVectorBytes / sizeof(Word);
 
 /// Joins the lanes of each sample as the digits of a number, the first one lowest.
 template <unsigned kBase>
@@ -14,7 +15,7 @@ HWY_INLINE V joinDigits(V digits) {
     return joinLanes<kBase, kBase * kBase, kBase>(digits);
 }
 
-/// The components of a class in lossy quarters. Values are in the low bits of their lanes.
+/// How quarters of lossy subblocks store the components of `kClass`.
 template <CodecClass kClass>
 struct QuarterComponents {
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -24,10 +25,8 @@ struct QuarterComponents {
     static constexpr DQuadFmtId kFamilyId = kFormats[0].family[0];
     static constexpr const DQuadFamily& kFamily = dquadFamily(kFamilyId);
     static constexpr unsigned kModes = kFormats[0].layoutTable->modes;
-    /// Whether all layouts fit the first row of the layout table.
     static constexpr bool kHasOneRow = kModes * kModes * kModes * kModes <= 1u << kFormats[0].layoutTable->rowBits;
 
-    /// Whether the component has 2 bits. Such components have their own modes.
     static constexpr bool isTwoBits(unsigned c) { return kInfo.compBits[c] == 2; }
     static constexpr bool kHasTwoBits = isTwoBits(3);
 
@@ -49,7 +48,7 @@ struct QuarterComponents {
     static constexpr unsigned kModeCodesEnd = sumOf(kModeCodeBits);
 };
 
-/// The number of low bits that the fallback drops, for each component.
+/// How many low bits each component loses if a quarter of a lossy subblock stores truncated samples.
 HWY_INLINE V droppedBits(const LossyFormat& format) {
     const V bits = set<uint32_t>(loadUnaligned<uint32_t>(format.lossyFallBackInfo.data()));
     return sizeof(Lane) == 1 ? bits : interleaveLower<uint8_t>(bits, zeros());
@@ -64,7 +63,7 @@ class LayoutFinder {
 public:
     explicit LayoutFinder(const LossyFormat& format) : layouts_(format), first_(layouts_.at(0)) {}
 
-    /// Looks up the layout of each quarter. `indices` has its index.
+    /// Finds the layouts of subblocks' quarters, from the components' modes and the layouts' indices in `DQuadLayouts`.
     HWY_INLINE QuarterLayouts find(V mode, const V& indices) const {
         static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
         QuarterLayouts layouts;
@@ -100,7 +99,7 @@ public:
 private:
     using Components = QuarterComponents<kClass>;
 
-    /// Indices for `lookUp` that widen four bytes of each 64-bit part to lanes.
+    /// Indices for `lookUp` that widen four bytes of each 64-bit part, from `kFirst` on, to lanes.
     template <unsigned kFirst>
     static constexpr auto kWidenFrom =
         make<uint8_t>([](unsigned i) { return i % 2 ? 0x80 : i / 8 % 2 * 8 + i % 8 / 2 + kFirst; });

@@ -1,39 +1,41 @@
-// Reads lossy quarters. While their heads are read, each word of a vector is for one quarter. After that, each word is
-// a sample.
+// Decodes the quarters of lossy subblocks. What precedes the samples is read for several quarters at once.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// How to decode the codes of several quarters.
+/// How to decode the samples in several quarters of lossy subblocks.
 struct QuarterCodes {
     HWY_INLINE QuarterCodes() {}
 
     QuarterSlots slots;
     FieldSplit split;
-    V anchor;  ///< The anchor's index. Beyond the quarter if the component has no anchor.
+    /// The index of each component's lowest sample, which has no code. `kRegionSamples` or more if no index is stored.
+    V anchor;
     V atAnchor;
-    V hasBase;      ///< All ones if the base is not 0, otherwise 0.
-    V firstMiddle;  ///< The value of code 0, unless code 0 means exactly 0.
-    V topCode;      ///< The code of the highest value. All ones if there is none.
-    V codeOfZero;   ///< The code of signed zero. All ones if there is none.
-    V oddBit;       ///< Codes with this bit set decode to 1 less.
+    V hasBase;      ///< All ones if the component's stored minimum is not 0, otherwise 0.
+    V firstMiddle;  ///< What code 0 stands for if `hasBase`: the middle of the lowest step.
+    V topCode;      ///< The code of the highest value that the component can have. All ones if there is none.
+    V codeOfZero;   ///< The code of 0 in a signed format. All ones if there is none.
+    /// If not 0, the lowest stored bit of truncated samples. Samples in which it is set are decoded to 1 less than the
+    /// middle of the values that they can stand for.
+    V oddBit;
 };
 
 template <CodecClass kClass>
 class QuarterReader {
 public:
-    static constexpr const auto& kFormats = QuarterComponents<kClass>::kFormats;  ///< The longest quarters come first.
+    /// The lossy formats of `kClass`, from the largest to the smallest.
+    static constexpr const auto& kFormats = QuarterComponents<kClass>::kFormats;
     static constexpr size_t kMostBytes = kFormats[0].quarterBytes, kLeastBytes = kFormats[2].quarterBytes;
     static constexpr bool kIsShort = kLeastBytes < kReadBytes;
     static_assert(!kIsShort || kMostBytes <= std::min<size_t>(2 * kLeastBytes, kReadBytes),
                   "two pieces of the least size cover any short quarter");
     static constexpr bool kHasLongHead = QuarterBounds(kFormats[0]).anchors().end > 64;
 
-    /// The first 8 bytes of each quarter, or 16 if the head can be longer.
+    /// The first 8 bytes of several subblocks' quarters, or 16 if what precedes the samples can be longer.
     struct Head {
         HWY_INLINE Head() {}
-        /// `at` returns the address of each quarter, by block and word.
         template <class At>
         HWY_INLINE explicit Head(At at)
             : first(load64([&](unsigned block, unsigned word) HWY_ATTR { return at(block, word); })) {
@@ -63,7 +65,7 @@ public:
         V first, second;
     };
 
-    /// The modes of each quarter, which determine its layout.
+    /// The modes of the components in each quarter, which determine how the quarter is laid out.
     struct Modes {
         HWY_INLINE Modes() {}
 
@@ -81,7 +83,8 @@ public:
         dropped_ = droppedBits(*format.lossy);
     }
 
-    /// `at` returns the address of each quarter, by block and word.
+    /// Reads the modes of several subblocks' quarters. `at(block, word)` returns the address of the quarter whose modes
+    /// go to that word of that 128-bit block.
     template <class At>
     HWY_INLINE void readModes(At at, Modes& modes) const {
         modes.head = Head(at);
@@ -101,9 +104,8 @@ public:
         modes.layout = joinDigits<Components::kModes>(modes.mode);
     }
 
-    /// Reads what each quarter contains before its codes. `fallbacks` has a byte for each word of a block, with a bit
-    /// for each quarter that uses the fallback. Quarters are `pitch` bytes apart. Returns a bit for each quarter with
-    /// an invalid layout.
+    /// Reads what precedes the samples in several quarters, which are `pitch` bytes apart. `fallbacks` has a bit for
+    /// each that stores samples without their low bits instead of codes. Returns a bit for each invalid quarter.
     HWY_INLINE unsigned readHeads(const Modes& modes, uint32_t fallbacks, size_t pitch, QuarterCodes& codes) const {
         const QuarterLayouts layout = layouts_.find(modes.mode, modes.layout);
         static constexpr auto kOrder =
@@ -112,7 +114,8 @@ public:
         V isFallback = equal<Word>(bitAnd(lookUp(set<uint32_t>(fallbacks), kOrder), kBits), kBits);
         unsigned invalid = 0;
         if constexpr (Components::kHasTwoBits) {
-            // In a valid layout, the 2-bit component has both bits.
+            // `baseShift` tells how many bits of each component's minimum aren't stored. With `kHasTwoBits`, the last
+            // component has 2 bits. Valid layouts store both, and invalid ones none.
             const V isValid = equal<Word>(shiftRight<Word, 3 * kLaneBits>(layout.baseShift), zeros());
             invalid = ~bitsByWord(bitOr(isFallback, isValid)) & lowOnes(kQuarters);
             isFallback = bitOr(isFallback, bitXor(isValid, set<Word>(-1)));
@@ -136,7 +139,7 @@ public:
                                                                       set<Word>((1u << 16) / kDQuadSlots + 1));
         codes.split = FieldSplit(layout.codeBits, layout.stepShift);
 
-        // A code stands for the middle of its step, but 0, the maximum and signed zero are restored exactly.
+        // A code stands for the middle of its step, but 0 and the lowest and highest values are restored exactly.
         const V ones = set<Lane>(-1), hasNoBase = equal<Lane>(base, zeros());
         const V halfStep = bitAndNot(hasNoCodes, halfOf(layout.stepShift));
         const V isExact = bitOr(hasNoBase, equal<Lane>(base, signedZero_));
@@ -161,7 +164,7 @@ public:
         return invalid;
     }
 
-    /// Decodes the quarters in word `kWord` of each block. `at` returns where they start.
+    /// For each 128-bit block, decodes the lossy quarter at `at(block)`. The block's word `kWord` in `codes` tells how.
     template <unsigned kWord, class At>
     HWY_INLINE void decode(const QuarterCodes& codes, At at, V (&samples)[kRegionVectors]) const {
         const auto all = [](V words) HWY_ATTR { return bytesOf(hn::Broadcast<kWord>(as<Word>(words))); };
@@ -177,7 +180,7 @@ public:
         for (unsigned i = 0; i < kRegionVectors; ++i) {
             static constexpr auto kIndices = make<Lane>([](unsigned k) { return k / kMaxComponents % kWordsOfBlock; });
             const V index = add<Lane>(kIndices, set<Lane>(i * kWordsOfBlock));
-            // The anchor has no slot, so each sample before it has the next slot.
+            // The lowest sample, at `anchor`, has no code. Samples before it have theirs one place further on.
             const V next = hn::CombineShiftRightBytes<sizeof(Word)>(Tag<uint8_t>(), fields[i + 1], fields[i]);
             const V code = selectWhere(whereGreater(anchor, index), next, fields[i]);
             V value = addSaturated<Lane>(code, min<Lane>(bitOr(code, hasBase), firstMiddle));
@@ -213,8 +216,7 @@ private:
         return select(isQuietNan, max<Lane>(value, set<Lane>(kSign)), finite);
     }
 
-    /// Replaces the values of quarters that use the fallback. These have no bases or anchors, and round odd fields
-    /// down.
+    /// Changes the other arguments so that `decode` also restores quarters that store truncated samples.
     HWY_INLINE void useFallbacks(V isFallback, QuarterCodes& codes, V& slotBits, V& ends) const {
         const auto choose = [&](V& values, V ofFallback) HWY_ATTR { values = select(isFallback, ofFallback, values); };
         const V keptBits = sub<Lane>(Components::kBits, dropped_), ones = set<Lane>(-1);
@@ -236,24 +238,23 @@ private:
     LayoutFinder<kClass> layouts_;
     bool isFloat_, isSigned_;
     V dropped_;
-    V signedZero_;  ///< The sign bit of signed samples. It is flipped, so that unsigned comparisons work.
+    V signedZero_;  ///< What 0 is in samples, whose sign bit is flipped so that unsigned comparisons work.
 };
 
-/// Decodes the lossy subblocks of a group, with a bit for each in `subblocks`. Reads nothing behind them. Returns those
-/// with an invalid quarter, which are left to the single coder.
+/// Decodes the lossy `subblocks`, and reads nothing behind them. Returns those that only `SingleCoder` can decode.
 template <CodecClass kClass, class Group>
 HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned subblocks, const Group& group,
                                       const TargetRows<kClass>& rows) {
     const QuarterReader<kClass> reader(format);
     const size_t quarterBytes = format.lossy->quarterBytes;
-    // Short quarters are copied, so that whole blocks can be read around them.
+    // Quarters of less than 16 bytes are copied, because reads of 16 bytes could go beyond the compressed data.
     constexpr size_t kLeastBytes = QuarterReader<kClass>::kLeastBytes, kCopyBytes = kReadBytes;
     constexpr bool kCopies = QuarterReader<kClass>::kIsShort;
     const size_t pitch = kCopies ? kCopyBytes : quarterBytes;
     uint8_t copies[kCopies ? kGroupSubblocks * kRegions + 1 : 1][kCopyBytes];
     const uint8_t* data[kGroupSubblocks];
     unsigned numbers[kGroupSubblocks], count = 0;
-    // By set: which quarters use the fallback. The lowest bit is for the set's first quarter.
+    // A bit for each quarter that stores truncated samples. Each byte is for quarters that are decoded in one vector.
     uint8_t fallbacks[kGroupSubblocks * kSets];
     const auto add = [&](unsigned i) {
         data[count] = group.dataOf(i);
@@ -280,7 +281,7 @@ HWY_NOINLINE unsigned decompressLossy(const SubblockFormat& format, unsigned sub
     }
     const auto dataOf = [&](unsigned set, unsigned quarter) { return data[set / kSets] + quarter * pitch; };
 
-    // All subblocks take each step together, because the steps have long latencies.
+    // Each step is done for all subblocks before the next step, because the steps have long latencies.
     constexpr unsigned kMostVectors = kGroupSubblocks * kSets / kWordsOfBlock;
     typename QuarterReader<kClass>::Modes modes[kMostVectors];
     QuarterCodes codes[kMostVectors];

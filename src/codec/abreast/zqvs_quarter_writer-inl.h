@@ -1,4 +1,4 @@
-// Writes lossy quarters. Each vector has one sample of each of several quarters.
+// Writes the quarters of lossy subblocks. Each vector has one sample of each of several quarters.
 
 #include "codec/format/zqvs_quarter_bounds.h"
 
@@ -6,14 +6,12 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Joins the fields of each sample without gaps, from its lowest bit up. A field can start at any bit of its lane, and
-/// must be 0 above its width.
+/// Joins each sample's fields without gaps. A field can start at any bit of its lane, but the bits above it must be 0.
 template <unsigned kComponents>
 struct FieldPacking {
     HWY_INLINE FieldPacking(V starts, V widths) : bits(sumComponents(widths)) {
         if constexpr (kShiftsHalfWords) {
             const V lowerLane = set<HalfWord>(lowOnes(kLaneBits));
-            // Bits below the second field move to the place of the first one, and are masked out.
             const V first = bitAnd(widths, lowerLane);
             const V firstTwo = bitAnd(sumHalves(widths), set<Word>(lowOnes(kWordBits / 2)));
             moves[0] = bitAnd(starts, lowerLane);
@@ -61,17 +59,18 @@ struct FieldPacking {
     }
 
     V masks[2], moves[3];
-    V bits;  ///< The size of a joined sample.
+    V bits;  ///< How many bits all fields of a sample have together.
 };
 
-/// The quarter in a word of a vector. If `kIsTransposed`, a subblock's quarters are in the same word of each block, so
-/// that transposing the words puts their bytes in stored order.
+/// Converts the index of a word in a vector to that of the subblocks' quarter in it, or the reverse. If
+/// `kIsTransposed`, each 128-bit block has the same quarter of four subblocks. Transposing the words of four vectors
+/// then gives one vector for each subblock.
 template <bool kIsTransposed>
 constexpr unsigned placeOfQuarter(unsigned quarter) {
     return kIsTransposed ? quarter % kRegions * kRegions + quarter / kRegions : quarter;
 }
 
-/// The bytes of several quarters. Each vector has one word of each.
+/// The compressed bytes of several quarters of subblocks. Each vector in `words` has one word of every quarter.
 template <unsigned kWords, bool kIsTransposed>
 struct QuarterWords {
     HWY_INLINE explicit QuarterWords(V first) {
@@ -95,8 +94,7 @@ struct QuarterWords {
         }
     }
 
-    /// Writes the first `kBytes` bytes of each quarter to the address that `placeOf` returns. The quarters of a
-    /// subblock follow each other.
+    /// Writes `kBytes` of each quarter to the address that `placeOf` returns. A subblock's quarters must be adjacent.
     template <size_t kBytes, class Place>
     HWY_INLINE void store(Place placeOf) const {
         constexpr size_t kBlockBytes = 16, kInBlocks = kBytes / kBlockBytes * kBlockBytes;
@@ -118,7 +116,6 @@ struct QuarterWords {
             V blocks[kWordsOfBlock];
             std::copy_n(words + at / sizeof(Word), kWordsOfBlock, blocks);
             transposeWords(blocks);
-            // The quarters of a subblock fill a vector.
             constexpr bool kFillVectors = kIsTransposed && kBytes == kBlockBytes;
             ZQV_UNROLL
             for (unsigned i = 0; i < kQuarters; i += kFillVectors ? kRegions : 1) {
@@ -149,7 +146,7 @@ inline constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
 /// Lossy subblocks that are not written yet. Their size is known, so several can be written together later.
 struct LossySubblocks {
     HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
-        // Sets the starts of this subblock and of all later ones, in case that no more are added.
+        // Sets all later bytes, too, as the last subblock is repeated until there are `kTogether` to encode.
         const uint64_t start = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
         starts = (starts & lowBits(8 * count)) | start * 0x0101010101010101 << 8 * count;
         places[count] = data;
@@ -157,13 +154,13 @@ struct LossySubblocks {
     }
 
     unsigned count = 0;
-    uint64_t starts = 0;  ///< A byte for each subblock: the index of its first 32-bit number in a vector.
+    /// A byte for each subblock: its place in vectors with one sample of every subblock, in units of 32 bits.
+    uint64_t starts = 0;
     uint8_t* places[kAbreast + kTogether - 1];
     uint8_t* headers[kAbreast];
 };
 
-/// Encodes all quarters of a vector together, step by step. Vectors have a value for each quarter and component, unless
-/// they are marked as having one for each quarter.
+/// Encodes several quarters at once. Vectors have a value for each component of each quarter, unless marked otherwise.
 template <CodecClass kClass, bool kIsSigned>
 class QuarterWriter {
 public:
@@ -174,7 +171,7 @@ public:
           isFloat_(format.componentType == eZQVTextureFormatComponentType::Float),
           dropped_(droppedBits(format_)) {}
 
-    /// Writes all quarters of `kTogether` subblocks. Returns a bit for each quarter that uses the fallback.
+    /// Writes all quarters of `kTogether` subblocks. Returns a bit for each quarter that stores truncated samples.
     HWY_INLINE unsigned write(const V* samples, uint64_t subblocks, uint8_t* const* places) {
         unsigned fallbacks = 0;
         for (unsigned first = 0; first < kTogether * kRegions; first += kQuarters) {
@@ -206,7 +203,7 @@ private:
     static constexpr const DQuadFamily& kFamily = Components::kFamily;
     static constexpr auto kSignedZero = Components::kSignedZero;
 
-    /// Whether a subblock fills a vector if it is stored at half its size.
+    /// Whether a subblock at half its size fills a vector, so that `QuarterWords` can store it at once.
     static constexpr bool kIsTransposed =
         kQuarters == kRegions * kRegions && kInfoOf<kClass>.rawBytes / 2 == kVectorBytes;
 
@@ -245,7 +242,7 @@ private:
         }
         anchor_ = anchor;
 
-        // A mask of the low bits that the base does not store. With several components, bit sharing may add one.
+        // A mask of the minimum's low bits that `mode` doesn't store.
         const auto unstoredBits = [&](unsigned mode, bool isAroundZero) HWY_ATTR {
             const int baseBits = dquadParams(Components::kFamilyId, mode).baseBits + format_.extraBits[0] -
                                  (isAroundZero && kComponents > 1);
@@ -275,7 +272,7 @@ private:
         base_ = bitAndNot(lowLaneBits(layout_.baseShift), minimum_);
     }
 
-    /// The lowest mode whose range contains the values.
+    /// For each component, the mode in `kDQuadParamTable` with the smallest range that spans the quarter's samples.
     HWY_INLINE V findModes(V maximum, V range) const {
         const V length = bitLength(range), one = set<Lane>(1), isFlat = equal<Lane>(range, zeros());
         if constexpr (kFamilyBits == 16) {
@@ -317,8 +314,8 @@ private:
         slotsAt_ = sub<Word>(end, sub<Word>(shiftLeft<Word, 3>(slotBits_), slotBits_));
     }
 
-    /// A value exactly between two codes gets the even one, unless the lower one would decode to 0, or the value is
-    /// signed zero.
+    /// Converts the samples to codes. A value exactly between two codes gets the even one, with the exceptions that
+    /// `QuarterEncoder::quantise` explains. Returns a bit for each quarter that stores truncated samples instead.
     HWY_INLINE unsigned quantise() {
         V stepShift = layout_.stepShift, widths = layout_.codeBits, base = base_, anchor = anchor_;
         V top = lowLaneBits(max<Lane>(layout_.rangeBits, widths));
@@ -328,7 +325,7 @@ private:
         const V excess = excessOfFallbacks(), isFallback = bitXor(equal<Word>(excess, zeros()), set<Word>(-1));
         const bool hasFallbacks = !hn::AllTrue(Tag<Word>(), as<Word>(excess) == as<Word>(zeros()));
         if (hasFallbacks) [[unlikely]] {
-            // The fallback stores the samples themselves, without their lowest `dropped_` bits.
+            // Fallback quarters store the samples themselves, without their lowest `dropped_` bits.
             stepShift = select(isFallback, dropped_, stepShift);
             widths = select(isFallback, sub<Lane>(Components::kBits, dropped_), widths);
             top = select(isFallback, kHighest<kClass>, top);
@@ -367,8 +364,8 @@ private:
         return hasFallbacks ? bitsByWord(isFallback) : 0;
     }
 
-    /// Not 0 if a quarter needs the fallback: its steps are too coarse, or it has floating-point numbers that cannot be
-    /// quantised. These are negative zero, infinities, NaNs, and all numbers of fewer than 16 bits.
+    /// Not 0 if a quarter must store truncated samples: its steps are too coarse, or it has floating-point numbers that
+    /// cannot be quantised. These are negative zero, infinities, NaNs, and all numbers of fewer than 16 bits.
     HWY_INLINE V excessOfFallbacks() const {
         V excess = subtractSaturated<Lane>(layout_.stepShift, dropped_);
         if (isFloat_) [[unlikely]] {
@@ -393,7 +390,7 @@ private:
         QuarterWords<(kBytes - 1) / sizeof(Word) + 1, kIsTransposed> words(front_);
         words.template put<kBounds.bases()>(bases_, basesAt_);
         words.template put<kBounds.anchors()>(anchors_, anchorsAt_);
-        // Adds two slots at a time if both fit a word.
+        // Joins every two samples before they are put into `words`, if both fit a word.
         constexpr int kJoined = 2 * kBytes <= kWordBits ? 2 : 1;
         V at = sub<Word>(slotsAt_, slotBits_);
         const V step = kJoined == 2 ? add<Word>(slotBits_, slotBits_) : slotBits_;
@@ -417,10 +414,12 @@ private:
     V samples_[kRegionSamples];  ///< Signed samples have their sign bit flipped, so that unsigned comparisons work.
     V minimum_, anchor_, mode_, base_;
     QuarterLayouts layout_;
-    V fields_[kRegionSamples];  ///< The joined fields of each slot. The first slot is only used by fallbacks.
-    // These have one number for each quarter.
-    V slotBits_, slotsAt_;  ///< The size of a slot, and the start of the first used one.
-    V front_;               ///< Mode codes and sub-codes.
+    /// The stored bits of each sample. Quantised quarters don't use element 0: they have codes for seven samples, as
+    /// the smallest is stored as the minimum.
+    V fields_[kRegionSamples];
+    // The members below have one number for each quarter.
+    V slotBits_, slotsAt_;  ///< The size of a stored element of `fields_`, and where `fields_[1]` starts, in bits.
+    V front_;               ///< The first bits of the quarter, which tell the modes of its components.
     V basesAt_, bases_, anchorsAt_, anchors_;
 };
 

@@ -1,4 +1,4 @@
-// The samples of a pixel class as lanes.
+// Loads samples into vectors, with a lane for each component.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -7,9 +7,9 @@ namespace {
 template <CodecClass kClass>
 inline constexpr const PixelFormatInfo& kInfoOf = kPixelFormatInfos[toUnderlying(kClass)];
 
-/// Enough for everything that a lossless stream contains before its residuals.
+/// Enough bytes for everything that a lossless stream contains before its residuals.
 inline constexpr size_t kFrontBytes = 4 * sizeof(Word);
-/// The maximum size of a lossless stream's reductions, offsets and slopes.
+/// The maximum size of a lossless stream's width reductions, offsets and slopes.
 template <CodecClass kClass>
 inline constexpr unsigned kOptionalBits = [] {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -27,7 +27,7 @@ template <CodecClass kClass>
 inline constexpr bool kFillsLanes =
     std::ranges::all_of(kInfoOf<kClass>.compBits, [](unsigned bits) { return bits == 0 || bits == kLaneBits; });
 
-/// The number of a lane's `length` lowest bits that belong to the component, which is at the top of the lane.
+/// How many of a lane's `length` lowest bits belong to the component, which is at the top of the lane.
 template <CodecClass kClass>
 HWY_INLINE V fieldWidth(V length) {
     static constexpr auto kUnused =
@@ -46,13 +46,13 @@ HWY_INLINE V atBottom(V components) {
     }
 }
 
-/// The highest bit of a component in a sample of the caller's rows.
+/// The position of a component's highest bit in an uncompressed sample.
 template <CodecClass kClass>
 constexpr unsigned highestBitOf(unsigned component) {
     return bitsBefore(component + 1, kInfoOf<kClass>.compBits) - 1;
 }
 
-/// Loads samples from the caller's rows, as four lanes each. `at` returns the address for each block.
+/// Loads samples from rows of pixels, and widens each to four lanes. `at` returns the address for each 128-bit block.
 template <CodecClass kClass, class At>
 HWY_INLINE V loadSamples(At at) {
     if constexpr (kInfoOf<kClass>.sampleBytes == sizeof(Word)) {
@@ -62,7 +62,8 @@ HWY_INLINE V loadSamples(At at) {
         static constexpr auto kBytes = make<uint8_t>([](unsigned i) {
             const unsigned sample = i % 16 / sizeof(Word), byte = i % sizeof(Word);
             unsigned source = byte;
-            if (!kFillsLanes<kClass>) {  // The upper byte of a lane has the component's highest bit.
+            if (!kFillsLanes<kClass>) {
+                // A component's lane gets the byte with the component's highest bit, and the byte before that.
                 source = highestBitOf<kClass>(byte / sizeof(Lane)) / 8 - 1 + byte % sizeof(Lane);
             }
             return source < kInfoOf<kClass>.sampleBytes ? sample * kInfoOf<kClass>.sampleBytes + source : 0x80;

@@ -1,4 +1,4 @@
-// Where the samples of eight subblocks go in the caller's rows.
+// Writes the samples of eight subblocks to the caller's rows of pixels.
 
 #include "codec/single/zqvs_single_coder.h"
 
@@ -12,7 +12,6 @@ struct Region {
     unsigned subblock, region;
 };
 
-/// Writes the samples of subblocks to the caller's rows. Subblocks are counted from `first`.
 template <CodecClass kClass>
 class TargetRows {
 public:
@@ -31,8 +30,7 @@ public:
         regions_[1] = rows + (samplesPerPixel == 2 ? column : row);
         regions_[2] = rows + (samplesPerPixel == 2 ? row : column);
         regions_[3] = rows + column + row;
-        // In every order, a group starts in the first column, and each bit of a subblock's index adds either columns or
-        // rows.
+        // In every `SubblockOrder`, each bit of a subblock's index moves it right or down, so the bits' offsets add up.
         const Macroblock::Grid grid = macroblock.grid(stride);
         const auto offsetOf = [&](unsigned i) {
             const Position position = macroblock.positions[i];
@@ -49,8 +47,8 @@ public:
         }
     }
 
-    /// Writes a region for each block of the vectors. `regionOf` returns which one. The samples are in stored order,
-    /// with the components in the low bits of their lanes.
+    /// Writes each 128-bit block of `samples` to the subblock's region that `regionOf` returns for it. Samples are in
+    /// stored order, with each component in the low bits of its lane.
     template <class RegionOf>
     HWY_INLINE void write(const V (&samples)[kRegionVectors], RegionOf regionOf) const {
         if constexpr (kSampleBytes == 8) {
@@ -64,7 +62,7 @@ public:
                 writePieces(interleaveLower<uint64_t>(first, last), interleaveUpper<uint64_t>(first, last), regionOf);
             }
         } else {
-            // Unless `hasRuns()`, samples alternate between two rows, with two from each.
+            // Unless `hasRuns()`, two samples of the upper pixel row and two of the lower one alternate.
             static constexpr auto kUpper = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8; });
             static constexpr auto kLower = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8 + 4; });
             static constexpr auto kHalf = make<uint8_t>([](unsigned i) { return i % 8 + 8; });
@@ -79,10 +77,9 @@ public:
         }
     }
 
-    /// Whether four successive samples in stored order are also adjacent in a row. Otherwise, only two are, and the
-    /// next two are below them.
+    /// Whether four successive stored samples are adjacent in a pixel row. If not, the last two are below the others.
     bool hasRuns() const { return samplesPerPixel != 1; }
-    /// Writes up to 16 bytes to each of the two rows of a region.
+    /// Writes `kBytes` bytes of each 128-bit block in `upper` and `lower` to the two pixel rows of the block's region.
     template <size_t kBytes = 16, class RegionOf>
     HWY_INLINE void writePieces(V upper, V lower, RegionOf regionOf, size_t offset = 0) const {
         ZQV_UNROLL
@@ -95,8 +92,8 @@ public:
         }
     }
 
-    /// Writes a region of each of the `kAbreast` subblocks from `first` on, with a vector for each sample. Samples can
-    /// be kept in `before`, and written together with the next region.
+    /// Writes one region of each of `kAbreast` subblocks, from subblock `first` on. Each vector in `samples` has one
+    /// sample of every subblock. Samples adjacent to the next region's may wait in `before`, to be written with those.
     HWY_INLINE void write(unsigned first, unsigned region, V* samples, V* before) const {
         if (!hasRuns()) {
             std::swap(samples[2], samples[4]);
@@ -154,7 +151,7 @@ public:
         }
     }
 
-    /// The address of a region, for the subblock with this number in the vectors.
+    /// The address of a subblock's region in the caller's rows. `number` is the subblock's place in vectors.
     HWY_INLINE uint8_t* at(unsigned number, unsigned region) const {
         return regions_[region] + subblocks_[numbering_[number]];
     }
@@ -164,8 +161,7 @@ public:
         macroblock_.shape.scatter(stored, rows_ + subblocks_[subblock], stride_);
     }
 
-    /// Decodes a subblock with the single coder, for rare forms. `data` is the rest of the slot. Returns the number of
-    /// bytes that the subblock takes.
+    /// Has `SingleCoder` decode the subblock at the start of `data`. Returns the number of bytes that it takes there.
     HWY_NOINLINE size_t decompressSingly(unsigned subblock, uint8_t header, std::span<const uint8_t> data) const {
         return SingleCoder(macroblock_, stride_).decompress(first_ + subblock, header, data, rows_);
     }

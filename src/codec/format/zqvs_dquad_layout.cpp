@@ -8,7 +8,7 @@
 namespace ZQV::VantorCompressionGen2 {
 namespace {
 
-/// The lowest mode whose range contains the values.
+/// The lowest mode with which a component can have values from `minimum` to `maximum`.
 unsigned computeDquadMode(DQuadFmtId id, uint32_t minimum, uint32_t maximum) {
     const int length = std::bit_width(maximum - minimum);
     const DQuadFamily& family = dquadFamily(id);
@@ -27,7 +27,7 @@ unsigned computeDquadMode(DQuadFmtId id, uint32_t minimum, uint32_t maximum) {
     return length != 0;
 }
 
-/// Gives all spare bits of a component with a lower mode to one with a higher mode.
+/// Gives all spare bits of component `giver` to component `taker`, unless both have the same mode.
 void giveSpareBits(const DQuadModes& modes, unsigned giver, unsigned taker, BitLevels& levels) {
     if (modes[giver] == modes[taker] || levels.start[giver] <= 0) {
         return;
@@ -54,6 +54,7 @@ PerComponent<unsigned> rankByMode(const DQuadModes& modes) {
     return {lowest, third, fourth, highest};
 }
 
+/// Lets components give their spare bits to others with the same or a higher mode. These rules are part of the format.
 void shareFourWays(const DQuadModes& modes, BitLevels& levels) {
     const auto [lowest, low, high, highest] = rankByMode(modes);
     const PerComponent<int>& spare = levels.start;
@@ -62,24 +63,22 @@ void shareFourWays(const DQuadModes& modes, BitLevels& levels) {
     const int giversSpread = modes[high] - modes[lowest];
     const int fromLowPair = spare[lowest] + spare[low];
 
-    if (lowestIsTiny && modes[highest] - modes[low] <= 1) {  // One component gives its bits to the other three.
+    if (lowestIsTiny && modes[highest] - modes[low] <= 1) {
         end[lowest] = 0;
         end[low] += spare[lowest] / 3;
         end[high] += (spare[lowest] + 1) / 3;
         end[highest] += (spare[lowest] + 2) / 3;
-    } else if (lowestIsTiny && modes[highest] - modes[high] <= 1) {  // Two components give bits to the other two.
+    } else if (lowestIsTiny && modes[highest] - modes[high] <= 1) {
         end[lowest] = 0;
         end[low] = std::min(spare[low], 0);
         end[high] += (fromLowPair - end[low]) / 2;
         end[highest] += (fromLowPair - end[low] + 1) / 2;
-    } else if (spare[high] > 0 && giversSpread <= 2 &&
-               spare[highest] <= (giversSpread == 2 ? -2 : -1)) {  // Three components give bits to the fourth.
+    } else if (spare[high] > 0 && giversSpread <= 2 && spare[highest] <= (giversSpread == 2 ? -2 : -1)) {
         constexpr int kEnoughFromTwo = 6;
         end[lowest] = end[low] = 0;
         end[high] = fromLowPair >= kEnoughFromTwo ? spare[high] : 0;
         end[highest] += fromLowPair + spare[high] - end[high];
-    } else if (modes[lowest] != 0 && spare[lowest] > 0 && spare[low] > 0 && spare[high] >= 0 &&
-               spare[highest] <= -2) {  // Two components give bits to a third.
+    } else if (modes[lowest] != 0 && spare[lowest] > 0 && spare[low] > 0 && spare[high] >= 0 && spare[highest] <= -2) {
         end[lowest] = end[low] = 0;
         end[highest] += fromLowPair;
     } else {
@@ -113,9 +112,9 @@ bool nextModes(const LossyFormat& format, DQuadModes& modes) {
     return false;
 }
 
-/// Without its low bits, the base is below the minimum, which widens the range. If the range then needs another bit,
-/// the next mode is used. An excess of two is tolerated, unless the values include signed zero, which must be restored
-/// exactly.
+/// Returns the lowest mode that spans the values, or the next one: the minimum is stored without its low bits, so
+/// differences from the stored one may need another bit. Those that exceed the mode's range by up to 2 are clamped
+/// instead, but never those of signed samples that are 0, which must be restored exactly.
 unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t minimum, uint32_t maximum,
                          bool isSigned) {
     constexpr int kTolerance = 2;
@@ -125,13 +124,14 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
     const uint32_t zero = uint32_t{1} << (family.componentBits - 1);
     const bool straddlesZero = isSigned && minimum < zero && zero <= maximum && !params.baseWidthFixed;
 
-    // Bit sharing may take a bit from the base.
+    // How many bits of the minimum are stored. Another component may take one of them, which makes differences from it
+    // larger. This only counts if signed samples can be 0, as these must not be clamped even then.
     const int baseBits = params.baseBits + format.extraBits[component] - (straddlesZero && format.componentCount > 1);
     const int lost = minimum & lowOnes(std::max(family.componentBits - baseBits, 0));
     const uint64_t range = maximum - minimum;
     const uint64_t widened = range + std::max(lost - (straddlesZero ? 0 : kTolerance), 0);
     const bool isTested = straddlesZero | (mode >= family.firstShortBaseMode);
-    const bool raise = isTested & ((widened ^ range) > range);  // The widened range has a higher top bit.
+    const bool raise = isTested & ((widened ^ range) > range);  // The widened range needs one more bit.
     return std::min<unsigned>(mode + raise, family.maxMode);
 }
 
@@ -144,7 +144,7 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
 }
 
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes) {
-    // For bit sharing, a 2-bit component counts as a 10-bit one in one of these modes.
+    // When components share their spare bits, a 2-bit one with mode 0 or 1 counts as a 10-bit one with mode 5 or 8.
     constexpr uint8_t kStandInModes[] = {5, 8};
     BitLevels levels;
     for (unsigned c = 0; c < format.componentCount; ++c) {

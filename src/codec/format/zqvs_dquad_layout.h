@@ -1,5 +1,5 @@
-// The layout of a DQuad quarter, which depends on its modes. A quarter contains mode codes, sub-codes, bases, anchor
-// indices, padding, and seven slots with one code for each component.
+// The layout of a quantised quarter of a lossy subblock: the components' modes, which determine the widths of all other
+// fields, then their minima, the indices of the samples with these, padding, and codes for the other seven samples.
 #pragma once
 
 #include <atomic>
@@ -10,7 +10,7 @@ namespace ZQV::VantorCompressionGen2 {
 
 using DQuadModes = PerComponent<uint8_t>;
 
-/// Steps through all combinations of modes, from all zeros. Returns false after the last.
+/// Sets `modes` to the next combination of the components' modes. Returns false after the last.
 bool nextModes(const LossyFormat& format, DQuadModes& modes);
 
 /// The mode for a component whose coded values lie between `minimum` and `maximum`.
@@ -19,7 +19,7 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
 DQuadModes chooseDquadModes(const LossyFormat& format, const PerComponent<uint32_t>& minima,
                             const PerComponent<uint32_t>& maxima, bool isSigned);
 
-/// The spare bits of each component before and after bit sharing.
+/// How many bits each component can spare or, if negative, lacks: before and after components shared their bits.
 struct BitLevels {
     PerComponent<int> start{};
     PerComponent<int> end{};
@@ -27,29 +27,28 @@ struct BitLevels {
 
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes);
 
-/// The widths of a quarter's fields; 0 if a field is absent. Aligned for vector loads.
+/// The widths of the fields in a quantised quarter of a subblock; 0 if a field is absent. Aligned for vector loads.
 struct alignas(32) DQuadLayout {
     DQuadLayout() = default;
     DQuadLayout(const LossyFormat& format, DQuadModes modes);
 
-    /// Looks the layout up if the format has a table.
     static DQuadLayout of(const LossyFormat& format, DQuadModes modes);
 
-    PerComponent<uint8_t> baseShift{};  ///< The low bits of the base that are not stored.
+    PerComponent<uint8_t> baseShift{};  ///< How many low bits of the component's minimum are not stored.
     PerComponent<uint8_t> codeBits{};
-    PerComponent<uint8_t> stepShift{};  ///< Codes count steps of 2 to this power.
-    PerComponent<uint8_t> rangeBits{};  ///< The mode is for differences from the base of up to this many bits.
+    PerComponent<uint8_t> stepShift{};  ///< log2 of the quantisation step.
+    PerComponent<uint8_t> rangeBits{};  ///< The most bits of a difference from the minimum before quantisation.
     PerComponent<uint8_t> subCodeBits{};
     PerComponent<uint8_t> anchorBits{};
     uint8_t slotBits = 0;
-    uint8_t unusedSlotBits = 0;  ///< The bits of a slot behind its codes.
+    uint8_t unusedSlotBits = 0;  ///< The number of unused bits behind the codes of each sample.
     uint8_t paddingBits = 0;
     bool isCoarserThanFallback = false;
-    /// Set if a 2-bit component varies, but gains fewer than two bits from the others. Only the modes are stored then.
+    /// Set if a 2-bit component varies, but gets too few bits from the others for the quarter to be quantised.
     bool isInvalid = false;
 };
 
-/// The layouts of a format with a layout table.
+/// All layouts that a quarter of a subblock can have in a lossy format. They are computed when first needed.
 class DQuadLayouts {
 public:
     explicit DQuadLayouts(const LossyFormat& format);
@@ -58,7 +57,7 @@ public:
         const size_t factor = format_.layoutTable->modes;
         return modes[0] + factor * (modes[1] + factor * (modes[2] + factor * modes[3]));
     }
-    /// The rest of the layout's row follows it in memory.
+    /// Behind the returned layout are those with the next indices, up to a multiple of `1 << layoutTable->rowBits`.
     const DQuadLayout* at(size_t index) const {
         const size_t row = index >> format_.layoutTable->rowBits;
         if (!isFilled_[row].load(std::memory_order_acquire)) [[unlikely]] {

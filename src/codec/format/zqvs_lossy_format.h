@@ -1,5 +1,5 @@
-// The lossy form of each pixel class at each footprint. A lossy subblock consists of four quarters of fixed size. Each
-// is stored in DQuad mode or, as a fallback, without its low bits.
+// How each pixel class is stored at each lossy footprint, which is a fixed share of the uncompressed size. A subblock
+// consists of four quarters of fixed size. Each is quantised or, as a fallback, stored without its low bits.
 #pragma once
 
 #include <optional>
@@ -12,17 +12,16 @@ namespace ZQV::VantorCompressionGen2 {
 
 inline constexpr size_t kMaxQuarterBytes = 64;
 
-/// A format's place in the table of DQuad layouts. Computing a layout is slow, so all are stored, except for components
-/// of 32 bits. A row is computed when it is first needed, as wide components have very many layouts.
+/// A lossy format's part of the table of all `DQuadLayout`s. Formats with components of 32 bits have none.
 struct LayoutTable {
-    uint8_t modes = 0;    ///< The radix of layout indices. No component has more modes.
-    uint8_t rowBits = 0;  ///< The low bits of a layout's index, which count within its row.
+    uint8_t modes = 0;    ///< A layout's index is a number to this base, with the components' modes as digits.
+    uint8_t rowBits = 0;  ///< log2 of the number of layouts that are computed at once.
     uint16_t firstRow = 0;
     uint32_t firstLayout = 0;
 };
 
 struct LossyFormat {
-    /// Null if the class lacks the footprint, or if that is lossless.
+    /// Null if the footprint is lossless, or not available for the class.
     static const LossyFormat* find(CodecClass pixelClass, ZQVTextureFootprint footprint);
 
     constexpr size_t subblockBytes() const { return kRegions * quarterBytes; }
@@ -32,7 +31,7 @@ struct LossyFormat {
     uint8_t componentCount = 0;
     PerComponent<uint8_t> compBits{};
     PerComponent<DQuadFmtId> family{};
-    PerComponent<uint8_t> extraBits{};  ///< Added to the base and the codes in every DQuad mode.
+    PerComponent<uint8_t> extraBits{};  ///< Added to `baseBits` and `residualBits` of the DQuad modes.
 
     PerComponent<uint8_t> lossyFallBackInfo{};
     PerComponent<uint8_t> modeCodeBias{};
@@ -50,7 +49,7 @@ struct LossyFootprintRow {
 
 struct LossyClassRow {
     CodecClass pixelClass;
-    LossyFootprintRow footprints[kLossyFootprints];  ///< For the footprints of nominally 75, 62.5 and 50 %.
+    LossyFootprintRow footprints[kLossyFootprints];  ///< For nominally 75, 62.5 and 50 % of the uncompressed size.
 };
 
 // clang-format off

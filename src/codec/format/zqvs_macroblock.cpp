@@ -12,7 +12,7 @@ constexpr auto kRowByRow = [] {
     return positions;
 }();
 
-/// The positions of a macroblock's subblocks, in stored order. The last one is always the bottom right corner.
+/// Where a macroblock's subblocks are, in the order of the compressed data. The last is always at the bottom right.
 std::span<const Position> subblockPositions(const CompressorConfig& config) {
     static constexpr Position kColumnFirst[] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}};
     if (config.order == SubblockOrder::Raster) {

@@ -17,19 +17,18 @@ struct CompressorConfig {
     bool storeUncompressed = false;  ///< Stores every subblock raw. Does not affect decoding.
     SubblockOrder order = SubblockOrder::ZOrder;
     ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless;
-    /// Only for lossy footprints.
-    eZQVTextureFormatComponentType componentType = eZQVTextureFormatComponentType::Unorm;
+    eZQVTextureFormatComponentType componentType = eZQVTextureFormatComponentType::Unorm;  ///< Only used if lossy.
 
     bool operator==(const CompressorConfig&) const = default;
 };
 
-/// The maximum size of a macroblock, both in its slot and as pixels.
+/// The maximum size of a macroblock, both compressed and uncompressed.
 inline constexpr size_t kMaxMacroblockBytes = 4096;
 
 struct Macroblock {
     explicit Macroblock(const CompressorConfig& config);
 
-    /// Where the subblocks' pixels start in the caller's rows.
+    /// The distances between a macroblock's subblocks in the uncompressed picture.
     struct Grid {
         size_t offsetOf(Position position) const { return position.y * rowBytes + position.x * columnBytes; }
 
@@ -38,7 +37,7 @@ struct Macroblock {
     };
     Grid grid(size_t stride) const { return {subblock.height * stride, subblock.width * pixelBytes}; }
 
-    /// The valid part of a subblock. Empty if the subblock starts outside the macroblock's valid part.
+    /// The size of a subblock's part in the picture, if only the macroblock's top left `valid` pixels are in it.
     [[gnu::always_inline]] Extent validPartOf(Position position, Extent valid) const {
         const unsigned x = position.x * subblock.width, y = position.y * subblock.height;
         if (x >= valid.width || y >= valid.height) {
@@ -49,8 +48,8 @@ struct Macroblock {
 
     SubblockFormat format;
     unsigned samples;
-    std::span<const Position> positions;  ///< In units of subblocks, in the order of the headers.
-    Extent subblock;                      ///< In pixels.
+    std::span<const Position> positions;  ///< Of the subblocks, in units of subblocks, in the order of their headers.
+    Extent subblock;                      ///< The size of a subblock in pixels.
     Extent extent;                        ///< The size of the macroblock in pixels.
     size_t pixelBytes;
     SubblockShape shape;

@@ -17,8 +17,7 @@ inline constexpr unsigned kRegions = 4;
 inline constexpr unsigned kRegionSamples = 8;
 
 inline constexpr uint8_t kZeroHeader = 0;
-/// At a lossy footprint, headers from here up mean a lossy subblock. Their low bits mark the quarters that use the
-/// fallback.
+/// At lossy footprints, a lossy subblock's header is this plus a bit for each quarter with truncated samples.
 inline constexpr uint8_t kLossyHeader = 0xF0;
 
 template <class T>
@@ -32,40 +31,40 @@ constexpr uint32_t lowOnes(unsigned count) {
     return static_cast<uint32_t>(lowBits(count));
 }
 
-/// The size of a component's mode field in a lossless stream.
 inline constexpr unsigned kModeFieldBits = 5;
 
 struct PixelFormatInfo {
     PerComponent<uint8_t> compBits{};  ///< 0 for components that the class lacks.
-    bool heldIn16Bits = false;         ///< In the caller's rows, each component is in the upper bits of a 16-bit word.
+    bool heldIn16Bits = false;         ///< Uncompressed, each component is in the upper bits of a 16-bit word.
 
-    // The head of a lossless stream: modes, width codes, padding, bases.
+    // The widths of the first fields in a lossless subblock's stream.
     PerComponent<uint8_t> modeBits{kModeFieldBits, kModeFieldBits, kModeFieldBits, kModeFieldBits};
-    uint8_t headerModeBits = 0;  ///< Low bits of component 0's mode that are stored in the top of the header.
+    uint8_t headerModeBits = 0;  ///< How many low bits of component 0's mode are in the subblock's header.
     PerComponent<uint8_t> widthCodeBits{};
     uint8_t paddingBits = 0;
 
-    // The predictors that the encoder tries for the class. The decoder supports every predictor in every class.
-    uint8_t referenceComponent = 1;
+    uint8_t referenceComponent = 1;  ///< Others can be stored as differences from this component.
+    // Which predictors the encoder tries for the pixel class. The decoder supports all.
     PerComponent<bool> triesDecorrelated{};
     bool triesNeighbor = true;
     bool triesPlane = false;
 
-    /// If a stream marks the reference as decorrelated, the next component is the reference.
+    /// Whether a subblock can use the component after `referenceComponent` as its reference instead.
     bool movesReference = false;
-    uint8_t sizeUnit = 1;  ///< The unit of the sizes in headers, in bytes.
+    uint8_t sizeUnit = 1;  ///< Headers count a subblock's size in units of this many bytes.
 
-    // Derived from the members above.
+    // Computed by `withDerivedFields`.
     uint8_t componentCount = 0;
-    uint8_t laneBytes = 0;    ///< The size of the smallest integer that holds every component.
-    uint8_t sampleBytes = 0;  ///< The size of a sample in the caller's rows.
+    uint8_t laneBytes = 0;    ///< The size of the smallest integer that holds the widest component.
+    uint8_t sampleBytes = 0;  ///< The size of an uncompressed sample, with unused bits.
     uint8_t headBits = 0;
     size_t constantBytes = 0;
     uint8_t constantCode = 0;
     size_t rawBytes = 0;
     uint8_t rawCode = 0;
 
-    /// The size of a raw form that also keeps the unused bits of classes with `heldIn16Bits`. Only the GPU writes it.
+    /// The size of a subblock stored just as in the picture, with its unused bits. The GPU may store subblocks so, but
+    /// our encoder leaves the unused bits out.
     constexpr size_t verbatimBytes() const { return kSubblockSamples * sampleBytes; }
     constexpr uint8_t verbatimCode() const { return sizeCode(verbatimBytes()); }
 
@@ -75,8 +74,8 @@ struct PixelFormatInfo {
 };
 
 constexpr PixelFormatInfo withDerivedFields(PixelFormatInfo info) {
-    // The header of a constant subblock of one byte. Its size code would be 0, which marks a subblock of zeros. This
-    // code is free, since it would mean a flat stream that is too short.
+    // The header of a subblock that repeats one stored byte. The usual code for one byte is 0, but that marks a
+    // subblock of zeros. This code is free, since it would mean a `Flat` stream of one byte, and none is that short.
     constexpr uint8_t kOneByteConstantCode = 0x60;
 
     unsigned sampleBits = 0;
@@ -148,7 +147,6 @@ static_assert(std::ranges::equal(kPixelFormatInfos, std::array{12, 16, 18, 22, 3
                                  {}, &PixelFormatInfo::headBits),
               "the head of each class has as many bits as counted here");
 
-// Properties that the coders rely on.
 template <class Condition>
 constexpr bool holdsForEveryClass(Condition condition) {
     return std::ranges::all_of(kPixelFormatInfos, condition);

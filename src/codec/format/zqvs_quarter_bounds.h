@@ -1,4 +1,4 @@
-// Where the fields of a lossy quarter can be in any mode. Vector code uses this to omit steps that no quarter needs.
+// Where the fields of a lossy subblock's quarter can be, in any mode. Vector code skips words that they never reach.
 #pragma once
 
 #include "codec/format/zqvs_lossy_format.h"
@@ -7,7 +7,7 @@ namespace ZQV::VantorCompressionGen2 {
 
 class QuarterBounds {
 public:
-    /// Where a field can be, in bits from the start of the quarter.
+    /// Where a field can be, in bits from the start of a subblock's quarter.
     struct Places {
         int first, last;  ///< The first and last bit at which the field can start.
         int end;          ///< No bit of the field is here or beyond.
@@ -20,7 +20,7 @@ public:
             int least = kAnchorIndexBits + format.compBits[c];
             for (unsigned mode = 0; mode <= family.maxMode; ++mode) {
                 const DQuadParams& params = dquadParams(format.family[c], mode);
-                // The base may have given a bit to other components.
+                // The least width of the stored minimum. Unless fixed, another component can get one of its bits.
                 const int base =
                     std::min<int>(params.baseBits + format.extraBits[c] - !params.baseWidthFixed, format.compBits[c]);
                 least = std::min<int>(least, (family.storesBase(mode) ? base : 0) + family.subCodeBits(mode) +
@@ -37,12 +37,12 @@ public:
         mostSlot_ = (end_ - leastHead) / static_cast<int>(kDQuadSlots);
     }
 
-    /// The most bits that one sample takes.
+    /// The most bits that one sample takes in a quarter of this format.
     constexpr int mostSlotBits() const { return std::max(mostSlot_, fallbackSample_); }
     constexpr Places bases() const { return {modeCodes_, modeCodes_ + subCodes_, modeCodes_ + subCodes_ + bases_}; }
     constexpr Places anchors() const { return {modeCodes_, bases().end, bases().end + anchors_}; }
-    /// The places of `count` samples from the n-th on: seven slots behind an empty one, or the eight samples of a
-    /// fallback.
+    /// Where a quarter of a subblock can store its samples `n` to `n + count - 1`. Quantised quarters leave out the
+    /// smallest value, and number the other seven from 1.
     constexpr Places samples(int n, int count = 1) const {
         constexpr int kSamples = kRegionSamples;
         return {std::min(end_ - (kSamples - n) * mostSlot_, n * fallbackSample_),
@@ -55,7 +55,7 @@ private:
     int fallbackSample_ = 0, leastSlot_ = 0, mostSlot_ = 0;
 };
 
-/// The most bits that one sample takes in any class whose components have up to `componentBits` bits.
+/// The most bits that one sample takes in any lossy format whose components have up to `componentBits` bits.
 constexpr int mostSlotBits(unsigned componentBits) {
     int most = 0;
     for (const auto& formats : kLossyFormats.of) {

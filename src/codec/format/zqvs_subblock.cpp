@@ -5,8 +5,7 @@
 namespace ZQV::VantorCompressionGen2 {
 namespace {
 
-/// In stored order, runs of two pixels come from two rows in turn, at any sample count. Calls `copy` with each run's
-/// offset in the rows and in stored order.
+/// For every two adjacent pixels, calls `copy` with their byte offsets in the picture and in SubblockSamples.
 template <size_t kRunBytes, unsigned kSamples, class Copy>
 void forEachRun(size_t stride, Copy copy) {
 #pragma GCC unroll 16
@@ -16,8 +15,8 @@ void forEachRun(size_t stride, Copy copy) {
     }
 }
 
-/// The size of the array as which the coders see these pixels. If a pixel has four samples, they form a square. If it
-/// has two, they are side by side, and rows and columns of pixels are swapped.
+/// The size of `pixels` in samples, as the format arranges them. A pixel's four samples form a square. Two form a row,
+/// and those of the next pixel to the right are put below it, so that both pixels form a square.
 constexpr Extent workingExtent(Extent pixels, unsigned samples) {
     if (samples == 1) {
         return pixels;

@@ -1,5 +1,5 @@
-// The geometry of a subblock, which has 32 samples at any sample count. The coders see them as an array of 8 by 4 in
-// four regions of 4 by 2. Stored order is region by region, each as two quads of 2 by 2.
+// The geometry of a subblock: 32 samples, however many a pixel has. Encoders and decoders see them as an array of 8 by
+// 4 in four regions of 4 by 2. They are stored region by region, each as two quads of 2 by 2.
 #pragma once
 
 #include "codec/format/zqvs_pixel_format_info.h"
@@ -17,8 +17,7 @@ struct Position {
     uint8_t x = 0;
     uint8_t y = 0;
 
-    /// The sample from which the `Neighbor` predictor predicts this one. All samples form a tree with four levels,
-    /// whose root is at (3, 1).
+    /// The sample from which the `Neighbor` predictor predicts this one, in a tree whose root is at (3, 1).
     constexpr Position getNeighbor() const {
         constexpr Position neighbors[4][8] = {
             {{1, 0}, {2, 0}, {3, 1}, {3, 1}, {3, 1}, {4, 0}, {5, 0}, {6, 0}},
@@ -29,7 +28,6 @@ struct Position {
         return neighbors[y][x];
     }
 
-    /// The inverse of `positionOfSample`.
     constexpr unsigned storedIndex() const {
         return (x & 1) | (y & 1) << 1 | (x & 2) << 1 | (y & 2) << 2 | (x & 4) << 2;
     }
@@ -45,7 +43,7 @@ constexpr Position positionOfSample(unsigned storedIndex) {
     return {static_cast<uint8_t>(region.x + offset.x), static_cast<uint8_t>(region.y + offset.y)};
 }
 
-/// Bit k is set if sample k in stored order belongs to a valid pixel.
+/// Bit k is set if the k-th sample that a subblock stores belongs to a pixel inside the picture.
 using Coverage = uint32_t;
 inline constexpr Coverage kFullCoverage = ~Coverage{0};
 
@@ -53,23 +51,23 @@ constexpr uint8_t regionCoverage(Coverage coverage, unsigned region) {
     return static_cast<uint8_t>(coverage >> region * kRegionSamples);
 }
 
-/// Bit streams access 64 bits at a time, and so up to this many bytes behind their last bit.
+/// Readers and writers of bit streams may access this many bytes behind the stream's end.
 inline constexpr size_t kStreamSlackBytes = 16;
 inline constexpr size_t kMaxSubblockBytes = kSubblockSamples * kMaxComponents * sizeof(uint32_t);
 
-/// A subblock's samples in stored order, each with the same bytes as in the caller's rows.
+/// A subblock's uncompressed samples, in the order in which the compressed format stores them.
 struct SubblockSamples {
     alignas(16) uint8_t bytes[kMaxSubblockBytes + kStreamSlackBytes];
 };
 
-/// Copies subblocks between the caller's rows and stored order, for one sample size and sample count.
+/// Copies a subblock's samples between the rows of a picture and the order in which the compressed format stores them.
 class SubblockShape {
 public:
     SubblockShape(size_t sampleBytes, unsigned samples);
 
     static constexpr Extent sizeInPixels(unsigned samples) { return {samples == 1 ? 8u : 4u, samples == 4 ? 2u : 4u}; }
 
-    /// Reads only valid pixels. All other samples become 0.
+    /// Reads only the top left `valid` pixels. All other samples become 0.
     Coverage gather(const uint8_t* rows, size_t stride, Extent valid, uint8_t* stored) const {
         if (valid != sizeInPixels(samples_)) {
             return gatherPart(rows, stride, valid, stored);

@@ -1,4 +1,4 @@
-// The meaning of a subblock's header: its form, and how many bytes follow.
+// What a subblock's header says: how the subblock is stored, and in how many bytes.
 #pragma once
 
 #include "codec/format/zqvs_lossy_format.h"
@@ -8,7 +8,7 @@ namespace ZQV::VantorCompressionGen2 {
 
 struct SubblockFormat {
     CodecClass pixelClass;
-    const LossyFormat* lossy;  ///< Null at the lossless footprint.
+    const LossyFormat* lossy;  ///< Null if the texture is compressed without loss.
     eZQVTextureFormatComponentType componentType;
 };
 
@@ -17,7 +17,7 @@ struct StoredSubblock {
     size_t bytes;
 };
 
-/// The maximum size of a subblock, unless it is stored raw.
+/// The most bytes that a subblock may take in the compressed data, unless it is stored uncompressed.
 inline size_t budgetOf(const SubblockFormat& format, const PixelFormatInfo& info) {
     return format.lossy ? format.lossy->subblockBytes() : info.rawBytes;
 }

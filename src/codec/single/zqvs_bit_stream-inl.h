@@ -1,5 +1,4 @@
-// The bit streams of the stored format, lowest bit first. Fields are read and written a vector at a time, with a mask
-// of the bits that the stream contains. Both classes access up to `kStreamSlackBytes` behind their last bit.
+// Reads and writes the bit streams of compressed subblocks. Masks tell which bits of a vector are in the stream.
 
 #include <cstring>
 
@@ -20,7 +19,7 @@ HWY_INLINE uint64_t spreadBits(uint64_t bits, uint64_t mask) {
 
 #else
 
-/// Calls `move` for each run of ones in `mask`, with the distance that it moves when the gaps are closed.
+/// Calls `move(run, gap)` for each run of ones in `mask`, with a mask of the run and the number of all zeros below it.
 template <class Move>
 void forEachRun(uint64_t mask, Move move) {
     for (int packed = 0; mask != 0;) {
@@ -56,7 +55,7 @@ ZQV_VECTOR_INLINE uint64_t high64(Vector<T> vector) {
     return hn::ExtractLane(as<uint64_t>(vector), 1);
 }
 
-/// The bits of the first sample in a vector's low half.
+/// A mask of the first sample's bits in the low 64 bits of a vector. A sample has four lanes.
 template <class T>
 inline constexpr uint64_t kFirstSampleBits = sizeof(T) == 1 ? UINT32_MAX : UINT64_MAX;
 
@@ -64,7 +63,6 @@ class BitWriter : public FieldWriter {
 public:
     using FieldWriter::FieldWriter;
 
-    // Usually both halves have less than 64 bits together, and are written in one step.
     template <class T>
     ZQV_VECTOR_INLINE void putVector(Vector<T> fields, Vector<T> mask) {
         uint64_t bits = packBits(low64(fields), low64(mask));
@@ -77,7 +75,7 @@ public:
         put(packBits(high64(fields), high64(mask)) << count | bits, count + highCount);
     }
 
-    // Writes one field for each component.
+    // Writes only the first sample of `fields`, which has one field for each component.
     template <class T>
     ZQV_VECTOR_INLINE void putSample(Vector<T> fields, Vector<T> mask) {
         if constexpr (kSamplesPerVector<T> == 1) {
@@ -127,7 +125,7 @@ private:
     size_t position_ = 0;
 };
 
-/// Makes `bytes` stored bytes safe for a BitReader. If it would read past `data`, they are copied, with zeros behind.
+/// Bytes for a BitReader, which may read past their end. If `data` has too few for that, they are copied and padded.
 class ReadableBytes {
 public:
     ReadableBytes(std::span<const uint8_t> data, size_t bytes) : bytes_(data.data()) {

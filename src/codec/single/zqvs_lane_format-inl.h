@@ -1,5 +1,5 @@
-// A pixel class as vector constants, and the conversion between samples and lanes. A component is in the upper bits of
-// its lane, so arithmetic wraps at its width, and it lines up with the top bits of its reference.
+// Loads samples into vectors with one lane for each component, and stores them again. A component is in the upper bits
+// of its lane, so arithmetic wraps at its width, and components of different widths line up at their top bits.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -25,7 +25,7 @@ struct LaneFormat {
 
     static const LaneFormat& of(CodecClass pixelClass);
 
-    // The bits of each lane for a field of `width` bits, which is no wider than the component.
+    // A mask of the lowest `width` bits of each lane's component, or of the whole component if it has fewer.
     ZQV_VECTOR_INLINE Vector<T> fieldMask(Vector<T> width) const {
         return lowLaneBits(width + load(unusedBits)) & load(valueMask);
     }
@@ -34,18 +34,19 @@ struct LaneFormat {
         return subtractCounts(bitLength(value), load(unusedBits));
     }
 
-    // Whether the caller's samples already have the form of four lanes.
+    // Whether the caller's samples are already laid out as four lanes each, and can just be copied.
     bool fillsLanes() const { return info.sampleBytes == sizeof(PerComponent<T>); }
 
     LaneArray<T> compBits{};
-    LaneArray<T> unusedBits{};  // The bits below the component.
+    LaneArray<T> unusedBits{};  // The number of bits in the lane below its component.
     LaneArray<T> valueMask{};
-    LaneArray<T> rowMask{};  // The bits that a component has in the caller's rows.
+    // The bits of a lane that uncompressed pixels contain: its component's or, if `info.heldIn16Bits`, all 16.
+    LaneArray<T> rowMask{};
     LaneArray<T> slopeMask{};
     LaneArray<T> headerModeMask{};
-    LaneArray<T> modeMask{};  // The bits of the mode that are in the stream.
+    LaneArray<T> modeMask{};  // The bits of a prediction mode that are in the subblock's stream, not its header.
     LaneArray<T> widthCodeMask{};
-    LaneArray<T> decorrelatedMask{};  // Set for components that the encoder tries to decorrelate.
+    LaneArray<T> decorrelatedMask{};  // Set for components that the encoder tries to predict from another one.
     PixelFormatInfo info;
 };
 
@@ -65,13 +66,13 @@ const LaneFormat<T>& LaneFormat<T>::of(CodecClass pixelClass) {
 
 template <class T>
 HWY_NOINLINE void unpack(const LaneFormat<T>& format, const SubblockSamples& stored, Subblock<T>& samples) {
-    // The pixels have just been stored in short runs. A load of several runs would wait until all are in the cache.
+    // Longer loads would span several of the stores that have just written the pixels, and have to wait for them.
     using Run = std::conditional_t<sizeof(T) == sizeof(uint32_t), uint64_t, uint32_t>;
     if (format.fillsLanes()) {
         std::memcpy(static_cast<void*>(samples.data()), stored.bytes, sizeof samples);
     } else {
         const uint64_t lowMask = low64(load(format.rowMask)), highMask = high64(load(format.rowMask));
-        const uint8_t* bytes = stored.bytes;  // Each half of a vector takes whole bytes.
+        const uint8_t* bytes = stored.bytes;
         for (Vector<T>& vector : samples) {
             const uint64_t low = spreadBits(loadUnaligned<Run>(bytes), lowMask);
             bytes += hwy::PopCount(lowMask) / 8;
@@ -96,7 +97,7 @@ HWY_NOINLINE void pack(const LaneFormat<T>& format, const Subblock<T>& samples, 
     const uint64_t lowMask = low64(load(format.rowMask)), highMask = high64(load(format.rowMask));
     const size_t lowCount = hwy::PopCount(lowMask), highCount = hwy::PopCount(highMask);
     uint8_t* bytes = stored.bytes;
-    for (const Vector<T>& vector : samples) {  // Each vector gives at most 64 bits.
+    for (const Vector<T>& vector : samples) {  // One store is enough, as no vector has more than 64 used bits.
         storeUnaligned(bytes, packBits(low64(vector), lowMask) | packBits(high64(vector), highMask) << lowCount % 64);
         bytes += (lowCount + highCount) / 8;
     }

@@ -1,11 +1,11 @@
-// The stream of a lossless subblock. Its head has the modes, width codes, padding and bases. Then come the reductions,
-// offsets and slopes of the components that have them, and last the residuals, slot by slot. Each group lists the
-// components in order.
+// The bit stream of a losslessly compressed subblock. Its head has each component's prediction mode and residual width,
+// padding, and each component's base value. Optional fields follow: how many bits narrower than that width the
+// residuals of each 4 x 2 region are, an offset that is added to the residuals, and slopes. The residuals come last.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 
-/// The bits that a component's four reductions take in its lane, the one of region 0 lowest.
+/// A mask of the field that says, for each 4 x 2 region, how many bits narrower than `residualWidth` its residuals are.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> reductionsMask(const Predictor<T>& predictor) {
     return hn::IfThenElseZero(predictor.has(Mode::kHasReductions), splat<T>(lowOnes(kRegions * kReductionBits<T>)));
@@ -16,13 +16,13 @@ ZQV_VECTOR_INLINE Vector<T> offsetWidth(const Predictor<T>& predictor) {
     return hn::IfThenElseZero(predictor.has(Mode::kHasOffset), predictor.residualWidth);
 }
 
-/// Clears the anchor's slot in the first vector of a subblock.
+/// Clears the first sample in a subblock's first vector, since the stream has no residual for that sample.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> withoutAnchor(Vector<T> first) {
     return hn::IfThenZeroElse(hn::FirstN(kTag<T>, kMaxComponents), first);
 }
 
-/// Writes the stream and returns the header. `bytes` is the size that the search has computed.
+/// Writes the stream and returns the subblock's header. `bytes` is the stream's size.
 template <class T>
 ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const Trial<T>& predictor, size_t bytes,
                                               uint8_t* stream) {
@@ -40,7 +40,7 @@ ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const
     }
     writer.putSample(reductions, reductionsMask(predictor));
     writer.putSample(predictor.offset, format.fieldMask(offsetWidth(predictor)));
-    if (format.info.triesPlane) {  // Only classes with one component try `Plane`.
+    if (format.info.triesPlane) {  // Only set for pixels with one component, so there is one pair of slopes.
         const Vector<T> mask = hn::IfThenElseZero(predictor.isType(Mode::Plane), load(format.slopeMask));
         writer.putSample(predictor.gradientX, mask);
         writer.putSample(predictor.gradientY, mask);
@@ -66,7 +66,6 @@ ZQV_VECTOR_INLINE uint8_t writeLosslessStream(const LaneFormat<T>& format, const
     return static_cast<uint8_t>(modeInHeader | format.info.sizeCode(bytes));
 }
 
-/// The maximum size of everything before the residuals, in any stream.
 inline constexpr size_t kMaxBytesBeforeResiduals = 64;
 
 template <class T>
@@ -74,8 +73,7 @@ class LosslessStreamReader {
 public:
     LosslessStreamReader(const LaneFormat<T>& format, const uint8_t* stream) : format_(format), reader_(stream) {}
 
-    // Returns false for a damaged stream. The head and the optional fields give the exact length, so it is checked
-    // once, before the residuals are read.
+    // Returns false for a damaged stream.
     ZQV_VECTOR_INLINE bool read(uint8_t header, Subblock<T>& samples) {
         readHead(header);
         if (!readReductions()) {
@@ -85,6 +83,7 @@ public:
         readSlopes();
         const Vector<T> sumOfWidths = widths_[0] + widths_[1] + widths_[2] + widths_[3];
         const size_t bits = reader_.position() + sumOfComponents(hn::ShiftLeft<3>(sumOfWidths) - widths_[0]);
+        // Must come before the residuals are read: in a damaged stream, they could lie beyond the readable memory.
         if (format_.info.bytesForBits(bits) != format_.info.losslessBytes(header)) {
             return false;
         }
@@ -106,7 +105,7 @@ private:
         predictor_.base = reader_.takeSample(load(format_.valueMask));
     }
 
-    // Returns false if a region would have a negative width.
+    // Returns false if a region's residuals would have a negative width.
     ZQV_VECTOR_INLINE bool readReductions() {
         Vector<T> reductions = reader_.takeSample(reductionsMask(predictor_));
         Vector<T> excess = hn::Zero(kTag<T>);
@@ -159,7 +158,7 @@ private:
         return signExtend(kWholeVector ? fields : repeatSample(fields, 0), topBitOf(mask));
     }
 
-    // For fields that are wider than their component, of which only the low bits count. The encoder never writes them.
+    // Reads fields that are wider than their component. Only their low bits count. Our encoder writes none.
     static HWY_NOINLINE Vector<T> takeOverlong(const LaneFormat<T>& format, BitReader& reader, Vector<T> width,
                                                unsigned samples) {
         const LaneArray<T> widths = lanesOf(width);
@@ -170,8 +169,9 @@ private:
         return load(fields);
     }
 
-    // Returns the reference component. In some classes, a reference that is marked as decorrelated passes its role to
-    // the next component, and takes that one's flag.
+    // Returns the component from which those with the flag `kDecorrelated` are predicted: `referenceComponent`. If that
+    // has the flag itself, formats with `movesReference` use the next component instead. The next component's own flag
+    // then tells whether `referenceComponent` is predicted.
     ZQV_VECTOR_INLINE unsigned settleReference() {
         const unsigned reference = format_.info.referenceComponent;
         const Vector<T> flags = predictor_.mode & splat<T>(Mode::kDecorrelated);

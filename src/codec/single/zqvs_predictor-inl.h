@@ -1,5 +1,4 @@
-// Prediction for the lossless coder: trying the predictors, choosing among them, and restoring the samples. A
-// `Predictor` describes all components of a subblock, each in its own lanes.
+// Prediction for the lossless coder: trying the predictors, choosing among them, and restoring the samples.
 
 #include "codec/format/zqvs_predictor_mode.h"
 
@@ -15,8 +14,8 @@ constexpr SampleOrder makeSampleOrder(Source sourceOf) {
     return order;
 }
 
-/// The sample for each slot of the residuals. Slot 0 is always the anchor's, so with `Neighbor` the root and the first
-/// sample swap places.
+/// The order of a subblock's residuals in mode `Neighbor`, which predicts samples from adjacent ones. The one sample
+/// that isn't predicted changes places with the first, as the stream leaves out the first residual.
 inline constexpr SampleOrder kNeighborSlots = makeSampleOrder([](unsigned k) {
     const unsigned root = kNeighborRoot.storedIndex();
     return k == 0 ? root : k == root ? 0 : k;
@@ -24,7 +23,7 @@ inline constexpr SampleOrder kNeighborSlots = makeSampleOrder([](unsigned k) {
 inline constexpr SampleOrder kNeighborOfSlot =
     makeSampleOrder([](unsigned slot) { return positionOfSample(kNeighborSlots[slot]).getNeighbor().storedIndex(); });
 
-/// The ancestor of each sample in the tree. The root is left out, as its residual is 0.
+/// Goes from each sample to the one from which mode `Neighbor` predicts it, `generations` times.
 constexpr SampleOrder makeAncestors(unsigned generations) {
     return makeSampleOrder([=](unsigned k) {
         Position position = positionOfSample(k);
@@ -37,11 +36,11 @@ constexpr SampleOrder makeAncestors(unsigned generations) {
 inline constexpr SampleOrder kParents = makeAncestors(1);
 inline constexpr SampleOrder kGrandparents = makeAncestors(2);
 
-/// The size of one region's reduction field.
+/// The size of the field that says how many bits narrower than `residualWidth` the residuals of a 4 x 2 region are.
 template <class T>
 inline constexpr unsigned kReductionBits = sizeof(T) == 4 ? 4 : 2;
 
-/// All members except `residuals` have one value for each component.
+/// How a subblock is predicted. All members except `residuals` have one value for each component.
 template <class T>
 struct Predictor {
     ZQV_VECTOR_INLINE LaneMask<T> isType(Mode::Type type) const {
@@ -49,7 +48,7 @@ struct Predictor {
     }
     ZQV_VECTOR_INLINE LaneMask<T> has(uint8_t flag) const { return hn::TestBit(mode, splat<T>(flag)); }
 
-    // Regions with a reduced width are stored without the offset.
+    // Residuals are stored with `offset` added, except in regions whose residuals are narrower than `residualWidth`.
     ZQV_VECTOR_INLINE Vector<T> offsetAt(Vector<T> regionWidth) const {
         return hn::IfThenElseZero(regionWidth == residualWidth, offset);
     }
@@ -60,16 +59,15 @@ struct Predictor {
     Vector<T> offset;
     Vector<T> gradientX;
     Vector<T> gradientY;
-    Subblock<T> residuals;  // By slot, without the offset.
+    Subblock<T> residuals;  // In the order of the compressed stream, which adds `offset` to them.
 };
 
-/// A predictor that the encoder tries.
 template <class T>
 struct Trial : Predictor<T> {
-    PerRegion<T> widths;  // The widths of the residuals.
+    PerRegion<T> widths;  // How many bits each residual of a region takes.
 };
 
-/// `gradientX` * x + `gradientY` * y for all samples, computed from the bits of their stored index.
+/// Returns `gradientX` * x + `gradientY` * y for the sample at each position (x, y) of a subblock.
 template <class T>
 ZQV_VECTOR_INLINE Subblock<T> slopes(Vector<T> gradientX, Vector<T> gradientY) {
     static constexpr auto kSampleOfLane = makeLanes<T>([](unsigned lane) { return lane / kMaxComponents; });
@@ -89,7 +87,7 @@ ZQV_VECTOR_INLINE Subblock<T> slopes(Vector<T> gradientX, Vector<T> gradientY) {
     return plane;
 }
 
-/// The reference component of each sample, reduced to the width of the components in `mask`.
+/// Copies the reference component of each sample to all of the sample's lanes, and keeps only the bits in `mask`.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> referenceOf(Vector<T> samples, unsigned referenceComponent, Vector<T> mask) {
     return shuffleBytes(samples, componentShuffle<T>(referenceComponent)) & mask;
@@ -112,15 +110,15 @@ struct CoveredLanes {
         }
     }
 
-    std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;  // All bits are set for covered samples.
-    /// 0 for a region without covered samples, which is not reduced.
+    std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;  // All bits are set for samples inside the picture.
+    /// By how many bits a region's residuals can at most be narrower than `residualWidth`. 0 outside the picture.
     std::array<LaneArray<T>, kRegions / kSamplesPerVector<T>> maxReductions;
 };
 
 template <class T>
 inline constexpr CoveredLanes<T> kAllLanesCovered(kFullCoverage);
 
-/// Tries a class's predictors on one subblock, and keeps the cheapest for each component. The earlier one wins a tie.
+/// Finds the predictor that takes the fewest bits for each component of a subblock. The first one tried wins a tie.
 template <class T>
 class PredictorSearch {
 public:
@@ -128,7 +126,7 @@ public:
                                       const CoveredLanes<T>& covered)
         : format_(format), covered_(covered) {
         const PixelFormatInfo& info = format.info;
-        // The valid part contains the tree's root only if it contains the root's whole region.
+        // Mode `Neighbor` predicts from the last sample of region 0, which must be inside the picture.
         const bool reachesRoot = regionCoverage(coverage, 0) == regionCoverage(kFullCoverage, 0);
 
         predictFromFirst(samples, best_);
@@ -147,10 +145,10 @@ public:
 
     const Trial<T>& best() const { return best_; }
 
-    // The number of bits that the stream has behind its head.
+    // The size of the compressed stream in bits, without the modes, widths and bases at its start.
     ZQV_VECTOR_INLINE unsigned bitCount() const { return sumOfComponents(cost_); }
 
-    // Only a flat component costs nothing, and only a decorrelated one can be flat and still vary.
+    // Whether all samples are equal. `Flat` with `kDecorrelated` only means a constant difference between components.
     ZQV_VECTOR_INLINE bool isConstant() const { return !any(best_.mode != splat<T>(Mode::Flat)); }
 
 private:
@@ -177,7 +175,7 @@ private:
     ZQV_VECTOR_INLINE void tryPlane(const Subblock<T>& samples) {
         Trial<T> trial;
         predictFromFirst(samples, trial);
-        // A slope that does not fit its field wraps.
+        // A slope that does not fit its field wraps. The residuals make up for that.
         const Vector<T> mask = load(format_.slopeMask);
         best_.gradientX = signExtend(sampleAt<Position{1, 0}>(trial.residuals) & mask, topBitOf(mask));
         best_.gradientY = signExtend(sampleAt<Position{0, 1}>(trial.residuals) & mask, topBitOf(mask));
@@ -186,12 +184,12 @@ private:
         for (unsigned i = 0; i < samples.size(); ++i) {
             trial.residuals[i] -= plane[i];
         }
-        // A sum that is too large for an 8-bit lane saturates, which is still more than `Base` ever costs.
+        // If the bits of residuals and slopes don't fit an 8-bit lane, they become 255, more than `Base` ever takes.
         const Vector<T> slopeBits = load(format_.compBits);
         keepCheaper(trial, hn::Min(measure(Mode::Plane, trial), hn::Not(slopeBits)) + slopeBits);
     }
 
-    // Components that must not be decorrelated repeat their first trial here, which cannot win.
+    // Components without `decorrelatedMask` repeat the trial of mode `Base` here, which changes nothing.
     ZQV_VECTOR_INLINE void tryDecorrelated(const Subblock<T>& samples) {
         const Vector<T> mask = load(format_.decorrelatedMask);
         Subblock<T> differences;
@@ -209,7 +207,8 @@ private:
     // The bit length of the result is the size of `value` in two's complement.
     static ZQV_VECTOR_INLINE Vector<T> signChanges(Vector<T> value) { return value ^ (value + value); }
 
-    // The fields are as wide as the residuals' range. If that is narrower than the residuals, an offset centres them.
+    // Residuals are stored with as many bits as the range from `lowest` to `highest` needs. If they don't fit as they
+    // are, an offset moves `lowest` to the lowest signed number of that width.
     ZQV_VECTOR_INLINE void chooseWidthAndOffset(Vector<T> lowest, Vector<T> highest, Trial<T>& trial) const {
         const Vector<T> rangeLength = bitLength(highest - lowest);
         const Vector<T> rangeMask = lowLaneBits(rangeLength);
@@ -218,9 +217,9 @@ private:
         trial.offset = hn::IfThenZeroElse(fits, hn::Not(hn::ShiftRight<1>(rangeMask)) - lowest);
     }
 
-    // Completes a trial from its residuals. Returns its size in bits behind the head, without slopes.
+    // Sets the mode, widths and offset. Returns each component's bit count, without mode, width, base and slopes.
     ZQV_VECTOR_INLINE Vector<T> measure(Mode::Type type, Trial<T>& trial) const {
-        // Uncovered samples get a residual of 0, like the anchor, which changes no minimum, maximum or width.
+        // Residuals outside the picture become 0. The first one in it is 0 too, so this widens no range of residuals.
         ZQV_UNROLL
         for (unsigned i = 0; i < covered_.samples.size(); ++i) {
             trial.residuals[i] &= load(covered_.samples[i]);
@@ -228,7 +227,7 @@ private:
         const PerRegion<T> lowest = foldEachRegion<Fold::Min>(trial.residuals);
         const PerRegion<T> highest = foldEachRegion<Fold::Max>(trial.residuals);
         chooseWidthAndOffset(foldRegions<Fold::Min>(lowest), foldRegions<Fold::Max>(highest), trial);
-        if (type == Mode::Plane) {  // A width of 0 would mean `Flat`, which has no slopes.
+        if (type == Mode::Plane) {  // The width must not be 0: that means `Flat`, which has no slopes.
             trial.residualWidth = hn::Max(trial.residualWidth, splat<T>(1));
         }
         ZQV_UNROLL
@@ -273,8 +272,8 @@ private:
     Vector<T> cost_;
 };
 
-/// Converts residuals to each sample's difference from the base, for the components in `isNeighbor`. Two rounds, with
-/// parents and with grandparents, cover the tree's four levels.
+/// For the components in `isNeighbor`, whose samples are predicted from adjacent ones, converts residuals to each
+/// sample's difference from the base. That is a sum of at most four residuals, which takes two rounds of additions.
 template <class T>
 ZQV_VECTOR_INLINE void sumAlongTree(LaneMask<T> isNeighbor, Subblock<T>& residuals) {
     Subblock<T> sums = reorder<kNeighborSlots>(residuals);
@@ -290,13 +289,13 @@ ZQV_VECTOR_INLINE void sumAlongTree(LaneMask<T> isNeighbor, Subblock<T>& residua
     }
 }
 
-/// Adds the reference to the components in `mask`, one sample after another, for forms that the encoder never writes.
-/// With `Neighbor`, a sample inherits what was added to its neighbour, and a reference that is itself marked adds
-/// itself first.
+/// Adds the reference component to the components in `mask`. Components in `inheritMask` are predicted from adjacent
+/// samples, so what one sample gains is also added to those predicted from it. Only needed for streams that our encoder
+/// never writes.
 template <class T>
 HWY_NOINLINE Subblock<T> restoreOneByOne(Subblock<T> samples, unsigned reference, Vector<T> mask,
                                          Vector<T> inheritMask) {
-    // An order in which every sample comes after its neighbour.
+    // In this order, every sample comes after the adjacent one from which it is predicted.
     static constexpr uint8_t kColumns[] = {3, 4, 5, 6, 7, 2, 1, 0};
     static constexpr uint8_t kRows[] = {1, 2, 3, 0};
     const LaneArray<T> masks = lanesOf(mask);

@@ -16,7 +16,7 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 
-/// A vector holds one sample, so a single kernel serves every class, and each component can have its own step.
+/// One sample, with a 32-bit lane for each component. This suits every pixel format.
 using Sample = Vector<uint32_t>;
 using Components = LaneMask<uint32_t>;
 using Quarter = std::array<Sample, kRegionSamples>;
@@ -74,7 +74,7 @@ struct ValueCoding {
     }
 
     Sample maximum;
-    Sample zero;        // The coded form of the number 0.
+    Sample zero;        // What encode() returns for the number 0.
     bool mergesLowest;  // Set if the two lowest values both mean -1.
     bool isSigned;
     bool isFloat;
@@ -87,7 +87,7 @@ ZQV_VECTOR_INLINE Sample fallbackMask(const LossyFormat& format) {
 
 class QuarterEncoder {
 public:
-    // Uncovered samples get the value of the first one, so that they affect neither minimum nor maximum.
+    // Samples outside the picture get the value of the first one, so that they affect neither minimum nor maximum.
     ZQV_VECTOR_INLINE QuarterEncoder(const LossyFormat& format, ComponentType type, const QuarterSamples& samples,
                                      uint8_t covered)
         : format_(format), coding_(format, type), covered_(covered) {
@@ -107,7 +107,7 @@ public:
 
     ZQV_VECTOR_INLINE DQuadLayout findLayout() const { return DQuadLayout::of(format_, modes_); }
 
-    // Returns false and writes nothing if the quarter needs the fallback.
+    // Writes quantised samples, or returns false if that is impossible or less exact than to drop their low bits.
     ZQV_VECTOR_INLINE bool writeDQuad(const DQuadLayout& layout, BitWriter& writer) const {
         if (covered_ == 0 || layout.isCoarserThanFallback || layout.isInvalid ||
             (coding_.isFloat && !floatsSurviveQuantising())) {
@@ -133,7 +133,7 @@ public:
 private:
     bool isCovered(unsigned sample) const { return covered_ >> sample & 1; }
 
-    // False for negative zero, infinities and NaNs, and for all numbers of fewer than 16 bits.
+    // False if a sample is negative zero, infinite or NaN, and for all floating-point formats of fewer than 16 bits.
     ZQV_VECTOR_INLINE bool floatsSurviveQuantising() const {
         if (!coding_.floatCodes) {
             return false;
@@ -147,7 +147,8 @@ private:
         return true;
     }
 
-    // All modes up to the bias share code 0. If there is an all-ones constant, its sub-code is 1.
+    // Modes up to `modeCodeBias` are all written as code 0, followed by a sub-code that tells them apart. With
+    // `hasAllOnesConstant`, sub-code 1 means that all samples have the component's maximum.
     ZQV_VECTOR_INLINE void writeModes(BitWriter& writer, const DQuadLayout& layout, Sample modes,
                                       Sample minimum) const {
         const Sample skipped = all(dquadFamily(format_.family[0]).hasAllOnesConstant);
@@ -164,14 +165,16 @@ private:
         return index;
     }
 
-    // A value exactly between two codes gets the even one, unless the lower one would decode to 0, or the value is
-    // signed zero.
+    // Most codes are decoded to the middle of their step. The lowest value of a step is as far from that as from the
+    // middle of the step below, so it gets whichever code is even. But 0 and the format's lowest value are decoded
+    // exactly. So 0 keeps its own code, and so does the value one step above either, as the code below is a step off.
     ZQV_VECTOR_INLINE Quarter quantise(const DQuadLayout& layout, Sample base) const {
         const Sample shift = toSample(layout.stepShift);
         const Sample step = all(1) << shift;
         const Sample tieMask = hn::IfThenZeroElse(isZero(shift), step + step - all(1));
         const Sample topCode = maskOf(layout.codeBits);
-        // The base itself is never between two codes.
+        // If `base` is 0, code 0 is decoded to exactly 0, so the value `step` must keep code 1. For other bases, no
+        // value needs this exception, so `aboveLowest` is `base`, which has code 0 in any case.
         const Sample aboveLowest = hn::IfThenElse(isZero(base), step, base);
         Quarter codes;
         ZQV_UNROLL
@@ -182,7 +185,7 @@ private:
                 keepsOdd = hn::Or(keepsOdd, hn::Or(value == coding_.zero, value == coding_.zero + step));
             }
             const Components roundsDown = hn::AndNot(keepsOdd, ((value - base) & tieMask) == step);
-            // Lanes that round down are -1 in the mask, which is added.
+            // As a number, the mask is -1 in lanes that round down.
             const Sample code = ((value - base) >> shift) + hn::VecFromMask(kTag<uint32_t>, roundsDown);
             codes[i] =
                 isCovered(i) ? hn::IfThenElse(value == coding_.maximum, topCode, hn::Min(code, topCode)) : all(0);
@@ -190,7 +193,7 @@ private:
         return codes;
     }
 
-    // Each component leaves out its own anchor.
+    // Each component leaves out the code of its minimum, which is at `anchorIndex`.
     static ZQV_VECTOR_INLINE void writeSlots(BitWriter& writer, const DQuadLayout& layout, const Quarter& codes,
                                              Sample anchorIndex) {
         const uint64_t lowMask = low64(maskOf(layout.codeBits));
@@ -212,7 +215,7 @@ private:
     DQuadModes modes_;
 };
 
-/// All quarters take each step together, because choosing modes and loading layouts have long latencies.
+/// Encodes a subblock's four quarters side by side, to hide the latencies of choosing modes and loading layouts.
 uint8_t encodeQuarters(const LossyFormat& format, ComponentType type, const SubblockQuarters& quarters,
                        Coverage coverage, uint8_t* data) {
     const auto encoderOf = [&](unsigned q) HWY_ATTR {
@@ -225,7 +228,7 @@ uint8_t encodeQuarters(const LossyFormat& format, ComponentType type, const Subb
     std::memset(bytes, 0, format.subblockBytes());
     uint8_t fallbacks = 0;
     for (unsigned q = 0; q < kRegions; ++q) {
-        BitWriter writer(bytes + q * format.quarterBytes);  // The bytes that are written behind the quarter are zeros.
+        BitWriter writer(bytes + q * format.quarterBytes);  // Bytes written behind the quarter are zeros.
         if (!encoders[q].writeDQuad(layouts[q], writer)) {
             encoders[q].writeFallback(writer);
             fallbacks |= 1 << q;
@@ -236,15 +239,14 @@ uint8_t encodeQuarters(const LossyFormat& format, ComponentType type, const Subb
     return fallbacks;
 }
 
-/// The fields of a DQuad quarter. `codes` has room for the anchors, which are not stored.
+/// The fields of a quantised quarter. `codes` also has an element for the minimum, whose code is not stored.
 struct DQuadFields {
     Sample base;
-    Sample anchorIndex;  // kRegionSamples for a component without codes.
+    Sample anchorIndex;  // The index of the minimum, or `kRegionSamples` for a component without codes.
     Quarter codes;
 };
 
-/// Reads the modes of a quarter. For components that store no base, sets `constants` to the base that their mode
-/// implies.
+/// Reads a quarter's modes. For components that store no base, sets `constants` to the base that the mode implies.
 ZQV_VECTOR_INLINE DQuadModes readModes(const LossyFormat& format, BitReader& reader,
                                        PerComponent<uint32_t>& constants) {
     const LaneArray<uint32_t> modeCodes = lanesOf(reader.takeSample(toSample(format.modeCodeMask)));
@@ -290,7 +292,8 @@ ZQV_VECTOR_INLINE Sample moveOffSpecialFloats(Sample value, const FloatCodes& co
                           hn::IfThenElse(isPositiveNan, all(codes.sign), value));
 }
 
-/// A code stands for the middle of its step, but 0, the maximum and signed zero are restored exactly.
+/// Computes samples from their quantised codes. A code stands for the middle of its quantising step, but 0 and the
+/// component's lowest and highest value are restored exactly.
 ZQV_VECTOR_INLINE void rebuild(const ValueCoding& coding, const DQuadLayout& layout, const DQuadFields& fields,
                                QuarterSamples& samples) {
     const Sample base = fields.base;
@@ -342,8 +345,8 @@ void decodeDQuad(const LossyFormat& format, ComponentType type, std::span<const 
     rebuild(ValueCoding(format, type), layout, readFields(format, layout, reader, toSample(constants)), samples);
 }
 
-/// A field stands for the middle of the dropped range, or one less if it is odd. 0, the maximum and signed zero are
-/// restored exactly, and floating-point numbers are not rounded.
+/// Decodes samples that were stored without their low bits. Floating-point numbers get zeros there, and others about
+/// the middle of what was possible, but 0 and the component's lowest and highest value are restored exactly.
 void decodeFallback(const LossyFormat& format, ComponentType type, std::span<const uint8_t> data,
                     QuarterSamples& samples) {
     const ReadableBytes bytes(data, format.quarterBytes);

@@ -1,4 +1,4 @@
-// Encodes and decodes the quarters of a lossy subblock, whatever the sample count and subblock order.
+// Encodes and decodes the quarters of a lossy subblock, which have 8 samples each.
 #pragma once
 
 #include "codec/format/zqvs_lossy_format.h"
@@ -6,15 +6,15 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// A quarter's samples in stored order. Each component is in the low bits of its number; one that the class lacks is 0.
+/// The samples of a quarter of a subblock. Each component is in the low bits of its integer. Missing components are 0.
 using QuarterSamples = std::array<PerComponent<uint32_t>, kRegionSamples>;
 using SubblockQuarters = std::array<QuarterSamples, kRegions>;
 
-/// Writes all quarters from the covered samples. Returns a bit for each quarter that uses the fallback.
+/// Returns a mask of the quarters that could not be quantised well, and store samples without their low bits instead.
 uint8_t compressLossyCompressedSubblockDQuad(const LossyFormat& format, eZQVTextureFormatComponentType type,
                                              const SubblockQuarters& quarters, Coverage coverage, uint8_t* data);
 
-/// `data` starts with the quarter. Any bytes are safe.
+/// `data` starts with the compressed quarter. Damaged data only gives wrong samples.
 void decompressLossyCompressedSubblockDQuad(const LossyFormat& format, eZQVTextureFormatComponentType type,
                                             std::span<const uint8_t> data, QuarterSamples& samples);
 void decompressLossyCompressedSubblockFallback(const LossyFormat& format, eZQVTextureFormatComponentType type,

@@ -139,7 +139,7 @@ ZQV_VECTOR_INLINE Vector<T> combine(Vector<T> a, Vector<T> b) {
     }
 }
 
-/// A value for each region and component, with one sample for each region.
+/// One value for each component of each 4 x 2 region of a subblock. A region's values are laid out like one sample.
 template <class T>
 using PerRegion = std::array<Vector<T>, kRegions / kSamplesPerVector<T>>;
 
@@ -149,7 +149,7 @@ ZQV_VECTOR_INLINE Vector<T> ofRegion(const PerRegion<T>& values, unsigned region
     return repeatSample(values[region / kSamplesPerVector<T>], region % kSamplesPerVector<T>);
 }
 
-/// Combines the halves of `a` with each other, and those of `b`. The result takes units from `a` and `b` in turn.
+/// Combines the lower half of each vector with its upper half. Interleaves the two results in units of type `Unit`.
 template <Fold kFold, class Unit, class T>
 ZQV_VECTOR_INLINE Vector<T> foldPair(Vector<T> a, Vector<T> b) {
     return combine<kFold>(as<T>(hn::InterleaveLower(kTag<Unit>, as<Unit>(a), as<Unit>(b))),
@@ -174,7 +174,7 @@ ZQV_VECTOR_INLINE PerRegion<T> foldEachRegion(const Subblock<T>& samples) {
     }
 }
 
-/// Combines the regions to one value for each component.
+/// Combines the values of all regions to one for each component.
 template <Fold kFold, class T>
 ZQV_VECTOR_INLINE Vector<T> foldRegions(const PerRegion<T>& values) {
     Vector<T> folded = values[0];
@@ -197,7 +197,7 @@ ZQV_VECTOR_INLINE unsigned sumOfComponents(Vector<T> perComponent) {
     return lanes[0] + lanes[1] + lanes[2] + lanes[3];
 }
 
-/// Bit counts are small, so only the lowest byte of each lane is used.
+/// Differences below 0 become 0. Bit counts fit the lowest byte of each lane, so only that is used.
 template <class T>
 ZQV_VECTOR_INLINE Vector<T> subtractCounts(Vector<T> count, Vector<T> less) {
     return as<T>(hn::SaturatedSub(as<uint8_t>(count), as<uint8_t>(less)));
@@ -247,11 +247,11 @@ ZQV_VECTOR_INLINE Vector<T> signExtend(Vector<T> field, Vector<T> signBit) {
     return (field ^ signBit) - signBit;
 }
 
-/// For each sample of a subblock, the index of the sample that replaces it, or `kNoSample` for 0.
+/// For each sample of a subblock, the index of the sample that replaces it, or `kNoSample` to set it to 0.
 using SampleOrder = std::array<uint8_t, kSubblockSamples>;
 inline constexpr uint8_t kNoSample = 0xFF;
 
-/// A reordering as byte shuffles, with a step for each pair of source and result vector that it needs.
+/// Carries out a `SampleOrder` by byte shuffles. Each step moves samples from one source vector to one result vector.
 template <class T>
 struct SampleShuffles {
     struct Step {

@@ -1,4 +1,4 @@
-// Codes one subblock at a time, for every class, form and processor.
+// Compresses and decompresses textures one subblock at a time.
 #pragma once
 
 #include "codec/format/zqvs_macroblock.h"
@@ -6,8 +6,7 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// Prefetches pixels further right. Callers go through a picture from left to right, in more rows than the processor
-/// can follow by itself. The addresses may be outside the rows.
+/// Prefetches pixels further right, even beyond the rows' ends. The processor can't follow so many rows by itself.
 template <bool kForWriting>
 [[gnu::always_inline]] inline void prefetchRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
     constexpr uintptr_t kBytesAhead = 128;
@@ -17,7 +16,7 @@ template <bool kForWriting>
     }
 }
 
-/// Codes the subblocks of one macroblock. `rows` are always those of the whole macroblock.
+/// Codes the subblocks of one macroblock, whose top left pixel is at `rows`.
 class SingleCoder {
 public:
     SingleCoder(const Macroblock& macroblock, size_t stride)
@@ -26,19 +25,18 @@ public:
           grid_(macroblock.grid(stride)),
           kernels_(SubblockKernels::find(macroblock.format.pixelClass)) {}
 
-    /// `valid` is the macroblock's valid part.
+    /// `valid` is the part of the macroblock that is inside the picture.
     StoredSubblock compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const;
 
-    /// Returns the number of bytes used in the slot.
+    /// Returns the total size of the compressed subblocks, which are written to `slot` one after another.
     size_t compressAll(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const;
 
-    /// Stores every subblock raw. Returns the number of bytes used in the slot.
+    /// Writes all subblocks to `slot` without compression. Returns their total size.
     size_t storeUncompressed(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const;
 
-    /// Returns the number of bytes that the subblock takes.
+    /// Returns the size of the compressed subblock, with which `data` starts, or 0 if it is damaged.
     size_t decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const;
-    /// Decodes the subblocks from `index` on. The first one starts at offset `used` in the slot. Returns where the last
-    /// one ends.
+    /// Decodes the subblocks from `index` on, which start at offset `used` in `slot`. Returns the offset of their end.
     size_t decompressFrom(size_t index, const uint8_t* headers, std::span<const uint8_t> slot, size_t used,
                           uint8_t* rows) const;
 

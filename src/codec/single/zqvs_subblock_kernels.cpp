@@ -18,8 +18,7 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 namespace {
 
-/// The quarter coder treats all classes alike, with each component at the bottom of a 32-bit lane. Samples are aligned,
-/// because vectors across cache lines are slower.
+/// Loads a sample, and widens each component's lane to the 32 bits that the lossy coder uses for every pixel format.
 template <class T>
 ZQV_VECTOR_INLINE Vector<uint32_t> widen(const T* sample) {
     const auto lanes = hn::LoadU(hn::FixedTag<T, kMaxComponents>(), sample);
@@ -40,7 +39,7 @@ ZQV_VECTOR_INLINE void narrow(Vector<uint32_t> values, T* sample) {
     }
 }
 
-/// How far each component is above the bottom of its lane. Components that the class lacks become 0.
+/// How many unused bits each lane has below its component.
 template <class T>
 ZQV_VECTOR_INLINE Vector<uint32_t> shiftOf(CodecClass pixelClass) {
     return hn::Min(widen(LaneFormat<T>::of(pixelClass).unusedBits.data()), splat<uint32_t>(kLaneBits<T> - 1));
@@ -80,7 +79,7 @@ HWY_NOINLINE void decompressLossyCompressedSubblock(const SubblockFormat& format
     }
 }
 
-/// Raw and constant subblocks contain only the bits of the components.
+/// Stores the samples raw, but without the unused bits that some pixel formats have between components.
 template <class T>
 StoredSubblock writeUncompressedSubblock(CodecClass pixelClass, const SubblockSamples& stored, uint8_t* data) {
     const LaneFormat<T>& lanes = LaneFormat<T>::of(pixelClass);
@@ -108,7 +107,6 @@ StoredSubblock writeConstantSubblock(const LaneFormat<T>& lanes, Vector<T> sampl
     return {lanes.info.constantCode, lanes.info.constantBytes};
 }
 
-/// The search gives the size of the lossless form, so the form is chosen before anything is written.
 template <class T>
 StoredSubblock compressSubblock(const SubblockFormat& format, const SubblockSamples& stored, Coverage coverage,
                                 uint8_t* data) {
@@ -134,7 +132,7 @@ StoredSubblock compressSubblock(const SubblockFormat& format, const SubblockSamp
         return writeUncompressedSubblock<T>(format.pixelClass, stored, data);
     }
 
-    Subblock<T> stream[2];  // The second element is only for bytes that are written behind the stream.
+    Subblock<T> stream[2];  // The bit writer may write beyond the stream's end, into the second element.
     ZQV_UNROLL
     for (Vector<T>& vector : stream[0]) {
         vector = hn::Zero(kTag<T>);
@@ -151,7 +149,6 @@ void fill(Vector<T> sample, Subblock<T>& samples) {
     }
 }
 
-/// Component 1 is 0, and the others have their maximum.
 template <class T>
 void writeErrorColorToSubblock(const LaneFormat<T>& lanes, Subblock<T>& samples) {
     fill(hn::IfThenZeroElse(isComponent<T>(1), load(lanes.valueMask)), samples);

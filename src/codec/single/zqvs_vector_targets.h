@@ -1,8 +1,7 @@
 // The processors for which the codec's vector code is compiled. Include this before any Highway header.
 #pragma once
 
-// Scalable targets are disabled, because the kernels keep vectors in arrays. 512-bit vectors are only for files that
-// define HWY_WANT_AVX3_DL.
+// Scalable vectors can't be in arrays, as the codec needs. 512-bit ones are for files that define HWY_WANT_AVX3_DL.
 #ifdef HWY_WANT_AVX3_DL
 #define ZQV_UNUSED_WIDE_TARGETS HWY_AVX3
 #else
@@ -11,6 +10,5 @@
 #define HWY_DISABLED_TARGETS \
     (HWY_SSSE3 | ZQV_UNUSED_WIDE_TARGETS | HWY_SVE | HWY_SVE2 | HWY_SVE_256 | HWY_SVE2_128 | HWY_RVV)
 
-// With older compilers, Highway would use vectors of one lane, which cannot shuffle. Its emulated 128-bit vectors are
-// used instead, and the tests compare them with the other targets.
+// With older compilers, Highway would otherwise fall back to vectors of one lane, which can't shuffle.
 #define HWY_BROKEN_EMU128 0

@@ -1,5 +1,4 @@
-// The default versions of functions for which some processors have their own. The file of a processor hides these with
-// functions of the same name.
+// Codec functions for any processor. The files for certain processors hide some with faster ones of the same name.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast::any {
@@ -14,7 +13,7 @@ template <class T>
 HWY_INLINE V shiftRightByAny(V a, V counts) {
     return shiftRightBy<T>(a, counts);
 }
-/// Whether one instruction can shift half words by different counts.
+/// Whether one instruction can shift each `HalfWord` by its own count.
 inline constexpr bool kShiftsHalfWords = true;
 
 /// All ones in lanes whose bits in `kMask` are `kBits`. Only the lowest four bits can be tested.
@@ -43,43 +42,41 @@ HWY_INLINE V bitLength(V v) {
     }
 }
 
-/// Joins each pair of bytes: the lower one plus the upper one times its weight. The lower weight must be 1.
+/// Adds every two bytes, the upper one times its weight. Lower ones need the weight 1, as x86 multiplies them, too.
 HWY_INLINE V join8(V fields, V weights) {
     const V factors = sub<uint16_t>(shiftRight<uint16_t, 8>(weights), set<uint16_t>(256));
     return add<uint16_t>(fields, multiply<uint16_t>(shiftRight<uint16_t, 8>(fields), factors));
 }
-/// Like `join8`, for pairs of 16-bit numbers.
 HWY_INLINE V join16(V fields, V weights) {
     const V factors = sub<uint32_t>(shiftRight<uint32_t, 16>(weights), set<uint32_t>(65536));
     return add<uint32_t>(fields, multiply<uint32_t>(shiftRight<uint32_t, 16>(fields), factors));
 }
 
-/// The blocks with even numbers: first those of `a`, then those of `b`.
+/// The 128-bit blocks with even indices: first those of `a`, then those of `b`.
 HWY_INLINE V evenBlocks(V a, V b) {
     return hn::ConcatLowerLower(Tag<uint8_t>(), b, a);
 }
 HWY_INLINE V oddBlocks(V a, V b) {
     return hn::ConcatUpperUpper(Tag<uint8_t>(), b, a);
 }
-/// The 32-bit numbers with even indices in each block: first those of `a`, then those of `b`.
+/// The 32-bit numbers with even indices in each 128-bit block: first those of `a`, then those of `b`.
 HWY_INLINE V even32(V a, V b) {
     return bytesOf(hn::ConcatEven(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
 }
 HWY_INLINE V odd32(V a, V b) {
     return bytesOf(hn::ConcatOdd(Tag<uint32_t>(), as<uint32_t>(b), as<uint32_t>(a)));
 }
-/// Narrows 32-bit numbers in each block: first those of `a`, then those of `b`.
+/// Narrows the 32-bit numbers in each 128-bit block: first those of `a`, then those of `b`.
 HWY_INLINE V narrowTo16(V a, V b) {
     return bytesOf(hn::ConcatEven(Tag<uint16_t>(), as<uint16_t>(b), as<uint16_t>(a)));
 }
 
-/// Loads bytes, shifted up by `up` bits, which is less than 8. The free bits come from the byte before `data`. `rest`
-/// is 8 - `up`.
+/// Loads bytes, shifted up by `up` < 8 bits. The free bits come from the byte before `data`. `rest` is 8 - `up`.
 HWY_INLINE V loadShifted(const uint8_t* data, int up, int rest) {
     return bitOr(bytesOf(hn::ShiftLeftSame(as<uint64_t>(loadu(data)), up)),
                  bytesOf(hn::ShiftRightSame(as<uint64_t>(loadu(data - 1)), rest)));
 }
-/// Loads 64 bits for each half of each block. `at` returns the addresses.
+/// Loads 64 bits for each half of each 128-bit block. `at` returns their addresses.
 template <class At>
 HWY_INLINE V load64(At at) {
     return joinBlocks([&](unsigned block) HWY_ATTR {
@@ -88,8 +85,8 @@ HWY_INLINE V load64(At at) {
     });
 }
 
-/// Extracts 32 bits for each word from any bit of its block on: `bytes` selects the bytes, and `shifts` how far they
-/// are shifted down, as returned by `encodedShift`.
+/// Selects bytes by index in each 128-bit block, then shifts each 32-bit number down by its own count. `shifts` holds
+/// encodedShift(count), as processors without such shifts multiply instead.
 HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
     return shiftRightBy<uint32_t>(lookUp(packed, bytes), shifts);
 }

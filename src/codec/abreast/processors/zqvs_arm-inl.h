@@ -1,4 +1,4 @@
-// The functions for which 64-bit ARM has its own versions.
+// Faster versions of codec functions for 64-bit ARM.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {

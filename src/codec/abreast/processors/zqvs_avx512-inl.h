@@ -1,10 +1,11 @@
-// The functions for which processors with AVX-512 VBMI have their own versions.
+// Faster versions of codec functions for processors with AVX-512 VBMI.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Uses a table, because it takes long to get the result of a comparison back from a mask register.
+/// All ones in lanes whose bits in `kMask` are `kBits`. Only the lowest four bits can be tested. Uses a table, because
+/// it takes long to get the result of a comparison back from a mask register.
 template <uint8_t kMask, uint8_t kBits>
 HWY_INLINE V hasBits(V v) {
     if constexpr (sizeof(Lane) == 1) {
@@ -59,11 +60,12 @@ HWY_INLINE V loadShifted(const uint8_t* data, int up, int /*rest*/) {
     return V{_mm512_shldv_epi64(loadu(data).raw, loadu(data - 8).raw, _mm512_set1_epi64(up))};
 }
 
-/// For each byte, selects 8 bits of the same 64-bit part, from bit `starts` on. Bit numbers wrap.
+/// For each byte of a vector, returns 8 bits of the 64-bit number around it in `bits`, from bit `starts` modulo 64 on.
 HWY_INLINE V bitsAt(V bits, V starts) {
     return V{_mm512_multishift_epi64_epi8(starts.raw, bits.raw)};
 }
-/// Where each byte of a sample's fields starts, in bits, when the fields are joined without gaps, minus `down`.
+/// From which bit of a packed sample to read each byte, so that lane c gets component c. Reading starts `down` bits
+/// before the component, which puts it that many bits higher in the lane.
 HWY_INLINE V startsOf(V widths, V down = zeros()) {
     if constexpr (sizeof(Lane) == 1) {
         V sums = set<uint32_t>(0x01010100);
@@ -77,7 +79,7 @@ HWY_INLINE V startsOf(V widths, V down = zeros()) {
         return add<uint8_t>(lookUp(starts, kBoth), set<uint16_t>(8 << 8));
     }
 }
-/// For each byte, the first bit of its word in the 64-bit part.
+/// For each byte of a vector, the bit at which its word starts in the 64-bit number around it.
 inline constexpr auto kWordStarts = make<uint8_t>([](unsigned i) { return i / sizeof(Word) * kWordBits % 64; });
 
 struct Split {
@@ -105,7 +107,7 @@ struct FieldSplit {
         : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))),
           bytesAt(startsOf(widths, shifts)) {}
 
-    /// Returns the `starts` to pass to `operator()` for a word whose fields start at this bit.
+    /// Where bit `bit` of a vector's word `word` is in the 64-bit number around that word. Repeated in each byte.
     static constexpr Word startOf(unsigned word, unsigned bit) {
         return static_cast<Word>((bit + word * kWordBits % 64) * 0x0101010101010101);
     }
@@ -121,10 +123,10 @@ struct FieldSplit {
     }
 
     V mask;
-    V bytesAt;  ///< Where each byte starts in the joined fields, in bits. May wrap below 0.
+    V bytesAt;  ///< From which bit of its packed sample to read each byte. Negative numbers wrap around.
 };
 
-/// Selects from the whole vector, not only from the same block.
+/// Unlike `any::takePacked`, selects bytes from the whole vector, not only from the same 128-bit block.
 HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
     return bitsAt(V{_mm512_permutexvar_epi8(bytes.raw, packed.raw)}, shifts);
 }

@@ -1,10 +1,10 @@
-// The functions for x86 processors with only SSE4. These cannot shift lanes by different counts, and multiply instead.
+// Codec functions for processors with SSE4 but no AVX2. They multiply instead of shifting lanes by different counts.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Highway's emulation is wrong for 32-bit lanes if they are shifted by 32 or more.
+/// Gives 0 for 32-bit lanes with counts from 32 on. Highway's own shift gets these wrong with SSE4.
 template <class T>
 HWY_INLINE V shiftLeftByAny(V a, V counts) {
     const V shifted = shiftLeftBy<T>(a, counts);
@@ -16,8 +16,8 @@ HWY_INLINE V shiftRightByAny(V a, V counts) {
     return sizeof(T) != 4 ? shifted : bitAndNot(shiftRight<int32_t, 31>(counts), shifted);
 }
 
-/// Instead of shifting each word down by its own count, multiplies it by 2 to the power of 7 minus the count, then
-/// shifts all words down by 7.
+/// Selects bytes of `packed` by the indices `bytes`, then shifts each 32-bit number down by up to 7 bits, and keeps the
+/// lowest 25. SSE4 can only shift all by the same count, so this multiplies each by `encodedShift` of its count first.
 HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
     return shiftRight<uint32_t, 7>(multiply<uint32_t>(lookUp(packed, bytes), shifts));
 }
@@ -25,7 +25,7 @@ constexpr uint32_t encodedShift(unsigned bits) {
     return 128u >> bits;
 }
 
-/// A shuffle that starts at index n of this array moves bytes 8 to 15 down by n, and sets all others to 0.
+/// The 16 bytes from the n-th on are shuffle indices that move bytes 8 to 15 down by n places, and clear the others.
 inline constexpr auto kMoves = [] {
     std::array<uint8_t, 8 + 16> indices{};
     for (unsigned i = 0; i < indices.size(); ++i) {
@@ -34,13 +34,13 @@ inline constexpr auto kMoves = [] {
     return indices;
 }();
 
-/// Multiplies instead of shifting, and moves whole bytes. Factors of up to 2 to the power of 32 are halved to fit.
+/// Joins and writes eight samples of up to 16 bits for each subblock.
 template <class Places>
 HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
     PerWord moves;
     moves = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(bits));
     const V factors = shiftLeftBy<uint32_t>(set<uint32_t>(1), bits);
-    const V halfSquares = multiply<uint32_t>(factors, shiftRight<uint32_t, 1>(factors));
+    const V halfSquares = multiply<uint32_t>(factors, shiftRight<uint32_t, 1>(factors));  // Halved: 2^32 doesn't fit.
     V twos[kRegionSamples / 2];
     ZQV_UNROLL
     for (unsigned k = 0; k < kRegionSamples / 2; ++k) {

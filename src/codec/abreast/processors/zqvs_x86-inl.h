@@ -1,4 +1,4 @@
-// The functions for which all x86 processors have their own versions.
+// Codec functions that use x86 instructions, for vectors of any width.
 
 #undef ZQV_MM
 #if HWY_TARGET == HWY_AVX3_DL
@@ -21,7 +21,7 @@ HWY_INLINE V join8(V fields, V weights) {
 HWY_INLINE V join16(V fields, V weights) {
     return V{ZQV_MM(madd_epi16)(fields.raw, weights.raw)};
 }
-/// Sums each pair of bytes.
+/// Adds every two adjacent bytes, to 16-bit sums.
 HWY_INLINE V sum8(V bytes) {
     return join8(bytes, set<uint8_t>(1));
 }

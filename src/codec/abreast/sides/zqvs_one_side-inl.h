@@ -9,12 +9,12 @@ namespace {
 
 inline constexpr unsigned kSides = 1;
 inline constexpr unsigned kAbreast = kVectorBytes / sizeof(Word);  ///< The number of subblocks in a vector.
-/// The word of a vector with this subblock's sample.
+/// The index of the word with this subblock's sample in a vector.
 constexpr unsigned placeOf(unsigned subblock) {
     return subblock;
 }
 
-/// Vectors have only one side here, so the functions that copy or join sides return their argument.
+/// Returns `v`, since only the vectors of `zqvs_two_sides-inl.h` have a left and a right side.
 HWY_INLINE V leftSide(V v) {
     return v;
 }
@@ -43,7 +43,7 @@ HWY_INLINE V loadNumbers(const T* numbers) {
     }
 }
 
-/// The order of a macroblock's subblocks in vectors, which here is the stored order.
+/// The order of a macroblock's subblocks in vectors: the same as in the compressed data.
 class SubblockNumbering {
 public:
     HWY_INLINE explicit SubblockNumbering(const Macroblock& /*macroblock*/) {}
@@ -55,8 +55,8 @@ public:
     }
 };
 
-/// Reads the subblocks of a macroblock. Those that are not fully valid are left to the single coder. For them, this
-/// reads the first subblock, which must be fully valid.
+/// Reads a macroblock's pixels for the encoder. Subblocks that an edge of the picture cuts are left to `SingleCoder`.
+/// In their place, this reads the first subblock again, which must be whole.
 class SourceRows {
 public:
     HWY_INLINE SourceRows(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
@@ -77,7 +77,7 @@ public:
         }
     }
 
-    /// Puts the samples in stored order.
+    /// Sets `samples[i]` to the i-th sample of each subblock, counted in the order of the compressed format.
     template <CodecClass kClass>
     HWY_INLINE void read(unsigned samplesPerPixel, V* samples) const {
         static constexpr auto kPairs = [] {
@@ -121,7 +121,7 @@ private:
     /// The number of samples in a row of a subblock or, with four samples per pixel, in half a row.
     static constexpr unsigned kRun = 8;
 
-    /// Stored order alternates between two rows, with two pixels from each.
+    /// The index in the compressed format of a subblock's sample `run * kRun + x`, which is counted row by row.
     static constexpr unsigned storedIndexOf(unsigned run, unsigned x, unsigned samplesPerPixel) {
         const unsigned column = samplesPerPixel == 4 ? run % 2 : x / (2 * samplesPerPixel);
         const unsigned row = samplesPerPixel == 4 ? run / 2 : run;
@@ -133,8 +133,7 @@ private:
     size_t stride_;
 };
 
-/// Stores what each stream contains before its residuals. `frontOf` computes this for several subblocks at once, and
-/// gets a function that selects their numbers from two vectors.
+/// Stores the fields that precede the residuals in each subblock's stream.
 template <class FrontOf>
 HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     inHalves([&](unsigned first, auto take) ZQV_STEP {
@@ -150,24 +149,23 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     });
 }
 
-/// The residuals of each subblock, region by region. They start with a whole byte.
+/// Has the packed residuals of each subblock in a row of `bytes`, from byte `kStart` on.
 struct PackedResiduals {
-    /// The number of zero bytes before the residuals, for the part of the stream that comes before them.
+    /// How many zero bytes precede each subblock's residuals. `writeStream` puts the stream's first fields there.
     static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
 
-    /// Clears the bytes around the residuals. Each region ends with a whole byte, as eight samples of n bits take n
-    /// bytes.
+    /// Zeroes `kStart` bytes before each subblock's residuals and one behind them. `ends` has the residuals' sizes.
     template <bool /*kIsAny*/>
     HWY_INLINE void finish(const V (* /*blocks*/)[kAbreast], const V* /*sampleBits*/, const PerWord& ends) {
         for (unsigned i = 0; i < kAbreast; ++i) {
             for (unsigned at = 0; at < kStart; at += kVectorBytes) {
                 storeu(bytes[i] + at, zeros());
             }
-            bytes[i][kStart + ends.of[i]] = 0;  // The stream may use only a part of this byte.
+            bytes[i][kStart + ends.of[i]] = 0;  // `writeStream` can shift bits of this byte into the stream.
         }
     }
 
-    /// `room` is the number of bytes that may be written, including those of later streams.
+    /// Writes up to `room` bytes at `data`, even if the stream is shorter. Later streams then overwrite the rest.
     template <CodecClass kClass, class Streams>
     HWY_INLINE void writeStream(const Streams& streams, unsigned i, bool /*isAny*/, size_t room, uint8_t* data) const {
         constexpr size_t kMost = kInfoOf<kClass>.rawBytes, kSure = std::min(kMost, 64 * sizeof(Lane));
@@ -197,19 +195,20 @@ struct PackedResiduals {
             std::memcpy(data, copy, size);
         }
     }
-    /// The number of bytes behind a stream that are set to 0.
+    /// The number of bytes behind a stream that `writeStream` always sets to 0.
     static constexpr size_t kClearBytes = 0;
 
     alignas(std::max<size_t>(kVectorBytes, 32)) uint8_t bytes[kAbreast][2 * kStart + kSubblockSamples * sizeof(Word)];
 };
 
-/// Writes a region's residuals, which start at byte `start` of each subblock's residuals.
+/// Writes eight residuals of each subblock to `PackedResiduals`, from byte `start` of the subblock's residuals on.
 class RegionPlaces {
 public:
     HWY_INLINE RegionPlaces(PackedResiduals& packed, const PerWord& start, V* /*blocks*/)
         : packed_(packed), start_(start) {}
 
-    /// The blocks belong to `subblock` and every `kWordsOfBlock`th subblock behind it.
+    /// Stores the first 128-bit block for `subblock`, and each next one for the subblock `kWordsOfBlock` further on, as
+    /// samples were only transposed within such blocks.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
         ZQV_UNROLL
         for (unsigned block = 0; block < kBlocks; ++block, subblock += kWordsOfBlock) {
@@ -223,14 +222,14 @@ private:
     const PerWord& start_;
 };
 
-/// Extracts a region's samples from each subblock's stream, for 8-bit lanes.
+/// Reads eight samples of each subblock from its compressed stream, for components of up to 8 bits.
 class SamplesOf8Bits {
 public:
-    /// The maximum size of a sample that fits 32 bits, wherever it starts in the first byte.
+    /// The size of the largest sample that fits 32 bits if it starts at any bit of a byte.
     static constexpr unsigned kMostBits = 25;
 
     HWY_INLINE SamplesOf8Bits() {}  // NOLINT: a defaulted constructor is not compiled for this target
-    /// `position` is in bits from the start of the slot.
+    /// Each subblock's samples start at bit `position` of the compressed macroblock, and have `sampleBits` bits.
     HWY_INLINE SamplesOf8Bits(V position, V sampleBits) {
         const V start = shiftRight<uint32_t, 3>(position), row = bitAnd(position, set<uint32_t>(7));
         first_ = start;
@@ -254,11 +253,10 @@ public:
     }
 
 private:
-    /// How to extract samples of a certain width, if the first starts at a certain bit of its byte. The last four
-    /// samples are loaded separately, `width / 2` bytes further on.
+    /// How to extract eight samples of one width, four from each of two loads, if the first starts at a certain bit.
     struct Extraction {
-        uint8_t bytes[4 * kRegionSamples];  ///< Indices in a block, or 0x80 for 0.
-        uint32_t shifts[kRegionSamples];    ///< How far each word is shifted down, as returned by `encodedShift`.
+        uint8_t bytes[4 * kRegionSamples];  ///< Which of the 16 loaded bytes to take, or 0x80 for a zero byte.
+        uint32_t shifts[kRegionSamples];    ///< How far each sample is shifted down, as returned by `encodedShift`.
     };
     alignas(64) static constexpr auto kExtractions = [] {
         std::array<Extraction, 8 * 32 + 1> result{};
@@ -277,11 +275,11 @@ private:
         return result;
     }();
 
-    PerWord first_, last_;  ///< The offsets in the slot from which the first and the last four samples are loaded.
-    PerWord extraction_;    ///< The offset in `kExtractions`, in bytes.
+    PerWord first_, last_;  ///< Byte offsets of the first and the last four samples in the compressed data.
+    PerWord extraction_;    ///< The byte offset of the `Extraction` to use in `kExtractions`.
 };
 
-/// Extracts a region's samples from each subblock's stream, for 16-bit lanes.
+/// Reads eight samples of each subblock from its compressed stream, for components of up to 16 bits.
 class SamplesOf16Bits {
 public:
     static constexpr unsigned kMostBits = 57;
@@ -295,7 +293,7 @@ public:
         for (unsigned k = 0; k < kRegionSamples; ++k) {
             alignas(kVectorBytes) uint64_t starts[kAbreast];
             hn::Store(as<uint64_t>(shiftRight<uint64_t, 3>(position)), Tag<uint64_t>(), starts);
-            // Like `load64`, but the loads do not depend on each other.
+            // `load64` would be slower, as its second load waits for its first.
             const V words = joinBlocks([&](unsigned block) HWY_ATTR {
                 const auto load = [&](unsigned half)
                                       HWY_ATTR { return hn::LoadU(kWord, slot + starts[2 * block + half]); };
@@ -318,8 +316,7 @@ HWY_INLINE V loadForSides(At at) {
     return loadBlocks(at);
 }
 
-/// How to extract the eight slots at the end of a lossy quarter to a word each, if they have a certain width. Each part
-/// fills one vector, from a window of 16 bytes.
+/// How to extract the eight samples of a quarter of a lossy subblock, if each has a certain number of bits.
 struct SlotWindow {
     static constexpr unsigned kMostBits = mostSlotBits(kLaneBits);
     static_assert(kWordsOfBlock * kMostBits + 7 <= 8 * kReadBytes);
@@ -331,10 +328,10 @@ struct SlotWindow {
                 for (unsigned slot = 0; slot < kRegionSamples; ++slot) {
                     Part& part = windows[width].parts[slot / kWordsOfBlock];
                     const unsigned word = slot % kWordsOfBlock;
-                    const int bit = static_cast<int>((kRegionSamples - slot) * width);  // Counted back from the end.
+                    const int bit = static_cast<int>((kRegionSamples - slot) * width);  // Counted from the data's end.
                     if (word == 0) {
-                        // The first slot may start up to a byte before its quarter. It is empty then, so that byte is
-                        // not needed.
+                        // Eight samples take `width` bytes. If this is odd and above 16, the samples are quantised, and
+                        // only the last seven are stored. So the first byte isn't needed, and may lie before the data.
                         part.before = std::max(kReadBytes, slot == 0 ? static_cast<int>(width & ~1u) : (bit + 7) / 8);
                     }
                     const int start = 8 * part.before - bit;
@@ -353,17 +350,19 @@ struct SlotWindow {
     struct Part {
         uint8_t bytes[kReadBytes];
         Word starts[kWordsOfBlock];
-        int before;  ///< The start of the bytes to read, counted back from the quarter's end.
+        int before;  ///< Reading starts this many bytes before the end of the samples.
     } parts[kRegionVectors];
 };
 
-/// Extracts the samples of lossy quarters: seven slots behind an empty one, or the eight samples of a fallback.
+/// Extracts eight values from each quarter of a lossy subblock: eight truncated samples, or seven quantised ones after
+/// a value to be ignored.
 struct QuarterSlots {
     HWY_INLINE QuarterSlots() {}  // NOLINT
-    /// `bits` is the size of a slot in each quarter. The slots end `ends` bytes behind the quarter's start.
+    /// For each quarter of a subblock, `bits` is the size of a sample, and `ends` the byte offset at which they end.
     HWY_INLINE QuarterSlots(V bits, V ends, size_t /*pitch*/) : bits(bits), ends(ends) {}
 
-    /// Extracts the samples of the quarters in word `kWord` of each block. `at` returns where these quarters start.
+    /// For each 128-bit block, extracts the samples of a subblock's quarter, which is stored at `at(block)`. Word
+    /// `kWord` of the block has the quarter's values in `bits` and `ends`.
     template <bool kIsShort, unsigned kWord, class At>
     HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
         const SlotWindow* windows[kBlocks];
@@ -391,8 +390,7 @@ struct QuarterSlots {
     V bits, ends;
 };
 
-/// Collects a sample of each of several quarters in one vector. `indices` selects 32-bit numbers, from `startOfQuarter`
-/// on.
+/// Joins the first samples of all quarters of the subblocks at `indices`. `samples[i]` has sample i of each subblock.
 HWY_INLINE V takeQuarters(const V* samples, V indices) {
     const auto of = [&](unsigned quarter) HWY_ATTR { return take32(samples[quarter * kRegionSamples], indices); };
     const V lower = oddEven<Word>(of(1), of(0));
@@ -407,7 +405,7 @@ constexpr unsigned startOfQuarter(unsigned /*quarter*/) {
     return 0;
 }
 
-/// Writes a region for `TargetRows::write` in longer pieces. Returns false if that is not possible.
+/// Returns false: only vectors with two samples of each subblock can be written with fewer, longer stores.
 template <size_t kSampleBytes, class Rows>
 HWY_INLINE bool writeJoined(const Rows& /*rows*/, unsigned /*region*/, V* /*samples*/, V* /*before*/) {
     return false;

@@ -1,6 +1,5 @@
-// Loads and stores vectors with two samples of each subblock: one on the left side, from the subblock's left half, and
-// one on the right side, from its right half. Values for whole subblocks are the same on both sides. Functions without
-// a comment have the same contract as in `zqvs_one_side-inl.h`.
+// Loads and stores vectors with a sample of each subblock's left half on the left side, and of its right half on the
+// right side. Values for whole subblocks are on both. `zqvs_one_side-inl.h` explains functions without a comment.
 
 #include "codec/format/zqvs_macroblock.h"
 #include "codec/format/zqvs_quarter_bounds.h"
@@ -11,12 +10,12 @@ namespace {
 
 inline constexpr unsigned kSides = 2;
 inline constexpr unsigned kAbreast = 8;
-/// The word of a vector with this subblock's sample. The sides alternate, block by block.
+/// The index in a vector of the word for a subblock's left half or, if `side` is 1, for its right half.
 constexpr unsigned placeOf(unsigned subblock, unsigned side = 0) {
     return subblock / 4 * 8 + side * 4 + subblock % 4;
 }
 
-/// Copies the left side to the right one.
+/// Copies the word for each subblock's left half over that for its right half.
 HWY_INLINE V leftSide(V v) {
     return V{_mm512_shuffle_i64x2(v.raw, v.raw, 0xA0)};
 }
@@ -45,7 +44,7 @@ HWY_INLINE V loadNumbers(const int16_t* numbers) {
         make<uint8_t>([](unsigned i) { return i % 4 < 2 ? i / 32 * 8 + i % 16 / 4 * 2 + i % 2 : 0x80; });
     return lookUp(hn::LoadDup128(Tag<uint8_t>(), reinterpret_cast<const uint8_t*>(numbers)), kBytes);
 }
-/// Loads a block for every four subblocks, and repeats it on both sides.
+/// Loads a word for each subblock, 16 bytes for every four, and puts it in the words for its left and right half.
 template <class At>
 HWY_INLINE V loadForSides(At at) {
     const auto load = [&](unsigned i) HWY_ATTR { return hn::LoadDup128(Tag<uint8_t>(), at(i)).raw; };
@@ -63,7 +62,7 @@ HWY_INLINE void storeHalves(V v, At at) {
     hn::StoreU(hn::LowerHalf(v), half, at(0));
     hn::StoreU(hn::UpperHalf(half, v), half, at(1));
 }
-/// Returns block `first` of `a` and of `b`, then block `first + kStep` of `a` and of `b`.
+/// Joins four 128-bit blocks: number `first` of `a` and of `b`, then number `first + kStep` of `a` and of `b`.
 template <unsigned kStep>
 HWY_INLINE V zipBlocks(V a, V b, unsigned first) {
     static constexpr auto kIndices =
@@ -71,16 +70,15 @@ HWY_INLINE V zipBlocks(V a, V b, unsigned first) {
     return takeFromBoth(a, b, add<uint32_t>(kIndices, set<uint32_t>(first * 4)));
 }
 
-/// The order of a macroblock's subblocks in vectors. Vectors are loaded from whole rows, so the left subblocks come
-/// first, and their right neighbours have the same places in the second half.
+/// The order of a macroblock's subblocks in vectors: the left one of each adjacent pair, then the right ones.
 class SubblockNumbering {
 public:
     HWY_INLINE explicit SubblockNumbering(const Macroblock& macroblock)
         : subblocks_(kSubblocks[macroblock.positions[1].x == 0].data()) {}
 
-    /// Where the subblock at place `number` in the vectors comes in stored order.
+    /// The index in the compressed macroblock of the subblock with index `number` in the vectors.
     HWY_INLINE unsigned operator[](unsigned number) const { return subblocks_[2 * number] / 2; }
-    /// Reorders values from stored order to the order in vectors.
+    /// Puts the subblocks' values from the order of the compressed macroblock into that of the vectors.
     template <class Values>
     HWY_INLINE Values arrange(Values values) const {
         const hn::FixedTag<int16_t, kAbreast> lanes;
@@ -88,7 +86,7 @@ public:
         return hn::TableLookupBytes(values, indices);
     }
 
-    /// The place of each stored subblock in the vectors: if subblocks are stored row by row, and if column by column.
+    /// Each stored subblock's index in the vectors: first if subblock 1 is right of subblock 0, then if it is below it.
     static constexpr uint8_t kNumbers[][kAbreast] = {{0, 4, 1, 5, 2, 6, 3, 7}, {0, 1, 4, 5, 2, 3, 6, 7}};
 
 private:
@@ -101,10 +99,10 @@ private:
         return bytes;
     }();
 
-    const uint8_t* subblocks_;  ///< Byte indices, for shuffling 16-bit values.
+    const uint8_t* subblocks_;  ///< The byte indices with which `arrange` shuffles 16-bit values.
 };
 
-/// Reads the subblocks of a macroblock. This reads whole rows, so a macroblock that is not fully valid is copied first.
+/// Reads a macroblock's pixels for the encoder in whole rows, from a copy if an edge of the picture cuts it.
 class SourceRows {
 public:
     HWY_INLINE SourceRows(const Macroblock& macroblock, unsigned first, const uint8_t* pixels, size_t stride,
@@ -130,8 +128,7 @@ public:
         toThird_ = grid.offsetOf(positions_[4]) - start;
     }
 
-    /// Puts the samples in stored order. Every second subblock is the right neighbour of the one before, and is in the
-    /// right half of the vectors.
+    /// Sets `samples[i]` to samples i and i + 16 of each subblock, counted in the order of the compressed format.
     template <CodecClass kClass>
     HWY_INLINE void read(unsigned samplesPerPixel, V* samples) const {
         constexpr size_t kBytes = kInfoOf<kClass>.sampleBytes;
@@ -168,7 +165,7 @@ public:
         }
     }
 
-    /// The number of a stored subblock in the vectors.
+    /// The index in the vectors of the subblock with index `i` in the compressed macroblock.
     HWY_INLINE unsigned numberOf(unsigned i) const { return numbers_[i]; }
     HWY_INLINE const uint8_t* rowsOf(unsigned i, const uint8_t* pixels, const Macroblock::Grid& grid) const {
         return pixels + grid.offsetOf(positions_[i]);
@@ -180,8 +177,9 @@ private:
     const Position* positions_;
     const uint8_t* numbers_;
     const uint8_t* rows_;
-    size_t stride_, toSecond_, toThird_;     ///< The distances to the next row, and to subblock pairs 2 and 3.
-    uint8_t copy_[kMaxMacroblockBytes / 4];  // The maximum for 8-bit components.
+    /// Distances in bytes: to the next row, and from the first pair of adjacent subblocks to the second and the third.
+    size_t stride_, toSecond_, toThird_;
+    uint8_t copy_[kMaxMacroblockBytes / 4];  // Components have up to 8 bits here, not 32.
 };
 
 template <class FrontOf>
@@ -193,13 +191,14 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     storeu(fronts[4], interleaveUpper<uint64_t>(front.low, front.high));
 }
 
-/// The residuals of each subblock, region by region. The first begins at bit 0 of `bytes`, and zeros follow the last.
+/// Has the packed residuals of each subblock at the start of a row of `bytes`, with zeros behind.
 struct PackedResiduals {
-    /// Joins the used bytes of each subblock's regions. `regions` has the first and the second region of each side, and
-    /// `bits` the size of their samples.
+    /// Joins each subblock's residuals without gaps. `regions[0]` has those of the first eight samples in each half of
+    /// the subblock, and `regions[1]` those of the last eight. `bits` has the size of one residual.
     template <bool kIsAny>
     HWY_INLINE void finish(const V (*regions)[kAbreast], const V* bits, const PerWord& /*ends*/) {
-        // Eight samples of n bits take n bytes.
+        // Eight residuals of n bits take n bytes, so `(1 << n) - 1` has a bit for each of these bytes. Unless `kIsAny`,
+        // n is at most 16, and the masks for `bits[0]` and `bits[1]` share one number.
         const V one = set<uint32_t>(1), next = set<uint32_t>(kIsAny ? 1 : 1 << 16);
         const V used = sub<uint32_t>(shiftLeftBy<uint32_t>(one, bits[0]), one);
         const V usedNext = sub<uint32_t>(shiftLeftBy<uint32_t>(next, bits[1]), next);
@@ -269,7 +268,7 @@ struct PackedResiduals {
     alignas(kVectorBytes) uint8_t bytes[kAbreast][kSubblockSamples * sizeof(Word)];
 };
 
-/// Keeps a region's residuals until `PackedResiduals::finish` joins all regions.
+/// Keeps eight residuals of each subblock's left and right half, until `PackedResiduals::finish` packs them.
 class RegionPlaces {
 public:
     HWY_INLINE RegionPlaces(PackedResiduals& /*packed*/, const PerWord& /*start*/, V* blocks) : blocks_(blocks) {}
@@ -282,10 +281,10 @@ private:
     V* const blocks_;
 };
 
-/// Extracts a region's samples from each subblock's stream.
+/// Reads eight samples of each subblock's left half, and eight of its right half, from the compressed streams.
 class PackedSamples {
 public:
-    /// The maximum size of a sample if two must fit 64 bits, wherever they start in the first byte.
+    /// The size of the largest samples of which two fit 64 bits if the first starts at any bit of a byte.
     static constexpr unsigned kMostBits = 28;
 
     HWY_INLINE PackedSamples() {}  // NOLINT: a defaulted constructor is not compiled for this target
@@ -310,10 +309,10 @@ public:
     }
 
 private:
-    /// How to extract samples of a certain width, if the first starts at a certain bit of its byte.
+    /// How to extract eight samples of a certain width, if the first starts at a certain bit of its byte.
     struct Extraction {
-        uint8_t bytes[4 * kRegionSamples];   ///< Indices of the eight bytes with each pair of samples.
-        uint8_t shifts[4 * kRegionSamples];  ///< The first bit of each byte of each sample.
+        uint8_t bytes[4 * kRegionSamples];   ///< For every two samples, the indices of the 8 bytes with them.
+        uint8_t shifts[4 * kRegionSamples];  ///< At which of the 64 bits loaded for a sample each of its bytes starts.
     };
     alignas(64) static constexpr auto kExtractions = [] {
         std::array<Extraction, 8 * 32 + 1> result{};
@@ -330,16 +329,15 @@ private:
         return result;
     }();
 
-    PerWord first_;       ///< The offset in the slot from which the samples are loaded.
-    PerWord extraction_;  ///< The offset in `kExtractions`, in bytes.
+    PerWord first_;       ///< The byte offset of the samples in the macroblock's compressed data.
+    PerWord extraction_;  ///< The byte offset of the `Extraction` to use in `kExtractions`.
 };
 
-/// Extracts the samples of lossy quarters: seven slots behind an empty one, or the eight samples of a fallback. All
-/// quarters of a subblock are in two vectors, one from its start and one up to its end.
+/// Extracts the truncated or quantised samples of lossy subblocks from the first and last 64 bytes of each.
 struct QuarterSlots {
     HWY_INLINE QuarterSlots() {}  // NOLINT
     HWY_INLINE QuarterSlots(V bits, V ends, size_t pitch) : toBack(kRegions * pitch - kVectorBytes) {
-        // The byte indices of the second vector follow those of the first, and wrap.
+        // A subblock's last two quarters have negative byte indices, which count back from its end.
         static constexpr auto kPitches = make<uint32_t>([](unsigned i) {
             const unsigned quarter = quarterOf(0, i / 4);
             return quarter < kRegions / 2 ? quarter : quarter - kRegions;
@@ -373,9 +371,9 @@ struct QuarterSlots {
         }
     }
 
-    V pairsAt;                   ///< The first byte of each pair of slots.
-    V startsAt[kRegionVectors];  ///< The first bit of each slot, counted from its pair's first byte.
-    size_t toBack;               ///< The distance from the first vector to the second.
+    V pairsAt;                   ///< For every two samples, the index of their first byte.
+    V startsAt[kRegionVectors];  ///< The first bit of each sample, counted from the byte in `pairsAt`.
+    size_t toBack;               ///< The offset of a subblock's last 64 bytes.
 };
 
 HWY_INLINE V takeQuarters(const V* samples, V indices) {
@@ -385,11 +383,11 @@ constexpr unsigned startOfQuarter(unsigned quarter) {
     return placeOf(0, quarter / 2) + quarter % 2 * kVectorBytes / sizeof(Word);
 }
 
-/// Writes the two rows of a region. Each row is one or two words with several samples. Both sides of a subblock and of
-/// its neighbour are in the same row.
+/// Writes two rows of four samples of each subblock's left and right half. `words` has `kSampleBytes` vectors per row.
 template <size_t kSampleBytes, class Rows>
 HWY_INLINE void writeRows(const Rows& rows, unsigned region, const V* words) {
-    constexpr unsigned kWords = kSampleBytes, kPlaces = 4 / kWords;  // Words per row, and target addresses per vector.
+    // A row of four samples has `kWords` words, and each vector is written to `kPlaces` addresses.
+    constexpr unsigned kWords = kSampleBytes, kPlaces = 4 / kWords;
     ZQV_UNROLL
     for (unsigned i = 0; i < 2 * kWords; ++i) {
         static constexpr auto kIndices = make<uint32_t>(
@@ -411,8 +409,8 @@ HWY_INLINE void writeRows(const Rows& rows, unsigned region, const V* words) {
     }
 }
 
-/// Joins pieces of 16 bytes and writes them. The first four vectors have the region's upper row, the others its lower
-/// row.
+/// Writes two rows of four 32-bit samples of each subblock's left and right half. The first half of `pieces` has the
+/// upper rows, the second the lower ones. `before` may keep rows, to write them with the next region's.
 template <class Rows>
 HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V* before) {
     const size_t toLower = rows.toLower, toRight = rows.toRight();
@@ -420,13 +418,13 @@ HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V*
     for (unsigned i = 0; i < kWordsOfBlock; ++i) {
         const V upper = pieces[i], lower = pieces[i + kWordsOfBlock];
         uint8_t* const to = rows.at(i, region);
-        if (rows.samplesPerPixel == 1) {  // Both sides of two neighbouring subblocks are in one row.
+        if (rows.samplesPerPixel == 1) {  // A vector has a whole row of two adjacent subblocks.
             storeu(to, upper);
             storeu(to + toLower, lower);
-        } else if (rows.samplesPerPixel == 4) {  // The region's lower row is behind its upper one.
+        } else if (rows.samplesPerPixel == 4) {  // The upper and the lower row are adjacent in memory.
             storeu(to, zipBlocks<1>(upper, lower, 0));
             storeu(to + kVectorBytes, zipBlocks<1>(upper, lower, 2));
-        } else if (region == 0) {  // Written with the next region.
+        } else if (region == 0) {  // These rows continue in region 1, whose call writes both parts.
             before[i] = upper;
             before[i + kWordsOfBlock] = lower;
         } else {

@@ -4,24 +4,25 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// The number of vectors for a region's samples, if each block has samples of one region.
+/// How many vectors hold the eight samples of a subblock's quarter, if each 128-bit block is for another quarter.
 inline constexpr unsigned kRegionVectors = kRegionSamples / kWordsOfBlock;
-/// A subblock's quarters are processed in this many sets, with one quarter for each block of a vector.
+/// In how many steps a subblock's four quarters are processed, with one quarter in each 128-bit block of a vector.
 inline constexpr unsigned kSets = kRegions / kBlocks;
-/// The number of the quarter in a block of a set. Quarters that are neighbours in a row are in neighbouring blocks.
+/// A vector holds one of `kSets` sets of a subblock's quarters. Returns the quarter in its 128-bit block `block`.
 constexpr unsigned quarterOf(unsigned set, unsigned block) {
     return set % kSets + block * 2 % kRegions + block / 2;
 }
 
-/// The minimum size of a read. Shorter quarters are copied first, so that no read leaves the data.
+/// The least number of bytes that are read of a lossy subblock's quarter. Shorter quarters are copied first, so that
+/// nothing behind the compressed data is read.
 inline constexpr int kReadBytes = 16;
 
 /// 128 bits for each subblock, in two vectors with 64 bits each.
 struct Bits128 {
     V low, high;
 };
-/// Calls `step` twice: for the first two of every four subblocks, and for the last two. Passes the number of the first
-/// of these subblocks, and a function that joins their 32-bit numbers from two vectors to 64 bits.
+/// Handles every four subblocks two at a time: `step(0, join)` is for the first two, `step(2, join)` for the others.
+/// `join(a, b)` returns a 64-bit number for each of the two: its 32-bit number in `a`, and that in `b` above it.
 template <class Step>
 HWY_INLINE void inHalves(Step step) {
     step(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });
@@ -41,7 +42,7 @@ HWY_INLINE V take32(V v, V indices) {
     return bytesOf(hn::TableLookupLanes(as<uint32_t>(v), hn::IndicesFromVec(Tag<uint32_t>(), as<uint32_t>(indices))));
 }
 
-/// Transposes the 32-bit numbers of each block.
+/// Transposes the 4 x 4 numbers of 32 bits that the vectors have in each 128-bit block.
 HWY_INLINE void transposeBlocks(V& a, V& b, V& c, V& d) {
     const V ab = interleaveLower<uint32_t>(a, b), cd = interleaveLower<uint32_t>(c, d);
     const V ab2 = interleaveUpper<uint32_t>(a, b), cd2 = interleaveUpper<uint32_t>(c, d);
@@ -59,7 +60,7 @@ HWY_INLINE void transposeWords(V* v) {
         v[0] = first;
     }
 }
-/// Transposes the 32-bit numbers of four vectors or, if they have several blocks, of eight.
+/// Transposes the 32-bit numbers of four vectors or, if these have more than 128 bits, of eight.
 HWY_INLINE void transpose(V* v) {
     transposeBlocks(v[0], v[1], v[2], v[3]);
     if constexpr (kBlocks > 1) {

@@ -1,10 +1,10 @@
-// Joins the fields of a sample to one number, and splits them again.
+// Joins the components of a sample to one number without gaps, and splits such numbers again.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// Sums the two components in each half of a sample.
+/// For each sample, returns the sum of its first two components, and that of its last two.
 HWY_INLINE V sumHalves(V values) {
     return sizeof(Lane) == 1 ? sum8(values) : sum16(values);
 }
@@ -17,13 +17,13 @@ HWY_INLINE V sumComponents(V values) {
     }
 }
 
-/// Joins the fields of each sample without gaps, the first one lowest. A field must be 0 above its width.
+/// Joins the components of each sample without gaps, the first one lowest. A component must be 0 above its width.
 HWY_INLINE V joinComponents(V fields, V widths) {
     const V lowerLane = set<HalfWord>(lowOnes(kLaneBits)), lowerPair = set<Word>(lowOnes(kWordBits / 2));
     const V second = shiftRight<HalfWord, kLaneBits>(fields);
     V pairs = bitAnd(fields, lowerLane);
     if constexpr (sizeof(Lane) == 1) {
-        // The factors are stored minus 1, to fit a byte.
+        // Powers of 2, stored minus 1 so that even 2^8 fits a byte. Components here have at most 8 bits.
         static constexpr auto kFactors = make<uint8_t>([](unsigned i) { return (1u << i % 16) - 1; });
         const V factors = add<uint16_t>(bitAnd(lookUp(kFactors, widths), lowerLane), set<uint16_t>(1));
         pairs = add<uint16_t>(pairs, multiply<uint16_t>(second, factors));
@@ -46,7 +46,7 @@ HWY_INLINE V joinLanes(V lanes) {
         return add<Word>(bitAnd(pairs, set<Word>(UINT32_MAX)), upper);
     }
 }
-/// Like `joinComponents`, for constant widths. A field of width 0 may have any value.
+/// Joins the components of each sample without gaps, the first one lowest. One of width 0 may have any value.
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V joinFields(V fields) {
     constexpr auto factorOf = [](unsigned c, unsigned bits) { return kWidths[c] == 0 ? 0 : 1u << bits; };
@@ -57,10 +57,9 @@ HWY_INLINE V joinFields(V fields) {
 namespace any {
 namespace {
 
-// Splits samples into components with shifts. AVX-512 has its own versions of these types, which select any bits.
+// AVX-512 has its own `Split` and `FieldSplit`, since it can select any bits with one instruction.
 
-/// Converts shift counts to the second argument of `scale`. Many processors cannot shift 16-bit numbers by different
-/// counts, so these are multiplied by powers of 2.
+/// `scale(v, scaleFor(n))` is v << n. 16-bit numbers are multiplied, as few processors shift each by its own count.
 HWY_INLINE V scaleFor(V counts) {
     if constexpr (sizeof(HalfWord) == 4) {
         return counts;
@@ -97,7 +96,7 @@ struct Split {
 
     V thirdUp, secondScale, mask;
 };
-/// Like `Split`, for constant widths.
+/// Splits each sample into its components, which have constant widths and no gaps between them.
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V split(V samples) {
     static constexpr auto kScale = make<HalfWord>([](unsigned i) {
@@ -109,7 +108,7 @@ HWY_INLINE V split(V samples) {
     return bitAnd(oddEven<Lane>(scale(pairs, kScale), pairs), kMask);
 }
 
-/// Like `Split`, but the fields can start at any bit of a word, and each one is shifted up in its lane.
+/// Splits words into components that start at any bit, and shifts each up in its lane by its count in `shifts`.
 struct FieldSplit {
     HWY_INLINE FieldSplit() {}  // NOLINT
     HWY_INLINE FieldSplit(V widths, V shifts)

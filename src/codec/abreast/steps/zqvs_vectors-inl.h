@@ -1,14 +1,13 @@
-// Vectors of any width, and functions that work lane by lane. A component is a lane, and a sample is a word of four
-// lanes.
+// Vectors of any width, and functions for their lanes. A lane has a component, and a word of four lanes a sample.
 
 #ifndef ZQV_UNROLL
 #define ZQV_UNROLL _Pragma("GCC unroll 32")
 #endif
 
-// ZQV_STAGE marks the main functions of the encoder. The functions for a pixel class are next to each other in memory,
-// in the order of `encoderOf`, because they only just fit the instruction cache. They start at cache lines, so that
-// changes elsewhere do not move their loops. Don't use it for functions that are called while vectors are in use: the
-// caller would be compiled first, and save all vector registers.
+// Marks the encoder's main functions. Those for one pixel format only just fit the instruction cache, so they must be
+// adjacent in memory. They start at cache lines, so that changes elsewhere don't shift their loops. Don't mark
+// functions that are called while vectors are in use: callers are compiled first, can't know yet which registers those
+// functions change, and so save all vectors.
 #undef ZQV_STAGE
 #if __has_attribute(no_reorder)
 #define ZQV_STAGE HWY_NOINLINE __attribute__((no_reorder, aligned(64)))
@@ -16,7 +15,7 @@
 #define ZQV_STAGE HWY_NOINLINE
 #endif
 
-#undef ZQV_STEP  // Behind a lambda's parameters, makes it inline.
+#undef ZQV_STEP  // Written behind the parameters of a lambda, this makes it inline.
 #define ZQV_STEP HWY_ATTR __attribute__((always_inline))
 
 HWY_BEFORE_NAMESPACE();
@@ -64,7 +63,7 @@ constexpr Lanes<T> make(Value valueOf) {
     }
     return result;
 }
-/// Repeats each component's value in all samples.
+/// Makes a vector in which component `c` of every sample is `valueOf(c)`.
 template <class Value>
 constexpr Lanes<Lane> makePerComponent(Value valueOf) {
     return make<Lane>([=](unsigned i) { return valueOf(i % kMaxComponents); });
@@ -96,9 +95,8 @@ HWY_INLINE V zeros() {
     return hn::Zero(Tag<uint8_t>());
 }
 
-// Defines functions that combine two vectors lane by lane. The parameters are the name, the default type of lane, and
-// Highway's name, or an operator where a compiler might not inline that. `multiplyHigh` returns the upper halves of the
-// products. Shifting by a lane's width or more gives 0.
+// Defines a function that combines two vectors lane by lane. `step` is Highway's function, or an operator where a
+// compiler might not inline that. Shifts by a lane's width or more give 0, but see `shiftLeftByAny`.
 #undef ZQV_LANE_BY_LANE
 #define ZQV_LANE_BY_LANE(name, DefaultLane, step)     \
     template <class T = DefaultLane>                  \
@@ -148,14 +146,14 @@ template <class T>
 HWY_INLINE V oddEven(V odd, V even) {
     return bytesOf(hn::OddEven(as<T>(odd), as<T>(even)));
 }
-/// Looks up bytes of the same block. Indices are below 16, or have their highest bit set to get 0.
+/// Looks bytes up in their 128-bit block of `table`, by indices below 16. Those with the highest bit set give 0.
 HWY_INLINE V lookUp(V table, V indices) {
     return hn::TableLookupBytesOr0(table, indices);
 }
 HWY_INLINE V select(V mask, V yes, V no) {
     return hn::IfVecThenElse(mask, yes, no);
 }
-/// The mask can select single bits, not only whole lanes.
+/// Selects single bits: those of `yes` where `mask` is 1, and those of `no` where it is 0.
 HWY_INLINE V selectBits(V mask, V yes, V no) {
     return bitOr(bitAnd(mask, yes), bitAndNot(mask, no));
 }
@@ -230,7 +228,7 @@ HWY_INLINE auto joinBlocks(Load load, unsigned first = 0) {
                            joinBlocks<kBytes / 2>(load, first));
     }
 }
-/// `at` returns the address of each block.
+/// Loads each 128-bit block of a vector from its own address, which `at(block)` returns.
 template <class At>
 HWY_INLINE V loadBlocks(At at) {
     return joinBlocks([&](unsigned block) HWY_ATTR { return hn::LoadU(hn::FixedTag<uint8_t, 16>(), at(block)); });
