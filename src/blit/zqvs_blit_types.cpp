@@ -92,7 +92,7 @@ BlitImage::BlitImage(const Subresource& subresource, uint32_t firstDepthSlice)
       object(&subresource.object),
       view(subresource.texture.metadata->getTextureViewForBlit(subresource.texture, subresource.storageLevel(),
                                                                subresource.plane)) {
-    // A depth slice's compression headers cover all levels, so a view of one level needs a wider slice pitch.
+    // Each depth slice stores the compression headers of all levels, so one level's are farther apart than their size.
     view.extraDepthSlicePitch = subresource.headerAddress(1) - subresource.headerAddress(0) - view.getMipmapSize();
     view.bind(nullptr, subresource.headerAddress(firstDepthSlice));
 }

@@ -11,7 +11,7 @@
 
 namespace ZQV {
 
-/// The resources that must be resident for one side of a blit.
+/// The resources that must be resident for a blit's source or destination.
 struct BlitResources {
     BlitResources() = default;
     BlitResources(const NYQResource& buffer) : main(&buffer) {}
@@ -19,7 +19,7 @@ struct BlitResources {
         : main(&texture), companions(ZQVQ7TFamilyTexture::implOf(texture).companionResources()) {}
 
     const NYQResource* main = nullptr;
-    std::span<NYQResource* const> companions;  ///< The buffers of a sparse texture's heap. Entries may be null.
+    std::span<NYQResource* const> companions;  ///< The buffers behind a sparse texture. Null once their heap is gone.
 };
 
 /// A rectangle to copy, in blocks. If the format has no blocks, these are pixels.
@@ -32,7 +32,7 @@ struct BlitRegion {
     uint32_t sourceY = 0;
     uint32_t sourceZ = 0;
 
-    /// The whole first level of `view`, read from depth slice `z`.
+    /// All of depth slice `z` in the first level of `view`.
     static BlitRegion whole(const Texture& view, uint32_t z) {
         return {.width = view.bindState.width, .height = view.bindState.height, .sourceZ = z};
     }
@@ -88,22 +88,21 @@ struct Subresource {
     uint32_t plane;
 };
 
-/// The memory that one side of a blit touches.
+/// The memory that a blit touches in its source or destination.
 struct BlitFootprint {
     GPUVirtualAddressRange data{};
-    /// The compression headers. Empty unless the level is compressed.
-    GPUVirtualAddressRange headers{};
+    GPUVirtualAddressRange headers{};  ///< The compression headers. Empty unless the level is compressed.
 };
 
 enum class BlitFilter : bool { None, Linear };
 
-/// Options of a blit into a texture. `isFlagged` and `flushesWrites` are named for when they are set, since it is not
-/// known what the hardware does with their bits in the command record.
+/// Options of a blit into a texture. What `isFlagged` and `flushesWrites` make the hardware do is not known.
 struct BlitFlags {
     BlitFilter filter = BlitFilter::None;
-    /// Sets `hasFlaggedTextureBlit` in the command record. The shader back end also adds an alias barrier.
+    /// Sets `hasFlaggedTextureBlit` in the command record. A BlitContext also encodes a barrier after the blit, for
+    /// work that uses the same memory through other resources.
     bool isFlagged = false;
-    /// Marks the command as having written textures that need a flush. Only the legacy back end does this.
+    /// Sets `needsFlush` in a compute command, or `writesTextures` in a render command. BlitContext ignores this.
     bool flushesWrites = false;
 };
 
@@ -117,29 +116,28 @@ public:
         const Texture* colorSpaceOf = nullptr;
         bool samplesAsPixels = false;
         bool ignoreCompression = false;
-        /// Whether the caller can do without the view. An invalid view is then not reported.
+        /// Whether the caller can also blit without a view. An invalid one is then not reported.
         bool hasAlternative = false;
     };
 
     BlitImage(const Subresource& subresource, const BlitViewFormat& format, Options options);
     BlitImage(const Subresource& subresource, const BlitViewFormat& format) : BlitImage(subresource, format, {}) {}
     BlitImage(const NYQTexture& texture, const BlitViewParams& params, bool hasAlternative = false);
-    /// A linear texture over a buffer's rows. Invalid, without a report, if the hardware cannot address the rows as a
-    /// texture.
+    /// A linear texture over a buffer's rows. Invalid, without a report, if the hardware cannot address such a texture.
     BlitImage(Device& device, const BufferImages& rows, NYQPixelFormat format, BlockSize extent, RowAccess access);
     /// The compression headers of a subresource as a texture, starting at a depth slice.
     BlitImage(const Subresource& subresource, uint32_t firstDepthSlice);
     BlitImage(const BlitImage&) = delete;
 
-    /// False if no view can show the subresource with this format. The view must then not be used.
+    /// False if no view can show the subresource with this format.
     explicit operator bool() const { return view.isValid(); }
     uint32_t bytesPerElement() const { return view.format->bytesPerBlock[0]; }
 
     /// This image's size divided by the other's, for each axis.
     std::array<float, 3> scaleTo(const BlitImage& other) const;
-    /// Returns `words`, one of the view's two descriptors, with the address of depth slice `z`.
+    /// Returns `words`, the view's read or write descriptor, with its address changed to that of depth slice `z`.
     TextureWords descriptorAt(const TextureWords& words, uint32_t z) const;
-    /// The memory of depth slice `z` of the view's first level: its data, and its compression headers.
+    /// The memory of depth slice `z` of the view's first level, without its compression headers.
     GPUVirtualAddressRange dataRange(uint32_t z) const;
     GPUVirtualAddressRange headerRange(uint32_t z) const;
     BlitFootprint footprint(uint32_t z) const { return {dataRange(z), headerRange(z)}; }
@@ -158,7 +156,7 @@ public:
 /// The size of one depth slice of a level in bytes, including the padding before the next level.
 uint64_t levelByteSize(const TextureLayout& layout, uint32_t level, uint32_t plane);
 
-/// The value of a fill, repeated up to the size of the widest element.
+/// The value with which a blit fills memory, repeated so that elements of any size can be copied from it.
 class FillValue {
 public:
     static constexpr size_t kBytes = 64;
@@ -178,7 +176,7 @@ public:
         return copy.gpu;
     }
     std::span<const std::byte> first(size_t count) const { return std::span(bytes_).first(std::min(count, kBytes)); }
-    /// The shortest pattern that gives each element this value when it is repeated through plain memory.
+    /// The shortest pattern that gives each element of a buffer this value when it is repeated through the buffer.
     std::span<const std::byte> patternFor(size_t elementBytes) const {
         return first(length_ != 0 && elementBytes % length_ == 0 ? length_ : elementBytes);
     }
@@ -200,12 +198,12 @@ struct ByteSplit {
           body(alignDown(length - head, elementBytes)),
           tail(length - head - body) {}
 
-    /// The widest element size for which one split aligns both the destination and the source.
+    /// The widest element, in bytes, that can be aligned in both the destination and the source of a copy.
     static uint32_t elementBytesFor(GpuAddress destination, GpuAddress source) {
         return 1u << std::countr_zero((destination - source) | kWidestElement);
     }
 
-    /// Calls `visit(offset, elementCount, elementBytes)` for each part that is not empty.
+    /// Calls `visit(offset, elementCount, elementBytes)` for each of the byte range's three parts that is not empty.
     template <class Visit>
     void forEachPart(Visit visit) const {
         const std::array<std::array<uint64_t, 3>, 3> parts{
@@ -223,7 +221,8 @@ struct ByteSplit {
     uint64_t tail;
 };
 
-/// The threads of a blit into a texture. They cover whole macroblocks, and 16 x 16 blocks of a sparse texture.
+/// The threads of a blit into a texture: one per block of pixels. Their columns and rows are rounded up to whole
+/// macroblocks if the texture is compressed, and to multiples of 16 if it is sparse.
 struct TextureDispatchSize {
     static constexpr uint32_t kThreadgroupSide = 32;
 
@@ -233,13 +232,13 @@ struct TextureDispatchSize {
     BlockSize grid;
     BlockSize threadgroup;
     BlockSize alignedThreadgroup;
-    BlockSize offset;  ///< Where the region begins in the grid.
+    BlockSize offset;  ///< How many columns and rows of threads precede the region to write.
 };
 
-/// A level that is too small for a view: one block, in a sparse texture's mip tail or in plain memory.
+/// The source or destination of a single block's copy: in a sparse texture's mip tail, or in plain memory.
 struct MiptailLocation {
     BlitResources resources;
-    GpuAddress address = 0;  ///< For a sparse texture, the address of the page's entry in the page table.
+    GpuAddress address = 0;  ///< In a sparse texture, the address of the page-table entry for the block's page.
     uint32_t offsetInPage = 0;
     bool isSparse = false;
 };

@@ -1,5 +1,4 @@
-// Finds out whether GPU work that would run concurrently touches the same memory. If so, or if the tree of ranges is
-// full, blits need a barrier between them, and a batch of sparse requests ends.
+// Finds out whether GPU work touches the same memory as earlier work, and so needs a barrier.
 #pragma once
 
 #include "support/zqvs_base.h"

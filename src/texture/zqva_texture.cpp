@@ -22,10 +22,9 @@ namespace {
 
 constexpr uint64_t kPageTableAlignment = 1024;
 
-/// What a memoryless texture is bound to.
 constexpr GpuAddress kMemorylessAddress = 0xEEEE0000;
 
-/// The first of the driver's two words in ZQVNewTextureDataStruc. The second is the size of the first plane's headers.
+/// The layout of ZQVNewTextureDataStruc::driverFlags, which describes a texture to the kernel.
 struct NewTextureFlags {
     static constexpr BitField<0> kPacked{};
     static constexpr BitField<1, 3> kSampleCode{};  ///< Twice the logarithm of the sample count.
@@ -57,7 +56,7 @@ bool hasCPUMapping(const Device& device, const NYQTextureDescriptor& descriptor)
            (descriptor.storageMode() != NYQStorageMode::Private || device.switches.privateTextureMappingsAllowed);
 }
 
-/// Reports why there is no texture. Always false, as the result of an initialiser.
+/// Reports why there is no texture, and always returns false.
 bool refuseMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset) {
     sys::printSparingly(
         "ZQV: No texture is made, as its format or memory does not suit %" PRIu64 " x %" PRIu64 " x %" PRIu64
@@ -188,7 +187,7 @@ void ZQVTexture::publishRecord(uint64_t length) {
     _res.parent = backingResource() != this ? &backingResource()->res() : nullptr;
     _res.programAddress = _impl->gpuAddress();
     _res.length = length;
-    // Set last, since a trace that another thread starts can call this at any time.
+    // From now on, another thread's profiling trace may call this, so `_res` must be complete.
     _res.setAttachedResourceInfoTraceEmitter([this] { emitTextureResourceInfoSignpost("Echo"); });
 }
 
@@ -201,7 +200,6 @@ bool ZQVTexture::validateBufferTextureWithSize(uint64_t size) const {
 }
 
 bool ZQVTexture::initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isSuballocDisabled) {
-    // The packed layout, which allowNPOT permits, only exists in twiddled order, and device memory never has that.
     if (!layOut(device, descriptor, {.allowNPOT = true})) {
         return false;
     }
@@ -232,7 +230,6 @@ bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescrip
                              _impl->residencyTexture->gpuSize, initNewTextureData())) {
         return false;
     }
-    // The platform has allocated the headers separately.
     updateBindDataWithAddresses(recordedCPUAddress(), static_cast<std::byte*>(_res.metadataAddress),
                                 _res.hardwareAddress, TextureHeaders::Reset);
     finalizeTextureCreation();
@@ -339,7 +336,7 @@ bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descr
                              ? PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(surface, slice, plane)
                              : PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(surface, plane);
     const auto sliceOffset = static_cast<uint64_t>(pixels - firstSlice);
-    // Without a row stride, the driver's layout says how much memory the levels take, and the surface may have less.
+    // A texture without a row stride has the driver's own layout, which may need more memory than the surface has.
     if (_impl->getStride(0, Texture::View::CPU) == 0 && !rangeFits(sliceOffset, _impl->cpuSize, _res.allocatedSize)) {
         return refuseMemory(descriptor, bytesPerRow, sliceOffset);
     }
@@ -395,7 +392,7 @@ bool ZQVTexture::initWithCompressedTexture(ZQVTexture& parent, NYQPixelFormat fo
     const auto firstSlice = narrow<uint32_t>(slice);
     const uint32_t storedLevel = whole.viewBaseLevel + viewLevel;
     if (whole.sparseTier == NYQTextureSparseTier::Tier2 && storedLevel != 0) {
-        return false;  // The texture's memory is a page table, in which levels have no address.
+        return false;  // This sparse texture's own memory holds a page table, and no mipmap levels.
     }
     const GpuAddress address = whole.getGPUVirtualAddress(firstSlice, storedLevel);
     if (!isAligned(address, kLevelAlignment) || !construct(whole.device(), whole.blockViewParams(viewLevel))) {

@@ -1,5 +1,4 @@
-// How an API texture comes by its memory. Each initialiser lays the internal texture out, has the platform allocate or
-// adopt the memory, binds the addresses, and publishes the texture. It is false on failure.
+// How an API texture comes by its memory. The initialisers return false on failure.
 #pragma once
 
 #include "platform/travik/resources/texture.h"
@@ -12,10 +11,10 @@ namespace ZQV {
 class ZQVQ7TFamilyHeap;
 class ZQVQ7TFamilySparseHeap;
 
-/// The platform's argument block, whose last two words describe the texture to the kernel.
+/// The platform's arguments for a new resource. `driverFlags` and `driverData` describe a texture to the kernel.
 using ZQVNewTextureDataStruc = TravikResourceArgs;
 
-/// What becomes of the macroblock headers in a compressed texture's memory.
+/// What a new compressed texture does with the macroblock headers that are already in its memory.
 enum class TextureHeaders : uint8_t {
     Keep,   ///< The memory may hold a compressed picture.
     Reset,  ///< Every macroblock is marked as stored raw.
@@ -26,7 +25,7 @@ public:
     static const Texture& implOf(const NYQTexture& texture) { return static_cast<const ZQVTexture&>(texture).impl(); }
     const Texture& impl() const { return *_impl; }
 
-    /// In device memory. A texture smaller than a page shares an allocation with others, unless that is disabled.
+    /// Allocates device memory. Without `isSuballocDisabled`, textures smaller than a page share an allocation.
     bool initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isSuballocDisabled);
     bool initSparse(Device& device, const NYQTextureDescriptor& descriptor, uint32_t sparsePageSize);
     bool initWithSparseHeap(ZQVQ7TFamilySparseHeap& heap, const NYQTextureDescriptor& descriptor);
@@ -56,10 +55,9 @@ protected:
 private:
     bool layOut(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing);
     bool initImplWithDevice(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing);
-    /// Builds the internal texture. False if it is invalid.
+    /// Builds `_impl`, and returns whether it is valid.
     bool construct(Device& device, const TextureParams& params);
-    /// Allocates the memory. With `subAllocation`, the options of a buffer that small resources share, it takes a piece
-    /// of that buffer if possible.
+    /// If `subAllocation` is set, a texture smaller than a page can be a piece of a shared buffer with these options.
     bool allocate(Device& device, const NYQTextureDescriptor& descriptor,
                   std::optional<NYQResourceOptions> subAllocation, uint64_t subAlignment);
     bool initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor);
@@ -68,10 +66,10 @@ private:
 
     void updateBindDataWithAddresses(std::byte* cpuAddress, std::byte* cpuMetadataAddress, GpuAddress gpuAddress,
                                      TextureHeaders headers);
-    /// Binds the record's memory, with the macroblock headers behind the pixels, and publishes the texture.
+    /// Binds the memory that `_res` records, with the macroblock headers behind the pixels, and ends the creation.
     void finishInRecordedMemory(std::byte* cpuAddress, TextureHeaders headers);
     std::byte* recordedCPUAddress() const { return static_cast<std::byte*>(_res.virtualAddress); }
-    /// Whether the texture can use memory of this size that the driver has not allocated for it.
+    /// Whether the texture can live in `size` bytes of a buffer, a shared surface or the application's memory.
     bool validateBufferTextureWithSize(uint64_t size) const;
 
     void finalizeTextureCreation();

@@ -1,5 +1,4 @@
-// The API's texture layout, with which an application reads and writes texture memory of its own. It is an internal
-// texture without memory, and is bound to the caller's for each call.
+// With the API's texture layout, an application copies pixels to and from texture memory that it has allocated itself.
 #pragma once
 
 #include "platform/travik/resources/texture_layout.h"
@@ -12,7 +11,7 @@ public:
     /// finalizeTextureMemory() writes this behind the texture's data. Change it whenever the layout's rules change.
     static constexpr Watermark kWatermark{0x7C3A'91E5'0B64'D2F8, 0x51A7'7E00'0000'0001};
 
-    /// Whether `memory` holds a finished texture of `size` bytes. It is null without a CPU mapping.
+    /// Whether finalizeTextureMemory() has marked the memory, which may be null, as a texture of `size` bytes.
     static bool hasWatermark(const std::byte* memory, uint64_t size, uint64_t available) {
         return memory && rangeFits(size, sizeof kWatermark, available) &&
                loadUnaligned<Watermark>(memory + size) == kWatermark;
@@ -33,7 +32,7 @@ public:
     void finalizeTextureMemory(void* memory) override;
 
 private:
-    /// Binds the texture to `memory`, with GPU addresses that count from 0.
+    /// Returns the layout's texture, bound to the caller's memory. It has no GPU address, as only the CPU uses it.
     const Texture& rebase(const void* memory);
 
     std::optional<Texture> _impl;

@@ -12,9 +12,7 @@ namespace {
 
 constexpr uint64_t kNullTextureID = 0;
 
-// Temporary views, which live until their descriptor words are in a slot of the pool. `storage` holds their compression
-// metadata.
-
+/// A view that is needed until a pool has its descriptor. `storage` gets its compression metadata, and must outlive it.
 std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDescriptor& descriptor,
                                      Texture::MetadataStorage& storage) {
     const Texture& parent = ZQVQ7TFamilyTexture::implOf(texture);
@@ -85,7 +83,7 @@ void TextureViewPool::copy(const TextureViewPool& source, uint32_t sourceIndex, 
         return;
     }
     hasResidencySlots_.store(true, std::memory_order_relaxed);
-    // Done without the heap's lock, since releasing a residency slot takes that lock.
+    // Not under the texture heap's lock, since overwriting a residency slot may free it, which takes that lock.
     const auto first = source.residencySlots_.begin() + sourceIndex;
     const auto destination = residencySlots_.begin() + index;
     if (&source == this && index > sourceIndex) {

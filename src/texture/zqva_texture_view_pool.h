@@ -28,13 +28,13 @@ private:
 
     Device& device_;
     Mempool::RangeAllocation range_;
-    std::vector<ResidencySlot> residencySlots_;    ///< Keeps the residency maps of the textures that the slots show.
-    std::atomic<bool> hasResidencySlots_ = false;  ///< Whether `residencySlots_` has ever held a slot.
+    std::vector<ResidencySlot> residencySlots_;    ///< Keeps the heap slots of the textures' residency maps allocated.
+    std::atomic<bool> hasResidencySlots_ = false;  ///< While false in both pools, copy() skips `residencySlots_`.
 };
 
 class ZQVQ7TFamilyTextureViewPool final : public _NYQTextureViewPool {
 public:
-    /// Call useSparseTextureHeap() before: slots must never move.
+    /// Call useSparseTextureHeap() first. Otherwise the device's texture heap may move the pool's slots when it grows.
     ZQVQ7TFamilyTextureViewPool(Device& device, const NYQResourceViewPoolDescriptor& descriptor);
 
     bool hasSlots() const { return bool(_impl.range()); }
@@ -49,9 +49,7 @@ public:
                                        uint64_t destinationIndex) override;
 
 private:
-    /// Reports an object of another device.
     bool checkDevice(const NYQDeviceObject& object) const;
-    /// Reports a range that is not inside the pool.
     bool checkRange(NYQRange range) const;
     uint64_t set(uint64_t index, const Texture* texture);
     uint64_t resourceID(uint64_t index) const { return narrow<uint32_t>(baseResourceID() + index); }

@@ -11,7 +11,7 @@
 namespace ZQV {
 namespace {
 
-/// A page in one tile of a level. The pages of a tile are numbered in Morton order.
+/// A 16 KiB page in a tile of a sparse texture. The pages of a tile are numbered in Morton order.
 struct TilePage {
     NYQOrigin tile;
     uint32_t page;
@@ -23,11 +23,10 @@ bool hasImage(const TextureLayout& texture, uint64_t level, uint64_t slice) {
     return level < texture.mipmapLevelCount && (texture.hardware.is3D() || slice < texture.sliceCount());
 }
 
-/// The pages of one level of one slice.
+/// The 16 KiB pages of a sparse texture in one level of one slice.
 class LevelPages {
 public:
-    /// Nothing if the texture has no such level or slice, or if the level shares the pages of an earlier one in the mip
-    /// tail.
+    /// Nothing if the texture lacks the level or slice, or if the level shares an earlier one's pages in the mip tail.
     static std::optional<LevelPages> of(const TextureLayout& texture, uint64_t level, uint64_t slice) {
         const uint32_t tailLevel = texture.hardware.isLinear() ? 0 : texture.firstMipInTail(true);
         if (texture.requestedSparsePageSize < kTileBytes || level > tailLevel || !hasImage(texture, level, slice)) {
@@ -38,7 +37,7 @@ public:
 
     uint32_t pagesPerTile() const { return texture_.requestedSparsePageSize / kTileBytes; }
 
-    /// The size in tiles, cut to the level. Only 3D textures have more than one layer.
+    /// The size of a region after it is clipped to the level. All numbers are in tiles.
     NYQSize clip(NYQOrigin origin, NYQSize size) const {
         const auto clipAxis = [](uint64_t start, uint64_t length, uint64_t extent) {
             return std::min(length, extent - std::min(start, extent));
@@ -49,8 +48,7 @@ public:
                 texture_.hardware.is3D() ? clipAxis(origin.z, size.depth, texture_.levelDepth(level_)) : 1};
     }
 
-    /// False if the mip tail lacks the tile. In a 3D texture, smaller levels have fewer depth slices, so the tail has
-    /// fewer tiles in later slices.
+    /// False if the mip tail lacks the tile. In a 3D texture, not all levels of the tail reach every depth slice.
     bool hasTile(NYQOrigin tile) const {
         if (!isTail_ || !texture_.hardware.is3D()) {
             return true;
@@ -63,8 +61,7 @@ public:
         return end == texture_.layoutLevelCount || tile.x * texture_.requestedSparsePageSize < bytes;
     }
 
-    /// The page's index in the texture. Nothing if the tile reaches over the edge of its level and the page lies
-    /// outside.
+    /// The page's index in the texture. Nothing if the page lies outside the level, as pages of its last tiles can.
     std::optional<uint32_t> pageIndex(TilePage at) const {
         const auto x = narrow<uint32_t>(at.tile.x);
         const auto y = narrow<uint32_t>(at.tile.y);
@@ -84,7 +81,7 @@ private:
     LevelPages(const TextureLayout& texture, uint32_t level, uint32_t slice, bool isTail)
         : texture_(texture), level_(level), slice_(slice), isTail_(isTail) {
         if (isTail) {
-            // The mip tail ends with the slice's last level, and applications map at most tailSize() bytes to it.
+            // The mip tail reaches to the end of the slice, but applications map at most tailSize() bytes of it.
             const uint64_t rest = texture.hardware.isLinear() ? texture.getPlaneSize(0, false)
                                                               : texture.getMipmapSize() - texture.getLevelOffset(level);
             const uint64_t bytes = std::min(rest, texture.tailSize(true));
@@ -104,7 +101,7 @@ private:
         if (isTail_ || texture_.isLevelTiled(level_)) {
             return uint64_t{row} * pageColumns_ + column;
         }
-        // A level that is too thin for tiles is in Morton order as a whole.
+        // The whole level is in Morton order, so the index of a page's first element tells how many pages precede it.
         const BlockSize page = texture_.sparseTileSize;
         const MortonOrder order(texture_.addressingShape(level_));
         return order.index(column * page.width, row * page.height) / (page.width * page.height);
@@ -139,8 +136,7 @@ void appendPage(SparsePageRuns& runs, bool map, uint32_t source, uint32_t destin
     }
 }
 
-/// The region's size in tiles, cut to the level. Reports a region that lies outside the texture. Levels inside the mip
-/// tail have no tiles of their own, and are ignored without a report.
+/// The region's size in tiles, clipped to the level. Reports a region outside it. Empty in the mip tail's later levels.
 NYQSize tilesIn(const TextureLayout& texture, const std::optional<LevelPages>& pages, NYQOrigin origin, NYQSize size,
                 uint64_t level, uint64_t slice) {
     const NYQSize tiles = pages ? pages->clip(origin, size) : NYQSize{};

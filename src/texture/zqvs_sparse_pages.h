@@ -12,17 +12,16 @@ namespace ZQV {
 using SparsePageRuns = std::vector<SparseMappingCommand::Entry>;
 
 /// The runs of pages under the operation's region, clipped to its level. The region's tiles take consecutive heap
-/// pages, row by row. The mip tail is one row of tiles in its first level.
+/// pages, row by row. The mip tail counts as one row of tiles in the first of its levels.
 SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture, const NYQ4UpdateSparseTextureMappingOperation& operation);
 
-/// Reports a mapping that begins outside its level, or in a level or slice that the texture lacks.
+/// Logs that a sparse mapping begins outside its level, or in a level or slice that the texture lacks.
 [[gnu::cold]] void reportMappingOutside(NYQOrigin tile, uint64_t slice, uint64_t level);
 
 /// Whether the heap has these pages of `pageSize`. Reports it if not.
 bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, uint32_t pageSize);
 
-/// The runs of pages whose mappings are copied. Both textures must have the same page size. The region is clipped to
-/// the source's and the destination's level.
+/// The runs of pages whose mappings are copied, clipped to both levels. The textures must have the same page size.
 SparsePageRuns pageRunsOfCopy(const TextureLayout& source, const TextureLayout& destination,
                               const NYQ4CopySparseTextureMappingOperation& operation);
 

@@ -11,7 +11,7 @@ namespace ZQV {
 namespace {
 
 TextureBindState describeForShaders(const TextureLayout& t) {
-    // Not `t.format`, which in interchange order only says how the GPU reads the pixels.
+    // Not `t.format`: R16F in tiles of 32 x 32 pixels has a hardware code of its own, for which isHalfFloat() is false.
     const TextureFormat& format = formatForPixelFormat(t.pixelFormat);
     return {.lastSlice = t.arrayLength - 1,
             .width = t.levelWidth(t.viewBaseLevel),
@@ -76,7 +76,7 @@ Texture::~Texture() = default;
 
 void Texture::createTier1SparseResidencyTexture(SlotUse slotUse) {
     if (slotUse != SlotUse::None) {
-        // The residency map gets any free slot, as the one after the texture's slot may belong to another texture.
+        // Any free slot will do, since the texture's own slot tells shaders which one its residency map has.
         residencySlot = std::make_shared<const Mempool::RangeAllocation>(device().textureHeap);
         if (!*residencySlot) {
             invalidate();
@@ -107,7 +107,7 @@ std::byte* Texture::getMetadataCPUPtr(uint32_t slice, uint32_t level, uint32_t p
 }
 
 bool Texture::headersFit(uint64_t size) const {
-    // Where each plane's pixels and headers start, and their bytes.
+    // The start and the size of each plane's pixels and macroblock headers.
     std::vector<std::pair<uint64_t, uint64_t>> spans;
     for (uint32_t plane = 0; metadata && plane < (format->hasStencilPlane() ? 2 : 1); ++plane) {
         const auto headers = [&](uint32_t slice) {

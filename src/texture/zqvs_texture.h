@@ -1,5 +1,4 @@
-// The internal texture: a layout bound to addresses, with its descriptor words, its slot in the device's descriptor
-// heap and the textures that go with it. API textures, views and the temporary views of blits all have one.
+// The internal texture behind each API texture, texture view and blit view: a layout bound to addresses.
 #pragma once
 
 #include "hardware/texture/zqvs_texture_words.h"
@@ -26,7 +25,7 @@ struct TextureSlotContents {
     bool operator==(const TextureSlotContents&) const = default;
 };
 
-/// A box of pixels in one level of one slice. Levels count from the view's first.
+/// A box of pixels in one level of one slice. In a texture view, `level` counts from the view's first level.
 struct TextureRegion {
     uint32_t x = 0;
     uint32_t y = 0;
@@ -37,24 +36,24 @@ struct TextureRegion {
     uint32_t slice = 0;
     uint32_t level = 0;
 
-    /// A number above 32 bits becomes the highest one, which lies outside every texture.
+    /// Clamps numbers of more than 32 bits. They still lie outside every texture.
     static TextureRegion from(const NYQRegion& region, uint64_t slice, uint64_t level);
 };
 
-/// How a blit wants to see one level of one slice. Begin with what Texture::blitViewParams() returns.
+/// The texture view that a blit needs. Texture::blitViewParams() fills in the defaults.
 struct BlitViewParams {
-    /// Only the type, format, usage, settings, conversion, samples, row pitch, cache mode and surfaces are read.
+    /// Its size, levels, memory order, swizzle and rotation are ignored.
     TextureParams texture;
     uint32_t slice = 0;
     uint32_t level = 0;
     uint32_t plane = 0;
-    bool wholeArray = false;       ///< Shows all slices, and all levels from `level` on.
-    bool samplesAsPixels = false;  ///< Shows the samples as pixels: four of them as 2 x 2.
+    bool wholeArray = false;       ///< The view has all slices, and all levels from `level` on.
+    bool samplesAsPixels = false;  ///< The view shows four samples as 2 x 2 pixels.
 };
 
 class Texture : public TextureLayout {
 public:
-    /// Slots in the descriptor heap: one of its own, the one that a view pool has, or none at all.
+    /// Whether the texture gets its own slot in the descriptor heap, uses one of a texture view pool, or has none.
     enum class SlotUse : uint8_t { Own, Pooled, None };
     /// Room for the metadata of a short-lived texture, which then needs no allocation. It must outlive the texture.
     using MetadataStorage = std::optional<CompressionMetadataGen2>;
@@ -72,7 +71,7 @@ public:
 
     Device& device() const { return *device_; }
 
-    // Addresses. Levels count from the first one in memory, not from the view's first.
+    // Addresses. Even in a texture view, `level` counts from the first level in memory.
 
     /// 0 until the texture is bound.
     GpuAddress gpuAddress() const { return bindState.gpuAddress; }
@@ -89,56 +88,50 @@ public:
     GpuAddress getMetadataGPUAddress(uint32_t slice = 0, uint32_t level = 0, uint32_t depthSlice = 0,
                                      uint32_t plane = 0) const;
     std::byte* getMetadataCPUPtr(uint32_t slice = 0, uint32_t level = 0, uint32_t plane = 0) const;
-    /// Whether the headers, which a surface may place, lie in the first `size` bytes and overlap no pixels.
+    /// Whether the macroblock headers lie in the first `size` bytes of the texture's memory and overlap no pixels. A
+    /// shared surface may place them anywhere.
     bool headersFit(uint64_t size) const;
 
-    // Binding. Bind the headers and the residency map first, as the descriptor words contain their addresses.
+    // Bind the macroblock headers and the residency map before the texture: its descriptor words hold their addresses.
 
     /// Sets the base addresses and rebuilds the descriptor words.
     void bind(std::byte* cpuAddress, GpuAddress gpuAddress);
-    /// Binds the headers of all planes, the first plane's to these addresses.
+    /// Binds the macroblock headers of all planes. Those of the first plane start at these addresses.
     void bindMetadata(std::byte* cpuAddress, GpuAddress gpuAddress);
-    /// Binds the headers behind the pixels, which start at these addresses.
+    /// Binds the macroblock headers, which follow the pixels. The pixels start at these addresses.
     void bindMetadataBehind(std::byte* pixels, GpuAddress gpuPixels);
-    /// Marks every macroblock as stored raw. In a lossy texture, where that does not fit, it marks them as zero.
+    /// Marks every macroblock as stored raw or, in a lossy texture, which has no room for raw pixels, as zero.
     void initializeMetadata() const;
-    /// Binds the residency map of a tier-1 sparse texture. The map lies behind the texture, or is part
-    /// of the map of the texture's buffer.
+    /// Binds the residency map of a tier-1 sparse texture, which lies behind the texture.
     void bindResidency(GpuAddress textureAddress);
+    /// For a tier-1 sparse texture at `offset` in a buffer: binds the texture's part of the buffer's residency map.
     void bindResidency(const NYQBuffer& buffer, uint64_t offset);
-    /// Binds a view, with its companions, to the parent's memory from a slice on.
+    /// Binds a view, its macroblock headers and its residency map to the parent's memory, from `firstSlice` on.
     void bindAsView(const Texture& parent, uint32_t firstSlice);
-    /// Rebuilds the descriptor words and publishes them in the texture's slots.
+    /// Rebuilds the descriptor words and writes them to the descriptor heap.
     void texBaseAddressesUpdated();
-
-    // Descriptors.
 
     /// The texture's slot in the descriptor heap, by which shaders name it; 0 if it has none.
     uint32_t uniqueIdentifier() const { return slot_.first(); }
-    /// The fields of the read and the write descriptor. The addresses are those of level 0, even if a view begins at
-    /// another level.
+    /// What the read and write descriptors are encoded from. Even a view's addresses are of the first level in memory.
     SurfaceFields surfaceFields(uint32_t slice = 0, uint32_t depthSlice = 0) const;
     uint64_t getExtraTextureMetadata() const;
 
-    // Views.
-
     /// The parameters of a view. Check with storesLike() whether it can show this texture.
     TextureParams viewParams(const NYQTextureViewDescriptor& view) const;
-    /// The parameters of a view that shows one level of a format of 16-byte blocks with a pixel for each block.
+    /// The parameters of a view that shows each 16-byte block of one level as a pixel.
     TextureParams blockViewParams(uint32_t level) const;
-    /// Whether this view, made with blockViewParams(), finds each block of the parent's level in its place. It may not,
-    /// as the two textures can pad the level differently.
+    /// For a view made with blockViewParams(): whether its pixels lie where the parent's blocks do. Padding can differ.
     bool findsBlocksOf(const Texture& parent, uint32_t level) const;
     BlitViewParams blitViewParams(uint32_t slice, uint32_t level, uint32_t plane = 0) const {
         return {*this, slice, level, plane};
     }
-    /// A bound view for a blit, with a pixel for each block, and without a slot in the descriptor heap. Its level
-    /// `viewBaseLevel` is the one that `params` chooses. Invalid if no view can show exactly the elements of that
-    /// level.
+    /// A bound view for a blit, with a pixel for each block, and without a slot in the descriptor heap. Invalid if no
+    /// view can show exactly the elements of the level that `params` chooses.
     Texture createTextureViewForBlit(const BlitViewParams& params, MetadataStorage* metadataStorage = nullptr) const;
     bool blitTextureViewAllowed(uint32_t level) const;
 
-    // CPU access. A call that is refused is reported, changes nothing, and returns false.
+    // CPU access. A call that cannot be carried out is reported, changes nothing, and returns false.
 
     bool writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow,
                      uint64_t bytesPerImage) const;
@@ -147,18 +140,16 @@ public:
     /// Where the elements of an uncompressed level lie in plane 0. Not for the linear order.
     std::optional<TwiddledAddressing> levelAddressing(uint32_t level) const;
 
-    // For encoders.
-
-    /// The buffers that a texture of a sparse heap needs resident. They are null once the heap is destroyed.
+    /// The sparse heap's buffers, which the GPU needs resident to use the texture. Null once the heap is destroyed.
     std::span<NYQResource* const> companionResources() const {
         return sparseHeap ? sparseHeap->resources : std::span<NYQResource* const>();
     }
-    /// Tells the tracker that a pass renders to one image. `level` counts from the view's first.
+    /// Tells the tracker that a pass renders to a level of one slice. `level` counts from a texture view's first.
     void trackRenderTarget(ResourceGroupUsage& tracker, const NYQResource& resource, uint32_t slice, uint32_t level,
                            uint32_t depthSlice) const;
 
     TextureBindState bindState;
-    uint32_t resourceID = 0;  ///< The kernel's number of an API texture's memory.
+    uint32_t resourceID = 0;  ///< The kernel's ID of the memory. 0 for the driver's own textures.
     TextureWords readDescriptor{};
     TextureWords writeDescriptor{};  ///< Zero for a multisample texture.
     uint64_t extraWord = 0;
@@ -167,13 +158,13 @@ public:
     std::unique_ptr<Texture> residencyTexture;  ///< Null unless the texture is sparse in tier 1.
     /// The slot of the residency map in the descriptor heap. View pools that show the texture share it.
     std::shared_ptr<const Mempool::RangeAllocation> residencySlot;
-    std::shared_ptr<const SparseHeapLink> sparseHeap;  ///< Null unless it was made in a sparse heap.
+    std::shared_ptr<const SparseHeapLink> sparseHeap;  ///< Null unless the texture is in a sparse heap.
 
 private:
     void createTier1SparseResidencyTexture(SlotUse slotUse);
     void encodeImageReadState(const SurfaceFields& surface);
     uint32_t atomicAddressingWord() const;
-    /// The distance from the plane's first headers to those of the given image.
+    /// The distance from a plane's first macroblock header to the first one of the given slice and level.
     uint64_t headerOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const;
 
     Device* device_;
@@ -181,7 +172,7 @@ private:
     Mempool::RangeAllocation slot_;
 };
 
-/// The headers of a compressed texture. For each plane, they are a texture with an element for a macroblock.
+/// The macroblock headers of a compressed texture: for each plane, a texture with an element for each macroblock.
 class CompressionMetadataGen2 {
 public:
     explicit CompressionMetadataGen2(const Texture& texture);

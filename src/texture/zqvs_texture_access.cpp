@@ -10,7 +10,7 @@
 namespace ZQV {
 namespace {
 
-/// The caller's copy of a region. A write to the texture only reads it.
+/// The caller's memory that a texture region is copied to or from.
 struct ClientImages {
     std::byte* first = nullptr;
     uint64_t bytesPerRow = 0;
@@ -142,7 +142,7 @@ bool copyCompressedRegion(const Texture& texture, CopyDirection direction, const
         !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
         return false;
     }
-    // The texture's format may have no element size in whole bytes, but the caller's pixels always do.
+    // Not the pixel size of the texture's format, which may not be a whole number of bytes.
     if (!checkRowPitch(client, uint64_t{region.width} * stored->codec.bytesPerPixel())) {
         return false;
     }
@@ -242,8 +242,8 @@ bool Texture::readRegion(const TextureRegion& region, void* bytes, uint64_t byte
 
 std::optional<TwiddledAddressing> Texture::levelAddressing(uint32_t level) const {
     if (hardware.isInterchange()) {
-        // A texture may be narrower than the surface, whose rows of tiles it shares.
         const InterchangeTiledMemory::MacroblockInfo tile = interchangeTile();
+        // The stride is a number of tiles. In a shared surface, it can be more than the texture's width needs.
         return TwiddledAddressing::interchange(tile,
                                                tile.width * narrow<uint32_t>(getStride(0, View::CPU, Units::Hardware)));
     }

@@ -17,7 +17,6 @@ inline bool checkAccess(bool condition, const char* text) {
     return condition;
 }
 
-/// Whether the CPU can reach the texture's pixels at all.
 inline bool checkCPUAccessible(const Texture& texture) {
     return checkAccess(!texture.isSparse(), "!isSparse() && \"A sparse texture has no CPU access\"") &&
            checkAccess(texture.cpuAddress(), "getCPUPtr() && \"The texture has no CPU mapping\"");

@@ -7,7 +7,7 @@ namespace {
 
 constexpr BlockSize kOneSampleMacroblock{16, 16};
 
-/// The size of a macroblock in pixels. It holds the same number of samples, however many a pixel has.
+/// The size in pixels of a multisample texture's macroblock, which has as many samples as `size` has pixels.
 BlockSize forSamples(BlockSize size, uint32_t sampleCount) {
     switch (sampleCount) {
         case 2: return {size.width, size.height / 2};
@@ -78,8 +78,8 @@ std::optional<FastClearPlan> TextureLayout::planFastClear(uint32_t level, uint32
 }
 
 TextureParams TextureLayout::metadataParams(uint32_t plane) const {
-    // The header of a macroblock is an element of 8 bytes, one for each subblock. If macroblocks have 32 x 32 pixels,
-    // the header is a pixel with four samples of 8 bytes.
+    // Each pixel of the header texture holds a macroblock's headers, a byte for each subblock. Such a pixel has
+    // 8 bytes or, if macroblocks have 32 x 32 pixels, four samples of 8 bytes.
     constexpr uint32_t kLargeTileSamples = 4;
     const BlockSize macroblock = macroblockSize(plane);
     const bool largeTiles = macroblock.width == InterchangeTiledMemory::kLargeTileExtent;
@@ -123,7 +123,7 @@ void TextureLayout::initCompression() {
     }
 }
 
-/// From the texture's first pixel to a plane's headers, where the surface places them.
+/// The distance from the texture's first pixel to where the surface places the macroblock headers of a plane.
 uint64_t TextureLayout::surfaceHeaderOffset(uint32_t plane) const {
     return static_cast<uint64_t>(
         PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(*surface, surfaceSlice, surfacePlane + plane) -
@@ -131,7 +131,7 @@ uint64_t TextureLayout::surfaceHeaderOffset(uint32_t plane) const {
 }
 
 bool TextureLayout::surfacePlacesHeaders() const {
-    // The GPU sees a packed surface in a layout of its own, whose headers follow the pixels.
+    // With `packedNPOT`, the pixels' GPU addresses include padding, which the surface's own header offsets leave out.
     return hasSurfaceSlices() || (surface && !packedNPOT);
 }
 

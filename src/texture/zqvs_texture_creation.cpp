@@ -45,15 +45,15 @@ Settings askedSettings(const NYQTextureDescriptor& descriptor) {
         Settings::kWriteAccessPattern(descriptor.writeAccessPattern)};
 }
 
-/// Whether render passes store pixels that would come back different from compressed memory. 10-bit integers leave a
-/// tile as pairs of 16-bit ones, which the codec stores in another way.
+/// Whether the texture is a render target with 10-bit integer channels, which must stay uncompressed. Render passes
+/// store its pixels as two 16-bit channels, and the codec would code these differently.
 bool storesOtherChannels(const NYQTextureDescriptor& descriptor) {
     const bool isTarget =
         descriptor.usage == NYQTextureUsageUnknown || (descriptor.usage & NYQTextureUsageRenderTarget) != 0;
     return isTarget && formatForPixelFormat(descriptor.pixelFormat).drawBufferFormat == DrawBufferFormat::Uint1010102;
 }
 
-/// Why the texture cannot lie over the compressed surface; null if it can.
+/// Why the texture cannot use the compressed surface as its memory; null if it can.
 const char* surfaceRefusal(const Device& device, const NYQTextureDescriptor& descriptor, Footprint asked,
                            Footprint stored) {
     if (asked == Footprint::Percent50 && stored == Footprint::Lossless) {

@@ -26,7 +26,7 @@ struct TextureBacking {
     static TextureBacking overBuffer(const NYQBuffer& buffer, uint64_t bytesPerRow);
 };
 
-/// The descriptor must be valid. Returns nothing if it asks for a compression that the surface does not have.
+/// The descriptor must be valid. Returns nothing if it asks for a compression that the shared surface lacks.
 std::optional<TextureParams> textureParamsFor(const Device& device, const NYQTextureDescriptor& descriptor,
                                               const TextureBacking& backing);
 

@@ -6,16 +6,16 @@
 namespace ZQV {
 namespace {
 
-/// The third part of a texture's slot in the descriptor heap, which shaders need for atomics, texture buffers and
-/// residency maps.
+/// The word of a texture's slot that shaders need for atomics, texture buffers and residency maps.
 struct ExtraWord {
     static constexpr BitField<0, 32> kAddressing{};
     static constexpr BitField<32, 32> kResidencySlot{};
 
-    // The addressing of a texture with several slices.
+    // For atomics, bits 0 to 31 hold kLevelOffset and kSlicePitch or, if the texture has no slices, one level offset.
     static constexpr BitField<0, 16> kLevelOffset{};
     static constexpr BitField<16, 16> kSlicePitch{};
-    /// Shaders expect this on top of a level offset that is counted back from the end of the slice.
+    /// Added to kLevelOffset if the slice or level isn't aligned to 16 KiB. The field then holds the distance from the
+    /// level to the slice's end in 128-byte units, instead of the level's offset in 16 KiB units.
     static constexpr uint32_t kSmallOffsetBias = 0xAE99;
 };
 
@@ -66,7 +66,7 @@ uint32_t Texture::atomicAddressingWord() const {
     if (!hardware.hasSlices()) {
         return narrow<uint32_t>(levelOffset / kLevelAlignment);
     }
-    // If slices are aligned to 16 KiB, their pitch is counted in that unit, and without the first level.
+    // If slices are aligned to 16 KiB, the word holds their pitch in units of 16 KiB, and without the size of level 0.
     const bool large = getBaseAlignment() > kLevelAlignment;
     const uint64_t firstLevel = alignUp(uint64_t{width} * height * (format->bytesPerPixel == 8 ? 8 : 4), kTileBytes);
     const uint64_t pitch = large ? (getMipmapSize() - firstLevel) / kTileBytes : getMipmapSize() / kLevelAlignment;
@@ -104,7 +104,7 @@ void Texture::texBaseAddressesUpdated() {
             TextureSlotContents{readDescriptor, writeDescriptor, extraWord}.store(heap, slot_.first());
         }
         if (residencySlot) {
-            // Shaders cannot write the residency map.
+            // Shaders must not write the residency map, so its slot gets the null texture's write descriptor.
             TextureSlotContents{residencyTexture->readDescriptor, device().nullTexture.writeDescriptor,
                                 residencyTexture->extraWord}
                 .store(heap, residencySlot->first());

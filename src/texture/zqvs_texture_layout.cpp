@@ -1,4 +1,4 @@
-// The decisions that make a layout: memory order, sparse tier, validity and the packed form.
+// The decisions that make a texture's layout, such as its memory order and its sparse tier.
 #include "texture/zqvs_texture_layout.h"
 
 #include "hardware/texture/zqvs_texture_words.h"
@@ -39,7 +39,7 @@ Order orderOf(PaneoAddressFormat format) {
 }
 
 /// Whether compressed pixels of one format can be read in the other. The codec predicts channel by channel, and its
-/// lossy form counts signed values from the lowest.
+/// lossy form stores signed values as their distance from the lowest one.
 bool isCodedLike(const TextureFormat& a, const TextureFormat& b, bool isLossy) {
     const auto isSigned = [](const TextureFormat& format) {
         return format.compressionComponentType == eZQVTextureFormatComponentType::Snorm ||
@@ -52,7 +52,7 @@ bool isCodedLike(const TextureFormat& a, const TextureFormat& b, bool isLossy) {
     return bothClassified ? a.codecClass == b.codecClass : a.readFormat == b.readFormat;
 }
 
-/// The extended-range formats hold 40 bits in 64, so their 75 % footprint is already half their size.
+/// 64-bit extended-range pixels use only 40 bits. `Percent75` already stores them in 32, so it replaces `Percent50`.
 Settings settleFootprint(Settings settings, NYQPixelFormat format) {
     const bool isWide = format == NYQPixelFormat::ARGBV16_XR10 || format == NYQPixelFormat::sARGBV16_XR10;
     if (isWide && settings.footprint() == ZQVTextureFootprint::Percent50) {
@@ -83,7 +83,7 @@ TextureLayout::TextureLayout(const TextureParams& params)
 
     initColorSpace();
     if (hardware.isLinear()) {
-        // The hardware counts rows in units of 16 bytes.
+        // The hardware counts row pitches in units of 16 bytes, so those that the driver chooses are rounded up.
         const bool alignsRow = isTextureBuffer() || bytesPerRow == 0;
         bytesPerRow = bytesPerRow != 0 ? bytesPerRow : uint64_t{width} * format->bytesPerPixel;
         bytesPerRow = alignsRow ? alignUp(bytesPerRow, kLinearStrideUnit) : bytesPerRow;
@@ -177,7 +177,7 @@ bool TextureLayout::validateTextureParams() const {
     if (hardware.isInterchange()) {
         return interchangePlane(0).macroblockBytes[toUnderlying(settings.footprint())] != 0;
     }
-    // Elements must be whole bytes, except in interchange tiles and surfaces, whose sizes are given.
+    // elementBytes() is 0 if an element is no whole number of bytes.
     return elementBytes() != 0 && !(hardware.isLinear() && settings.isLossy());
 }
 
@@ -197,7 +197,7 @@ bool TextureLayout::initSparseNPOT() {
         if (uint64_t{size.width} * size.height * bytes < sys::kPageSize || sys::kPageSize < pageSize) {
             return false;
         }
-        // Unlike standard tiles, packed ones are never wider than tall.
+        // With `packedNPOT`, a texture has the tiles of a sparse one, but with width and height swapped.
         const TileShape wide = sparseTile(pageSize, bytes);
         const uint32_t least = isASTC ? kSmallestASTCTileLog2 : 0;
         const TileShape tile{std::max(wide.heightLog2, least), std::max(wide.widthLog2, least)};
@@ -248,8 +248,8 @@ void TextureLayout::initSizes() {
 }
 
 bool TextureLayout::storesLike(const TextureLayout& parent) const {
-    // A linear cube cannot be a view: its faces would all start at the same address.
     const uint32_t plane = isStencilView(pixelFormat) && parent.format->hasStencilPlane() ? 1 : 0;
+    // A linear cube cannot be a view: its layout has no distance between faces, so all six would show the same memory.
     return hasMetadata() == parent.hasMetadata() && !(hardware.isLinear() && hardware.isCube()) &&
            storesPlaneLike(parent, plane, hasMetadata());
 }

@@ -19,22 +19,19 @@ constexpr bool needsEvenSize(const TextureFormat& format, NYQTextureUsage usage)
                                            (usage & (NYQTextureUsageShaderWrite | NYQTextureUsageRenderTarget)) != 0);
 }
 
-/// The final parameters, and what follows from them. Levels count from the first one that is stored: for a level of a
-/// view, add viewBaseLevel. Each face of a cube is a slice.
+/// A texture's final parameters, and the layout that follows from them. Level 0 is the first in memory, so a view's own
+/// level numbers need viewBaseLevel added. Each face of a cube is a slice.
 class TextureLayout : public TextureParams {
 public:
-    /// Whether offsets are for GPU or CPU addresses. They differ only in the packed layout, whose GPU address range has
-    /// padding that the memory lacks.
+    /// Whether offsets are for GPU or CPU addresses. The GPU's address range can have padding that the memory lacks.
     enum class View : uint8_t { GPU, CPU };
-    /// The hardware counts a linear stride in 16 bytes and an interchange stride in tiles.
+    /// The hardware counts a linear stride in units of 16 bytes and an interchange stride in tiles.
     enum class Units : uint8_t { Bytes, Hardware };
 
     explicit TextureLayout(const TextureParams& params);
 
     /// Call nothing else on an invalid layout.
     bool isValid() const { return isValid_; }
-
-    // Shape.
 
     uint32_t planeCount() const { return format->planeCount; }
     uint32_t sliceCount() const { return arrayLength * facesPerSlice(type); }
@@ -52,12 +49,10 @@ public:
     bool isMemoryless() const { return storageMode == NYQStorageMode::Memoryless; }
     /// Whether a view with this layout finds the pixels of `parent` in their places.
     bool storesLike(const TextureLayout& parent) const;
-    /// Like storesLike(), for a view of one plane. Compressed pixels must also have the same code.
+    /// Whether a view with this layout finds the pixels of a parent's plane in place and, if compressed, can read them.
     bool storesPlaneLike(const TextureLayout& parent, uint32_t plane, bool isCompressed) const;
     /// Whether the extents, levels and stride fit into the fields of a descriptor.
     bool fitsDescriptor() const;
-
-    // Levels.
 
     uint64_t getLevelOffset(uint32_t level, uint32_t plane = 0, View view = View::GPU) const;
     /// The size of all levels of one slice; 0 in the linear and interchange orders.
@@ -69,10 +64,8 @@ public:
     uint32_t getAddressingBaseLevelWidthInBlocks(uint32_t level) const { return addressingSize(level).width; }
     uint32_t getAddressingBaseLevelHeightInBlocks(uint32_t level) const { return addressingSize(level).height; }
     TileShape addressingShape(uint32_t level) const;
-    /// The tiles of a level in plane 0, as the CPU sees it. Nothing if the whole level is in Morton order.
+    /// The tiles of a level of plane 0 in CPU memory. Nothing if the whole level is in Morton order.
     std::optional<TileGrid> levelGrid(uint32_t level) const;
-
-    // Planes and addresses.
 
     /// 0 in the twiddled and tiled orders.
     uint64_t getStride(uint32_t plane = 0, View view = View::GPU, Units units = Units::Bytes) const;
@@ -82,10 +75,8 @@ public:
     /// The distance from the texture's base address.
     uint64_t getOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const;
     InterchangeTiledMemory::MacroblockInfo interchangeTile(uint32_t plane = 0) const;
-    /// Whether the surface has slices, and says where the pixels and headers of each lie.
+    /// Whether the texture is in a shared surface with slices, which then says where the data of each slice lies.
     bool hasSurfaceSlices() const;
-
-    // Compression.
 
     bool isCompressionAllowed() const;
     NYQTextureCompressionFeedback getCompressionFeedback() const;
@@ -101,22 +92,19 @@ public:
         return hasMetadata() && hardware.isInterchange() &&
                interchangeTile(plane).width == InterchangeTiledMemory::kLargeTileExtent;
     }
-    /// How a fill or an empty pass clears the level through its headers. Nothing if it must write the pixels.
+    /// How to clear a level by writing only its macroblock headers. Nothing if the pixels must be written.
     std::optional<FastClearPlan> planFastClear(uint32_t level, uint32_t plane) const;
     TextureParams metadataParams(uint32_t plane) const;
-    /// From the base address to the first plane's headers.
+    /// The distance from the base address to the first plane's macroblock headers.
     uint64_t metadataOffset(View view) const;
 
-    // Sparse textures.
-
     bool isSparse() const { return sparsePageSize != 0; }
-    /// The first level of the mip tail. With `requested`, it follows from the interface's rule and the application's
-    /// page size, instead of the hardware's.
+    /// The first level of the mip tail, for the hardware's page size or, with `requested`, for the application's.
     uint32_t firstMipInTail(bool requested) const;
     uint64_t tailSize(bool requested) const;
     SparseGeometry sparseGeometry() const;
     TextureParams residencyParams() const;
-    /// How much of the residency texture's width and height is used, from 0 to 1.
+    /// Which fractions of the residency map's width and height the texture covers. Its last tiles may be partial.
     std::array<float, 2> residencyScale() const;
 
     const TextureFormat* format;
@@ -131,14 +119,14 @@ public:
     uint32_t sparsePageSize = 0;  ///< The page size of the hardware. In tier 1 it is always 16 KiB.
     BlockSize sparseTileSize{};
 
-    bool packedNPOT = false;
+    bool packedNPOT = false;  ///< Large levels take no memory for their padding to powers of two.
     std::array<zqvsTwiddledBlockInfo, kMaxPlanes> packedPlanes;
 
-    // Distances in memory. A view takes them from its parent, whose planes are further apart if it has more slices.
+    // Distances in memory. A view takes them from its parent, which may have more slices and so longer planes.
     std::array<uint64_t, 2> secondPlaneOffsets{};  ///< Indexed by View.
     uint64_t headerDistance = 0;                   ///< From the first plane's headers to the second's, for the GPU.
     uint64_t cpuHeaderDistance = 0;                ///< From the first plane's headers to the second's, for the CPU.
-    uint64_t extraDepthSlicePitch = 0;
+    uint64_t extraDepthSlicePitch = 0;  ///< In a blit's view, the distance between depth slices less the size of one.
 
     /// The size of all planes with their metadata.
     uint64_t cpuSize = 0;
@@ -179,7 +167,7 @@ private:
     uint64_t slicePitch(uint32_t plane, View view) const;
     uint64_t layerSize(uint32_t plane, View view) const;
     uint64_t dataSize(uint32_t plane, View view) const;
-    /// The chroma plane of a subsampled format is smaller.
+    /// The size of a plane in elements. The chroma plane of a subsampled format is smaller than the texture.
     BlockSize planeExtent(uint32_t plane) const;
     bool surfacePlacesHeaders() const;
     uint64_t surfaceHeaderOffset(uint32_t plane) const;
@@ -189,10 +177,10 @@ private:
     std::array<uint64_t, kMaxPlanes> metadataSizes_{};
 };
 
-/// The alignment of planes in a shared surface, and the page size of the packed layout.
+/// The alignment of planes in a shared surface, and the page size of textures with `packedNPOT`, in bytes.
 uint64_t surfaceOffsetAlignment();
 
-/// Whether a surface's pixel-format code names samples that leave headroom, as most do.
+/// Whether a surface with this pixel-format code has samples of video range, and not of full range.
 bool isVideoRange(uint32_t pixelFormatCode);
 
 }  // namespace ZQV

@@ -4,7 +4,7 @@
 namespace ZQV {
 namespace {
 
-/// How many tiles a level has room for, given the tile grid of level 0. It may need fewer.
+/// How many tiles of memory are reserved for a level, given the columns and rows of tiles in level 0.
 uint32_t tilesOfLevel(uint32_t columns, uint32_t rows, uint32_t level) {
     const bool partialColumn = (columns & lowBits(level)) != 0;
     const bool partialRow = (rows & lowBits(level)) != 0;
@@ -98,7 +98,7 @@ uint64_t TextureLayout::sumLevelSizesPacked(uint32_t plane, uint32_t endLevel) c
             info.grid(columns, rows, info.paddedAddressing ? padded : TileShape::covering(columns, rows));
         const uint64_t tiledSize = grid.tileBytes * grid.tilesPerRow * grid.tileRows;
         const uint64_t paddedSize = alignUp(padded.elements() * info.bytesPerPixel, kLevelAlignment);
-        // Once tiles would waste a third of the memory, the rest of the levels is padded instead.
+        // Once tiles take a third more memory than sides padded to powers of two, all further levels are padded.
         inTiles = inTiles && 4 * paddedSize / 3 > tiledSize;
         total += inTiles ? tiledSize : paddedSize;
     }

@@ -20,15 +20,14 @@ void averageRuns(uint8_t* __restrict destination, const uint8_t* __restrict sour
     }
 }
 
-/// In Morton order, the four elements of a quad are neighbours. In a level of one row or column, pairs are.
+/// Averages quads of 2 x 2 elements in Morton order, or pairs if the level has a single row or column.
 template <uint32_t channels>
 void zqvsDownsample(std::byte* destination, const std::byte* source, uint64_t count, bool pairMode) {
     (pairMode ? averageRuns<channels, 2> : averageRuns<channels, 4>)(reinterpret_cast<uint8_t*>(destination),
                                                                      reinterpret_cast<const uint8_t*>(source), count);
 }
 
-/// The largest rectangle of the source level that lies in memory as one run in Morton order. Nothing unless whole
-/// rectangles of that size fill the level.
+/// The size of the source level's tiles, or of the level if it has none. Nothing if it needs downsampleRows().
 std::optional<TileShape> mortonRun(const Texture& texture, uint32_t source) {
     if (texture.isLevelCompressed(source) || texture.packedNPOT || texture.levelDepth(source) > 1) {
         return std::nullopt;
@@ -36,7 +35,7 @@ std::optional<TileShape> mortonRun(const Texture& texture, uint32_t source) {
     const std::optional<TileGrid> grid = texture.levelGrid(source);
     const TileShape run = grid ? grid->tile : texture.addressingShape(source);
     const bool whole = texture.levelWidth(source) % run.width() == 0 && texture.levelHeight(source) % run.height() == 0;
-    // In a 3D texture, more levels can follow one with a single pixel, which has no neighbour to average with.
+    // A single pixel has no neighbour to average with.
     return whole && run.elements() > 1 ? std::optional(run) : std::nullopt;
 }
 
@@ -55,7 +54,7 @@ void downsampleRuns(const Texture& texture, uint32_t slice, uint32_t source, Til
     }
 }
 
-/// Fills a level in any memory layout, by copying the pixels of both levels as linear rows.
+/// Fills a mip level from the next larger one, in any memory layout. Reads and writes linear rows of pixels.
 bool downsampleRows(const Texture& texture, uint32_t slice, uint32_t level) {
     const auto imagesOf = [&](uint32_t index, uint32_t depth) {
         const uint32_t stored = texture.viewBaseLevel + index;

@@ -11,15 +11,15 @@
 namespace ZQV {
 
 enum class eZQVTextureMetadataType : uint8_t {
-    None,         ///< Pixels: a texture or a view of one.
-    Compression,  ///< The macroblock headers of one plane of a compressed texture.
-    Residency,    ///< An element for each tile of a tier-1 sparse texture.
+    None,         ///< The texture holds pixels.
+    Compression,  ///< The texture holds the macroblock headers of one plane of another texture.
+    Residency,    ///< The texture is a residency map, with an element for each tile of a tier-1 sparse texture.
 };
 
 /// The defaults describe an uncompressed texture for the driver's own use. Surfaces are not owned.
 struct TextureParams {
     eZQVTextureMetadataType metadataType = eZQVTextureMetadataType::None;
-    /// The memory order, unless a surface, the row pitch, the format or the footprint requires another.
+    /// The memory order, unless a surface, the row pitch, the format or lossy compression requires another.
     ZQVHardwareTextureMemoryOrder requestedOrder = ZQVHardwareTextureMemoryOrder::Tiled;
     NYQTextureType type = NYQTextureType::Type2D;
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
@@ -51,12 +51,11 @@ struct TextureParams {
     uint32_t surfaceSlice = 0;
     const PaneoSurface* bufferSurface = nullptr;  ///< The surface that owns the memory of the texture's buffer.
 
-    /// The format that decides the size of interchange tiles, if it is not the texture's own. A blit view has its
-    /// parent's.
+    /// The format that decides the size of interchange tiles, if not the texture's own. Blit views use their parent's.
     std::optional<NYQPixelFormat> interchangeTileFormat{};
-    bool interchangeAllowed = true;  ///< False for a view of a texture in another order.
-    bool allowNPOT = false;          ///< A twiddled texture may take the packed layout.
-    bool twiddledOnly = false;       ///< The texture must have the requested order, as a blit view must.
+    bool interchangeAllowed = true;  ///< False for a view if its parent is not in interchange order.
+    bool allowNPOT = false;          ///< A twiddled texture may have tiles, instead of sides padded to powers of two.
+    bool twiddledOnly = false;       ///< Despite its name, enforces any `requestedOrder`, twiddled or not.
     bool heapOrBufferBacked = false;
     uint32_t resourceIndex = 0;  ///< The slot in the descriptor heap, if the application has reserved one.
 };

@@ -29,7 +29,7 @@ uint64_t TextureLayout::interchangeStride(uint32_t plane, Units units) const {
     }
     const auto info = interchangePlane(plane);
     const uint64_t tiles = divideRoundingUp(planeExtent(plane).width, info.macroblock.width);
-    // Without metadata the tiles are stored whole, whatever the footprint.
+    // Tiles without metadata are uncompressed, even if `settings` ask for lossy compression.
     const ZQVTextureFootprint footprint = hasMetadata() ? settings.footprint(plane) : ZQVTextureFootprint::Lossless;
     return units == Units::Hardware ? tiles : tiles * info.macroblockBytes[toUnderlying(footprint)];
 }
@@ -56,7 +56,7 @@ uint64_t TextureLayout::getStride(uint32_t plane, View view, Units units) const 
 uint64_t TextureLayout::slicePitch(uint32_t plane, View view) const {
     const uint64_t mipChain = getMipmapSize(plane, view);
     if (sparseTier == NYQTextureSparseTier::Tier2) {
-        // The own memory of a tier-2 sparse texture only holds its page table.
+        // In its own memory, a tier-2 sparse texture has page-table entries instead of pixels.
         const uint64_t pages = divideRoundingUp(mipChain, sparsePageSize);
         return alignUp(pages, SparsePageTable::kGroupEntries) * SparsePageTable::kBytesPerEntry;
     }

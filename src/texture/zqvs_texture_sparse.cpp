@@ -26,7 +26,7 @@ uint32_t firstLevelBelowPage(const TextureLayout& layout, uint32_t otherwise) {
                           [&](uint32_t level) { return paddedLevelBytes(layout, level) < layout.sparsePageSize; });
 }
 
-/// The size of the image that the residency map covers.
+/// The size in pixels of level 0 for the residency map. The GPU sees a texture buffer as rows of kTextureBufferWidth.
 BlockSize mappedExtent(const TextureLayout& layout) {
     if (layout.isTextureBuffer()) {
         return {std::min(layout.width, kTextureBufferWidth), divideRoundingUp(layout.width, kTextureBufferWidth)};
@@ -59,7 +59,7 @@ uint64_t TextureLayout::tailSize(bool requested) const {
         packed += alignUp(paddedLevelBytes(*this, level), kLevelAlignment);
     }
     uint64_t total = alignUp(packed, pageSize) * levelDepth(firstPacked);
-    // By the interface's rule, the tail can begin with levels that fill hardware pages of their own.
+    // If the application's pages are larger, the tail can begin with levels that fill whole hardware pages.
     for (uint32_t level = firstMipInTail(requested); level < firstPacked; ++level) {
         total += alignUp(paddedLevelBytes(*this, level), pageSize) * levelDepth(level);
     }

@@ -8,7 +8,7 @@ namespace {
 
 using ComponentType = eZQVTextureFormatComponentType;
 
-/// The name of the format's class. Null if it follows from the channels or the block size.
+/// The name under which telemetry counts a format. Null if the name is made from the channels or the block size.
 const char* namedFormatClass(const TextureFormat& format) {
     if (format.isDepthOrStencil()) {
         const bool isFloat = format.depthFormat == DepthFormat::Float32;
@@ -85,8 +85,7 @@ UsageWords usageOf(const TextureLayout& t, const NYQTextureDescriptor& descripto
     usage.set(Usage::DisableTextureCompression, !descriptor.allowGPUOptimizedContents);
     usage.set(Usage::ASTCHDR,
               t.pixelFormat == NYQPixelFormat::ASTC4x2RGBA || t.pixelFormat == NYQPixelFormat::ASTC8x4RGBA);
-    // The telemetry keys of the public usage bits have the order of the bits. A private usage bit has no key, and would
-    // set that of another feature.
+    // Usage bits up to ShaderAtomic have telemetry keys in the same order. Higher bits would hit other features' keys.
     constexpr NYQTextureUsage kPublicUsage = 2 * NYQTextureUsageShaderAtomic - 1;
     usage.words[0] |= (t.usage & kPublicUsage) << toUnderlying(Usage::TextureUsageShaderRead);
     return usage;

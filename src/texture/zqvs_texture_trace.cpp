@@ -16,7 +16,7 @@ uint64_t dimensionWord(const TextureLayout& t) {
     return plane | kDepth(t.depth - 1) | kArrayLength(t.arrayLength - 1);
 }
 
-/// The high bits of some fields are at the top of the word, as the fields have grown.
+/// A word of the texture's trace event. Its top has the high bits of fields that have outgrown their place.
 uint64_t firstPackedWord(const TextureLayout& t) {
     constexpr BitField<0, 12> kPixelFormat{};
     constexpr BitField<12, 4> kType{};

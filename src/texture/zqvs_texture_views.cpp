@@ -1,4 +1,4 @@
-// Views of an internal texture, for applications and for blits.
+// Views of textures, for applications and for blits.
 #include "texture/zqvs_plane_size.h"
 #include "texture/zqvs_texture.h"
 
@@ -21,9 +21,9 @@ uint32_t viewedPlane(NYQPixelFormat view, NYQPixelFormat parent) {
     return isStencilView(view) && !isStencilView(parent) ? 1 : 0;
 }
 
-/// The size of a texture with a pixel for each block that addresses the given level as `parent` does.
+/// The size of a view with a pixel for each block, chosen so that it addresses the given level as `parent` does.
 BlockSize blitViewExtent(const TextureLayout& parent, uint32_t level) {
-    // In tiled order, a block-compressed level can have one block more than its pixels need.
+    // In tiled order, each level halves the number of blocks and rounds up. In other orders, it halves the pixels.
     const bool halvesBlocks = parent.format->isBlockCompressed() && parent.isLevelTiled(level);
     const auto extent = [=](uint32_t blocks, uint32_t addressed) {
         addressed = halvesBlocks ? divideRoundingUp(blocks, 1u << level) : addressed;
@@ -49,7 +49,6 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     view.rotation = eZQVTextureRotation::None;
     view.swizzle = {};
     view.sampleCount = wanted.samplesAsPixels ? 1 : asked.sampleCount;
-    // Each plane has a row pitch of its own.
     view.bytesPerRow = parent.planeCount() > 1 ? parent.getStride(wanted.plane) : asked.bytesPerRow;
     view.cpuCacheMode = asked.cpuCacheMode;
     view.surface = asked.surface;
@@ -68,15 +67,15 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     if (wanted.samplesAsPixels && view.type == NYQTextureType::Type2DMultisample) {
         view.type = NYQTextureType::Type2D;
     }
-    // Without the usage for shader writes, a 2D view of a single row would not be in the first sparse tier.
     const bool isOneRow = parent.hardware.dimension == TextureDimension::One || parent.isTextureBuffer();
     if (view.type == NYQTextureType::Type2D && parent.residencyTexture && isOneRow) {
+        // The view needs its parent's sparse tier 1, which 2D textures always get if shaders may write to them.
         view.usage |= NYQTextureUsageShaderWrite;
     }
     return view;
 }
 
-/// Whether the view's format has interchange tiles of the same width as the parent's plane.
+/// Whether the view has tiles as wide as the plane's. In interchange order, their width depends on the pixel format.
 bool hasTilesOf(const Texture& view, const Texture& parent, uint32_t plane) {
     return !parent.hardware.isInterchange() || TextureFormatTable::existsInBothInterchangeTiles(view.pixelFormat) ||
            InterchangeTiledMemory::getPlaneInfo(0, view.pixelFormat, 0).macroblock.width ==
@@ -134,7 +133,7 @@ TextureParams Texture::blockViewParams(uint32_t level) const {
 bool Texture::findsBlocksOf(const Texture& parent, uint32_t level) const {
     const TwiddledAddressing own = *levelAddressing(0);
     const TwiddledAddressing theirs = *parent.levelAddressing(parent.viewBaseLevel + level);
-    // An element's index is a sum over the bits of its coordinates, so it is enough to compare each bit.
+    // In both textures, each bit of x and y adds a fixed amount to an element's index. So compare these amounts.
     for (uint32_t step = 1; step < std::max(width, height); step *= 2) {
         if ((step < width && own.columnIndex(step) != theirs.columnIndex(step)) ||
             (step < height && own.rowIndex(step) != theirs.rowIndex(step))) {

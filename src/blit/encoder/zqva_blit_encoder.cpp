@@ -43,7 +43,7 @@ bool ZQVQ7TFamilyBlitContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& c
 void ZQVQ7TFamilyBlitContext::reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer) {
     setCommandBuffer(commandBuffer);
     commandBuffer.setPreviousBlitCommandEncoder(nullptr);
-    // If the open command began before a sample buffer was set, it doesn't list the buffer yet.
+    // The buffer for counter samples may be new, and so missing from the open command's resource list.
     if (counterSampling().storage && _impl->context.isCommandOpen()) {
         _impl->context.addResource(*counterSampling().storage, kUsageCounterSamples);
     }
@@ -67,7 +67,7 @@ void ZQVQ7TFamilyBlitContext::deferredEndEncoding() {
     }
     encodingLegacyBlit ? _impl->legacy.commands.commit() : _impl->context.endComputePass();
     _impl->context.pools.retire(Pool::Proxy);
-    // Merged here again, since ending the last command has added to the telemetry that endEncoding() merged.
+    // Merged again, since ending the last command adds telemetry after endEncoding().
     _impl->context.device.telemetry.merge(_impl->legacy.commands.telemetryUsage);
     _impl.reset();
 }
@@ -77,7 +77,6 @@ bool ZQVQ7TFamilyBlitContext::canBeContinued() const {
            !_impl->context.filtersCounters() && _impl->context.hasCurrentProtection();
 }
 
-/// Returns the active back end's state of counter sampling.
 EncoderCounterSamplingContext& ZQVQ7TFamilyBlitContext::counterSampling() {
     return encodingLegacyBlit ? _impl->legacy.commands.counterSampling : _impl->context.counterSampling;
 }
@@ -148,7 +147,7 @@ void ZQVQ7TFamilyBlitContext::beginShaderPass() {
     encodingLegacyBlit = false;
 }
 
-/// Lists a resource that the commands before and after a switch of back end write, which keeps them in order.
+/// Declares that the open command writes a buffer that both back ends share, so that their commands run in order.
 void ZQVQ7TFamilyBlitContext::listProxy() {
     _impl->context.listWithoutHolding(_impl->context.getProxyResourceForRestart(), kUsageReadWrite);
 }
@@ -189,7 +188,7 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                                                    countersBytes.value().value_or(UINT64_MAX)))) {
         return;
     }
-    // Without a buffer for the counters or a reset of them, SparseRequest::type() would take the request for a mapping.
+    // submit() would take a request that neither reads nor resets counters for one to map the texture's pages.
     if ((countersBuffer || resetCounters) && checkObject(texture, "texture")) {
         submit({.source = {texture, region.origin, mipLevel, slice},
                 .size = region.size,
@@ -250,8 +249,7 @@ void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuff
     const ZQVBuffer& samples = *static_cast<ZQVNYQCounterSampleBuffer*>(sampleBuffer)->buffer();
     const EncoderCounterSamplingContext& own = legacy.commands.counterSampling;
     if (own.storage.get() == &samples && own.startIndex - range.location < range.length) {
-        // Counter samples of this encoder are written when the sampled command ends, so only a new command can read
-        // them.
+        // Ending a command writes this encoder's counter samples. So end one, even an empty one, before reading them.
         if (!_impl->context.isCommandOpen()) {
             legacy.commands.beginComputePass();
         }

@@ -14,7 +14,7 @@ class ZQVQ7TFamilyBlitContext final : public SparseMappingSelectors<BlitSelector
                                       public CoalescingEncoder {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const BlitCounterSamplingContextGen1& samples);
-    /// Continues a parked encoder, with its command still open.
+    /// Reuses the ended encoder as `commandBuffer`'s next one. Its blits join the command that endEncoding() left open.
     void reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer);
 
     void endEncoding() override;

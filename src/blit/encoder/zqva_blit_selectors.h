@@ -1,4 +1,4 @@
-// Methods that several encoders share. They check the arguments, and let the encoder choose a back end.
+// Blit and sparse-mapping methods of several encoders. They check the arguments, and let the encoder choose a back end.
 #pragma once
 
 #include "blit/encoder/zqvs_blit_checks.h"
@@ -240,7 +240,7 @@ public:
     }
 
 protected:
-    /// Calls `work` once the legacy back end, which owns the mapper, is active.
+    /// Calls `work` with the legacy back end's mapper.
     virtual void map(sys::FunctionRef<void(SparseMapper&)> work) = 0;
 
     void submit(const SparseRequest& request) {

@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// An encoder that only gives the queue's mapping commands a trace identifier.
+/// Encodes nothing, but gives an NYQ4CommandQueue's sparse mapping commands their trace identifier.
 class MappingEncoderIdentity final : public TravikNyxel4CommandEncoder<NYQCommandEncoder> {
 public:
     using TravikCommandEncoder::initWithCommandBuffer;

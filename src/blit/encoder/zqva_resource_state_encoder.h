@@ -1,4 +1,4 @@
-// Encoders that only change sparse mappings: the application's, and one that each newer queue has for itself.
+// Encoders that only change sparse mappings: the application's, and one that each NYQ4CommandQueue has for itself.
 #pragma once
 
 #include "blit/encoder/zqva_blit_selectors.h"
@@ -46,7 +46,7 @@ private:
     Pooled<ResourceStateContext> _impl;  ///< Null once encoding has ended.
 };
 
-/// A newer queue's own encoder, which applications never see. Its command stays open between calls.
+/// Changes sparse mappings for an NYQ4CommandQueue. Call endPendingCommand() after the last change.
 class QueueSparseMappingEncoder final : public SparseMappingEncoder {
 public:
     /// Null if there is no memory for it.

@@ -46,8 +46,8 @@ namespace {
     return false;
 }
 
-/// Whether a run of pixels lies in a level whose format may have another block size. `origin` and `length` are
-/// converted to blocks of `unit` pixels, and `levelLength` to blocks of `block` pixels.
+/// Whether a range fits in a level with blocks of `block` pixels. `unit` is the block size of the texture whose pixels
+/// the range counts: in copies between textures, the destination, even for the source's range.
 bool fitsInBlocks(uint64_t origin, uint64_t length, uint32_t unit, uint64_t levelLength, uint32_t block) {
     return rangeFits(origin / unit, divideRoundingUp(length, unit), divideRoundingUp(levelLength, block));
 }
@@ -84,7 +84,7 @@ bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, c
     const NYQSize levelSize{impl.levelWidth(level), impl.levelHeight(level), impl.levelDepth(level)};
     const NYQSize size = normalizedSize(impl, box.size);
     if (impl.isTextureBuffer()) {
-        // A texture buffer has one row, in which the region's rows follow one another. A height of 0 counts as 1.
+        // A texture buffer has a single row, in which the rows of the box follow one another.
         const CheckedSize elements = CheckedSize(divideRoundingUp(size.width, unitBlock.width)) *
                                          std::max<uint64_t>(divideRoundingUp(size.height, unitBlock.height), 1) *
                                          std::max<uint64_t>(size.depth, 1) +
@@ -128,7 +128,7 @@ bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint
     const uint64_t rowElements = divideRoundingUp(size.width, impl.block.width);
     const uint32_t elementBytes = impl.elementBytes(subresource.plane);
     const uint64_t rowBytes = rowElements * elementBytes;
-    // PVRTC data has no rows, and packed elements of 10 or 12 bits are not whole bytes.
+    // No pitch is checked for PVRTC data, which has no rows, nor for packed elements that are not whole bytes.
     if (rows > 1 && elementBytes != 0 && !impl.format->has(TextureFormat::kPVRTC) &&
         (bytesPerRow < rowBytes || bytesPerRow % elementBytes != 0)) {
         return refusePitch(argument, bytesPerRow, rowElements, elementBytes, impl.format->isBlockCompressed());

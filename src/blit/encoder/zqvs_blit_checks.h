@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// Names the checked argument and its method in reports.
+/// Tells reports which argument of which method is checked.
 struct BlitArgument {
     BlitArgument(const char* argumentRole, const char* selector = __builtin_FUNCTION())
         : role(argumentRole), call(selector) {}
@@ -26,11 +26,11 @@ struct BlitBox {
     NYQSize size;
 };
 
-/// Checks that the box lies in the texture. Its origin and size are in pixels of `unit`, or of the texture itself if
-/// that is null. Copies between textures count in the destination's pixels.
+/// Checks that the box lies in the texture. In a copy between textures, the source's box counts pixels of the
+/// destination, whose blocks may have another size. So pass the destination as `unit`.
 bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, const BlitBox& box,
                       const NYQTexture* unit = nullptr);
-/// Checks that the slices and levels exist. A memoryless texture has none that a blit could use.
+/// Checks that the texture has these slices and levels, and is not memoryless.
 bool checkBlitSubresources(const BlitArgument& argument, const NYQTexture* texture, NYQRange slices, NYQRange levels);
 bool checkDifferentElements(const NYQTexture& destination, const NYQTexture& source, const char* call);
 /// Checks that elements have the same size in both textures, since copies don't convert them.
@@ -42,7 +42,7 @@ inline bool checkBlitElements(const NYQTexture& destination, const NYQTexture& s
            checkDifferentElements(destination, source, call);
 }
 
-/// Checks the buffer of a copy from or to a texture, once the texture has been checked.
+/// Checks that the images that are copied from or to `texture` lie in the buffer. Call checkBlitTexture() first.
 bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint64_t offset, uint64_t bytesPerRow,
                      uint64_t bytesPerImage, const NYQTexture& texture, NYQSize size, NYQBlitOptions options);
 

@@ -1,4 +1,4 @@
-// Chooses the back end of a blit.
+// Chooses whether the legacy or the shader back end encodes a blit.
 #pragma once
 
 #include "compute/zqvs_compute_context.h"
@@ -17,7 +17,7 @@ enum class BlitOperation : uint8_t {
     ResetCommands,
     CopyCommands,
     OptimizeCommands,
-    // The following operations only change how a texture is stored. The classic encoder doesn't number them for tools.
+    // Operations on a texture's compression.
     Compress,
     Decompress,
     Invalidate,
@@ -31,8 +31,8 @@ struct BlitCall {
 
 namespace BlitUtil {
 
-/// Whether a blit must use the legacy back end. Classic encoders use it unless a setting of the process asks for shader
-/// blits. All encoders use it for multisampled textures, since only this back end can write samples.
+/// Whether a blit must use the legacy back end. Only that can write multisampled textures. With
+/// CommandEncoding::Classic, it encodes all blits, unless processAsksForShaderBlits().
 bool requireLegacyBlit(CommandEncoding encoding, const BlitCall& call = {});
 
 }  // namespace BlitUtil

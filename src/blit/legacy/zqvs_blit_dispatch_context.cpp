@@ -12,8 +12,7 @@ namespace {
 static_assert(sizeof(BlitComputeDriverTable) >= kBlitComputeTables.driverTableBytes);
 static_assert(sizeof(BlitComputeArgumentTable) >= kBlitComputeTables.programTableBytes);
 
-/// More entries than one blit can add to a command's resource list: its two sides, two programs, and new pool buffers.
-/// A blit that finds less room begins a new command, since ending the open one may add entries too.
+/// An upper bound for the entries that a blit, and then ending its command, add to the command's resource list.
 constexpr uint32_t kMostEntriesOfABlit = 40;
 
 /// Encodes how much threadgroup memory and image block the launch needs, and sets `launch.driver.imageblockBytes`.
@@ -71,7 +70,8 @@ void BlitDispatchContext::endPreviousBlitCommand(bool final) {
     }
 }
 
-/// Fence waits go to the stage of the command that starts first, and fence updates to the one that ends last.
+/// Makes the open command wait for `waitFences_` and, if it is the encoder's `final` one, update `updateFences_`. The
+/// stage that starts first must wait, and the one that ends last must update.
 void BlitDispatchContext::encodeFences(bool final) {
     ZQVStreamHardwareCommandRec& command = context.command();
     const auto listIf = [](bool condition, FenceList& list) { return condition ? &list : nullptr; };
@@ -128,8 +128,7 @@ void BlitDispatchContext::bindSide(const BlitResources& side, ResourceUsage usag
     context.addResource(*side.main, usage);
 }
 
-/// Lists a small resource that every command of the encoder writes. The kernel-mode driver then runs the commands in
-/// order, even if they have nothing else in common.
+/// Lists `proxy_` as written by the open command, so that the kernel-mode driver runs the encoder's commands in order.
 void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
     constexpr size_t kProxyBytes = 16;
     if (!proxy_) {

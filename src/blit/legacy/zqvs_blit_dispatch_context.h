@@ -1,5 +1,5 @@
-// Owns the kernel command that the legacy back end has open, with the encoder's fences and counter samples. Consecutive
-// compute blits share a command. Each blit that draws has one of its own.
+// Owns the command that the legacy back end is encoding for the kernel-mode driver, with the encoder's fences and
+// counter samples. Consecutive compute blits share a command. Each blit that draws has one of its own.
 #pragma once
 
 #include "blit/sparse/zqvs_sparse_mapper.h"
@@ -23,7 +23,7 @@ struct BlitKernelLaunch {
     BlockSize imageblock{1, 1};
 };
 
-/// How a command's resource list describes the two sides of a blit.
+/// How a command uses a blit's source and destination, for its resource list.
 struct BlitUsages {
     ResourceUsage read;
     ResourceUsage written;
@@ -35,11 +35,11 @@ inline constexpr BlitUsages kFragmentBlitUsages{kUsageFragmentRead, kUsageFragme
 
 class BlitDispatchContext {
 public:
-    /// `stage` is the pipeline stage that barriers and fences see these commands as.
+    /// Barriers and fences treat all commands of this context as work of `stage`.
     BlitDispatchContext(ContextCommon& common, const BlitCounterSamplingContextGen1& samples, Stage stage);
     BlitDispatchContext(const BlitDispatchContext&) = delete;
 
-    /// Ends the open command and begins one with a zeroed record.
+    /// Ends the open command and begins another. Returns the new one's record for the kernel-mode driver, zeroed.
     template <class Record>
     Record& beginCommand(SegmentKind kind) {
         endPreviousBlitCommand(false);
@@ -47,9 +47,9 @@ public:
         didBeginCommand();
         return record;
     }
-    /// Encodes the pending fence waits with the open command, and the fence updates too if it is the `final` one.
+    /// Ends the open command, if any. The encoder's last command is `final`, and updates the encoder's fences.
     void endPreviousBlitCommand(bool final);
-    /// Ends the open command as the encoder's last. Fences and counter samples that are left over get an empty command.
+    /// Ends the encoder's last command. If none is open to handle pending fences or counter samples, adds an empty one.
     void commit();
 
     /// Whether the open command will run. Drops it if its resource list has overflowed.
@@ -60,15 +60,15 @@ public:
 
     void beginComputePass();
     /// Begins a compute pass unless the open one has room for another blit, then calls `bind` to list the blit's
-    /// resources. Returns false, and skips the pass, if the resources overflow even a new command's list.
+    /// resources. False if they don't fit. First dispatches pending sparse requests, unless `keepSparseBatch`.
     bool beginComputePassIfNeeded(sys::FunctionRef<void()> bind, bool keepSparseBatch = false);
-    /// Emits the launch. The pass must be open, and must list the program's resources. An empty grid launches nothing.
+    /// Launches the program in the open compute pass. Call bindProgramResources() first.
     void emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch);
     void writeStreamWord(uint32_t word) {
         zqvaReserveCDMTokenSpace(Pool::ComputeStream, context.pools, sizeof word).put(word);
     }
     void encodeBarrier(bool flushesWrites = false) { writeStreamWord(CDM::BarrierWord::make(flushesWrites)); }
-    /// Encodes a barrier after the tracked blits. Needed before work whose memory the tracker doesn't see.
+    /// Encodes a barrier if blits wrote memory since the last one. Call this before work whose accesses aren't tracked.
     void waitForTrackedBlits();
     void markComputePass(BlitFlags flags) {
         computeRecord_->hasFlaggedTextureBlit |= flags.isFlagged;
@@ -82,20 +82,19 @@ public:
     ContextCommon& context;
     const Stage stage;
     const ContextSwitcherGen3 contextSwitcher;
-    BlitUtil::ResourceOverlappingTracker tracker;  ///< The memory that the open pass's blits touch.
+    BlitUtil::ResourceOverlappingTracker tracker;  ///< The memory that blits have touched since the last barrier.
     SparseMapper sparse{*this};
     BlitCounterSamplingContextGen1 counterSampling;
     /// Whether the source of the blit that is being encoded holds counter samples.
     bool isResolvingCounters = false;
-    /// What the blits have used, which the encoder merges into the device's telemetry when it ends.
+    /// The driver features that the blits have used. The encoder adds them to the device's telemetry when it ends.
     UsageWords telemetryUsage{Usage::Blit};
     /// Null unless tools capture program addresses.
     ProgramAddressCapture* capture = nullptr;
     StateLoaderProgramsTracker* programsTracker() const { return capture ? &capture->tracker : nullptr; }
-    /// A resource that earlier work, outside this context, writes. The next command lists it too and then clears it
-    /// here, so that the command runs after that work.
+    /// Written by work outside this context. The next command lists it as written too, and so runs after that work.
     const TravikNyxelResource* proxyOfEarlierWork = nullptr;
-    /// The number of vertices that all blits with a tiling phase have drawn so far.
+    /// Summed over all render commands of the encoder.
     uint64_t drawnVertices = 0;
 
 private:
@@ -107,8 +106,8 @@ private:
     void checkSpill(const SpillBytes& bytes, const SpillThreadgroup& group);
 
     ZQVComputeCommandRec* computeRecord_ = nullptr;
-    /// A small buffer that all of the encoder's commands list as written, which keeps them in order. Kept here,
-    /// since the pool takes a new buffer for each command.
+    /// A small buffer that all of the encoder's commands declare as written, so that they run in order. It must be the
+    /// same for all of them, but the driver's pool that it comes from may change buffers in between.
     const TravikNyxelResource* proxy_ = nullptr;
     SpillInfoGen3 spill_;
     FenceList waitFences_;

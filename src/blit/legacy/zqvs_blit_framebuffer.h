@@ -16,7 +16,7 @@ struct BlitFramebuffer {
         framebuffer.finalizeStoreActions();
     }
 
-    /// Describes the tiles in the record. False if the resource list has no room for the programs.
+    /// Sets how the command loads and stores its tiles. False if its resource list has no room for the programs.
     bool setupBlitCommand(ZQV3DCommandCommonRec& record) {
         record.rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
         const bool placed = loader.setupBlitCommand(record);
@@ -29,7 +29,7 @@ struct BlitFramebuffer {
 
     Framebuffer framebuffer;
     RenderUSCStateLoader loader;
-    SpillInfoGen3 spill;  ///< The fragment stage's spill memory.
+    SpillInfoGen3 spill;
 };
 
 }  // namespace ZQV

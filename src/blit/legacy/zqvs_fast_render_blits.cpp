@@ -16,11 +16,11 @@ struct FragmentBlit {
     uint32_t key = 0;  ///< A BlitFragmentKey. draw() adds the sample count.
     BlitFragmentArgumentTable arguments{};
     BlitFragmentDriverTable driver{};
-    /// The program works on whole tiles in tile memory, so it spills for all threads of a tile.
+    /// Whether the program works on a whole tile in tile memory.
     bool usesTileMemory = false;
 };
 
-/// Begins a fast render command. Its record is complete when this object is destroyed.
+/// Begins a fast render command. The destructor completes the command's record for the kernel-mode driver.
 class FastRenderCommand {
 public:
     FastRenderCommand(BlitDispatchContext& commands, const FramebufferDriverConfig& config, BlockSize size,
@@ -152,7 +152,7 @@ void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, 
     const TextureBindState& extent = source.view.bindState;
     const auto share = [](uint32_t position, uint32_t length) { return float(position) / float(length); };
 
-    // A linear filter also averages depth slices, so it needs the whole volume and the destination's depth.
+    // A linear filter also averages depth slices of a volume, so the program must see all of them.
     const bool filtersDepth = flags.filter == BlitFilter::Linear && source.view.hardware.is3D();
     const uint32_t firstSlice = filtersDepth ? 0 : box.sourceZ;
     BlitPrimitive::Coordinates coordinates{
@@ -210,9 +210,9 @@ void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture
     const Texture& view = texture.view;
     const uint32_t level = sourceLevel + 1;
     const BlockSize size{view.levelWidth(view.viewBaseLevel + level), view.levelHeight(view.viewBaseLevel + level)};
-    // Square levels are attached twice: the program halves them in the second attachment's tile memory.
     const AttachmentImage attachment{.resource = texture.object, .texture = &view, .level = level};
     const std::array attachments{attachment, attachment};
+    // The program for DownsampleSquare needs a second attachment, in whose tile memory it makes smaller mipmap levels.
     const size_t count = mode == Blit3DMode::DownsampleSquare ? 2 : 1;
     const FramebufferDriverConfig config({attachments.data(), count}, 0, /*clear=*/true, /*load=*/false,
                                          /*store=*/true);

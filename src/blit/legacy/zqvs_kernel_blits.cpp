@@ -9,7 +9,7 @@ namespace {
 
 using KernelKey = BlitComputeKey;
 
-/// The key of the program that moves elements of this size in plain memory.
+/// The key of the program that copies or fills a buffer in elements of this size.
 uint32_t plainMemoryKey(KernelKey::Source source, uint32_t elementBytes) {
     const BlitViewFormat element =
         getTextureViewFormat(elementBytes, 1, {}, 0, BlitFormatAliasType::Uncompressed, false);
@@ -29,7 +29,7 @@ BlitResources resourcesOf(const FillValue*) {
     return {};
 }
 
-/// Visits one side of a KernelBlit and returns the memory that it touches.
+/// For std::visit() on a KernelBlit's source or destination. Returns the memory that the blit touches there.
 struct FootprintOf {
     BlitFootprint operator()(const BlitImage* image) const { return image->footprint(z); }
     BlitFootprint operator()(const BufferImages* rows) const { return {rows->rangeOf(region, bytesPerElement)}; }
@@ -64,8 +64,7 @@ TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
         SurfaceWords::kFirstLevel.set(words[2], samples);
         SurfaceWords::kLastLevel.set(words[2], samples);
     } else if (image.view.viewBaseLevel == 0 && !image.view.hardware.is3D()) {
-        // Cleared for level 0, which can be described as a texture of one level. Other levels, and a volume's slices,
-        // need this bit.
+        // Level 0 can be described as a texture of one level, without this bit. Other levels and volumes keep the bit.
         SurfaceWords::kHasLevels.set(words[0], 0);
     }
     return words;
@@ -118,7 +117,7 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
         commands.encodeBarrier();
     }
 
-    // The parts of a split fill begin at any byte of the pattern, so each gets the pattern rotated to fit.
+    // An aligned part of the fill can begin at any byte of the pattern, and so gets a rotated copy of the pattern.
     const auto valueFrom = [&](uint32_t offset) {
         std::array<std::byte, ByteSplit::kWidestElement> turned{};
         std::ranges::rotate_copy(pattern, pattern.begin() + offset % pattern.size(), turned.begin());

@@ -5,7 +5,6 @@
 namespace ZQV {
 namespace {
 
-/// Configures a draw that covers `region`. In the buffer, each pixel's samples lie side by side.
 Blit3DConfig configFor(Blit3DMode mode, const BlitImage& image, const BlitViewFormat& format, Rect region, uint32_t z,
                        uint64_t bytesPerRow) {
     const uint32_t samples = image.view.sampleCount;
@@ -25,7 +24,7 @@ Rect destinationRectOf(const BlitRegion& region) {
     return {region.destinationX, region.destinationY, region.width, region.height};
 }
 
-/// Makes two, four or eight rows of each buffer row, until `fits(extent, elementsPerRow)`. False if none fits.
+/// Cuts the rows of the buffer's linear texture in 2, 4 or 8 until `fits(extent, elementsPerRow)`. False if none fits.
 bool foldRowsToFit(Blit3DConfig& config, auto fits) {
     if (fits(config.linearExtent, config.elementsPerRow)) {
         return true;
@@ -149,8 +148,8 @@ bool LegacyBlitContext::drawMipmaps(const NYQTexture& object) {
     return true;
 }
 
-/// Makes several levels in one pass, by halving each tile again and again in tile memory for as long as the extents are
-/// even. In a compressed texture, what is left of a tile must still fill a macroblock.
+/// Makes several mipmap levels per render pass, by halving tiles in tile memory for as long as the extents are even. In
+/// a compressed texture, what is left of a tile must still fill a macroblock.
 void LegacyBlitContext::downsampleLevels(const NYQTexture& object) {
     constexpr uint32_t kTileSide = 32;
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);

@@ -19,7 +19,7 @@ public:
     BlitDispatchContext commands;
 
 private:
-    /// A blit that runs as a compute kernel. At least one side is an image.
+    /// A blit that runs as a compute kernel. Its source, its destination or both are images.
     struct KernelBlit {
         std::variant<const BlitImage*, const BufferImages*> destination;
         std::variant<const BlitImage*, const BufferImages*, const FillValue*> source;
@@ -28,10 +28,9 @@ private:
         _ZQKBlitTextureFormat format = _ZQKBlitTextureFormat::None;
         BlitFlags flags{};
 
-        // Null if that side is not an image.
+        // Null if the destination or source is not an image.
         const BlitImage* destinationImage() const;
         const BlitImage* sourceImage() const;
-        /// The image, or the destination's if both sides are images.
         const BlitImage& image() const { return destinationImage() ? *destinationImage() : *sourceImage(); }
     };
 
@@ -59,7 +58,7 @@ private:
     void fastClear(const FastClear& clear) override;
 };
 
-/// The read descriptor of a depth slice, as the legacy blit programs want it.
+/// The descriptor with which the legacy blit programs read a depth slice.
 TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z);
 
 }  // namespace ZQV

@@ -1,4 +1,4 @@
-// Legacy blits that are drawn. Each begins a command of its own, and leaves it open for the next one to end.
+// Blits that the legacy back end draws. Each begins a command of its own, which stays open until the next one begins.
 #pragma once
 
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
@@ -6,8 +6,8 @@
 
 namespace ZQV {
 
-/// A draw that copies between a buffer and a multisampled view, or fills a view. The buffer is seen through a linear
-/// view with one sample per element, in which each pixel's samples lie side by side.
+/// A draw that copies between a buffer and a multisampled texture, or fills a texture. The GPU sees the buffer as a
+/// linear texture. Each of its texels holds one sample, and the samples of a pixel lie side by side.
 struct Blit3DConfig {
     Blit3DMode mode = Blit3DMode::Fill;
     uint32_t viewSampleCount = 1;
@@ -16,9 +16,12 @@ struct Blit3DConfig {
     uint32_t pixelsPerRow = 0;
     BlockSize linearExtent{};
     uint32_t elementsPerRow = 0;
-    Rect drawn{};  ///< What to draw in the render target, which is the linear view if the buffer is the destination.
+    Rect drawn{};  ///< The part of the render target to draw: `region`, or all of a destination buffer.
     uint32_t destinationZ = 0;
-    /// Set if the linear view has shorter rows than the buffer. The program divides by this to convert positions.
+    /// Only set if buffer rows are too long for the texture that stands for the buffer, and are cut into several of its
+    /// rows. An index in the buffer, divided by this, is the row to copy from. When the buffer is written, this is a
+    /// buffer row's length in pixels, which gives a row of the multisampled texture. When it is read, this is the width
+    /// of the texture that stands for it.
     std::optional<uint32_t> refoldingDivisor{};
 };
 
@@ -38,7 +41,7 @@ void renderClear(BlitDispatchContext& commands, const BlitImage& destination, ui
                  BlitFlags flags = {});
 void render3D(BlitDispatchContext& commands, const BlitImage& destination, const Blit3DSource& source,
               const Blit3DConfig& config, BlitFlags flags = {});
-/// Makes the level after `sourceLevel`, and `furtherLevels` more, in every slice.
+/// Makes the mipmap level after `sourceLevel`, and `furtherLevels` more, in every slice.
 void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture, Blit3DMode mode, uint32_t sourceLevel,
                          uint32_t furtherLevels, uint32_t sliceCount);
 

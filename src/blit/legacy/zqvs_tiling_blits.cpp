@@ -1,4 +1,4 @@
-// Blits whose vertex program runs once for each element and stores it itself. Nothing is rasterised.
+// Blits by a vertex program, which draws nothing. Each run of it writes one pixel or indirect command to memory.
 #include "bindings/zqvs_device_pool_bindings.h"
 #include "bindings/zqvs_driver_table_sizes.h"
 #include "blit/legacy/zqvs_blit_framebuffer.h"
@@ -22,11 +22,11 @@ struct VertexBlit {
     BlitVertexDriverTable driver{};
     uint32_t vertexCount = 0;
     uint32_t instanceCount = 1;
-    /// The blit copies or resets indirect commands, so the heaps that they point into must be resident.
+    /// Whether the blit copies or resets indirect commands, whose pipelines must then be resident.
     bool touchesCommands = false;
 };
 
-/// A render command must have a render target, although these blits draw nothing. Four bytes from a pool are enough.
+/// A render command must have a render target, even if it draws nothing.
 Texture makeDummyTarget(ContextCommon& context) {
     constexpr uint32_t kSide = 2;
     Texture target(context.device,
@@ -39,7 +39,7 @@ Texture makeDummyTarget(ContextCommon& context) {
     return target;
 }
 
-/// Fills in the record. False if the command's resources have no room.
+/// Fills in the record. False if the command's resource list is full.
 bool startTAHardwareCommand(BlitDispatchContext& commands, ZQVRenderCommandRec& record, BlitFramebuffer& target) {
     constexpr size_t kFixedBlockBytes = 32;
     ContextCommon& context = commands.context;

@@ -18,10 +18,11 @@ BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType 
     if (!texture.hardware.isInterchange()) {
         return view;
     }
-    // The interchange layout has no channels of 32 bits.
+    // The GPU's interchange order of pixels has no 32-bit channels, so a view with these gets 16-bit ones instead. Only
+    // an uncompressed texture's view can have them, since it is chosen by element size, and not by pixel format.
     const BlitViewFormat narrow = alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view) : view;
-    // An integer view is preferred, as a copy to a buffer then takes one step and not two. But the GPU derives the tile
-    // size from the format, so only a view with the texture's own tile size will do.
+    // An integer view is cheaper to copy to buffers, but can't be used if the GPU would derive another tile size from
+    // its format than the texture has.
     const uint32_t tileWidth = InterchangeTiledMemory::getPlaneInfo(0, narrow.pixelFormat, 0).macroblock.width;
     return tileWidth == texture.interchangeTile(subresource.plane).width ? narrow : tellingTileSize(narrow);
 }

@@ -1,5 +1,5 @@
-// The part of each blit that both back ends share. It chooses views, cuts the work into pieces and orders them, and the
-// back end turns each piece into GPU work. Parameters name the destination before the source.
+// The part of each blit that the legacy and the shader back end share. It chooses views, cuts the work into pieces and
+// orders them, and the back end turns each piece into GPU work. Parameters name the destination before the source.
 #pragma once
 
 #include "blit/zqvs_blit_types.h"
@@ -24,7 +24,7 @@ struct CommandBlit {
 
 /// The part of a fill that covers whole macroblocks of a compressed level. Special programs write it.
 struct FastClear {
-    /// Calls `dispatch(keyWord, address, threadsAcross)` for each slice of the compression headers, then of the data.
+    /// Calls `dispatch(programKey, address, threadsAcross)` for all slices' compression headers, then their pixels.
     template <class Dispatch>
     void forEachDispatch(Dispatch dispatch) const {
         for (uint32_t z = firstZ; z != endZ; ++z) {
@@ -84,7 +84,7 @@ public:
 protected:
     static constexpr uint64_t kBounceBytes = 32 * KiB;
 
-    /// The size of the strips in which a region is copied through the bounce buffer. Strips hold whole macroblocks
+    /// The size of the strips in which a region is copied through a temporary buffer. Strips hold whole macroblocks
     /// where possible, since a lossily compressed macroblock loses quality each time that it is written in part.
     struct BounceStrips {
         BounceStrips(uint64_t regionWidth, uint64_t elementBytes)
@@ -102,7 +102,7 @@ protected:
     enum class Direction : bool { ToTexture, ToBuffer };
     enum class FillPart : bool { PlainLevel, CompressedEdge };
 
-    /// A copy of one image between a buffer and a view. The region's origin on the buffer's side is 0.
+    /// A copy between a region of one texture slice and `rows` of a buffer, which begin with the region's first row.
     struct RowCopy {
         Direction direction;
         const BlitImage& image;
@@ -117,8 +117,7 @@ protected:
     virtual ContextCommon& context() const = 0;
     /// Whether the back end can draw. Only draws can write multisampled textures.
     virtual bool canDraw() const = 0;
-    /// Makes later pieces of a blit wait for earlier ones. Does nothing in a back end that tracks all memory, and so
-    /// orders the pieces by itself.
+    /// Makes later pieces of a blit wait for earlier ones. Does nothing in a back end that orders them by itself.
     virtual void orderAfterEarlierPieces() {}
 
     /// Source and destination don't overlap.
@@ -160,7 +159,7 @@ private:
 
     void copyTextureToTextureImpl(const Subresource& destination, NYQOrigin destinationOrigin,
                                   const Subresource& source, NYQOrigin sourceOrigin, NYQSize size);
-    /// Copies through the bounce buffer, for formats that no common view can show.
+    /// Copies through a temporary buffer, for two textures that can't be viewed in the same format.
     void copyThroughRows(const Subresource& destination, NYQOrigin to, const Subresource& source, NYQOrigin from,
                          NYQSize size);
     void copyWithoutViews(const Subresource& destination, NYQOrigin destinationOrigin, const Subresource& source,
@@ -197,7 +196,7 @@ void forEachSubresource(const NYQTexture& object, Visit visit) {
 
 BlitFormatAliasType aliasTypeOf(const Subresource& subresource);
 BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide = false);
-/// Returns viewFormatOf() with the alias type that suits the texture, and for 24-bit depth always the compressed one.
+/// The format in which a copy from or to a buffer views the texture.
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource);
 /// The format for making mipmaps: the texture's own, or a similar one that render passes can store, as R8 for A8.
 NYQPixelFormat filteredFormatOf(const Texture& texture);

@@ -1,10 +1,9 @@
-// Copies and fills of plain memory.
 #include "blit/operations/zqvs_blit_back_end.h"
 
 namespace ZQV {
 namespace {
 
-/// Calls `visit(offset, length)` for pieces whose lengths fit in 32 bits. An empty range is one empty piece.
+/// Splits `size` bytes into pieces whose lengths fit in 32 bits, and calls `visit(offset, length)` for each.
 void forEachAddressablePiece(uint64_t size, auto visit) {
     constexpr uint64_t kPieceBytes = uint64_t{1} << 31;
     const uint64_t step = size > UINT32_MAX ? kPieceBytes : size;
@@ -15,7 +14,7 @@ void forEachAddressablePiece(uint64_t size, auto visit) {
     } while (offset < size);
 }
 
-/// Calls `visit(offset, length)` for the head, the body in chunks, and the tail, in a safe order for the move.
+/// Calls `visit(offset, length)` for each chunk of the move, in an order that overwrites none before it is read.
 void forEachChunk(const ByteSplit& split, uint64_t chunkBytes, const RunMove& move, auto visit) {
     const uint64_t last = divideRoundingUp(split.body, chunkBytes) + 1;
     RunMove{move.from, move.to, last + 1}.forEachPiece(1, [&](uint64_t index, uint64_t) {
@@ -49,7 +48,7 @@ void BlitBackEnd::copyInPieces(BufferPosition destination, BufferPosition source
         size, [&](uint64_t offset, uint32_t length) { copyBytes(destination + offset, source + offset, length); });
 }
 
-/// A move over a short distance would need very short pieces, so it goes through the bounce buffer instead.
+/// A move over a short distance would need very short pieces, so it goes through a temporary buffer instead.
 void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition source, const RunMove& move) {
     const bool bounces = move.distance() < kBounceBytes;
     const uint64_t chunkBytes = alignDown(std::max(move.distance(), kBounceBytes), ByteSplit::kWidestElement);
@@ -57,7 +56,7 @@ void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition sou
         destination.address, move.count,
         bounces ? ByteSplit::kWidestElement : ByteSplit::elementBytesFor(destination.address, source.address));
 
-    // An earlier blit may still be reading the bounce buffer.
+    // An earlier blit may still be reading the temporary buffer that this one writes.
     bool mustWait = bounces;
     const auto copyPiece = [&](BufferPosition to, BufferPosition from, uint64_t length) {
         if (std::exchange(mustWait, true)) {

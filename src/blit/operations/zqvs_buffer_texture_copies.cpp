@@ -55,7 +55,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
     const bool toTexture = direction == Direction::ToTexture;
     if (subresource.texture.isSparse()) {
         const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
-        // The mip-tail program always moves 16 bytes, so smaller blocks go through the bounce buffer.
+        // The program for sparse mip tails always moves 16 bytes, so smaller blocks go through a temporary buffer.
         const uint64_t bytes = subresource.elementBytes();
         const bool bounces = bytes != ByteSplit::kWidestElement && !isBounceBuffer(buffer.first);
         const BufferPosition bounce = bounces ? getBlitBounceBuffer() : buffer.first;
@@ -81,7 +81,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
 void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subresource) {
     const bool toTexture = copy.direction == Direction::ToTexture;
     const BlitRegion& region = copy.region;
-    // 24-bit depth has no linear texture format.
+    // 24-bit depth has no linear texture format, so it takes copyRows().
     if (copy.format.sampleCount == 1 && subresource.texture.pixelFormat != NYQPixelFormat::D24S8) {
         const BlitImage rows(context().device, copy.rows, copy.format.pixelFormat, {region.width, region.height},
                              toTexture ? RowAccess::Read : RowAccess::Write);
@@ -90,7 +90,7 @@ void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subres
         }
     }
 
-    // The blit programs calculate offsets in the buffer with 32 bits.
+    // The rows are copied in parts, since the blit programs calculate offsets in the buffer with 32 bits.
     const uint64_t bytesPerRow = copy.rows.bytesPerRow;
     const auto rowsAtOnce = narrow<uint32_t>(
         std::clamp<uint64_t>(UINT32_MAX / std::max<uint64_t>(bytesPerRow, 1), 1, std::max(region.height, 1u)));

@@ -5,7 +5,7 @@
 namespace ZQV {
 namespace {
 
-/// The first plane of `texture` to copy. If `other` is a stencil view, that is the stencil plane of a combined format.
+/// The first plane of `texture` to copy: the stencil plane if `other` is a stencil view and `texture` also has depth.
 uint32_t firstPairedPlane(const Texture& texture, const Texture& other) {
     const bool isCombined =
         texture.pixelFormat == NYQPixelFormat::D24S8 || texture.pixelFormat == NYQPixelFormat::D32FS8_2PLANE;
@@ -40,7 +40,7 @@ NYQSize commonSize(NYQSize a, NYQSize b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
 }
 
-/// The size that both levels have in common, in the destination's pixels. A pixel can correspond to a block.
+/// The largest size that can be copied between the levels, in pixels of the destination.
 NYQSize commonExtent(const Subresource& destination, const Subresource& source) {
     const BlockSize from = source.texture.block, to = destination.texture.block;
     const NYQSize extent = source.extent();
@@ -61,8 +61,7 @@ bool haveEqualExtents(const Subresource& first, const Subresource& second) {
     return a.width == b.width && a.height == b.height && a.depth == b.depth;
 }
 
-/// A rank that is higher, the fewer view formats can show the texture. In a copy, the texture with the higher rank
-/// decides on the view format.
+/// The higher, the fewer view formats can show the texture. In a copy, the stricter texture decides on the view format.
 uint32_t strictnessOf(const Subresource& subresource) {
     const Texture& texture = subresource.texture;
     return subresource.isCompressed() ? 3 : texture.hasMetadata() ? 2 : texture.hardware.isInterchange();
@@ -76,7 +75,7 @@ uint64_t headerBytesOf(const Subresource& subresource) {
     return levelByteSize(subresource.texture.metadata->plane(subresource.plane), subresource.storageLevel(), 0);
 }
 
-/// Sorts the ranges and joins neighbours. `extend(kept, next)` adds `next` to `kept`, or returns false if it can't.
+/// Sorts the ranges by `key` and joins neighbours: `extend(kept, next)` adds `next` to `kept`, or returns false.
 template <class Range>
 void sortAndJoin(std::vector<Range>& ranges, GpuAddress Range::* key, auto extend) {
     std::ranges::sort(ranges, {}, key);
@@ -89,8 +88,7 @@ void sortAndJoin(std::vector<Range>& ranges, GpuAddress Range::* key, auto exten
     ranges.resize(count);
 }
 
-/// Converts an origin, in pixels, between textures with different block sizes. Block n of one texture corresponds to
-/// block n of the other.
+/// Converts a block's origin, in pixels, from a texture with blocks of size `other` to one with blocks of size `own`.
 NYQOrigin originFrom(BlockSize other, NYQOrigin origin, BlockSize own) {
     return {origin.x / other.width * own.width, origin.y / other.height * own.height, origin.z};
 }
@@ -102,14 +100,13 @@ BufferImages elementsOfTextureBuffer(const Subresource& subresource, uint64_t fi
     return {subresource.position(0) + first * elementBytes, bytesPerRow, height * bytesPerRow};
 }
 
-/// The memory of a level that is too small for a view. It has one block in each depth slice.
+/// The memory of a level that has a single block in each depth slice, from slice `firstZ` on.
 BufferImages onlyBlocksOf(const Subresource& subresource, uint64_t firstZ) {
     const BufferPosition first = subresource.position(firstZ);
     return {first, subresource.elementBytes(), subresource.position(firstZ + 1).address - first.address};
 }
 
-/// Whether a copy needs a texture view to find the block at `origin`. Without a view, it finds only the first block of
-/// an uncompressed level.
+/// Whether a copy needs a texture view to find the block at `origin`. An uncompressed level's first block needs none.
 bool needsView(const Subresource& subresource, NYQOrigin origin) {
     const BlockSize block = subresource.texture.block;
     return subresource.allowsView() &&
@@ -163,7 +160,8 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
     if (source.texture.hardware.isInterchange() || destination.texture.hardware.isInterchange()) {
         format = tellingTileSize(format);
     }
-    // If one view format can't show both textures, copyThroughRows() uses one for each.
+    // If a texture can't be viewed in `format`, the copy can go through a buffer, with a view format for each texture.
+    // Not if `format` is invalid: it was chosen for one of the textures, which then has no view format at all.
     const bool hasAlternative = bool(format);
     const BlitImage read(source, format, {.hasAlternative = hasAlternative});
     const BlitImage written(destination, format, {.colorSpaceOf = &source.texture, .hasAlternative = hasAlternative});
@@ -213,8 +211,7 @@ void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin des
         blitCDMSparseMiptail(BlitUtil::CalcSparseBlockCompressedMiptailParams(destination),
                              BlitUtil::CalcSparseBlockCompressedMiptailParams(source));
     } else if (destination.texture.isSparse() || source.texture.isSparse()) {
-        // The mip-tail program only moves 16-byte blocks between a tail and plain memory. All other blocks go through
-        // the bounce buffer.
+        // Only 16-byte blocks move directly between a sparse mip tail and plain memory. Others take a temporary buffer.
         const BufferImages block{getBlitBounceBuffer(), bytes, bytes};
         orderAfterEarlierPieces();
         copyBufferImages(Direction::ToBuffer, source, sourceOrigin, {1, 1, 1}, block);
@@ -232,7 +229,7 @@ void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin des
     }
 }
 
-/// Copies the depth slices that don't overwrite any source memory at once, and then moves the others as plain memory.
+/// First copies the depth slices that overwrite no source memory, and then moves the others as plain memory.
 void BlitBackEnd::copyTextureToTexture(const Subresource& destination, const Subresource& source, uint32_t sliceCount,
                                        uint32_t levelCount) {
     if (levelCount > 1 && destination.storageLevel() != source.storageLevel() &&
@@ -309,7 +306,7 @@ void BlitBackEnd::copyDeferredRanges(const NYQTexture& destination, const NYQTex
     if (deferredRanges_.empty()) {
         return;
     }
-    // All ranges move in the same direction.
+    // All ranges move up in memory, or all move down. So the first one tells in which order they can be copied.
     const RunMove move{deferredRanges_[0].source, deferredRanges_[0].destination, deferredRanges_.size()};
     move.forEachPiece(1, [&](uint64_t index, uint64_t) {
         const CopyRange& range = deferredRanges_[index];

@@ -65,7 +65,7 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
         return;
     }
     if (!target.allowsView()) {
-        // The level has one block in each depth slice. All are copied from a filled block in the bounce buffer.
+        // A level too small for a texture view has one block per depth slice. Each is filled from a temporary buffer.
         const uint64_t bytes = target.elementBytes();
         const BufferImages block{getBlitBounceBuffer(), bytes, 0};
         orderAfterEarlierPieces();
@@ -112,7 +112,7 @@ void BlitBackEnd::fillCompressedLevel(const Subresource& target, const FastClear
             }
             return bool(image);
         };
-        // A kernel can write four samples as 2 x 2 pixels, but the widest textures have no view of twice their width.
+        // Instead of drawing four samples, a kernel writes 2 x 2 pixels, unless the texture is too wide for that.
         const bool samplesAsPixels = canDraw() && texture.sampleCount == 4;
         if (!samplesAsPixels || !fillStrips({target, format, {.samplesAsPixels = true, .hasAlternative = true}}, 2)) {
             fillStrips({target, format}, 1);

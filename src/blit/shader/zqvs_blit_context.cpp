@@ -10,8 +10,7 @@ using Slots = UberBlitSlots;
 
 constexpr uint32_t kSide = TextureDispatchSize::kThreadgroupSide;
 
-/// Whether the program must write integers to the view. The view of a compressed texture can have normalised channels
-/// even if `code` stands for an integer format.
+/// Whether `code` and the view both have integer channels.
 bool takesIntegers(_BlitTextureFormat code, const TextureFormat& view) {
     using enum eZQVTextureFormatComponentType;
     return isIntegerElement(code) && view.writeComponentType != Unorm && view.writeComponentType != Snorm;
@@ -113,8 +112,7 @@ void BlitContext::copyRows(const RowCopy& copy) {
     }
 }
 
-/// For normalised views with an integer format code: the program for rows would read integers, which the view doesn't
-/// give. So the pixels are copied to a linear texture first, whose memory is then read as integers.
+/// Copies normalised pixels through a temporary buffer, to read them as integers, as the program for rows requires.
 void BlitContext::copyNormalizedRows(const RowCopy& copy) {
     const uint32_t elementBytes = copy.image.bytesPerElement();
     const BlitViewFormat plain = getTextureViewFormat(elementBytes, 1, NYQPixelFormat::Invalid, 0,
@@ -254,7 +252,7 @@ BlitContext::Footprint BlitContext::footprintOf(GPUVirtualAddressRange memory) c
     return {{isClassic_ ? memory : GPUVirtualAddressRange{}}};
 }
 
-/// The pages of a sparse texture are unknown to the driver, so its blits run alone.
+/// Blits of a sparse texture get barriers before and after, since the driver doesn't know which pages they touch.
 bool BlitContext::checkBarrierRequirement(const Footprint& source, const Footprint& destination) {
     if (source.isSparse || destination.isSparse) {
         waitForTrackedBlits();
@@ -288,7 +286,7 @@ const ComputePipeline& BlitContext::uberPipeline(UberBlitKind kind) const {
 }
 
 void BlitContext::bindMemory(uint32_t slot, BufferPosition position) {
-    // The driver's own memory is listed here, since a later command doesn't list pool buffers that are full.
+    // In an NYQ4 encoder, the application keeps its own resources resident, but not the driver's memory.
     const bool isDrivers = position.resource == compute_.dataBufferResource() || isBounceBuffer(position);
     compute_.retainObject(isDrivers ? nullptr : position.resource);
     compute_.bindAddress(slot, position.address, isClassic_ || isDrivers ? position.resource : nullptr);

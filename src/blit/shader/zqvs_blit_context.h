@@ -9,7 +9,8 @@ namespace ZQV {
 
 class BlitContext final : public BlitBackEnd {
 public:
-    /// In the newer generation, the application keeps resources resident and orders the blits of buffers.
+    /// With CommandEncoding::Newer, the application keeps resources resident, and encodes the barriers between blits of
+    /// the same buffer. This class then only encodes those between blits of the same texture.
     BlitContext(ComputeContext& compute, CommandEncoding encoding)
         : compute_(compute), isClassic_(encoding == CommandEncoding::Classic) {}
 
@@ -18,8 +19,7 @@ public:
     bool copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice, const NYQTensor& source,
                     const NYQTensorSlice& sourceSlice);
 
-    /// The memory that blits have touched since the last barrier. The encoder clears this when it encodes a barrier of
-    /// its own, and when the pass ends.
+    /// The memory that blits have touched. The encoder clears this when the pass ends, and at barriers of its own.
     BlitUtil::ResourceOverlappingTracker tracker;
 
 private:
@@ -58,10 +58,10 @@ private:
 
     Footprint footprintOf(const BlitImage& image, uint32_t z) const;
     Footprint footprintOf(GPUVirtualAddressRange memory) const;
-    /// Encodes the barrier that a blit needs before it. Returns true if it needs one after it too.
+    /// Encodes a barrier if a blit needs one before it. Returns whether the blit needs another after it.
     bool checkBarrierRequirement(const Footprint& source, const Footprint& destination);
     void barrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
-    /// Encodes a barrier after the tracked blits. Needed before work whose memory the tracker doesn't see.
+    /// Encodes a barrier if blits wrote memory since the last one. Call this before work whose accesses aren't tracked.
     void waitForTrackedBlits();
     void barrierIfConcurrent();
 

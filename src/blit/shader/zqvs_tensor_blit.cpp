@@ -33,7 +33,7 @@ bool hasWholeUnits(const NYQTensor& object, const NYQTensorSlice& slice, TensorU
         return unit.bytes == 1;
     }
     const uint64_t end = slice.origin[0] + slice.dimensions[0];
-    // A tensor's rows begin at whole bytes, so the last byte of a row belongs to that row alone.
+    // A tensor's rows begin at whole bytes, so a row's last byte can be copied whole even if elements don't fill it.
     const bool endsWhole = end % unit.elements == 0 || (unit.bytes == 1 && end == tensor.dimensions[0]);
     uint64_t offsets = firstElementOf(object).address;
     for (size_t i = 1; i < slice.dimensions.rank(); ++i) {
@@ -42,7 +42,7 @@ bool hasWholeUnits(const NYQTensor& object, const NYQTensorSlice& slice, TensorU
     return slice.origin[0] % unit.elements == 0 && endsWhole && offsets % unit.bytes == 0;
 }
 
-/// The unit that suits both slices. Empty if a byte would have to be written in part.
+/// How much each thread can copy between the slices. Empty if a thread would have to write a part of a byte.
 std::optional<TensorUnit> unitOf(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                                  const NYQTensor& source, const NYQTensorSlice& sourceSlice) {
     const ZQVTensorDataType type = layoutOf(source).dataType;
@@ -70,7 +70,7 @@ bool isCountable(const NYQTensorSlice& slice) {
     return elements.value().has_value();
 }
 
-/// Describes one side in the record. Returns the number of units in the slice, or 0 if it doesn't suit the tensor.
+/// Describes the slice to the GPU program. Returns its number of `unit`s, or 0 if it doesn't suit the tensor.
 uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& tensor, const NYQTensorSlice& slice,
                        TensorUnit unit) {
     const size_t rank = slice.dimensions.rank();
@@ -91,7 +91,7 @@ uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& 
     return units;
 }
 
-/// The outermost dimension of a slice that can be cut in two.
+/// The outermost dimension of more than one element, along which a slice too large for one dispatch is cut in two.
 struct CuttableDimension {
     explicit CuttableDimension(const NYQTensorSlice& slice) : index(slice.dimensions.rank()) {
         while (--index > 0 && slice.dimensions[index] == 1) {
@@ -101,7 +101,6 @@ struct CuttableDimension {
         }
     }
 
-    /// The part of the slice from `begin` to `end` along this dimension.
     NYQTensorSlice part(const NYQTensorSlice& slice, uint64_t begin, uint64_t end) const {
         std::array origin = slice.origin.tensorExtentsInternal();
         std::array dimensions = slice.dimensions.tensorExtentsInternal();

@@ -48,8 +48,8 @@ bool SparseMapper::mayJoin(Type type, const ZQVSparseTextureConstInputs& inputs)
     if (!batch_.program || batch_.type != type) {
         return false;
     }
-    // A follow-up request for the mip tail adds to the counters that the request before it writes, so it must not run
-    // in the same dispatch.
+    // Later levels of a mip tail add to the access counters that its first level writes, so they need another dispatch.
+    // A dispatch that maps or unmaps pages can only use a single heap's queue of free pages.
     return type == Type::AccessCounters ? !inputs.isTailFollowUp
                                         : type == Type::Move || inputs.auxiliaryAddress == batch_.heapQueue;
 }

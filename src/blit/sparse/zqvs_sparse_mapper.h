@@ -34,8 +34,7 @@ struct SparseRequest {
                                 uint64_t level, uint64_t slice) {
         return {.source = {&texture, region.origin, level, slice}, .size = region.size, .mode = mode};
     }
-    /// Returns a copy of the request that maps the heap's pages from `firstPage` on. Only requests to map need the
-    /// heap.
+    /// Returns a copy that maps the heap's pages from `firstPage` on. A request to unmap needs no heap.
     SparseRequest placedIn(NYQHeap* heap, uint64_t firstPage) const;
 
     eZQVSparseTextureDispatchType type() const;
@@ -48,7 +47,6 @@ struct SparseRequest {
     BufferPosition counters{};
     /// Whether the application chooses the heap's pages, and not the GPU. Placed requests are never batched.
     bool isPlaced = false;
-    // The pages for a placed request to map.
     NYQHeap* heap = nullptr;
     uint64_t firstHeapPage = 0;
 };
@@ -62,12 +60,12 @@ public:
 
     void sparseTexture(const SparseRequest& request);
     void sparseTextureIndirect(const NYQTexture& texture, BufferPosition arguments, eZQVSparseTextureMappingMode mode);
-    // Requests of the newer interface, for which the application always chooses the pages.
+    // For the NYQ4 interface, where the application always chooses the heap's pages.
     void updatePlaced(const NYQTexture& texture, NYQHeap* heap, Updates operations);
     void copyPlaced(const NYQTexture& source, const NYQTexture& destination, Copies operations);
 
     void dispatchCoalescedSparseTextureShaderBatch();
-    /// Call this before a blit of textures, which then sees earlier changes to mappings.
+    /// Call this before each blit of textures, so that it sees earlier changes to sparse mappings.
     void setupSparseStateForCompute(bool touchesSparseTexture);
     void willEndPass();
     bool hasDispatched() const { return hasDispatched_; }
@@ -92,7 +90,7 @@ private:
         RangeTree<32> pageEntries;
     };
 
-    /// Requests for a single dispatch, whose records are contiguous in memory.
+    /// Requests that a single dispatch handles. The GPU program reads them as an array.
     struct Batch {
         const BlitComputeProgramVariant* program = nullptr;  ///< Null while no batch is open.
         Type type = Type::None;
@@ -108,8 +106,7 @@ private:
                                                      const SparseRequest::Place& place);
     static GpuAddress auxiliaryAddressOf(const SparseRequest& request, const Piece& piece, uint32_t tileCount);
 
-    // The following functions return how many heap pages a placed request to map takes, or the number of tiles if
-    // `onlyCounts` is set.
+    // With `onlyCounts`, these return how many tiles are covered, else how many heap pages an `isPlaced` request maps.
     uint64_t issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth);
     uint64_t issuePlacedTail(const SparseRequest& request, const Piece& piece);
     uint64_t sparseTextureImpl(const SparseRequest& request, const Piece& piece);

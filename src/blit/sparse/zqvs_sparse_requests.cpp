@@ -24,7 +24,7 @@ GpuAddress pageQueueOf(const Texture& texture) {
     return texture.sparseHeap ? texture.sparseHeap->pageQueueAddress : 0;
 }
 
-/// The order in which entries move, so that none is overwritten before it is read. Only moves in one level overlap.
+/// The order in which a move copies page-table entries, so that none is overwritten before it is read.
 SparseOverlapOrder overlapOrderOf(const ZQVSparseTextureConstInputs& from, const ZQVSparseTextureConstInputs& to) {
     const auto meet = [](uint32_t a, uint32_t countA, uint32_t b, uint32_t countB) {
         return a < b + countB && b < a + countA;
@@ -65,7 +65,7 @@ bool checkSlices(const SparseRequest::Place& place, uint64_t depth) {
     return false;
 }
 
-/// Checks that the counters fit in their buffer. `tileCount` is that of a whole level for the mip tail.
+/// Checks that the buffer has room for the access counters of `tileCount` tiles.
 bool checkCounters(BufferPosition counters, uint64_t tileCount) {
     const auto& buffer = counters.resource->res();
     const uint64_t offset = counters.address - buffer.hardwareAddress;
@@ -86,7 +86,7 @@ uint64_t pagesOfLevel(const Texture& texture, SparseGeometry geometry, uint32_t 
     return divideRoundingUp(bytes, geometry.pageSize);
 }
 
-/// The macroblocks that a run of sparse tiles covers along one axis.
+/// Along one axis, the texture's units of compression (macroblocks) that lie in a run of its sparse tiles.
 struct MovedMacroblocks {
     MovedMacroblocks(uint64_t firstTile, uint64_t tileCount, uint32_t tile, uint32_t macroblock, uint32_t levelExtent)
         : inLevel(divideRoundingUp(levelExtent, macroblock)) {
@@ -122,7 +122,7 @@ DispatchType SparseRequest::type() const {
     return mode == eZQVSparseTextureMappingMode::Unmap ? DispatchType::Unmap : DispatchType::Map;
 }
 
-/// Describes the tiles on one side of the request, including the fields that are the same on both sides.
+/// Describes the piece's tiles to the GPU program. `place` is the piece's source or destination.
 ZQVSparseTextureConstInputs SparseMapper::describeTiles(const SparseRequest& request, const Piece& piece,
                                                         const SparseRequest::Place& place) {
     const Texture& texture = place.impl();
@@ -167,7 +167,7 @@ void SparseMapper::copyPlaced(const NYQTexture& source, const NYQTexture& destin
 }
 
 /// For applications, the mip tail begins at the first level that is thinner than a tile. For the GPU it may begin at a
-/// smaller level, so a request for the application's first tail level also covers those between.
+/// smaller level, so a request for the application's first tail level also covers the levels between these two.
 void SparseMapper::sparseTexture(const SparseRequest& request) {
     const Texture& texture = request.source.impl();
     if (!hasPageTable(*request.source.texture) ||
@@ -236,7 +236,7 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
             piece.size.depth = std::min(piece.size.depth, depthOf(piece.destination));
         }
     }
-    // If nothing moves, the slices are visited in ascending order.
+    // A request that isn't a move has no destination, and visits the slices in ascending order.
     const RunMove move{piece.source.origin.z, piece.destination.origin.z, piece.size.depth};
     move.forEachPiece(1, [&](uint64_t index, uint64_t) {
         piece.depthIndex = narrow<uint32_t>(index);
@@ -247,12 +247,13 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
     return piece.firstPage;
 }
 
-/// Issues a placed request for the mip tail. The region's x range counts the pages of all tail levels, one level after
-/// the other. In a volume's later slices, the smaller levels have no pages.
+/// Maps or unmaps pages of the mip tail. These are numbered across all its levels, from the largest on, and the
+/// region's x range gives the numbers.
 uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece& piece) {
     const Texture& texture = request.source.impl();
     const SparseGeometry geometry = texture.sparseGeometry();
     const uint32_t lastLevel = std::min(geometry.firstTailLevel, geometry.levelCount - 1);
+    // In a volume's later slices, the smaller levels have no pages.
     const auto hasSlice = [&](const SparseRequest::Place& place) {
         return !texture.hardware.is3D() || place.slice < depthOf(place);
     };
@@ -272,8 +273,7 @@ uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece
     return part.firstPage - piece.firstPage;
 }
 
-/// Issues a placed request for pages of one tail level, which form a single row or column. The tail's size includes
-/// padding, so `count` can exceed the level's entries in the page table. The excess is ignored.
+/// Maps or unmaps pages of one mip tail level. Ignores pages past the level's end, which only pad the tail.
 void SparseMapper::issuePlacedPages(const SparseRequest& request, Piece piece, uint64_t first, uint64_t count) {
     const ZQVSparseTextureConstInputs level = describeTiles(request, piece, piece.source);
     const uint64_t entries = uint64_t{1} << (level.tileBitsX + level.tileBitsY);
@@ -363,7 +363,7 @@ void SparseMapper::dispatchPlaced(const SparseRequest& request, const Piece& pie
                             .driver = {.threadgroupMemoryBytes = program.static_threadgroup_memory_length}};
     launch.setGrid({inputs.tileCountX, inputs.tileCountY, 1}, {kSide, kSide, 1});
     if (inputs.overlapOrder != SparseOverlapOrder::Apart) {
-        // One threadgroup handles a move that overlaps itself, and buffers the entries in threadgroup memory.
+        // One threadgroup handles a move that overlaps itself, and buffers the page-table entries in its memory.
         launch.setGrid({kSide, kSide, 1}, {kSide, kSide, 1});
         launch.driver.threadgroupMemoryBytes += kSide * kSide * sizeof(uint32_t);
     }
@@ -421,8 +421,8 @@ void SparseMapper::moveHeaders(const SparseRequest& request, const Piece& piece,
     const MovedMacroblocks columns = across(fromLevel, from), toColumns = across(toLevel, to);
     const MovedMacroblocks rows = down(fromLevel, from), toRows = down(toLevel, to);
 
-    // Headers can only overwrite one another within one image. If rows move, no launch reads a row that it writes. If
-    // only columns move, a row that fits one threadgroup is safe, since that reads all headers before it writes any.
+    // A move within one image is split, so that no launch overwrites compression headers that it has yet to read. A row
+    // of macroblocks that fits one threadgroup stays whole, since that reads all headers before it writes any.
     const bool isInPlace = fromLevel.headerAddress(from.z) == toLevel.headerAddress(to.z);
     const uint32_t threadsEach = destination.hasLargeTiles() ? 4 : 1;
     const bool fitsThreadgroup = columns.count * threadsEach <= kSparseThreadgroupSide;
@@ -500,7 +500,7 @@ void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPositio
                                          .is3D = texture.hardware.is3D(),
                                          .pageQueueAddress = pageQueueOf(texture),
                                          .translationTableAddress = texture.gpuAddress()};
-    // The program reads the request on the GPU, and writes the tile description into the first buffer.
+    // The buffers hold the GPU program's scratch memory, the texture's description, and the application's request.
     BlitKernelLaunch launch{
         .arguments = {.buffers = {context.pools.put(Pool::ComputeState, ZQVSparseTextureConstInputs{},
                                                     alignof(GpuAddress)),

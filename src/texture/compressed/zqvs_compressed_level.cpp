@@ -27,7 +27,7 @@ CompressorConfig getCompressionCodecConfig(const TextureLayout& layout) {
     return config;
 }
 
-/// Whether the codec serves this format. It serves only some formats of a class.
+/// Whether the codec serves the texture's format in this memory order and with this footprint.
 bool servesFormat(const CompressorConfig& config, const TextureLayout& layout) {
     // Not `layout.format`, which in interchange order only says how the GPU reads the pixels.
     const TextureFormat& format = formatForPixelFormat(layout.pixelFormat);
@@ -47,7 +47,7 @@ std::optional<MacroblockAddressing> makeMacroblockAddressing(const TextureLayout
     const uint32_t width = layout.levelWidth(level);
     const uint32_t height = layout.levelHeight(level);
     if (layout.hardware.isInterchange()) {
-        // A surface has room for one header per tile. With larger tiles, there would be too few for all macroblocks.
+        // A surface has room for one macroblock header per tile, so a tile must not hold several macroblocks.
         const auto tile = layout.interchangeTile();
         if (tile.width > codec.macroblockWidth() || tile.height > codec.macroblockHeight()) {
             return std::nullopt;
@@ -60,8 +60,7 @@ std::optional<MacroblockAddressing> makeMacroblockAddressing(const TextureLayout
                : MacroblockAddressing::twiddled(codec, width, height);
 }
 
-/// Whether the codec works on copies of the data slots. It does for surfaces in uncached memory, and for the cache
-/// modes that the platform added later.
+/// Whether the codec must work on copies of macroblocks: if the surface is uncached or has an unknown cache mode.
 bool shouldStageDataSlots(const PaneoSurface* surface) {
     constexpr uint32_t kModeMask = 0xF00;
     constexpr uint32_t kFirstStagedExtension = 0x600;

@@ -6,8 +6,7 @@
 
 namespace ZQV {
 
-/// `level` counts from the first that is stored. Returns nothing if the CPU cannot access the level: no codec serves
-/// the format, sample count, order and footprint, or a surface's tiles are larger than the codec's macroblocks.
+/// `level` counts from the first in memory. Returns nothing if no codec can serve the CPU's accesses to it.
 std::optional<CompressedLevel> describeCompressedLevel(const TextureLayout& layout, uint32_t level,
                                                        sys::WorkQueue& partialMacroblockAccessQueue);
 

@@ -8,7 +8,7 @@ namespace {
 using VantorCompressionGen2::Compressor;
 using VantorCompressionGen2::kMaxMacroblockBytes;
 
-/// The part of a macroblock that a region covers along one axis, in pixels.
+/// The columns or the rows of a macroblock that lie in the region that the CPU reads or writes.
 struct MacroblockCut {
     MacroblockCut(uint32_t index, uint32_t size, uint32_t regionStart, uint32_t regionLength, uint32_t levelLength) {
         const uint32_t start = index * size;
@@ -19,13 +19,12 @@ struct MacroblockCut {
         valid = std::min(size, levelLength - start);
     }
 
-    uint32_t inMacroblock;  ///< Where the covered part begins in the macroblock.
-    uint32_t inRegion;      ///< Where the covered part begins in the region.
-    uint32_t covered;       ///< The length of the covered part.
-    uint32_t valid;         ///< How much of the macroblock lies inside the level.
+    uint32_t inMacroblock;  ///< The macroblock's first column or row that the CPU accesses.
+    uint32_t inRegion;      ///< How many columns or rows the CPU accesses before those of this macroblock.
+    uint32_t covered;       ///< How many of the macroblock's columns or rows the CPU accesses.
+    uint32_t valid;         ///< How many of the macroblock's columns or rows lie inside the level.
 };
 
-/// Where a macroblock is stored.
 struct StoredMacroblock {
     StoredMacroblock(const CompressedLevel& level, CompressedImage image, const MacroblockAddressing::Place& place)
         : headers(image.metadata + place.headerOffset(), level.codec.headerBytes()),
@@ -35,7 +34,7 @@ struct StoredMacroblock {
     std::span<uint8_t> slot;
 };
 
-/// The caller's rows. `Byte` is constant for a write to the texture.
+/// The rows of pixels in the caller's memory. `Byte` is const if they are written to the texture.
 template <class Byte>
 struct ClientRows {
     Byte* pixels;
@@ -45,7 +44,7 @@ struct ClientRows {
 using SourceRows = ClientRows<const uint8_t>;
 using TargetRows = ClientRows<uint8_t>;
 
-/// The part of a macroblock that a region covers.
+/// The part of a macroblock that the CPU reads or writes.
 struct MacroblockPart {
     bool isCutByRegion() const { return columns.covered != columns.valid || rows.covered != rows.valid; }
 
@@ -73,7 +72,7 @@ public:
 
     uint8_t pixels[kMaxMacroblockBytes];
     const size_t pitch;
-    const size_t coveredBytes;  ///< How many bytes of each row the region covers.
+    const size_t coveredBytes;  ///< How many bytes of each pixel row the CPU reads or writes.
     uint8_t* const firstCovered;
 };
 
@@ -154,7 +153,8 @@ template <class Byte>
     const MacroblockPart part{{column, codec.macroblockWidth(), region.x, region.width, level.width},
                               {row, codec.macroblockHeight(), region.y, region.height, level.height}};
     client.pixels += part.rows.inRegion * client.bytesPerRow + part.columns.inRegion * codec.bytesPerPixel();
-    // The codec's copy of the data slot is made on the queue, too: headers and data must be read and changed together.
+    // Another thread may write to the rest of the macroblock, so accesses to a part take turns in a serial queue.
+    // That includes the copies that `staging` makes, since headers and data must be read and changed together.
     if (part.isCutByRegion()) {
         level.partialMacroblockAccessQueue->sync([&] { processPart(codec, stored, part, client, staging); });
     } else {
@@ -173,12 +173,12 @@ void processCompressedRegion2D(const CompressedLevel& level, CompressedImage ima
     const uint32_t endX = region.x + region.width, endY = region.y + region.height;
     SlotStaging staging(level);
     for (uint32_t y = alignDown(region.y, height); y < endY; y += height) {
-        // Two macroblocks ahead, a slot is prefetched early enough to be in the cache when it is coded.
+        // A macroblock's data is prefetched two macroblocks ahead, to be in the cache when it is coded.
         MacroblockAddressing::Place place = level.addressing.at(region.x / width, y / height), ahead = place;
         ahead.moveRight();
         ahead.moveRight();
         for (uint32_t x = alignDown(region.x, width); x < endX; x += width, place.moveRight(), ahead.moveRight()) {
-            // Nearly all macroblocks are whole, so these have a short path. The general one costs a tenth more.
+            // Nearly all macroblocks lie wholly in the region. Without a path of their own, they take 10 % longer.
             if (x >= region.x && x + width <= endX && y >= region.y && y + height <= endY) [[likely]] {
                 Byte* pixels =
                     client.pixels + (y - region.y) * client.bytesPerRow + (x - region.x) * codec.bytesPerPixel();

@@ -16,19 +16,18 @@ struct CompressedLevel {
     uint32_t width;
     uint32_t height;
     MacroblockAddressing addressing;
-    bool stagesDataSlots =
-        false;  ///< The codec works on a copy of each slot, because small accesses to the memory are slow.
+    bool stagesDataSlots = false;  ///< The codec works on copies of macroblocks, as the memory may be uncached.
     /// Macroblocks that a rectangle cuts are accessed on this serial queue, as another thread may write to the rest.
     sys::WorkQueue* partialMacroblockAccessQueue = nullptr;
 };
 
-/// Where one image of a level starts.
+/// Where a compressed level's data and macroblock headers start in one slice or depth slice.
 struct CompressedImage {
     uint8_t* data;
     uint8_t* metadata;
 };
 
-/// The region must lie inside the level. `pixels` is the caller's copy of its top left pixel.
+/// The region must lie inside the level. `pixels` points to the new value of its top left pixel.
 void writeCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, const uint8_t* pixels,
                              size_t bytesPerRow);
 void readCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, uint8_t* pixels,

@@ -12,7 +12,7 @@ TileShape inMacroblocks(const VantorCompressionGen2::Compressor& codec, uint32_t
 
 }  // namespace
 
-// With two samples a pixel, the Morton order of the slots begins with a row bit. That of the headers does not.
+// The GPU stores headers in `kColumnFirst` Morton order, and macroblock data too, unless pixels have two samples.
 MacroblockAddressing::MacroblockAddressing(const Compressor& codec, TileShape level, TileShape group,
                                            uint64_t groupBytes, uint64_t groupRowBytes)
     : headerOrder_(level),

@@ -1,5 +1,4 @@
-// Where the macroblocks of a compressed level lie: their headers in the metadata plane, their slots in the data plane.
-// The GPU finds them by the same rules.
+// Where the macroblock headers and data slots of a compressed level lie. The GPU finds them by the same rules.
 #pragma once
 
 #include "codec/zqvs_compressor.h"
@@ -15,9 +14,9 @@ public:
 
     /// For a level without tiles. Sizes are in pixels.
     static MacroblockAddressing twiddled(const Compressor& codec, uint32_t width, uint32_t height);
-    /// For 16 KiB tiles or packed tiles, whose shape is in pixels.
+    /// For a level stored in tiles. `width`, `height` and `tiles.tile` are in pixels.
     static MacroblockAddressing tiled(const Compressor& codec, uint32_t width, uint32_t height, const TileGrid& tiles);
-    /// For interchange order, which has rows of slots. Nothing if a row does not fit into the stride.
+    /// For interchange order, which stores macroblocks row by row. Nothing if a row does not fit into the stride.
     static std::optional<MacroblockAddressing> interchange(const Compressor& codec, uint32_t width, uint32_t height,
                                                            uint64_t stride);
 
@@ -46,7 +45,7 @@ public:
         const MacroblockAddressing& addressing_;
         uint64_t headerX_, headerY_;  ///< The column's and the row's bits of the header's Morton index.
         uint64_t slotX_, slotY_;
-        uint64_t group_;  ///< The offset of the group of data slots.
+        uint64_t group_;  ///< The byte offset of the tile with the macroblock's data; 0 in a level without tiles.
     };
 
     Place at(uint32_t column, uint32_t row) const { return {*this, column, row}; }

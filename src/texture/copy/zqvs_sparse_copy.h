@@ -1,4 +1,4 @@
-// Copies a region of a sparse level through its page table. The caller must have mapped the table and the pages.
+// Copies between linear rows and a sparse texture's level. The CPU must have access to its page table and pages.
 #pragma once
 
 #include "texture/copy/zqvs_twiddle.h"
@@ -11,10 +11,10 @@ struct zqvsSparseInfo {
     uint32_t firstTailLevel = 0;
     uint32_t firstTailLevelAlt = 0;
     uint32_t sliceStride = 0;    ///< Bytes of page table for each depth slice.
-    GpuAddress baseAddress = 0;  ///< The address of the sparse memory, which starts with the page table.
+    GpuAddress baseAddress = 0;  ///< The GPU address of the texture's memory, which starts with the page table.
 };
 
-/// Runs `kernel` on each resident page of one depth slice, and skips the others.
+/// Calls `kernel` for the part of `region` in each resident page.
 void copySparseRegion(TwiddleFunc kernel, std::byte* sparseMemory, const zqvsTwiddledBlockInfo& plane,
                       const zqvsSparseInfo& sparse, TileShape levelShape, LinearRows linear, Rect region,
                       uint32_t depthSlice = 0);

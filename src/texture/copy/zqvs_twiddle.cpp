@@ -13,12 +13,12 @@ namespace {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-/// The unit of the fast path: 8 x 4 elements. They lie together in every order, unless a tile is smaller.
+/// Copied at once: 8 x 4 elements, which are contiguous in most texture layouts.
 constexpr TileShape kBlock = InterchangeTiledMemory::kSubblock;
 constexpr MortonOrder kBlockOrder(kBlock);
 constexpr uint64_t kInBlock = kBlock.elements() - 1;
 
-/// Streamed stores bypass the caches, which need not fetch lines only to overwrite them. They take aligned vectors.
+/// Streamed stores bypass the caches. Their addresses must be multiples of kVectorBytes.
 enum class Stores { Cached, Streamed };
 constexpr size_t kVectorBytes = 16;
 constexpr size_t kCacheLine = 64;
@@ -39,7 +39,7 @@ HWY_INLINE void move(std::byte* twiddled, std::byte* linear) {
     }
 }
 
-/// For large elements. Two neighbours in a row are neighbours in Morton order, too, so they are copied as a pair.
+/// Copies 8 x 4 elements in pairs: two neighbours in a row are neighbours in Morton order, too.
 template <CopyDirection direction, size_t size, Stores stores>
 struct Block {
     template <uint32_t x = 0, uint32_t y = 0>
@@ -108,7 +108,7 @@ HWY_INLINE Pair deinterleave(Pair pair) {
     return {hn::BitCast(kVector, hn::ConcatEven(units, b, a)), hn::BitCast(kVector, hn::ConcatOdd(units, b, a))};
 }
 
-/// Morton order alternates between two rows every two elements, so the rows are interleaved in units of that size.
+/// Morton order alternates between two rows every two elements, so this interleaves the rows in units of two elements.
 template <CopyDirection direction, size_t size, Stores stores>
     requires(size == 2 || size == 4)
 struct Block<direction, size, stores> {
@@ -136,7 +136,7 @@ struct Block<direction, size, stores> {
     }
 };
 
-/// For elements of one byte, where a block is two vectors and each of its rows half of one.
+/// For elements of one byte: 8 x 4 of them fill two vectors of 16 bytes, and each row fills half a vector.
 template <CopyDirection direction>
 struct Block<direction, 1, Stores::Cached> {
     static HWY_INLINE void copy(std::byte* twiddled, std::byte* linear, uint64_t pitch) {
@@ -154,7 +154,7 @@ struct Block<direction, 1, Stores::Cached> {
         }
     }
 
-    /// Copies two neighbouring blocks, whose rows together are whole vectors.
+    /// Copies two blocks that lie side by side, so that a row of both fills a whole vector.
     static HWY_INLINE void copyTwo(std::byte* left, std::byte* right, std::byte* linear, uint64_t pitch) {
         if constexpr (direction == CopyDirection::Write) {
             const Pair upper = interleave<uint16_t>(load(linear, pitch));
@@ -197,8 +197,8 @@ HWY_INLINE void announce(const std::byte* first) {
     }
 }
 
-/// Goes along the caller's rows, and prefetches the texture's blocks. A streamed write does not read the blocks, and
-/// prefetches the caller's rows instead, which is faster than leaving that to the processor.
+/// Prefetches the texture's blocks ahead of the copy. If it writes these past the caches, it prefetches the linear rows
+/// instead, which is faster than leaving that to the processor.
 template <CopyDirection direction, size_t size, Stores stores>
 void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
     using Copy = Block<direction, size, stores>;
@@ -246,7 +246,7 @@ void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, Linea
     }
 }
 
-/// Streams large copies if each block fills whole cache lines, which blocks of single bytes do not.
+/// Bypasses the caches for large copies if alignment and element size allow it.
 template <CopyDirection direction, size_t size>
 void copyWholeBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
     if constexpr (HWY_TARGET != HWY_SCALAR && kBlock.elements() * size >= kCacheLine) {

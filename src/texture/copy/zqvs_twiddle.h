@@ -1,5 +1,5 @@
-// Copies between a caller's rows and an uncompressed level in any order but the linear one. Nothing is checked or needs
-// alignment. Coordinates count elements: blocks, or pixels with all their samples.
+// Copies between linear rows and a texture level that has no compressed macroblocks. Arguments are not checked, and
+// need no alignment. Coordinates count pixels with all their samples, or the blocks of a block-compressed format.
 #pragma once
 
 #include "hardware/texture/zqvs_interchange.h"
@@ -9,14 +9,14 @@ namespace ZQV {
 
 enum class CopyDirection : uint8_t { Read, Write };
 
-/// The caller's rows. A write to the texture only reads them.
+/// The application's memory in a copy from or to a texture. Copies to the texture only read it.
 struct LinearRows {
-    std::byte* first = nullptr;  ///< The region's first element.
+    std::byte* first = nullptr;  ///< The first element of the region that is copied.
     uint64_t pitch = 0;
 };
 
-/// Where the elements of a level lie. Every order consists of rows of tiles whose sides are powers of two. So each bit
-/// of an index within a row of tiles comes from one coordinate.
+/// Where a texture level's elements lie in memory. The level consists of rows of tiles whose sides are powers of two.
+/// So each bit of an element's index within a row of tiles comes either from x or from y.
 struct TwiddledAddressing {
     uint64_t xMask = 0;
     uint64_t yMask = 0;
@@ -24,9 +24,10 @@ struct TwiddledAddressing {
 
     /// Morton order over the whole level.
     static TwiddledAddressing plain(TileShape level);
-    /// Rows of tiles, with Morton order over as much of a tile as the level fills. Sizes are powers of two.
+    /// Rows of tiles, each in Morton order. `grid.tileBytes` and `elementBytes` must be powers of two.
     static TwiddledAddressing tiled(const TileGrid& grid, TileShape level, uint32_t elementBytes);
-    /// Interchange order. Nothing unless the tile's sides are powers of two, and the tile contains a whole subblock.
+    /// For tiles that consist of rows of subblocks, each of 8 x 4 elements in Morton order. Empty unless the tile's
+    /// sides are powers of two, and not shorter than a subblock's.
     static std::optional<TwiddledAddressing> interchange(InterchangeTiledMemory::MacroblockInfo tile,
                                                          uint32_t levelWidth);
 
@@ -47,16 +48,16 @@ private:
     }
 };
 
-/// Copies a region. Does nothing if either pointer is null.
+/// Copies `region` of a texture level to or from `linear`. Does nothing if either pointer is null.
 using TwiddleFunc = void (*)(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region);
 
 constexpr uint32_t kMaxElementBytes = 128;
 
-/// The functions that write and read elements of this size. Null unless it is a power of two up to 128 bytes.
+/// Returns a function that copies to a texture. Null unless `elementBytes` is a power of two up to 128.
 TwiddleFunc getTwiddleFunc(uint32_t elementBytes);
 TwiddleFunc getDetwiddleFunc(uint32_t elementBytes);
 
-/// Copies a whole PVRTC level. The caller's blocks have no row pitch: they are in Morton order with the row bit first.
+/// For whole PVRTC levels. `linear` has no rows: its blocks are in Morton order, with y in bit 0 of their index.
 TwiddleFunc getPVRTCFunc(CopyDirection direction);
 
 }  // namespace ZQV

@@ -20,7 +20,7 @@ std::optional<TwiddledAddressing> TwiddledAddressing::interchange(InterchangeTil
     if (shape.width() != tile.width || shape.height() != tile.height || !shape.contains(kSubblock)) {
         return std::nullopt;
     }
-    // From the low bits up: the place in the subblock, the subblock's column and row, the tile's column.
+    // An element index has, from the low bits up: element in the subblock, subblock column and row, tile column.
     const uint64_t subblockRows = (shape.elements() - 1) & ~lowBits(shape.widthLog2 + kSubblock.heightLog2);
     const uint64_t yMask = MortonOrder(kSubblock).yMask() | subblockRows;
     return TwiddledAddressing{~yMask, yMask, divideRoundingUp(levelWidth, shape.width()) * shape.elements()};
