@@ -1,5 +1,4 @@
-// Writing and reading argument buffers. A field holds a buffer's GPU address, or any other object's index in the
-// device's table of its kind.
+// Argument buffers, which hold the GPU addresses of buffers, and the indices of other objects in the device's tables.
 #pragma once
 
 #include "hardware/shader/zqvs_argument_layout.h"
@@ -108,7 +107,7 @@ private:
 
     const Ref<const ZQVQ7TFamilyIndirectArgumentBufferLayout> layout_;
     Ref<NYQBuffer> argumentBuffer_;
-    std::span<std::byte> writable_;  ///< The argument buffer's bytes from its offset on.
+    std::span<std::byte> writable_;  ///< The argument buffer's contents, from setArgumentBuffer()'s `offset` on.
 };
 
 }  // namespace ZQV

@@ -6,7 +6,7 @@
 namespace ZQV {
 namespace {
 
-/// Takes the next `count` elements of a block. An empty section gets no address, so programs read zeros from it.
+/// Takes the next `count` elements of an argument table's storage. If 0, the span is null, and programs read zeros.
 template <class Element>
 std::span<Element> carve(std::byte*& cursor, size_t count) {
     const std::span<Element> section(count != 0 ? reinterpret_cast<Element*>(cursor) : nullptr, count);
@@ -33,8 +33,7 @@ uint32_t formatFlagsOf(uint64_t word) {
            TextureBindState::kHalfFloat(isHalfFloat);
 }
 
-/// What a shader can ask of a texture, worked out from its descriptor, which has only one field for the depth and the
-/// array length. A texture that has either reports it as both.
+/// What a shader can query of a texture.
 TextureBindState bindStateOf(const TextureWords& words) {
     using Read = ImageReadState;
     constexpr uint32_t kLinearOrder = 0, kInterchangeOrder = 3;
@@ -66,8 +65,7 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
             const auto slot = narrow<uint32_t>(identifier);
             const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
             TextureBindState state = bindStateOf(contents.read);
-            // Among linear textures, only a texture buffer has an extra word: its width. Its descriptor splits that
-            // into several rows.
+            // A texture buffer's descriptor splits it into rows. Shaders query its whole width, which `extra` holds.
             if (const uint64_t width = contents.extra & UINT32_MAX;
                 width != 0 && ImageReadState::kOrder.get(contents.read[0]) == 0) {
                 state.width = narrow<uint32_t>(width);
@@ -79,12 +77,11 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
     return TextureArgument::none(device);
 }
 
-/// How many of an argument table's slots of one kind programs can use. The table may have more.
 size_t usableSlots(const auto& section, uint32_t namedByPrograms) {
     return std::min<size_t>(section.size(), namedByPrograms);
 }
 
-/// Overwrites `record` with `value`. Returns whether that changed it.
+/// Returns whether this changes `record`.
 template <class Record>
 bool replaceRecord(Record& record, const std::type_identity_t<Record>& value) {
     static_assert(std::has_unique_object_representations_v<Record>);
@@ -128,7 +125,7 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     return true;
 }
 
-// A slot that is set to the value that it has is not marked as changed, so that the next draw gathers nothing anew.
+// Setting a slot to the value that it has doesn't count as a change, so that draws can go on using one argument block.
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
     if (checkIndex(index, usableSlots(_impl.buffers_, kUserTableBuffers), "buffer slots") &&

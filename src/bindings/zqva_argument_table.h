@@ -1,4 +1,4 @@
-// The argument table of the newer interface. Its setters look up the descriptors of textures and samplers.
+// The driver's NYQ4ArgumentTable. Its setters look up the descriptors of textures and samplers.
 #pragma once
 
 #include "bindings/zqvs_configurable_argument_table.h"

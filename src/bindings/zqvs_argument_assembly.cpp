@@ -5,8 +5,8 @@
 namespace ZQV {
 namespace {
 
-/// Loads the first word of a constant sampler's record. Atomic, since another thread rewrites these words when the
-/// kernel notifies the device.
+/// Loads the state of a sampler that a shader declares. Another thread may be changing a setting in it, as told by the
+/// kernel-mode driver.
 uint64_t loadSamplerWord(const uint8_t& word) {
     return __atomic_load_n(reinterpret_cast<const uint64_t*>(&word), __ATOMIC_RELAXED);
 }

@@ -1,5 +1,4 @@
-// The argument block of a draw or dispatch, which a program reads its arguments from. A program variant lists where
-// each word of the block comes from, and an encoder names the tables that hold the bound state.
+// Copies what is bound for a draw or dispatch into the argument block from which its program reads its arguments.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -12,8 +11,7 @@
 
 namespace ZQV {
 
-/// The sections of the tables that arguments come from. A driver program has one table for the `Driver` section, and
-/// another one for all other sections.
+/// Where a program argument comes from: the driver's table, a part of the application's argument table, or neither.
 enum class SectionType : uint32_t {
     Driver,
     Buffers,
@@ -22,29 +20,28 @@ enum class SectionType : uint32_t {
     AttributeStrides,
     Reserved5,
     BufferSizes,
-    Zero,  ///< Holds nothing but zeros.
+    Zero,
 };
 constexpr size_t kSectionCount = 8;
 
-/// How many bytes of each section a program may read.
+/// A size in bytes for each SectionType.
 using SectionSizes = std::array<uint32_t, kSectionCount>;
 
-/// Where the sections lie in the fixed layout of a stage's user table, in bytes.
+/// Where each SectionType lies in a FixedArgumentTable, in bytes.
 struct FixedLayoutSections {
     static constexpr std::array<uint32_t, kSectionCount> kOffsets = {0, 0, 496, 16880, 17392, 248, 17640, 0};
     static constexpr SectionSizes kSizes = {0, 248, 16384, 512, 248, 248, 248, 0};
     static constexpr uint32_t kTableBytes = 17888;
 };
 
-/// Names one word of a section. Words have 32 or 64 bits, depending on the list that holds the entry.
+/// The place of a 32-bit or 64-bit word in the argument tables: a SectionType, and an index in words of that size.
 struct DriverArgumentOffset {
     static constexpr BitField<0, 29> kOffset{};
     static constexpr BitField<29, 3> kSection{};
-    /// The offset in entries for values that no table holds.
+    /// An offset for values that no argument table holds.
     static constexpr uint32_t kNone = kOffset.max;
 
     static constexpr uint32_t make(SectionType section, uint32_t offset) { return kSection(section) | kOffset(offset); }
-    /// Returns the entry that lies `words` behind `entry`, or `entry` itself if it is kNone.
     static constexpr uint32_t advance(uint32_t entry, uint32_t words) {
         const uint32_t offset = kOffset.get(entry);
         return offset != kNone ? kOffset.with(entry, offset + words) : entry;
@@ -54,12 +51,10 @@ struct DriverArgumentOffset {
     }
 };
 
-/// The tables that hold the arguments of one draw or dispatch. ArgumentLayout::assemble() gathers the argument block
-/// from them. Before that, it stores addresses inside the block in the driver table and in a driver program's own
-/// table.
+/// The tables that hold the arguments of a draw or dispatch, until they are copied to its argument block.
 class ArgumentSections {
 public:
-    /// Without a user table, programs read zeros for all that the application can bind.
+    /// If `userTable` is null, programs read zeros for all that the application can bind.
     static ArgumentSections fixedLayout(void* driverTable, const void* userTable) {
         ArgumentSections sections(driverTable, nullptr);
         if (!userTable) {
@@ -72,8 +67,7 @@ public:
         return sections;
     }
 
-    /// A table of the newer interface, which has no buffer sizes. If sections are shorter than programs can reach, give
-    /// their `sizes`, which must outlive the result.
+    /// If `sizes` is null, the tables must have all slots that programs can name. If not, it must outlive the result.
     static ArgumentSections configurableLayout(void* driverTable, const void* buffers, const void* textures,
                                                const void* samplers, const void* attributeStrides,
                                                const SectionSizes* sizes = nullptr) {
@@ -92,7 +86,7 @@ public:
     static ArgumentSections driverOnly(void* table) { return ArgumentSections(table, table); }
 
     const uint8_t* base(SectionType section) const { return bases_[toUnderlying(section)]; }
-    /// Null if every section is as long as programs can reach.
+    /// Null if the argument tables have every slot that programs can name.
     const SectionSizes* sizes() const { return sizes_; }
 
     template <class Word>
@@ -110,7 +104,7 @@ public:
     }
 
 private:
-    /// Stands in for any section that is missing.
+    /// The arguments that programs get if there is no argument table, or if it has no slots of their kind.
     static const uint8_t kZeros[FixedLayoutSections::kSizes[toUnderlying(SectionType::Textures)]];
 
     ArgumentSections(void* driverTable, void* programTable)
@@ -126,8 +120,7 @@ private:
     uint8_t* programTable_;
 };
 
-/// Copies words from the sections of argument tables, one behind the other. Each entry of its list names a word. An
-/// entry outside its section gives 0.
+/// Copies words of the argument tables, given as DriverArgumentOffsets, to consecutive memory. Missing words become 0.
 template <class Word>
 class SegmentedArgumentGatherer {
 public:
@@ -146,7 +139,7 @@ public:
 
     std::span<const uint32_t> entries() const { return entries_; }
     uint32_t byteSize() const { return narrow<uint32_t>(entries_.size() * sizeof(Word)); }
-    /// Where the last word that is copied from a section ends.
+    /// The byte offset in this section of the argument tables at which the last word to copy ends.
     uint32_t reach(SectionType section) const { return reach_[toUnderlying(section)]; }
 
     void gatherArguments(uint8_t* out, const ArgumentSections& sections) const {
@@ -167,7 +160,7 @@ private:
     using Entry = DriverArgumentOffset;
     static constexpr size_t kLastSizedSection = toUnderlying(SectionType::AttributeStrides);
 
-    /// Whether an entry may lie outside a section of these sizes. Only the application's sections can be that short.
+    /// Whether an application's argument tables of these sizes lack any word to copy.
     bool exceeds(const SectionSizes& sizes) const {
         bool any = false;
 #pragma GCC unroll 4
@@ -185,20 +178,21 @@ private:
     }
 
     std::vector<uint32_t> entries_;
-    SectionSizes reach_{};  ///< Where the last word that is copied from each section ends.
+    SectionSizes reach_{};
 };
 
-/// What a program's argument block holds, in the order of the members. Offsets and sizes are in bytes.
+/// What a program's argument block holds. Offsets and sizes are in bytes.
 struct ArgumentLayout {
     static constexpr uint32_t kAlignment = 32;
     static constexpr uint32_t kConstantSamplerStride = 32;
 
-    /// Bits to set in a 32-bit word of the gathered bindings.
+    /// Bits that the compiler wants set in a buffer address's upper half, for reasons of its own. `word` is the index
+    /// of that half among the argument block's 32-bit words.
     struct SlotBits {
         uint32_t word;
         uint32_t bits;
     };
-    /// A 64-bit entry of the tables to which the address of `offset` in the block is written before the gathering.
+    /// A pointer to byte `offset` of the argument block, to be stored at the DriverArgumentOffset `entry`.
     struct SelfAddress {
         uint32_t entry;
         uint32_t offset;
@@ -208,11 +202,12 @@ struct ArgumentLayout {
     uint32_t size = 0;
     StaticVector<SelfAddress, 5> selfAddresses;
 
-    /// Gathers textures, samplers and buffers, then the descriptors that the program indexes at run time.
+    /// Copies textures, samplers and buffers in fixed slots, then the descriptors that the program indexes at run time.
     SegmentedArgumentGatherer<uint64_t> argument_gatherer;
     std::vector<SlotBits> binding_slot_map;
 
-    /// The variant's records of its constant samplers. The first word of each is copied; the device may rewrite it.
+    /// The samplers that the shader declares, one every kConstantSamplerStride bytes. Only the first 8 bytes of each
+    /// are copied to the argument block.
     std::span<const uint8_t> constantSamplers;
 
     uint32_t driverConstantsOffset = 0;
@@ -221,7 +216,7 @@ struct ArgumentLayout {
     uint32_t globalBindingsOffset = 0;
     SegmentedArgumentGatherer<uint32_t> globalBindings;
 
-    /// How many slots of a texture table the program may read.
+    /// The highest texture slot that the program reads, plus one.
     uint32_t textureCount() const;
 
     /// Fills the `size` bytes at `block`, which the GPU sees at `address`.

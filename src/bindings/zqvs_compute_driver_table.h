@@ -1,5 +1,5 @@
-// The table in which a compute pass keeps the driver's own arguments: its buffer slots and the dispatch's sizes. Only
-// the CPU reads it, but a program's gather entries name its words by number, so the offsets are fixed.
+// The table in which a compute pass keeps the driver's own arguments. The CPU copies from it what a program needs.
+// Programs name the words by number, so members must keep their offsets.
 #pragma once
 
 #include "bindings/zqvs_driver_buffers.h"
@@ -10,8 +10,7 @@
 namespace ZQV {
 
 struct ComputeDriverArgumentTable {
-    // The `reservedN` and `constantN` members have no known meaning and stay 0. Programs can load `constantN` as their
-    // driver constant of kind N.
+    // The `reservedN` members are unused. Programs may load a `constantN`, but the driver always leaves it at 0.
     uint32_t reserved0[3];
     uint32_t constant94;
     DispatchSizes dispatch;

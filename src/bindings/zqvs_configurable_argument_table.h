@@ -1,5 +1,4 @@
-// The contents of an argument table of the newer interface: as many buffer addresses, texture records, sampler records
-// and attribute strides as the application asked for. Several encoders can read it at a time.
+// The contents of an NYQ4ArgumentTable. Several encoders can read them at a time.
 #pragma once
 
 #include "bindings/zqvs_user_argument_table.h"
@@ -9,7 +8,7 @@
 
 namespace ZQV {
 
-/// The version of the table in which each slot of a section last changed.
+/// When each buffer, texture or sampler slot of an argument table last changed, as the table's version at that time.
 struct SlotVersions {
     void note(uint32_t slot, uint64_t version) {
         ofSlots[slot] = version;
@@ -33,7 +32,6 @@ struct SlotVersions {
 
 class ConfigurableLayoutUserArgumentTable {
 public:
-    // What is bound to the table's slots. A list is empty if the table has no slots of that kind.
     std::span<const GpuAddress> buffers() const { return buffers_; }
     std::span<const TextureArgument> textures() const { return textures_; }
     std::span<const SamplerArgument> samplers() const { return samplers_; }
@@ -50,7 +48,7 @@ public:
                                                     attributeStrides_.data(), &sectionSizes_);
     }
 
-    /// Rises with every change of a slot.
+    /// Rises whenever one of the argument table's slots changes.
     uint64_t version() const { return version_.load(std::memory_order_relaxed); }
     /// A new attribute stride counts as a change of its buffer slot.
     const SlotVersions& bufferVersions() const { return bufferVersions_; }
@@ -77,8 +75,7 @@ private:
     std::span<SamplerArgument> samplers_;
     std::span<uint32_t> attributeStrides_;
     std::unique_ptr<std::byte[]> storage_;
-    /// Programs may name slots that the table lacks, and then read zeros. A section that is missing altogether counts
-    /// as one of full length, since zeros of that length stand in for it.
+    /// Indexed by SectionType. A section without slots needs no limit, as programs read a block of zeros in its place.
     SectionSizes sectionSizes_ = kFullLength;
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;

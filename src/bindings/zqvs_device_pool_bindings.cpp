@@ -7,7 +7,7 @@ namespace ZQV {
 
 void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDeviceTables& tables, bool listsAll,
                                 Bind bind) {
-    // Read before the snapshot is taken, whose sampler heap is then large enough for this index.
+    // Read before the snapshot of the device's pools, so that the sampler heap in it is large enough for this index.
     highestSampler_ = device_.samplerHeap.highestIndex();
     const PoolSnapshot& snapshot = currentSnapshot(storage.driverObjects);
     if (std::exchange(version_, snapshot.version) == snapshot.version) {
@@ -25,7 +25,7 @@ void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDe
         }
         const DevicePoolSlots& slots = kDevicePoolSlots[index];
         const bool hasSlot = slots.compute != 0;
-        // The sampler heap is always listed, as the command's record names its latest place for all programs.
+        // The sampler heap is always made resident, since every command gives the GPU its address.
         if (chunk.resource && (listsAll || !hasSlot || pool == DevicePool::Samplers)) {
             TravikResourceListAddResource(&storage.resourceList, chunk.resource->res().info, kUsageDriver);
         }

@@ -1,5 +1,4 @@
-// Binds the device's index pools and indirect heaps for one command. Pools move when they grow, so an encoder checks
-// them before every draw or dispatch. While nothing has moved, the check costs two loads.
+// Binds the device's pools: tables that programs index. As they move when they grow, each draw or dispatch checks them.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -11,7 +10,7 @@ class TravikNyxelCommandBufferStorage;
 
 namespace ZQV {
 
-/// The contents of a driver's buffer that all stages of a pass share.
+/// The contents of a buffer that the driver binds for all stages of a pass.
 struct PassDeviceTables {
     GpuAddress pipelines = 0;
     GpuAddress indirectCommandBuffers = 0;
@@ -20,7 +19,7 @@ struct PassDeviceTables {
 };
 static_assert(sizeof(PassDeviceTables) == 88);
 
-/// The buffer slots at which programs find a pool. They are 0 if PassDeviceTables has the pool's address instead.
+/// The buffer slots at which programs find one of the device's pools, or 0 if PassDeviceTables has its address.
 struct DevicePoolSlots {
     ComputeSlot compute{};
     RenderSlot render{};
@@ -35,8 +34,8 @@ inline constexpr DevicePoolSlots kDevicePoolSlots[] = {
     {kComputeSlotTensors, kRenderSlotTensors},
     {kComputeSlotIntersectionFunctionTables, kRenderSlotIntersectionFunctionTables},
     {kComputeSlotVisibleFunctionTables, kRenderSlotVisibleFunctionTables},
-    {},  // Pipelines
-    {},  // Indirect command buffers
+    {},  // DevicePool::Pipelines: see PassDeviceTables
+    {},  // DevicePool::IndirectCommandBuffers: see PassDeviceTables
     {kComputeSlotSamplerHeap, kRenderSlotSamplerHeap},
 };
 static_assert(std::size(kDevicePoolSlots) == toUnderlying(DevicePool::Count));
@@ -51,27 +50,27 @@ public:
     bool isCurrent() const {
         return version_ == device_.version.load() && highestSampler_ == device_.samplerHeap.highestIndex();
     }
-    /// Calls `bind` for each pool that has moved, or names it in `tables` if it has no slot. Lists the pools that
-    /// programs may read without using their slot; with `listsAll`, every pool.
+    /// Passes each of the device's pools that has moved since the last update() to `bind`, or stores its address in
+    /// `tables` if programs have no buffer slot for it. Of these pools, makes resident the sampler heap, those in
+    /// `tables` and, if `listsAll` is set, all others.
     void update(TravikNyxelCommandBufferStorage& storage, PassDeviceTables& tables, bool listsAll, Bind bind);
-    /// Lists the heaps that the commands of indirect command buffers may need, unless they are listed already.
+    /// Makes the code and data resident of all pipelines that indirect command buffers can use.
     void listIndirectHeaps(TravikNyxelCommandBufferStorage& storage);
 
     /// Makes the next update() treat every pool as moved.
     void forgetPools();
-    /// Makes later calls bind and list all pools and heaps again, as a new command needs.
+    /// Makes update() and listIndirectHeaps() start afresh, as a new command has no resident resources yet.
     void forget();
 
-    /// Makes programs look for intersection function tables in `pool`.
+    /// Makes programs use `pool`'s intersection function tables. For a profiler, each draw or dispatch gets tables with
+    /// functions at addresses of its own, so that a sampled program counter identifies it.
     void substituteIntersectionTables(Mempool& pool);
-    /// Returns to the device's own pool of intersection function tables, which has those of every pipeline.
     void restoreIntersectionTables() {
         if (intersectionTables_ != &device_.intersectionFunctionTables) {
             substituteIntersectionTables(device_.intersectionFunctionTables);
         }
     }
 
-    /// The highest index of a sampler plus one, or 0 if there is none.
     uint32_t samplerCount() const { return highestSampler_ != 0 ? highestSampler_ + 1 : 0; }
     GpuAddress addressOf(DevicePool pool) const { return chunks_[toUnderlying(pool)].gpuAddress; }
 
@@ -81,7 +80,7 @@ private:
     const PoolSnapshot& currentSnapshot(NYQResourceList& objects);
 
     Device& device_;
-    const PoolSnapshot* snapshot_ = nullptr;  ///< The state of the pools that the open command uses, and keeps alive.
+    const PoolSnapshot* snapshot_ = nullptr;  ///< The pools that the command being encoded uses and keeps alive.
     Mempool* intersectionTables_;
     uint64_t version_ = kNoVersion;
     uint64_t heapsVersion_ = kNoVersion;

@@ -1,4 +1,4 @@
-// The addresses of a stage's driver buffers, whose slots follow the application's. Each stage's driver table has them.
+// The addresses of the buffers that the driver itself binds to a shader stage. Their slots follow the application's.
 #pragma once
 
 #include "hardware/shader/zqvs_buffer_slots.h"

@@ -1,11 +1,11 @@
-// The sizes of the tables from which programs gather the driver's own arguments.
+// The sizes of the tables in which the driver keeps arguments for GPU programs.
 #pragma once
 
 #include <cstdint>
 
 namespace ZQV {
 
-/// The least sizes, in bytes, of the two tables from which a driver program's arguments are gathered.
+/// The least sizes of the tables that hold the arguments of one of the driver's own programs.
 struct DriverProgramTables {
     uint32_t driverTableBytes;
     uint32_t programTableBytes;
@@ -19,10 +19,10 @@ inline constexpr DriverProgramTables kPassthroughVertexTables{8, 8};
 inline constexpr DriverProgramTables kClearVisibilityTables{8, 0};
 inline constexpr DriverProgramTables kTileDispatchVertexTables{72, 0};
 inline constexpr DriverProgramTables kIntersectionTables{8, 808};
-/// An end-of-tile program has a single table, which is both its driver table and its program table.
+/// An end-of-tile program has a single table, so its size stands here twice.
 inline constexpr DriverProgramTables kEndOfTileTables{2536, 2536};
 
-/// The sizes of the user stages' driver tables, in bytes.
+/// The sizes of the tables that hold the driver's arguments for an application's programs.
 constexpr uint32_t kVertexDriverTableBytes = 8 * 94;
 constexpr uint32_t kObjectDriverTableBytes = 8 * 119;
 constexpr uint32_t kMeshDriverTableBytes = 8 * 85;

@@ -1,5 +1,5 @@
-// The tables in which a render pass keeps the driver's own arguments for each kind of program. Only the CPU reads them,
-// but a program's gather entries name their words by number, so the offsets are fixed.
+// The tables in which a render pass keeps the driver's own arguments. The CPU copies from them what a program needs.
+// Programs name the words by number, so members must keep their offsets.
 #pragma once
 
 #include "bindings/zqvs_driver_buffers.h"
@@ -12,7 +12,7 @@ namespace ZQV {
 
 using RenderDriverBuffers = DriverBuffers<kRenderSlotCount>;
 
-/// Where programs keep the render targets that do not fit into a tile.
+/// Where programs keep the render targets that do not fit into tile memory.
 struct RenderTargetSpillArguments {
     GpuAddress address = 0;
     uint32_t bytesPerTile = 0;
@@ -23,10 +23,10 @@ struct RenderTargetSpillArguments {
 
 using ThreadgroupWords = std::array<uint32_t, kMaxThreadgroupBuffers>;
 
-// No encoder writes the members named `reservedN` or `fixedN`, although programs can load them. N is the member's
-// offset: in bytes in the table heads, and in 32-bit words in the other tables.
+// Members named `reservedN` or `fixedN` keep their initial values, which programs can load. N is the member's offset:
+// in bytes in GeometryTableHead and FragmentTableHead, and else in 32-bit words.
 
-/// How the tables of the vertex, object and mesh stages begin.
+/// The first members of VertexDriverArgumentTable, ObjectDriverArgumentTable and MeshDriverArgumentTable.
 struct GeometryTableHead {
     uint64_t reserved0 = 0;
     uint64_t fixed8 = UINT64_MAX;
@@ -36,7 +36,7 @@ struct GeometryTableHead {
     RenderDriverBuffers buffers;
 };
 
-/// How the tables of the fragment and tile stages begin.
+/// The first members of FragmentDriverArgumentTable and TileDriverArgumentTable.
 struct FragmentTableHead {
     uint64_t reserved0 = 0;
     uint64_t fixed8 = UINT64_MAX;
@@ -100,10 +100,10 @@ static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 4 * 168)
 static_assert(offsetof(FragmentDriverArgumentTable, sampleCoverage) == 4 * 223);
 static_assert(sizeof(FragmentDriverArgumentTable) == kFragmentDriverTableBytes);
 
-/// The size of a tile dispatch. A tile program can also ask for a copy of this in one of the driver's buffers.
 struct TileDispatchParameters {
     std::array<uint32_t, 2> reserved460{};
-    /// The columns of tiles that the dispatch covers, counted on the screen if the rate map is mutable.
+    /// The columns of tiles that the dispatch covers. If the GPU can still change the rasterisation rate map, they are
+    /// counted as if there were no map.
     uint32_t tilesX = 0;
     uint32_t tilesY = 0;
     uint32_t threadsPerTileWidth = 0;
@@ -125,9 +125,10 @@ static_assert(offsetof(TileDriverArgumentTable, toolsDispatchBuffers) == kTileDr
 using AttachmentTransform = std::array<float, 6>;
 
 struct BackgroundObjectArgumentTable {
-    std::array<TextureWords, 24> textures{};  ///< By colour attachment.
+    std::array<TextureWords, 24> textures{};  ///< Indexed by colour attachment.
     std::array<uint64_t, 3> samplers{};
-    std::array<GpuAddress, 2> blockAddresses{};  ///< Written by ArgumentLayout::assemble().
+    /// Point to the descriptors of textures and of samplers. Set by ArgumentLayout::assemble().
+    std::array<GpuAddress, 2> blockAddresses{};
 };
 static_assert(sizeof(BackgroundObjectArgumentTable) == kBackgroundObjectTables.programTableBytes);
 
@@ -146,8 +147,7 @@ static_assert(offsetof(BackgroundObjectDriverArgumentTable, driverConstants) == 
 static_assert(offsetof(BackgroundObjectDriverArgumentTable, drawBuffers) == 8 * 45);
 static_assert(sizeof(BackgroundObjectDriverArgumentTable) == kBackgroundObjectTables.driverTableBytes);
 
-/// The driver's arguments of an end-of-tile program. Bit n of the store masks stands for element n of the PerSlot
-/// arrays.
+/// Bit n of `hardwareStoreMask` and `softwareStoreMask` stands for element n of the PerSlot arrays.
 struct EndOfTileDriverArgumentTable {
     /// A value for each image that a tile can be stored to: first the colour attachments, then their resolve targets.
     template <class T>
@@ -161,7 +161,8 @@ struct EndOfTileDriverArgumentTable {
     PerSlot<GpuAddress> baseAddresses{};
     PerSlot<uint64_t> reserved70{};
     RenderTargetSpillArguments spill;
-    std::array<GpuAddress, 3> blockAddresses{};  ///< Written by ArgumentLayout::assemble().
+    /// Point to the descriptors of writable textures, other textures and samplers. Set by ArgumentLayout::assemble().
+    std::array<GpuAddress, 3> blockAddresses{};
     PerSlot<uint32_t> pixelOffsets{};
     PerSlot<uint32_t> reserved130{};
     PerSlot<uint32_t> reserved146{};
@@ -184,7 +185,7 @@ static_assert(offsetof(EndOfTileDriverArgumentTable, storeState) == 4 * 258);
 static_assert(offsetof(EndOfTileDriverArgumentTable, backEndStates) == 4 * 410);
 static_assert(sizeof(EndOfTileDriverArgumentTable) == kEndOfTileTables.driverTableBytes);
 
-/// The tiles that a tile dispatch covers, for each of its one or two regions.
+/// The tiles that a tile dispatch covers: one rectangle, or one for each of a rasterisation rate map's two layers.
 struct TileRegionBlock {
     static constexpr size_t kMaxRegions = 2;
 
@@ -199,7 +200,7 @@ struct TileRegionBlock {
 struct TileDispatchVertexDriverTable {
     float tileWidth = 0;
     float tileHeight = 0;
-    TileRegionBlock regions{};  ///< For an indirect dispatch, starts with the GPU address of the block to use instead.
+    TileRegionBlock regions{};  ///< In an indirect dispatch, holds the address of another TileRegionBlock instead.
     uint32_t layer = 0;
     uint32_t reserved15 = 0;
     GpuAddress driverConstants = 0;  ///< Written by ArgumentLayout::assemble().

@@ -1,4 +1,4 @@
-// The five stages of render pipelines, and how the interface and function tables number them.
+// The five stages of render pipelines, and how the graphics interface and function tables number them.
 #pragma once
 
 #include "support/zqvs_bits.h"

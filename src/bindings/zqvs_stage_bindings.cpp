@@ -18,8 +18,6 @@ constexpr ArgumentMask maskOfSlots(std::initializer_list<uint32_t> slots) {
     return mask;
 }
 
-// The stages of a render pass
-
 constexpr PerRenderStage<std::pair<BindingType, BindingType>> kBindingTypes{{{
     {BindingType::VertexBuffer, BindingType::VertexTexture},
     {BindingType::FragmentBuffer, BindingType::FragmentTexture},
@@ -41,14 +39,12 @@ constexpr ArgumentMask kDriverOwnedBuffers =
 constexpr ArgumentMask kBuffersThatMayBeEmpty =
     kDriverOwnedBuffers | maskOfSlots({kRenderSlotToolsRecord, kRenderSlotToolsDispatch});
 
-/// The slots of the tile stage whose tables belong to the device or a pipeline.
+/// The buffer slots at which the tile stage finds tables of the device or of a pipeline.
 constexpr ArgumentMask kTileDriverOwnedBuffers =
     (kDriverOwnedBuffers | ArgumentMask::of(kRenderSlotViewMappings)) &
     ~maskOfSlots({kRenderSlotAccelerationStructures, kRenderSlotVisibleFunctionTables, kRenderSlotIndirectionTable,
                   kRenderSlotIntersectionFunctionTables});
 static_assert((kTileDriverOwnedBuffers.low >> 47 | kTileDriverOwnedBuffers.high << 17) == 0x6C7833);
-
-// Compute
 
 constexpr ArgumentMask kKernelDriverOwnedBuffers =
     maskOfSlots({kComputeSlotFastDivide, kComputeSlotTextureReadDescriptors, kComputeSlotTextureWriteDescriptors,
@@ -226,8 +222,7 @@ void StageBindings::setTextureArgument(uint32_t slot, const TextureArgument& arg
 void StageBindings::noteTextureOrders() {
     hasLinearTextures = hasTiledTextures = false;
     for (const uint32_t slot : boundTextures_) {
-        // Read from the argument table, not from the texture, since a bound texture that no draw uses may have been
-        // destroyed.
+        // Not read from the texture, since a bound texture that no draw uses may have been destroyed.
         const uint64_t order = SurfaceWords::kOrder.get(own_->table.textures[slot].readDescriptor[0]);
         (order == toUnderlying(ZQVHardwareTextureMemoryOrder::Linear) ? hasLinearTextures : hasTiledTextures) = true;
     }
@@ -250,8 +245,8 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     Ref<NYQSamplerState> clamped;
     if (sampler) {
         clamped = context_.device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp);
-        // In an unretained command buffer, the application keeps its own objects alive, but not the driver's clamped
-        // sampler.
+        // The application doesn't know this copy of its sampler. So the command buffer must keep it alive, even if it
+        // leaves that to the application for all other objects.
         if (!context_.apiResourceList) {
             context_.storage.driverObjects.add(clamped.get());
         }
@@ -259,7 +254,7 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     setSampler(clamped.get(), slot);
 }
 
-// Several slots at once
+// Lists of buffers or samplers
 
 void StageBindings::setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
                                std::span<const uint64_t> strides, uint64_t first, const char* call) {

@@ -1,6 +1,5 @@
-// What is bound to one programmable stage of a render or compute pass. A setter writes the tables that programs gather
-// from, notes the resource behind the entry, and marks the slot; a draw or dispatch then makes resident what its
-// program uses of the marked slots.
+// What is bound to one programmable stage of a render or compute pass. Setters mark the slots that they change. A draw
+// or dispatch then makes resident what its program uses of these.
 #pragma once
 
 #include "bindings/zqvs_configurable_argument_table.h"
@@ -15,10 +14,9 @@
 
 namespace ZQV {
 
-/// Whether the null resource is listed for a slot that a program uses but that has nothing bound.
+/// Whether to make the null texture's memory resident for a slot that a program uses but that has nothing bound.
 enum class NullResources : bool { Skip, Bind };
 
-/// What distinguishes the bindings of one stage from another's.
 struct StageBindingRules {
     static StageBindingRules of(RenderStage stage, const Device& device);
     static StageBindingRules ofCompute(CommandEncoding encoding);
@@ -26,11 +24,11 @@ struct StageBindingRules {
     ResourceGroupBindingType bufferType;
     ResourceGroupBindingType textureType;
     ResourceUsage readUsage;
-    Pool recordPool;            ///< Where small records of the stage are allocated.
+    Pool recordPool;            ///< Gives memory for `setBytes` and other small data.
     ArgumentMask driverOwned;   ///< Slots with tables of the device or a pipeline, which no program writes.
-    ArgumentMask mayBeEmpty;    ///< Slots for which the null resource is never listed.
-    ArgumentMask ofPipeline{};  ///< Slots that every new pipeline binds.
-    /// Whether the 32-bit handles of intersection function tables are sign-extended.
+    ArgumentMask mayBeEmpty;    ///< Buffer slots for which NullResources::Bind does nothing.
+    ArgumentMask ofPipeline{};  ///< Slots for tables of the bound pipeline.
+    /// Whether handles of intersection function tables are sign-extended from 32 to 64 bits.
     bool signsIntersectionTableHandles = true;
     bool copiesBorderColors = true;
     bool sameTableIsNoChange = true;  ///< Whether binding the bound argument table again does nothing.
@@ -39,23 +37,23 @@ struct StageBindingRules {
 
 /// The slots of a stage that have changed since the last draw or dispatch.
 struct StageDirtyState {
-    ArgumentSet arguments;  ///< `renderState` holds RenderStateValue bits.
+    ArgumentSet arguments;  ///< Its `renderState` has a bit for each RenderStateValue.
     ArgumentMask residencyBuffers;
     ArgumentMask residencyTextures;
 
     void markValue(RenderStateValue value) { arguments.renderState.set(toUnderlying(value)); }
 };
 
-/// Where the setters of a stage mark what has changed.
 struct StageMarks {
     StageDirtyState& slots;
-    uint64_t& summary;  ///< Gets the bits below for what has changed. Several stages may share it.
+    /// The dirty flags of all the pass's stages. Each mask below has the flags to set in it for a change in this stage.
+    uint64_t& summary;
     uint64_t argumentsChanged = 0;
     uint64_t buffersNeedResidency = 0;
     uint64_t texturesNeedResidency = 0;
 };
 
-/// Learns what a stage makes resident, except for the driver's tables and the companions of textures.
+/// Learns what a stage makes resident, except for the driver's tables and the buffers behind sparse textures.
 class ResidencyObserver {
 public:
     virtual void noteResident(const NYQResource& resource, ResourceUsage usage) = 0;
@@ -72,12 +70,11 @@ public:
         : StageBindings(context, encoding, rules, marks, &driverTable, driverBuffers.gpuAddresses) {}
     StageBindings(const StageBindings&) = delete;
 
-    // The application's bindings. Null unbinds. In the newer interface, call ownTable() first.
+    // These bind objects, or null, in a table that NYQ4 encoders lack until ownTable() is called. Do so first.
 
     void setBuffer(const NYQResource* buffer, uint64_t offset, uint32_t slot, uint32_t stride = 0);
     void setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride = 0);
-    /// Binds bytes in a pool buffer that the open command lists already. Later calls of setBufferOffset() count from
-    /// `address`.
+    /// Binds bytes in the buffer `pool`, which must be resident already. setBufferOffset() then counts from `address`.
     void setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t slot,
                        uint32_t stride = 0);
     void setTexture(const NYQTexture* texture, uint32_t slot);
@@ -92,7 +89,7 @@ public:
     /// Binds an object by its handle. `memory` is made resident for each command whose programs use the slot.
     void setHandle(uint64_t handle, const NYQResource* memory, uint32_t slot);
 
-    // Binds lists to the slots from `first` on. A list that is too long is reported, and binds nothing.
+    // These functions bind objects to the slots from `first` on. If there are too many, they report it and bind none.
 
     template <class Object>
     void setEach(const UserSlots& slots, void (StageBindings::*set)(const Object*, uint32_t),
@@ -103,7 +100,7 @@ public:
             }
         }
     }
-    /// Unless `strides` is empty, a buffer whose stride is too large is left out.
+    /// A buffer whose stride is too large is not bound. `strides` may be empty.
     void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
                     std::span<const uint64_t> strides, uint64_t first, const char* call = __builtin_FUNCTION());
     void setClampedSamplers(std::span<NYQSamplerState* const> samplers, std::span<const float> lodMinClamps,
@@ -126,22 +123,22 @@ public:
         setEntry(slot, address);
         resources_[slot] = resource;
     }
-    /// Binds memory that the open command lists already.
+    /// Binds memory that is already resident for the command being encoded.
     void setListedMemory(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         placeMemory(slot, address, resource);
         markArgument(slot);
     }
-    /// Binds memory that a draw or dispatch must list if its program uses the slot.
+    /// Binds memory that a draw or dispatch must make resident if its program uses the slot.
     void setMemoryToList(uint32_t slot, GpuAddress address, const NYQResource* resource) {
         placeMemory(slot, address, resource);
         markBuffer(slot);
     }
-    /// Binds the block. Without one, clears the slot, which may still hold the last pipeline's block.
+    /// Binds memory of a pipeline. If the pipeline has none for this slot, clears what the last pipeline bound there.
     void setHeapBlock(uint32_t slot, const HeapAllocation* block) {
         const bool exists = block && *block;
         setMemoryToList(slot, exists ? block->gpuAddress() : 0, exists ? block->resource() : nullptr);
     }
-    /// Binds an address for a profiling tool. Marks nothing, and ignores a slot that the stage lacks.
+    /// Binds an address for a profiling tool, without marking the slot as changed. Ignores slots that the stage lacks.
     void setAddress(uint32_t slot, GpuAddress address) {
         if (slot < kUserTableBuffers ? own_.has_value() : slot - kUserTableBuffers < driverAddresses_.size()) {
             setEntry(slot, address);
@@ -153,20 +150,18 @@ public:
     GpuAddress driverBuffer(uint32_t slot) const { return driverAddresses_[slot - kUserTableBuffers]; }
     std::span<const GpuAddress> driverBuffers() const { return driverAddresses_; }
 
-    /// The encoder's own table. In the newer interface, only the driver's kernels need one.
+    /// What the encoder's setters have bound. In an NYQ4 encoder, only the driver's own programs use it.
     FixedArgumentTable& ownTable() { return own_ ? own_->table : createOwnTable(); }
 
-    // Programs and residency.
-
-    /// Marks the slots that the program uses or writes and the previous one did not, so that their resources are made
-    /// resident. In the newer interface, marks only the driver's buffers, unless the program is the driver's own.
+    /// Marks the slots that this program uses or writes but the last one didn't, to make their resources resident.
+    /// `isDrivers` is set for the driver's own programs, which read ownTable() even in an NYQ4 encoder.
     void setProgram(const ProgramUse& use, bool isDrivers = false);
     bool usesBuffer(uint32_t slot) const { return use_.buffers.test(slot); }
     ArgumentMask usedBuffers() const { return use_.buffers; }
 
     void makeMarkedBuffersResident();
     void makeMarkedTexturesResident();
-    /// Lists all that the program uses, for a new command or a tile dispatch.
+    /// Makes all resident that the program uses, for a new command or a tile dispatch.
     void makeAllResident(NullResources nulls);
     void bindBufferResource(uint32_t slot, bool written, NullResources nulls);
     bool writesCompressedTexture() const {
@@ -175,25 +170,24 @@ public:
                                                         : ArgumentMask();
         return (compressed & use_.writtenTextures).any();
     }
-    /// Tells the tracker of resource groups again what is bound, since it forgets that when a command ends.
+    /// Tells ResourceGroupUsage again what is bound, since it forgets that when a command ends.
     void restoreResourceGroups();
     /// Unbinds all that the application can bind.
     void unbindAll();
 
-    /// The tables from which the program's arguments are gathered.
     const ArgumentSections& sections() const { return readsOwnTable_ ? ownSections_ : tableSections_; }
-    /// The application's buffers, in either interface. Empty if there is no table of them.
+    /// The addresses of the application's buffers. Empty if an NYQ4 encoder has no argument table.
     std::span<const GpuAddress> userBuffers() const;
     std::span<const uint32_t> attributeStrides() const;
     const NYQResource* resourceAt(uint32_t slot) const { return resources_[slot]; }
     Pool recordPool() const { return rules_.recordPool; }
 
     ResidencyObserver* observer = nullptr;
-    /// The kernel's ID of the depth attachment's memory. Making a texture in that memory resident sets
-    /// `depthAttachmentSampled`.
+    /// The `resourceID` of the depth attachment's memory. If a bound texture lies in the same memory,
+    /// `depthAttachmentSampled` gets set.
     uint32_t depthAttachmentID = 0;
     bool depthAttachmentSampled = false;
-    /// Sets `hasLinearTextures` and `hasTiledTextures` for a new command, by what is bound.
+    /// For a new command, sets `hasLinearTextures` and `hasTiledTextures` from the textures that are bound.
     void noteTextureOrders();
     bool hasLinearTextures = false;
     bool hasTiledTextures = false;
@@ -203,7 +197,7 @@ private:
         OwnBindings() {}  // If this were defaulted, emplace() would clear all members first.
 
         FixedArgumentTable table;
-        ArgumentMask filledTextures;                       ///< The texture slots of the table that are initialised.
+        ArgumentMask filledTextures;                       ///< The initialised elements of `table.textures`.
         std::array<GpuAddress, kRenderSlotCount> bases{};  ///< The address to which setBufferOffset() adds.
         /// Only valid for slots in `boundTextures_`.
         std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;
@@ -227,7 +221,7 @@ private:
     void markTableChanges();
     FixedArgumentTable& createOwnTable();
     void fillTexturesInUse();
-    /// `memory` has the base address and the length that programs check accesses against. Null clears the slot.
+    /// Programs read `entry` from the slot, and check their accesses against the bounds of `memory`, if any.
     void bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint32_t stride = 0);
     void bindNullResource(uint32_t slot, ResourceUsage usage);
     void bindFunctionTable(const FunctionTableResidency& table, ResourceUsage usage);

@@ -1,5 +1,4 @@
-// The records of what an application has bound, and the classic interface's table of them, which an encoder has for
-// each stage. Argument blocks are gathered from it.
+// The table in which an encoder keeps what the application has bound to a stage, and the table's records.
 #pragma once
 
 #include "bindings/zqvs_argument_assembly.h"
@@ -13,7 +12,7 @@ namespace ZQV {
 struct TextureArgument {
     TextureBindState state;
     uint32_t heapSlot;
-    uint32_t resourceID;  ///< The kernel's ID of the texture's memory, or 0 if only the texture's slot is known.
+    uint32_t resourceID;  ///< The kernel-mode driver's ID of the texture's memory. 0 in an NYQ4ArgumentTable.
     uint64_t identifier;  ///< 0 for an empty slot.
     TextureWords readDescriptor;
     TextureWords writeDescriptor;

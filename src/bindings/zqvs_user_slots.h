@@ -1,5 +1,4 @@
-// The slots that an application can bind, and the checks with which encoders report and refuse others. The driver binds
-// its own slots, which follow these, without the checks.
+// The slots that an application can bind, and the checks with which encoders refuse its calls for other slots.
 #pragma once
 
 #include "bindings/zqvs_user_argument_table.h"
@@ -22,7 +21,7 @@ inline constexpr UserSlots kTextureSlots{FixedArgumentTable::kTextures, "texture
 inline constexpr UserSlots kSamplerSlots{FixedArgumentTable::kSamplers, "sampler slots"};
 inline constexpr UserSlots kThreadgroupMemorySlots{kMaxThreadgroupBuffers, "threadgroup memory slots"};
 
-/// The most that `setBytes` takes: what fits into one of the pools' 32 KiB buffers at any alignment.
+/// The most that `setBytes` takes: what fits, at any alignment, into one of the 32 KiB buffers to which it copies.
 inline constexpr uint64_t kMostBytesOfASlot = 32 * KiB - 16;
 
 inline bool checkSlot(const UserSlots& slots, uint64_t index, const char* call = __builtin_FUNCTION()) {

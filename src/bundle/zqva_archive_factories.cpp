@@ -1,4 +1,4 @@
-// Archives of both interface generations, and the newer one's compilers.
+// Creates NYQBinaryArchive, NYQ4Archive and NYQ4Compiler objects.
 #include "bundle/zqva_device.h"
 #include "programs/factory/newer/zqva_archive.h"
 #include "programs/factory/newer/zqva_family_compiler.h"

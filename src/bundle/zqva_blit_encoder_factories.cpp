@@ -1,4 +1,4 @@
-// The blit and resource-state encoders, and the newer command buffer's own blits.
+// Creates blit and resource-state encoders, and resolves counters for an NYQ4CommandBuffer.
 #include "blit/encoder/zqva_blit_encoder.h"
 #include "blit/encoder/zqva_resource_state_encoder.h"
 #include "bundle/zqva_command_buffers.h"
@@ -11,7 +11,7 @@
 namespace ZQV {
 namespace {
 
-/// Saturates for absurdly many samples, which then fit no destination.
+/// The size of the samples in a buffer. If it overflows, UINT64_MAX, which is refused as too long for any buffer.
 uint64_t resolvedBytes(NYQRange samples) {
     return (CheckedSize(samples.length) * kCounterSampleBytes).value().value_or(UINT64_MAX);
 }

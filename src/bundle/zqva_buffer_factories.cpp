@@ -1,4 +1,4 @@
-// Buffers, residency sets and resource groups.
+// Creates buffers, residency sets and resource groups.
 #include "bundle/zqva_device.h"
 #include "device/objects/zqva_resource_group.h"
 #include "device/zqvs_process_settings.h"

@@ -11,7 +11,7 @@ struct BufferPosition;
 struct ComputeContextConfig;
 class ZQVQ7TFamilyComputeContext;
 
-/// Classic encoders keep the device alive through their queue, since threads seldom share its reference count.
+/// Encoders hold their command queue, not the device, for whose reference count all threads would contend.
 inline const NYQObject& deviceHolderOf(const ZQVQ7TFamilyCommandBuffer& commandBuffer) {
     return *commandBuffer.commandQueue();
 }
@@ -82,8 +82,7 @@ public:
         return *deviceHolder_;
     }
 
-    /// Returns an empty Ref, with a report, while another encoder of the command buffer is encoding, since the other
-    /// encoder would lose its state.
+    /// Returns an empty Ref, with a report, while another encoder of the command buffer is still encoding.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
         return checkCanBeginEncoder() && setOpenPartAside() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
@@ -104,8 +103,7 @@ public:
     /// Creates the encoder on the first call. Null if there is no memory for it.
     SparseMappingEncoder* allocateInternalSparseMappingEncoder();
 
-    /// Checks that there is a heap, and that a command which uses it would not split a render pass that continues in
-    /// the next command buffer.
+    /// Checks that the heap exists, and that no render pass is suspended, as a command now would split the pass.
     bool checkCanUseHeap(const NYQ4CounterHeap* heap, const char* call = __builtin_FUNCTION()) const;
     Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
@@ -132,13 +130,12 @@ public:
                                         std::span<const NYQ4CopySparseTextureMappingOperation> operations) override;
 
 private:
-    // Call these with the mapping lock held.
+    // The following functions must be called with `mappingLock_` held.
 
-    /// Returns the command buffer for a mapping, which keeps both resources alive. Null on failure.
+    /// Returns the command buffer for a mapping, which keeps `texture` and `source` alive. Null on failure.
     ZQVQ7TCommandBuffer_nyqnext* beginMapping(const NYQTexture& texture, const NYQAllocation* source);
     /// Returns the encoder for textures whose page table the GPU changes. Null on failure.
     SparseMappingEncoder* beginGPUMapping(ZQVQ7TCommandBuffer_nyqnext& commandBuffer);
-    /// Writes nothing if `runs` is empty.
     void writeMappingCommand(KernelCommandType type, const NYQResource* source, const NYQResource& destination,
                              std::span<const SparseMappingCommand::Entry> runs);
 };

@@ -1,4 +1,4 @@
-// The compute and machine-learning encoders of both generations of command buffer.
+// Creates the compute and machine-learning encoders of NYQCommandBuffer and NYQ4CommandBuffer.
 #include "bundle/zqva_command_buffers.h"
 #include "compute/encoder/zqva_sampled_compute_encoder.h"
 #include "newer_compute/zqva_machine_learning_encoder.h"
@@ -13,7 +13,7 @@ Ref<Encoder> continueOrCreateComputeEncoder(ZQVQ7TFamilyCommandBuffer& commandBu
                                             const ComputeContextConfig& config, bool allowsCoalescing,
                                             const Arguments&... arguments) {
     commandBuffer.impl().computeEncoderCreated = true;
-    // A parked pass can't get substreams, since they are set up when it begins.
+    // The GPU's parallel substreams are set up when a pass begins, so an encoder that needs them begins a new pass.
     if (const Ref<NYQCommandEncoder> parked = commandBuffer.tryCoalescingPreviousComputeCommandEncoder(
             typeid(Encoder), config.counterSampling, allowsCoalescing && config.substreamCount == 0)) {
         Ref encoder(static_cast<Encoder*>(parked.get()));

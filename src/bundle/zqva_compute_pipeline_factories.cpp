@@ -1,4 +1,3 @@
-// Compute pipelines.
 #include "bundle/zqva_device.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_pipeline_creation.h"

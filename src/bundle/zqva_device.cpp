@@ -11,7 +11,7 @@
 namespace ZQV {
 namespace {
 
-/// Called on the global queue, from registration until the core's teardown begins.
+/// Called on WorkQueue::global() for notifications from the operating system, until the device's teardown begins.
 void deviceNotificationCallback(void* argument, int32_t result, uint64_t type, uint64_t value) {
     Device& core = *static_cast<Device*>(argument);
     if (result != 0) {
@@ -56,13 +56,13 @@ bool ZQVQ7TFamilyDevice::initWithAcceleratorPort(uint32_t port) {
     return true;
 }
 
-/// A starting trace gets a list of the existing resources and labelled pipelines.
+/// Makes each trace of a profiling tool begin with a list of the existing resources and labelled pipelines.
 void ZQVQ7TFamilyDevice::_registerForSignpostEnablement() {
     _signpostEnablementCallback = [weakDevice = WeakRef(this)](bool enabled) {
         if (Ref<ZQVQ7TFamilyDevice> device = enabled ? weakDevice.lock() : nullptr) {
             device->core().pipelineStates.announce();
             device->deviceRef().memoryInfo().getAnnotationListAndEmitResourceInfo();
-            // The destructor waits for the queue on which this runs, so the last reference is released on another.
+            // The device's destructor waits for the queue that runs this, so another queue releases the last reference.
             sys::WorkQueue::global().async([released = std::move(device)] {});
         }
     };
@@ -79,7 +79,7 @@ void ZQVQ7TFamilyDevice::performDeferredSetup() {
     core().decay.start();
 }
 
-// Objects that the core owns call the device object when they are destroyed, so the core is destroyed first.
+// Destroys `_impl` before all else, since objects that it owns call this device object when they are destroyed.
 ZQVQ7TFamilyDevice::~ZQVQ7TFamilyDevice() {
     zqvaSignpostDeregisterForEnablement(_signpostEnablementCallback);
     _impl.reset();

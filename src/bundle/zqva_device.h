@@ -15,7 +15,6 @@ public:
         deferredSetup_.run([this] { performDeferredSetup(); });
     }
 
-    // Identity.
     std::string name() const final;
     std::string vendorName() const final;
     std::string productName() const final { return {}; }
@@ -23,7 +22,7 @@ public:
     std::string gpuRevisionName() const final;
     uint32_t gpuCoreCount() const final { return core().coreConfig.reportedCoreCount(); }
 
-    // The compiler's target.
+    // The compiler and its target.
     NYQArchitecture architecture() const final;
     NYQTargetDeviceArchitecture targetDeviceArchitecture() const final;
     const NYQTargetDeviceInfo& targetDeviceInfo() const final { return targetDeviceInfo_; }
@@ -33,7 +32,6 @@ public:
     bool isVendorSliceCompatibleWithDeploymentTarget(uint32_t deploymentTarget, uint32_t platform, uint32_t sdkVersion,
                                                      uint32_t compilerPluginVersion) const final;
 
-    // Buffers and residency.
     Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) final;
     Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options, NYQSparsePageSize pageSize) final;
     Ref<NYQBuffer> newBufferWithBytes(std::span<const std::byte> bytes, NYQResourceOptions options) final;
@@ -45,7 +43,6 @@ public:
                                                        Ref<NYQError>* error) final;
     Ref<NYQResourceGroup> newResourceGroupFromResources(std::span<NYQResource* const> resources) final;
 
-    // Acceleration structures.
     NYQAccelerationStructureSizes accelerationStructureSizesWithDescriptor(
         const NYQAccelerationStructureDescriptor& descriptor) const final;
     NYQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(
@@ -68,19 +65,16 @@ public:
                                                   std::span<NYQAccelerationStructure* const> primitives,
                                                   const NYQAccelerationStructureDescriptor& descriptor) final;
 
-    // Tensors.
     Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor, Ref<NYQError>* error) final;
     Ref<NYQTensor> newTensorWithBuffer(NYQBuffer& buffer, NYQTensorDescriptor descriptor, uint64_t offset,
                                        const NYQTensorExtents& strides, Ref<NYQError>* error) final;
     NYQSizeAndAlign tensorSizeAndAlignWithDescriptor(const NYQTensorDescriptor& descriptor) const final;
     Ref<NYQTensor> nyqTensorFromGpuResourceID(uint64_t resourceID) final;
 
-    // Render state.
     Ref<NYQDepthStencilState> newDepthStencilStateWithDescriptor(const NYQDepthStencilDescriptor& descriptor) final;
     Ref<NYQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
         const NYQRasterizationRateMapDescriptor& descriptor) final;
 
-    // Textures and heaps.
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) final;
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                                              uint32_t plane, uint32_t slice) final;
@@ -101,7 +95,6 @@ public:
                                        uint64_t sampleCount) const final;
     std::map<std::string, uint64_t> copyPaneoSharedTextureProperties(const NYQTextureDescriptor& descriptor) final;
 
-    // Arguments and indirect commands.
     Ref<NYQ4ArgumentTable> newArgumentTableWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
                                                           Ref<NYQError>* error) final;
     Ref<NYQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(const NYQStructType& type) final;
@@ -116,10 +109,8 @@ public:
     Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
         const NYQVisibleFunctionTableDescriptor& descriptor) final;
 
-    // Samplers.
     Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) final;
 
-    // Libraries.
     Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) final;
     Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) final;
     void newLibraryWithSource(std::string source, NewLibraryHandler completionHandler) final;
@@ -134,7 +125,6 @@ public:
     Ref<NYQDynamicLibrary> newDynamicLibraryWithDescriptor(const NYQDynamicLibraryDescriptor& descriptor,
                                                            Ref<NYQError>* error) final;
 
-    // Binary functions.
     bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
                                 Ref<NYQError>* error) final;
     void compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
@@ -144,7 +134,6 @@ public:
     Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function, uint64_t resourceIndex) final;
     Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) final;
 
-    // Compute pipelines.
     Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
                                                                        NYQPipelineOptions options,
                                                                        Ref<NYQComputePipelineReflection>* reflection,
@@ -153,7 +142,6 @@ public:
                                                NYQPipelineOptions options,
                                                NYQComputePipelineReflectionHandler handler) final;
 
-    // Render, mesh and tile pipelines.
     Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
                                                                      NYQPipelineOptions options,
                                                                      Ref<NYQRenderPipelineReflection>* reflection,
@@ -173,13 +161,11 @@ public:
                                                   NYQPipelineOptions options,
                                                   NYQRenderPipelineReflectionHandler handler) final;
 
-    // Archives and compilers.
     Ref<NYQBinaryArchive> newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor,
                                                          Ref<NYQError>* error) final;
     Ref<NYQ4Compiler> newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor, Ref<NYQError>* error) final;
     Ref<NYQ4Archive> newArchiveWithURL(const std::string& path, Ref<NYQError>* error) final;
 
-    // Submission.
     Ref<NYQCommandQueue> newCommandQueue() final;
     Ref<NYQCommandQueue> newCommandQueueWithDescriptor(const NYQCommandQueueDescriptor& descriptor) final;
     Ref<NYQ4CommandQueue> newNYQ4CommandQueue() final;
@@ -195,7 +181,6 @@ public:
     Ref<NYQSharedEvent> newLateEvalEvent() final;
     Ref<NYQDeadlineProfile> newProfileWithExecutionSize(uint64_t executionSize) final;
 
-    // Counters.
     std::vector<NYQCounterSet> counterSets() const final;
     uint64_t sizeOfCounterHeapEntry(NYQ4CounterHeapType type) const final;
     Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(const NYQCounterSampleBufferDescriptor& descriptor,
@@ -205,7 +190,6 @@ public:
     Ref<NYQ4CounterHeap> newCounterHeapWithDescriptor(const NYQ4CounterHeapDescriptor& descriptor,
                                                       Ref<NYQError>* error) final;
 
-    // Performance states.
     Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,
                                                                    Ref<NYQError>* error) final;
     NYQDevicePerformanceState currentPerformanceState() final;
@@ -214,7 +198,7 @@ public:
     std::optional<NYQPerformanceStateInfo> getConsistentPerfStateInfoAndReset(bool reset) final;
     std::optional<NYQPerformanceStateInfo> getConsistentPerfStateMappingTable() final;
 
-    // For tools.
+    // For profiling and debugging tools.
     void sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const final;
     void reserveResourceIndicesForResourceType(NYQResourceType type, std::span<const uint64_t> indices) final;
     bool mapShaderSampleBufferWithBuffer(std::span<std::byte> buffer) final {
@@ -223,18 +207,18 @@ public:
     void unmapShaderSampleBuffer() final { core().shaderSampling.unmap(); }
     bool isShaderSampleBufferMapped() const final { return core().shaderSampling.isMapped(); }
     uint64_t deviceCreationFlags() const final { return core().options.word; }
-    /// This GPU's argument buffers are decoded without further data.
+    /// Empty, since tools can decode this GPU's argument buffers without further data.
     NYQData indirectArgumentBufferDecodingData() const final { return makeData({}); }
     void setIndirectArgumentBufferDecodingData(NYQData) final {}
 
-    // For the framework.
+    // Not for applications, but for the Nyxel framework.
     const std::type_info& blitContextClass() const final;
     const std::type_info& renderContextClass() const final;
     const std::type_info& computeContextClass() const final;
     const std::type_info& threadedRenderPassClass() const final;
     void deserializeCompileTimeStats(const NYQData& data, NYQStatistics& dictionary) const final;
 
-    // Settings for tools.
+    // Settings that debugging tools can change.
     bool shaderDebugInfoCaching() const final { return settings().shaderDebugInfoCaching; }
     void setShaderDebugInfoCaching(bool enabled) final { settings().shaderDebugInfoCaching = enabled; }
     bool nyxelAssertionsEnabled() const final { return settings().nyxelAssertionsEnabled; }
@@ -246,7 +230,7 @@ public:
     bool disableEncoderCoalescing() const final { return settings().disableEncoderCoalescing; }
     void setDisableEncoderCoalescing(bool off) final { settings().disableEncoderCoalescing = off; }
 
-    // The platform's hooks.
+    // Hooks for the platform layer, not for applications.
     void _incrementCommandQueueCount() final { _telemetry.commandQueueCreated(); }
     void _decrementCommandQueueCount() final { _telemetry.commandQueueDestroyed(); }
     void _purgeDevice() final;
@@ -272,7 +256,7 @@ private:
 
 class ZQVQ7TDevice final : public ZQVQ7TFamilyDevice {
 public:
-    /// Empty, after a report, on failure.
+    /// Returns an empty Ref on failure.
     static Ref<ZQVQ7TDevice> create(uint32_t acceleratorPort);
 
     bool supportsPrimitiveType(uint64_t type) const override { return type < 9; }

@@ -105,7 +105,7 @@ public:
         return {{"maxBufferSize", 32 * KiB}, {"maxDeviceBufferNum", 32}, {"maxGlobalBufferNum", 1024}};
     }
 
-    // Answers that depend on an argument or on the surroundings.
+    // Answers about a given type, count, mode or size.
     bool supportsPrimitiveType(uint64_t type) const override { return type < 7; }
     bool supportsVertexAmplificationCount(uint64_t count) const final { return count <= 8; }
     bool supportsSampleCount(uint64_t count) const final { return count == 1 || count == 2 || count == 4; }

@@ -58,8 +58,7 @@ NYQArchitecture ZQVQ7TFamilyDevice::getMostCompatibleArchitecture(std::span<cons
 bool ZQVQ7TFamilyDevice::isVendorSliceCompatibleWithDeploymentTarget(uint32_t deploymentTarget, uint32_t platform,
                                                                      [[maybe_unused]] uint32_t sdkVersion,
                                                                      uint32_t compilerPluginVersion) const {
-    // The oldest system version that each platform's programs can target, with the major version in the high byte, then
-    // the minor one and the patch.
+    // The oldest deployment target on each `platform`: 8 bits for the major version, then 4 each for minor and patch.
     constexpr std::array<uint32_t, 5> kOldestTargets = {0, 0x1000, 0x1300, 0x1300, 0x0C00};
     const auto byte = [&](unsigned index) { return deploymentTarget >> 8 * index & 0xFF; };
     const uint32_t folded = byte(2) << 8 | byte(1) << 4 | byte(0);

@@ -1,4 +1,4 @@
-// The device object's identity, and its services for the framework and for tools.
+// The device object's names, encoder classes, timestamps and performance states.
 #include "blit/encoder/zqva_blit_encoder.h"
 #include "bundle/zqva_device.h"
 #include "compute/encoder/zqva_compute_encoder.h"

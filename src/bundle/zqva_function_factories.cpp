@@ -1,4 +1,4 @@
-// Functions that are compiled separately, for pipelines to link with, and their handles.
+// Compiles single GPU functions, with which pipelines can then be linked, and creates handles of such functions.
 #include "bundle/zqva_device.h"
 #include "platform/system/log.h"
 #include "programs/factory/zqva_common_shader_factory.h"
@@ -49,7 +49,6 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     if (!variants || !variants->hasFunctionHandle()) {
         return nullptr;
     }
-    // A function that refers to another one needs a pipeline, whose other program images resolve the reference.
     if (const std::string name(variants->nameToLink()); !name.empty()) {
         sys::reportFailure("functionHandleWithFunction gives nothing: %s refers to %s, which only a pipeline can link",
                            function.name().c_str(), name.c_str());

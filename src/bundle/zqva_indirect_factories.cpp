@@ -8,7 +8,7 @@ namespace ZQV {
 
 Ref<NYQ4ArgumentTable> ZQVQ7TFamilyDevice::newArgumentTableWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
                                                                           Ref<NYQError>*) {
-    setupDeferred();  // Creates the null texture, whose descriptors fill empty slots.
+    setupDeferred();  // Creates the null texture, whose descriptors fill the argument table's empty slots.
     auto table = makeRef<ZQVQ7TFamilyArgumentTable_nyqnext>();
     return table->initWithDescriptor(descriptor, *this) ? holdingDevice(std::move(table)) : nullptr;
 }
@@ -36,7 +36,7 @@ Ref<NYQIndirectRenderCommandEncoder> ZQVQ7TFamilyDevice::newIndirectRenderComman
     return commands ? makeRef<ZQVQ7TFamilyIndirectRenderCommandEncoder>(*commands) : nullptr;
 }
 
-// This GPU doesn't support the following objects.
+// The functions from here on return null, because this GPU doesn't support the objects that they would create.
 
 Ref<NYQIndirectCommandBuffer> ZQVQ7TFamilyDevice::newIndirectCommandBufferWithDescriptorAndMaxCount(
     const NYQIndirectCommandBufferDescriptor&, uint64_t, NYQResourceOptions) {

@@ -1,4 +1,4 @@
-// Libraries of functions, which the platform creates, and dynamic libraries, which are the driver's own.
+// Creates shader libraries, through the device's base class, and dynamic libraries.
 #include "bundle/zqva_device.h"
 #include "compiler/linker/zqva_dynamic_library.h"
 #include "programs/factory/zqva_common_shader_factory.h"

@@ -1,5 +1,5 @@
-// Sparse mappings on the newer interface's queue. For tier-1 textures, these are commands to the kernel-mode driver, in
-// the queue's mapping command buffer. For tier-2 textures, the GPU itself changes the page tables.
+// Maps pages of sparse textures on an `NYQ4CommandQueue`. For tier-1 textures, the queue writes commands to the
+// kernel-mode driver. For tier-2 textures, the GPU itself changes the page tables.
 #include "bundle/zqva_command_buffers.h"
 #include "support/zqvs_misuse.h"
 #include "texture/zqva_family_texture.h"
@@ -10,7 +10,7 @@
 namespace ZQV {
 namespace {
 
-/// Checks that the heap has the pages that the runs map. There must be a run, and pages ascend from `firstPage`.
+/// Whether the heap has all pages from `firstPage` to the end of the last run. `runs` must not be empty.
 bool takesPagesOf(const NYQHeap* heap, uint64_t firstPage, const Texture& texture, const SparsePageRuns& runs) {
     const uint32_t tilesPerPage = texture.requestedSparsePageSize / kTileBytes;
     const uint32_t tiles =
@@ -26,7 +26,7 @@ ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping(const NYQT
         mappingCommandBuffer_ = allocateMappingCommandBuffer();
     }
     if (mappingCommandBuffer_) {
-        // `texture` and `source` must stay alive until the queue's next call submits the mapping.
+        // The command buffer keeps these objects alive until it completes.
         NYQResourceList& objects = mappingCommandBuffer_->commandBufferStorage().objectList;
         objects.add(&texture);
         objects.add(source);

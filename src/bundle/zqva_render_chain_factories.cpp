@@ -1,4 +1,5 @@
-// The parallel, sampled and newer render encoders, and the commit that merges the passes of newer encoders.
+// Creates parallel render encoders, those for profiling tools, and all render encoders of `NYQ4CommandBuffer`. Also
+// commits `NYQ4CommandBuffer`s, which joins render passes that continue in the next encoder.
 #include "bundle/zqva_command_buffers.h"
 #include "platform/system/log.h"
 #include "render/encoder/zqva_parallel_render_encoder.h"

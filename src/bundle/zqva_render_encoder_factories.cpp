@@ -1,4 +1,4 @@
-// The classic command buffer's plain render encoder.
+// Creates the render encoders of `NYQCommandBuffer`, except parallel ones and those for profiling tools.
 #include "bundle/zqva_command_buffers.h"
 #include "render/encoder/zqva_render_encoder.h"
 

@@ -1,4 +1,4 @@
-// Queues, command buffers, allocators, counters and the small objects around submission.
+// Creates command queues, command buffers and allocators, events, deadline profiles and counters.
 #include "bundle/zqva_command_buffers.h"
 #include "bundle/zqva_device.h"
 #include "submission/zqva_submission_objects.h"
@@ -85,7 +85,7 @@ Ref<NYQCounterSampleBuffer> ZQVQ7TFamilyDevice::newCounterSampleBufferWithLength
 Ref<NYQ4CounterHeap> ZQVQ7TFamilyDevice::newCounterHeapWithDescriptor(const NYQ4CounterHeapDescriptor& descriptor,
                                                                       Ref<NYQError>* error) {
     if (sizeOfCounterHeapEntry(descriptor.type) == 0) {
-        if (error) {  // sizeOfCounterHeapEntry() has also reported it on standard error.
+        if (error) {
             setError(error, "NYQCounterHeapDomain", 1, "Type must be NYQCounterHeapTypeTimestamp");
         }
         return nullptr;

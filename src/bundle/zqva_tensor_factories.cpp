@@ -1,4 +1,3 @@
-// Tensors.
 #include "bundle/zqva_device.h"
 #include "device/objects/zqva_tensor.h"
 

@@ -14,7 +14,7 @@
 namespace ZQV {
 namespace {
 
-/// The property that marks a shared surface as plain memory for a texture in the driver's own layout.
+/// The property of a shared surface that sets the compression of textures in its memory.
 constexpr char kCompressionModeProperty[] = "kZQVCompressionMode";
 
 template <class Heap, class... Arguments>

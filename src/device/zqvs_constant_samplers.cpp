@@ -27,9 +27,10 @@ void SamplerTables::Cell::removeKeeper() {
     if (keepers.fetch_sub(1, std::memory_order_acq_rel) != 1) {
         return;
     }
-    Ref<NYQSamplerState> unneeded;  // Released after the lock. That can destroy the device.
+    // Released only after unlocking, as the last reference to a sampler can destroy the device.
+    Ref<NYQSamplerState> unneeded;
     const std::lock_guard guard(lock);
-    // Does nothing if another thread keeps the sampler again by now, or has already released it.
+    // Releases the sampler, unless another thread keeps it again by now or has already released it.
     if (uint32_t none = 0; keepers.compare_exchange_strong(none, kNothingKept, std::memory_order_acq_rel)) {
         isKept.store(false, std::memory_order_relaxed);
         unneeded.swap(kept);
@@ -134,7 +135,7 @@ void SamplerTables::applyNotification(uint32_t value) {
 
 void SamplerTables::patch(std::span<uint64_t* const> words) const {
     for (uint64_t* word : words) {
-        const std::atomic_ref shared(*word);  // Encoders may be copying it.
+        const std::atomic_ref shared(*word);  // Encoders may copy the word at the same time.
         shared.store(SamplerStateEncoderGen4::SamplerStateFields::withQosOverride(*word, notification_),
                      std::memory_order_relaxed);
     }

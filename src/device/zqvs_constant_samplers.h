@@ -1,5 +1,5 @@
-// A device's samplers: one object for each description while it is in use, the samplers that programs declare, and
-// every hardware word that must follow the kernel's sampler notification.
+// A device's samplers: those of the application, which share an object if they are equal, and those that programs
+// declare. A notification of the kernel-mode driver can change a setting in the hardware words of all of them.
 #pragma once
 
 #include "device/objects/zqva_sampler.h"
@@ -18,7 +18,7 @@ inline bool lackPlaces(std::span<const std::shared_ptr<SamplerGen3>> samplers) {
     return std::ranges::any_of(samplers, [](const auto& sampler) { return sampler->index() == 0; });
 }
 
-/// Owns a registration of hardware words, which the device updates after each sampler notification of the kernel.
+/// While this list lives, the device updates the samplers' hardware words in it when a sampler setting changes.
 class ConstantSamplerList {
 public:
     ConstantSamplerList() = default;
@@ -45,7 +45,7 @@ class SamplerTables {
 public:
     SamplerTables(NYQDevice& device, Mempool& samplerHeap) : device_(device), heap_(samplerHeap) {}
 
-    /// `resourceIndex` is ignored if the sampler exists already. Null if the sampler heap is full.
+    /// Null if the sampler heap is full. A new sampler takes the heap's slot `resourceIndex`, or any free one if 0.
     Ref<NYQSamplerState> findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex = 0);
     Ref<NYQSamplerState> findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp,
                                                          float lodMaxClamp);
@@ -59,38 +59,36 @@ public:
 private:
     friend class ConstantSamplerList;
 
-    // The sampler cache, with a cell for each description. So that threads don't contend when they ask for the same
-    // sampler again, each remembers its cells, and counts its references to a sampler in a Keeper of its own. What
-    // findOrCreateSampler() returns holds that Keeper, and not the sampler itself.
+    // The sampler cache, with a cell for each description. So that threads don't contend for a sampler's reference
+    // count, each counts its own references in a Keeper, which the results of findOrCreateSampler() hold.
 
     /// A cell of the sampler cache, for the sampler of one description.
     struct alignas(64) Cell final : NYQObject {
         static constexpr uint32_t kNothingKept = 1u << 31;
 
         Cell() { Hold::share(*this); }
-        /// Counts one more thread that keeps the sampler. Returns false, with nothing changed, if no thread keeps it
-        /// yet.
+        /// Counts one more thread that keeps the sampler. If none does yet, returns false and changes nothing.
         bool addKeeper();
         void removeKeeper();
 
         std::atomic<bool> isKept = false;
-        Ref<NYQSamplerState> kept;  ///< The sampler while it has keepers, otherwise null. Guarded by `lock`.
+        Ref<NYQSamplerState> kept;  ///< The sampler while any thread keeps it, otherwise null. Guarded by `lock`.
 
-        alignas(64) std::atomic<uint32_t> keepers = kNothingKept;  ///< Apart from `kept`, which all threads read.
+        /// Not in the cache line of `kept`, which all threads read.
+        alignas(64) std::atomic<uint32_t> keepers = kNothingKept;
         sys::UnfairLock lock;
         WeakRef<NYQSamplerState> sampler;
-        /// The sampler's hardware state, which sampler notifications update. They must not hold `sampler`, as releasing
-        /// its last reference can destroy the device.
+        /// The sampler's hardware state. applyNotification() locks this pointer instead of `sampler`, as releasing the
+        /// last reference to a sampler can destroy the device.
         std::weak_ptr<SamplerGen3> record;
     };
-    /// A cell of the sampler cache, as a Shard holds it. Expires once no thread remembers the cell and its sampler is
-    /// gone.
+    /// A Shard's reference to a cell. Expires once no thread remembers the cell and its sampler is gone.
     struct SharedCell {
         bool expired() const { return cell->retainCount() == 1 && cell->record.expired(); }
 
         const Ref<Cell> cell = makeRef<Cell>();
     };
-    /// One part of the sampler cache, for some of all descriptions, with a lock of its own.
+    /// One part of the sampler cache, with a lock of its own. A hash of a sampler's description chooses the part.
     struct alignas(64) Shard {
         sys::UnfairLock lock;
         WeakCache<SamplerDescriptor, SharedCell> cells{16};
@@ -102,8 +100,7 @@ private:
         Cell& cell;
         const Hold heldCell;
     };
-    /// A cell of the sampler cache, as one thread remembers it. A thread that has forgotten a cell finds it again in a
-    /// Shard.
+    /// A cell of the sampler cache, as one thread remembers it.
     struct KnownCell {
         bool expired() const { return keeper.expired(); }
 

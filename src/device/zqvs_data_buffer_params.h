@@ -1,4 +1,4 @@
-// The pools of data buffers in which encoders write, and how the kernel is asked for their buffers.
+// The pools of buffers in which encoders write, and the sizes and options with which the kernel-mode driver makes them.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
@@ -21,14 +21,14 @@ enum class eZQVDataBufferPools : uint8_t {
     FragmentStateLoad = 6,
     DepthBias = 7,
     Scissor = 8,
-    TableIndices = 9,    ///< Records that hold scissor and depth-bias indices, which a merge of passes rebases.
-    ComputeState = 10,   ///< Argument blocks, predicates and context-switch areas.
+    TableIndices = 9,    ///< Records with scissor and depth-bias indices, which change when passes are merged.
+    ComputeState = 10,   ///< Argument blocks, context-switch areas and what compute kernels write.
     FragmentState = 11,  ///< Argument tables and context-switch areas.
     Visibility = 12,
     FastRender = 14,
     IndirectRender = 17,
     Bounce = 18,
-    Proxy = 19,  ///< Per-operation records, and the resource that stands in for untracked memory.
+    Proxy = 19,  ///< A small buffer that commands claim to write, so that they run in order.
     ProgressMarkers = 20,
     TileDispatch = 21,
     ComputeStream = 22,
@@ -37,25 +37,25 @@ enum class eZQVDataBufferPools : uint8_t {
     RenderState = 30,
     GeometryState = 31,  ///< Pipeline state and context-switch areas.
     SparseRequests = 32,
-    CpuOnly = 33,  ///< Plain memory, in which the launches of virtual substreams wait to be scheduled.
+    CpuOnly = 33,  ///< Compute launches that the CPU will reorder and copy into a control stream.
     SubstreamStream = 34,
 };
 using Pool = eZQVDataBufferPools;
 
 inline constexpr uint32_t kLogicalPoolCount = 35;
 
-// The protection options of the three kinds of protected memory. Each kind has its own version of `kProtectedPools`.
+// The kinds of protected memory that command buffers can ask for. Pools in `kProtectedPools` have buffers of each kind.
 inline constexpr std::array<uint32_t, 3> kProtectionOptions{1, 3, 7};
 inline constexpr std::array kProtectedPools{Pool::ComputeState, Pool::FragmentState, Pool::GeometryState};
 static_assert(kTravikResourcePoolCount == kLogicalPoolCount + kProtectionOptions.size() * kProtectedPools.size());
 
-/// A bit for each pool. Also takes plain numbers, for pools that have no name.
+/// A bit for each pool. Pools that no encoder uses have no name, and are given as plain numbers.
 template <class... Pools>
 constexpr uint64_t poolSet(Pools... pools) {
     return (bit(pools) | ...);
 }
 
-/// The index of the pool in a command buffer's storage.
+/// The pool's index in a command buffer's storage, which has separate pools for protected memory.
 constexpr uint32_t storagePoolIndex(Pool pool, uint32_t protectionOptions) {
     if (protectionOptions == 0) [[likely]] {
         return toUnderlying(pool);
@@ -72,10 +72,9 @@ using DataBufferSizes = std::array<uint64_t, kTravikResourcePoolCount>;
 
 DataBufferSizes dataBufferSizesFor(uint32_t clusterCount);
 
-/// The sizes for the whole process. The first call decides them.
+/// The buffer sizes for the whole process, which the first call decides.
 const DataBufferSizes& setupDataBufferParams(const ZQVGPUCoreConfig& config);
 
-/// A new set of pools, for a device or for a command allocator.
 TravikResourcePools newHWResourcePools(TravikDevice& device, const DataBufferSizes& sizes);
 
 }  // namespace ZQV

@@ -7,7 +7,7 @@
 namespace ZQV {
 namespace {
 
-/// 14 rows of 8 by 8 entries.
+/// The table of the driver's own intersection functions has 14 rows of 8 columns, each with 8 entries of 16 bytes.
 constexpr uint64_t kDriverIntersectionTableBytes = 14 * 8 * 8 * 16;
 
 }  // namespace
@@ -21,7 +21,7 @@ Device::Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions op
       performanceState(object, connection()),
       decay([this](float fraction) { purgeDevice(fraction); }) {}
 
-// Stops other threads' work first. The objects in the slots go next, as they use the device's memory.
+// First stops the work of other threads, then destroys the objects in DeviceSlots, which use the device's memory.
 Device::~Device() {
     notificationPort_.reset();
     decay.stop();

@@ -1,5 +1,5 @@
-// The device core: everything device-wide that the driver's classes need. The device object in the bundle owns it.
-// Classes of higher folders keep their device-wide objects in its slots.
+// Everything device-wide that the driver's classes need. The device object that applications hold owns it. Classes that
+// it does not know keep their device-wide objects in its `slots`.
 #pragma once
 
 #include "device/profiling/zqva_performance_state.h"
@@ -22,12 +22,12 @@ using TextureDescriptorWords = std::array<uint64_t, 4>;
 
 /// The texture that programs find in a slot with nothing bound.
 struct NullTexture {
-    Ref<ZQVBuffer> buffer;  ///< Every pass lists it. Empty before the deferred setup.
+    Ref<ZQVBuffer> buffer;  ///< Every pass makes it resident. Null before setupNullTexture().
     TextureDescriptorWords readDescriptor{};
     TextureDescriptorWords writeDescriptor{};
 };
 
-/// What tools may change while the device runs.
+/// What developer tools may change while the device runs.
 struct DeviceSettings {
     std::atomic<bool> shaderDebugInfoCaching = false;
     std::atomic<bool> nyxelAssertionsEnabled = false;
@@ -43,16 +43,15 @@ public:
     Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions options);
     ~Device();
 
-    /// Asks the kernel for the GPU's configuration and sets up what depends on it. A failure does not stop later steps.
+    /// Asks the kernel-mode driver for the GPU's configuration, and sets up what depends on it.
     bool setupImmediate(const KernexAsyncReference& notificationReceiver);
 
-    // Steps of the deferred setup.
     TravikResourcePools setupHWResourcePools() const;
     void setupNullTexture();
 
     /// A number by which tools know a program variant, dynamic library or the like. The first is 1.
     uint64_t nextUniqueId() { return nextUniqueId_.fetch_add(1, std::memory_order_relaxed); }
-    /// Whether state-load programs need no wait after a round of loads. The wait works around an erratum.
+    /// Whether state-load programs omit the waits for erratum GIN-1087, as the GPU lacks it or a setting says so.
     bool omitsStateLoadWaits() const {
         return switches.gin1087WorkaroundDisabled || coreConfig.needsNoStateLoadWaits();
     }
@@ -77,7 +76,7 @@ public:
         sys::WorkQueue::serial("zqv.CompressedTexturePartialMacroblockAccess");
 
     NullTexture nullTexture;
-    /// The last tile size that a pass chose by itself: the width, and from bit 16 up the height.
+    /// The tile size that the driver last chose for a render pass: the width, and from bit 16 up the height.
     std::atomic<uint32_t> defaultTileSize = 0;
     TravikGroupSet resourceGroupIdentifiers{};  ///< Identifiers in use. Only access them on the resource groups' queue.
     PipelineStateList pipelineStates{switches.internalBuild};

@@ -47,7 +47,7 @@ bool isDigit(char character) {
     return std::isdigit(static_cast<unsigned char>(character)) != 0;
 }
 
-/// Removes and returns the next component, or returns "0" if there is none.
+/// Removes the part up to the next dot. Returns it, or "0" if it is empty.
 std::string_view takeComponent(std::string_view& version) {
     const std::string_view component = version.substr(0, version.find('.'));
     version.remove_prefix(std::min(component.size() + 1, version.size()));

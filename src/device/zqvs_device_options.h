@@ -12,9 +12,9 @@
 
 namespace ZQV {
 
-/// Bit numbers. Don't change them: the platform may supply the whole word, and the device reports it.
+/// Bit numbers in the options word. Don't change them: the platform may supply that word, and the device reports it.
 enum class DeviceOption : uint8_t {
-    platformKernelOption = 0,  ///< Only the platform sets it, and only the kernel reads it.
+    platformKernelOption = 0,  ///< Only the platform sets it, and only the kernel-mode driver reads it.
     noOOBFault = 1,
     bufferBoundsCompat = 2,
     trackedHeap = 4,
@@ -25,7 +25,7 @@ enum class DeviceOption : uint8_t {
     enableFMAFold = 9,
     discard = 10,
     enableZLSStall = 11,
-    concurrentDispatch = 12,  ///< A compatibility switch: concurrent encoders become serial.
+    concurrentDispatch = 12,  ///< For compatibility: turns concurrent dispatches off, even if applications want them.
     depthSnapshot = 13,
     simdBarrier = 14,
     disableConservativeDepth = 15,
@@ -37,7 +37,7 @@ enum class DeviceOption : uint8_t {
     relaxCDMContextStoreTimeout = 24,
     singleAppListFlag = 25,
 
-    // These choose the device's name in a compatibility list. They are not part of the options word.
+    // In a compatibility list, these make the device report another name. The final options word does not have them.
     useCompatibilityName = 62,
     alternateCompatibilityName = 63,
 };
@@ -50,7 +50,7 @@ struct DeviceOptions {
     bool has(DeviceOption option) const { return testBit(word, option); }
     void set(DeviceOption option, bool value = true) { word = value ? word | bit(option) : word & ~bit(option); }
     uint32_t loadStorePatchMode() const { return kLoadStorePatchMode.get(word); }
-    /// The options that the kernel needs, with its own bit numbers.
+    /// The options that the kernel-mode driver needs, at its own bit numbers.
     uint16_t kernelOptions() const;
 };
 
@@ -68,8 +68,8 @@ struct CompatibilityLists {
     std::span<const AppBundleInfo> legacyLinkedPrograms{};
 };
 
-/// The device name and vendor name that the device reports instead of its own. Both are empty if the chosen name has
-/// only one word.
+/// The names that the device reports in place of its own. `vendor` is the first word of `name`. If the requested name
+/// is a single word, both are empty.
 struct CompatibilityName {
     std::string name;
     std::string vendor;
@@ -80,7 +80,7 @@ struct GatheredOptions {
     std::optional<CompatibilityName> compatibilityName;
 };
 
-/// Reads the environment, and clears NYQ_COMPAT_DEVICE_NAME in it.
+/// Reads the environment. Clears NYQ_COMPAT_DEVICE_NAME there, so only the first call finds that name.
 GatheredOptions decideDeviceOptions(const CompatibilityLists& lists);
 
 /// The options for the whole process. The first call decides them.

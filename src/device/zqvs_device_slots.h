@@ -1,5 +1,5 @@
-// The device-wide objects of higher folders, whose classes the device core does not know. Each class names its slot
-// (`static constexpr auto kSlot = DeviceSlot::Compiler;`). The core owns the objects, and destroys them in order.
+// Device-wide objects whose classes the Device class does not know. Each class names its slot
+// (`static constexpr auto kSlot = DeviceSlot::Compiler;`). The device owns the objects.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 namespace ZQV {
 
-/// In order of destruction. The device's pools and heaps, which these objects use, are destroyed later.
+/// The slots for device-wide objects, in order of destruction. The device's heaps are destroyed after them all.
 enum class DeviceSlot : size_t {
     ProgramCaches,
     DriverPipelines,
@@ -37,7 +37,7 @@ class DeviceSlots {
 public:
     ~DeviceSlots() { clear(); }
 
-    /// Null while the slot is empty.
+    /// Null if no `T` is installed.
     template <class T>
     T* find() const {
         return static_cast<T*>(entry<T>().object.load(std::memory_order_acquire));
@@ -49,7 +49,7 @@ public:
         return *find<T>();
     }
 
-    /// Only for start-up, while no other thread uses the slot.
+    /// Other threads must not install a `T` at the same time.
     template <class T>
     T& install(std::unique_ptr<T> object) {
         assert(!find<T>());
@@ -63,7 +63,7 @@ public:
         return install(std::make_unique<T>(std::forward<Arguments>(arguments)...));
     }
 
-    /// The first call constructs the object. Other threads wait for that.
+    /// Thread-safe.
     template <class T, class... Arguments>
     T& getOrCreate(Arguments&&... arguments) {
         if (T* object = find<T>()) {

@@ -32,7 +32,6 @@ struct RenderTargetVariants {
 struct DeviceSwitches {
     static DeviceSwitches read();
 
-    /// Whether the program runs on platform 2 and was built with an SDK before that major version.
     bool isPlatform2ProgramBefore(uint32_t major) const { return activePlatformIs2 && programSDKVersion >> 16 < major; }
 
     bool suballocationDisabled = false;
@@ -46,7 +45,7 @@ struct DeviceSwitches {
 
     bool gin1087WorkaroundDisabled = false;
     bool preemptMemoryFormula = false;
-    uint32_t maxThreadgroupMemory = 0;  ///< In 4 KiB pages, on top of a core's first 64 KiB.
+    uint32_t maxThreadgroupMemory = 0;  ///< Only what a core has beyond 64 KiB, in pages of 4 KiB.
 
     StatelessPipelineMode statelessPipelineMode = StatelessPipelineMode::Off;
     RenderTargetVariants renderTargetVariants;

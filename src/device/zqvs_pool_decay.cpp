@@ -90,8 +90,7 @@ void PoolDecay::tick() {
         purge_(1 / std::max(kDecaySeconds - idle, 1.0f));
         if (idle >= kDecaySeconds) {
             fullyPurged_ = true;
-            // A command buffer that begins from now on clears `fullyPurged_` itself. One that began just before has not
-            // done so.
+            // Command buffers clear fullyPurged_ when they begin. If one began just before it was set, clear it now.
             if (activityCount() != 0 || lastActivityMicroseconds() != lastActivity) {
                 fullyPurged_ = false;
             }

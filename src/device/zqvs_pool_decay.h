@@ -1,5 +1,5 @@
-// Gives a device's cached memory back: gradually once it has been idle, at once under memory pressure, and the uber
-// variants a second after their last use. All of it runs on one serial queue.
+// Frees a device's cached memory: gradually once it has been idle, and at once under memory pressure. Also frees the
+// programs that stand in while others compile, a second after their last use. All of it runs on one serial queue.
 #pragma once
 
 #include "platform/system/event_source.h"
@@ -15,10 +15,9 @@ namespace ZQV {
 /// The general-purpose variants of one program family, which stand in while specialised ones compile.
 class UberVariants {
 public:
-    /// Call this before the first use. `purge` must leave the variants alone if there are live uses again.
+    /// Call this before the first use. `purge` must do nothing if liveUses() is no longer 0.
     void setPurge(std::function<void()> purge) { purge_ = std::move(purge); }
-    /// Call this before looking a variant up: a purge then sees the use, or the look-up doesn't find the variant. An
-    /// UberVariantUse ends the use.
+    /// Call this before looking a variant up, so that no purge frees what is found. An UberVariantUse ends the use.
     void addUse() { ++liveUses_; }
     /// The end of the last use starts the delay after which the variants are purged.
     void removeUse();
@@ -50,7 +49,7 @@ public:
     ~PoolDecay() { stop(); }
 
     void start();
-    /// No handler runs once this has returned.
+    /// Once this has returned, no timer and no memory-pressure event frees memory any more.
     void stop();
 
     void alertCommandBufferActivityStart();
@@ -67,7 +66,7 @@ private:
 
     const std::function<void(float)> purge_;
 
-    /// The command buffers that one thread has started, and those whose end it has reported.
+    /// How many command buffers one thread has reported as begun, and how many as ended.
     struct Activity {
         std::atomic<int64_t> begun{0};
         std::atomic<int64_t> ended{0};

@@ -1,5 +1,4 @@
-// Settings that are read when they are needed, unlike DeviceSwitches, which a device reads when it is created. See
-// docs/configuration.md.
+// Settings that are read when needed. DeviceSwitches are read when a device is created. See docs/configuration.md.
 #pragma once
 
 #include <cstdint>
@@ -8,24 +7,25 @@ namespace ZQV {
 
 // The following settings are read on the first call, for the whole process.
 
-/// Whether passes wait until their own load and store programs are compiled, instead of using uber programs meanwhile.
+/// Whether render passes wait until their load and store programs are compiled, instead of using uber programs.
 bool areDriverUberShadersDisabled();
-/// Whether pipelines of the classic interface are compiled with the compiler's newer tool chain.
+/// Whether pipelines of the older generation of the Nyxel interface are compiled with the compiler's newer tool chain.
 bool shouldUseVIRNTInterfaces();
-/// Whether the classic blit encoder uses the shader back end.
+/// Whether blit encoders of the older Nyxel interface prefer the uber blit program to the legacy blit programs.
 bool processAsksForShaderBlits();
-/// Whether triangles may be paired by equal positions of their vertices even if a refit could move these apart.
+/// Whether an acceleration structure may store two triangles as a pair because they have vertices at equal positions,
+/// even if a refit could move these apart.
 bool isVertexMatchingAlwaysAllowed();
-/// Whether a render pass can wait for memory that its own fragments write. Only old programs get this.
+/// Whether a barrier can wait for memory writes by fragments of the same render pass, as old applications expect.
 bool isAfterFragmentMemoryBarrierSupported();
-/// Whether a refit also updates opacities and shader-table offsets. Older programs rely on that.
+/// Whether refitting an acceleration structure updates opacities and shader-table offsets, as old applications expect.
 bool refitsUpdateOpacity();
 bool shouldCaptureTelemetryData();
 /// How many pages a core's translation cache holds, which limits the spill memory of its programs.
 uint32_t pageTranslationCacheLimit();
 
-/// The compile requests for fragment programs, by number, to which one of the device's compiler overrides applies.
-/// Narrowing the window finds the pipeline that an override breaks.
+/// The compile requests for fragment programs, counted from 0, to which an experimental compiler setting applies.
+/// Narrowing the window finds the pipeline that the setting breaks.
 struct RequestWindow {
     uint64_t first = 0;
     uint64_t end = UINT64_MAX;
@@ -53,7 +53,7 @@ bool isCoalescingDisabled();
 bool areResourceGroupsDisabled();
 bool isPerCoreProfileControlDisabled();
 bool isDepth24Stencil8Supported();
-/// A bit for each data-buffer pool whose memory the CPU caches. By default that is all; a setting is logged.
+/// A bit for each of the eZQVDataBufferPools whose memory the CPU caches. By default, all bits are set.
 uint64_t cachedDataBuffers();
 
 }  // namespace ZQV

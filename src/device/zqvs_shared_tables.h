@@ -1,5 +1,4 @@
-// Device-wide tables of depth biases and scissor rectangles without duplicates, which render passes can use in place of
-// tables of their own. This GPU does not use them, so its devices make none.
+// Device-wide tables of depth biases and scissor rectangles. Unused on this GPU, whose render passes have their own.
 #pragma once
 
 #include "memory/zqvs_device_internal_buffer.h"
@@ -21,7 +20,7 @@ struct SharedTableEntry {
     uint32_t index = kNoIndex;
     GpuAddress address = 0;
     std::byte* bytes = nullptr;
-    /// If nothing was found: true if the table is full, false if the caller's base address is out of date.
+    /// Whether the table still has the address that the caller passed. If so, and found() is false, it is full.
     bool sameBuffer = false;
 };
 
@@ -47,9 +46,9 @@ class SharedTable {
 public:
     explicit SharedTable(TravikDevice& device) : storage_(device) {}
 
-    /// Lists the buffer and returns its address, or 0 if there is no memory.
+    /// Adds the table's buffer to both lists and returns its address, or 0 if there is no memory.
     GpuAddress getBuffer(NYQResourceList& apiList, TravikResourceList* kernelList);
-    /// Empties the table and invalidates all its indices. Commands that have listed the buffer keep it alive.
+    /// Empties the table and invalidates all its indices. Commands that use its old buffer keep it alive.
     void reset();
 
 protected:
@@ -73,7 +72,7 @@ public:
 class ScissorTable : public SharedTable<scissorMapInfo, sizeof(scissorMapInfo::Rectangle)> {
 public:
     using SharedTable::SharedTable;
-    /// The caller writes the rectangles.
+    /// Only assigns slots: the caller writes the rectangles into them.
     SharedTableEntry findOrCreateScissorIndex(const scissorMapInfo& scissors, GpuAddress expectedBase);
 };
 

@@ -1,5 +1,4 @@
-// Keeps the fences between compute substreams. There are none for this GPU, which orders substreams in the control
-// stream.
+// Fences between compute launches. Unused on this GPU, which orders launches by barriers in the control stream.
 #pragma once
 
 #include "device/zqvs_device_slots.h"

@@ -7,11 +7,11 @@
 namespace ZQV {
 
 /// Maps keys to weak references, or to anything else with expired(). Expired entries are removed now and then, so the
-/// cache does not grow with objects that are gone. A new entry counts as expired.
+/// cache does not grow with objects that are gone. Fill a new entry before the next lookup, or that may remove it.
 template <class Key, class Entry>
 class WeakCache {
 public:
-    /// Below this size, expired entries are kept.
+    /// Expired entries are only removed once the cache has `firstSweep` entries.
     explicit WeakCache(size_t firstSweep = 256) : firstSweep_(firstSweep), nextSweep_(firstSweep) {}
 
     Entry& operator[](const Key& key) {

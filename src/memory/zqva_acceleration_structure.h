@@ -1,5 +1,5 @@
 // Acceleration-structure objects. Each owns an entry of a device-wide table, where shaders find it by its resource
-// index. create() lets the table choose the index if it is given 0, and returns null on failure.
+// index. create() takes this index, or 0 for any free one, and returns null on failure.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// The table entry of a structure in the hardware's layout.
+/// An entry of the table in which the ray-intersection hardware finds acceleration structures.
 struct BVHStateHeapElem {
     static constexpr uint64_t kAddressMask = 0xFFFF'FFFF'C000;
 
@@ -20,12 +20,12 @@ struct RayTracingAccelerationStructure {
     static constexpr uint64_t kAlignment = 16384;
 
     GpuAddress gpuAddress = 0;
-    std::span<std::byte> contents;  ///< Empty if the memory has no CPU mapping.
+    std::span<std::byte> contents;  ///< The structure's bytes; empty if the CPU cannot access them.
     uint64_t length = 0;
     Mempool::RangeAllocation entry;
 };
 
-/// A structure in the layout that the intersection hardware reads.
+/// An acceleration structure that the GPU's ray-intersection hardware traverses.
 class ZQVQ7TFamilyRayTracingAccelerationStructure final : public TravikNyxelAccelerationStructure {
 public:
     static Ref<NYQAccelerationStructure> create(NYQDevice& device, uint64_t length, uint32_t resourceIndex = 0,
@@ -48,14 +48,14 @@ struct ZQVARayTracingAccelerationStructureSW {
     uint64_t length = 0;
 };
 
-/// A structure that shader code traverses. Its entry in the device's address table holds the start of the buffer,
-/// whatever the structure's offset.
+/// An acceleration structure that shader code traverses. Shaders look up the address of its buffer in a table, so they
+/// must know by themselves at which offset in the buffer it begins.
 class ZQVQ7TFamilyRayTracingAccelerationStructureSW final : public TravikNyxelAccelerationStructure {
 public:
     static Ref<NYQAccelerationStructure> create(NYQDevice& device, uint64_t length, uint32_t resourceIndex,
                                                 NYQStorageMode storageMode);
     static Ref<NYQAccelerationStructure> create(NYQBuffer& buffer, uint64_t offset, uint32_t resourceIndex = 0);
-    /// A second object over the memory of `source`.
+    /// Creates another acceleration-structure object for the memory of `source`.
     static Ref<NYQAccelerationStructure> create(const NYQAccelerationStructure& source);
 
     uint64_t size() const override { return _impl.length; }

@@ -10,7 +10,7 @@
 namespace ZQV {
 namespace {
 
-// What the kernel driver is told about each kind of buffer.
+// Flags that tell the kernel-mode driver for what kind of buffer it allocates memory.
 constexpr uint64_t kUntrackedInternalFlags = 0x1800000000;
 constexpr uint64_t kCounterSampleFlags = 0x2000000000;
 constexpr uint64_t kPlacementSparseFlags = 0x2000000000000;
@@ -92,7 +92,7 @@ bool ZQVBuffer::initWithBytes(TravikDevice& device, void* bytes, const BufferReq
     if (!finishCreation(bytes && TravikNyxelBuffer::initWithDevice(device, request.length, memory, {}))) {
         return false;
     }
-    // Last, since the memory stays the caller's if creation fails.
+    // The deallocator is only set after success, since the caller keeps the memory if the creation fails.
     _res.allocation()->memory()->setApplicationsDeallocator(std::move(deallocator));
     return true;
 }

@@ -1,5 +1,4 @@
-// Buffers, the driver's own and the application's. The platform owns their memory. The driver decides where it comes
-// from, fills in its part of the resource record, and reports the buffer to traces.
+// Buffers, the driver's own and the application's. The platform owns their memory.
 #pragma once
 
 #include "platform/travik/resources/buffer.h"
@@ -10,8 +9,8 @@ namespace ZQV {
 enum class InternalBufferType : uint8_t { NullTexture = 1, FastIntegerDivide, IndexPool };
 
 struct PinnedGPULocation {
-    GpuAddress address = 0;        ///< 0 for a buffer that is not pinned.
-    GpuAddress parentAddress = 0;  ///< The allocation to share with other small buffers; 0 for one of its own.
+    GpuAddress address = 0;        ///< The address that the buffer must get; 0 for any.
+    GpuAddress parentAddress = 0;  ///< The shared allocation in which `address` lies; 0 if the buffer gets its own.
     uint64_t parentLength = 0;
 };
 
@@ -24,7 +23,7 @@ struct BufferRequest {
     PinnedGPULocation pinned{};
 };
 
-/// The fields of ZQVBuffer::bufferResourceInfo().
+/// The bits of ZQVBuffer::bufferResourceInfo(), which tell profilers how the buffer was created.
 struct BufferResourceInfo {
     static constexpr BitField<0> kInternal{};
     static constexpr BitField<1> kCallerBytes{};
@@ -33,22 +32,22 @@ struct BufferResourceInfo {
     static constexpr BitField<4, 3> kInternalType{};
 };
 
-/// Constructed empty and then given one init...() call, which is false on failure.
+/// A GPU buffer. After the constructor, call one of the init...() functions, which return false on failure.
 class ZQVBuffer : public TravikNyxelBuffer {
 public:
     /// The least alignment of a buffer that lies in a heap or shares an allocation.
     static constexpr uint64_t kMinimumAlignment = 256;
 
-    // The driver's own buffers, which keep no reference to the device. Null on failure.
+    // Create buffers that the device itself can own, as they hold no reference to it. Null on failure.
     static Ref<ZQVBuffer> newUntrackedInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
                                                      InternalBufferType type);
     static Ref<ZQVBuffer> newCounterSampleBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options);
-    /// CPU-visible memory, exactly as `args` describes it.
+    /// Creates a buffer with a CPU-visible allocation of its own, as `args` describes it.
     static Ref<ZQVBuffer> newTableBuffer(TravikDevice& device, const TravikResourceArgs& args);
 
     /// A buffer smaller than a page shares an allocation with others, unless the request forbids it.
     bool initWithDevice(TravikDevice& device, const BufferRequest& request, const TravikResourceArgs& args = {});
-    /// Memory exactly as `args` describes it, and without a signpost.
+    /// Gives the buffer an allocation of its own, as `args` describes it.
     bool initWithArguments(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
     bool initWithBytes(TravikDevice& device, void* bytes, const BufferRequest& request, NYQDeallocator deallocator);
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
@@ -65,12 +64,12 @@ public:
 protected:
     ~ZQVBuffer() override;
 
-    /// The last step of every init...() call. `succeeded` is the result of the platform's initialiser.
+    /// If `succeeded`, reports the buffer's creation to profiling traces. Returns `succeeded`.
     bool finishCreation(bool succeeded);
 
 private:
     void publishRecord();
-    /// Lets traces that start later report the buffer. As another thread may start one at once, call this last.
+    /// Lets profiling traces that begin later list the buffer. Initialise it first, as a trace can begin at any time.
     void answerTraces();
     void emitBufferResourceInfoSignpost(const char* action) const;
 
@@ -83,7 +82,7 @@ public:
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset,
                                              uint64_t bytesPerRow) override;
 
-    /// This GPU's tools take no markers.
+    /// Does nothing, as this GPU's tools don't support debug markers.
     void addDebugMarker(std::string_view, NYQRange) override {}
     void removeAllDebugMarkers() override {}
 };

@@ -12,7 +12,7 @@
 namespace ZQV {
 namespace {
 
-/// An option of unknown meaning, which is passed on to the platform.
+/// A resource option that this driver passes on to the platform, without knowing what it means.
 constexpr NYQResourceOptions kPassedOnOption = 0x1000000;
 
 BufferRequest requestFor(const NYQBufferDescriptor& descriptor) {

@@ -21,7 +21,6 @@ class ZQVQ7TFamilyHeap final : public TravikNyxelHeap {
 public:
     bool initWithDevice(TravikDevice& device, const NYQHeapDescriptor& descriptor, bool forceTracking);
 
-    /// Raises `alignment` to the minimum alignment of buffers.
     uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const override {
         return TravikNyxelHeap::maxAvailableSizeWithAlignment(std::max(alignment, ZQVBuffer::kMinimumAlignment));
     }

@@ -1,5 +1,4 @@
-// The application's sparse heap: a pool of pages, and a queue of the free ones from which the GPU itself takes the
-// pages of sparse textures.
+// The application's sparse heap: a pool of pages, and a queue of the free ones, which the GPU gives to sparse textures.
 #pragma once
 
 #include "memory/zqva_buffer.h"
@@ -12,13 +11,13 @@
 
 namespace ZQV {
 
-/// The start of the queue buffer. A ring of `capacity` words follows, each a page's GPU address in units of 16 KiB.
+/// Precedes the ring that lists the heap's free pages, each as one word: its GPU address in units of 16 KiB.
 struct SparsePageQueue {
     static constexpr unsigned kEntryShift = 14;
 
     uint32_t head;
     uint32_t tail;
-    uint32_t capacity;  ///< A power of two above the number of pages.
+    uint32_t capacity;  ///< Entries in the queue of free pages: a power of two above the heap's page count.
 
     uint32_t freePages() const { return tail - head + (tail < head ? capacity : 0); }
 };
@@ -38,9 +37,8 @@ public:
         return _sparse_pages_buffer->setPurgeableState(state);
     }
 
-    // Only sparse textures can be made here. The GPU gives them their pages, so none has an offset.
-
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) override;
+    /// Returns null: the GPU itself chooses a sparse texture's pages, so the caller can give no offset in the heap.
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t) override { return nullptr; }
     Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(uint64_t, std::optional<uint64_t>,
                                                                    uint32_t) override {
@@ -55,7 +53,7 @@ public:
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor&) override { return nullptr; }
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor&, uint64_t) override { return nullptr; }
 
-    /// Visits the heap's two buffers, then its live textures.
+    /// Visits the buffer of the heap's pages, the queue of its free pages, and then its live textures.
     void forEachResource(const std::function<void(NYQResource&)>& visit) const override;
     NYQResource* backingResource() override { return _sparse_pages_buffer.get(); }
     /// Every texture that was made from the heap, and every view of one, calls this from its destructor.
@@ -70,7 +68,7 @@ public:
 private:
     ~ZQVQ7TFamilySparseHeap() override;
 
-    /// The extra bytes with which the first page can be aligned to its size.
+    /// Extra bytes in the buffer of the heap's pages, so that the first page can be aligned to the page size.
     uint64_t alignmentPadding() const;
     void fillPageQueue(uint32_t pages, uint32_t capacity);
 
@@ -82,7 +80,7 @@ private:
 
     mutable sys::UnfairLock resourcesLock_;
     std::vector<WeakRef<NYQResource>> _resources;
-    size_t goneCount_ = 0;  ///< Destroyed textures in `_resources`, which are removed once they fill half of it.
+    size_t goneCount_ = 0;  ///< Textures and views destroyed since `_resources` was last cleared of dead entries.
 };
 
 }  // namespace ZQV

@@ -9,7 +9,7 @@ namespace ZQV {
 namespace {
 
 constexpr uint64_t kMaxCapacity = uint64_t{1} << 31;
-/// The most indices that a thread takes in advance. It begins with one, and doubles the number each time.
+/// A thread takes one index from a pool at first, then twice as many each time, up to this many.
 constexpr uint32_t kLongestOwnRun = 32;
 /// A thread that has this many free indices gives half of them back to the pool.
 constexpr size_t kMostOwnIndices = 2 * kLongestOwnRun;
@@ -26,7 +26,7 @@ bool Mempool::Entries::contains(uint64_t index) const {
 }
 
 void Mempool::Entries::copyRun(uint32_t from, uint32_t to, uint32_t count) const {
-    // Sparse storage is contiguous only within a tile. A run that moves up is copied from its end, in case of overlap.
+    // Tiles of a sparse pool are not adjacent, so copy piecewise. When moving up, begin at the end, as in memmove().
     constexpr uint32_t kTile = SparseHeap::kIndicesPerTile;
     const bool moveUp = to > from;
     while (count != 0) {
@@ -96,10 +96,9 @@ uint32_t Mempool::takeOwnIndex() {
     });
 }
 
-/// Takes a run of indices for the thread, and returns the first of them.
+/// Takes a run of free indices from the pool, returns the first, and leaves the others in `own` for later.
 uint32_t Mempool::takeInAdvance(OwnIndices& own) {
     const std::lock_guard guard(lock_);
-    // The pool does not grow for indices that are taken in advance.
     const uint32_t run = std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun));
     uint32_t first = run > 1 ? free_.pop(run) : 0;
     if (first != 0 && !backIndex(first + run - 1)) {
@@ -107,7 +106,7 @@ uint32_t Mempool::takeInAdvance(OwnIndices& own) {
         first = 0;
     }
     if (first == 0) {
-        return takeFreeRun(1);
+        return takeFreeRun(1);  // Grows the pool if it has no free index.
     }
     for (uint32_t index = first + run - 1; index > first; --index) {
         own.free.push_back(index);
@@ -167,7 +166,7 @@ void Mempool::deallocate(uint32_t first, uint32_t count) {
     });
 }
 
-/// Puts the free indices of all threads back into the pool.
+/// Puts the free indices that threads keep for themselves back into the pool.
 void Mempool::collectIndices() {
     ownIndices_.forEach([&](OwnIndices& own) {
         const std::lock_guard guard(lock_);

@@ -34,9 +34,9 @@ inline constexpr size_t kMaxPoolArrays = 3;
 /// A pool is one or more parallel arrays under the same indices.
 struct MempoolLayout {
     uint32_t initialCapacity;
-    std::array<uint32_t, kMaxPoolArrays> elementSizes;  ///< 0 after the last array.
+    std::array<uint32_t, kMaxPoolArrays> elementSizes;  ///< In bytes. 0 for arrays that the pool lacks.
     bool hasShadow = false;                             ///< Whether each element has a pointer that only the CPU sees.
-    uint32_t maxSparseElementCount = 0;                 ///< 0 for a pool that never becomes sparse.
+    uint32_t maxSparseElementCount = 0;                 ///< 0 if switchToSparse() is never called.
 
     size_t arrayCount() const { return kMaxPoolArrays - std::ranges::count(elementSizes, 0u); }
 };
@@ -60,8 +60,7 @@ public:
     Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout);
     ~Mempool();
 
-    /// Access to the pool's storage, which cannot move while the result lives. Other threads may access it at the same
-    /// time, so write only entries whose indices you own.
+    /// The pool's storage can't move while the result lives. Other threads may use it too: write only your own entries.
     Entries entries();
     template <class T>
     void write(uint32_t index, const T& value, size_t array = 0);
@@ -81,7 +80,7 @@ public:
     /// Keeps `indices` for callers that will ask for them by number. Call this before the first allocation.
     void reserve(std::span<const uint64_t> indices);
 
-    /// Brings `chunks`, one for each array, up to date and lists the buffers that changed. True when any did.
+    /// Updates `chunks`, one for each array of the pool, and adds new buffers to `list`. Returns whether any changed.
     bool addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& list);
     bool addToResourceList(ChunkInfo& chunk, NYQResourceList& list) { return addToResourceList({&chunk, 1}, list); }
 
@@ -90,12 +89,12 @@ public:
 
     bool isSparse();
     uint32_t capacity();
-    /// The highest index that was ever handed out or reserved. Takes no lock.
+    /// The highest index that was ever handed out or reserved.
     uint32_t highestIndex() const { return highestIndex_.load(std::memory_order_acquire); }
     std::vector<FreeIntervalList::Interval> freeIntervals();
 
 private:
-    /// Free indices that a thread keeps for itself. It takes the last one first.
+    /// Free indices that a thread keeps for itself.
     struct OwnIndices {
         std::vector<uint32_t> free;
         uint32_t nextRun = 1;
@@ -107,7 +106,7 @@ private:
     void collectIndices();
     void noteInUse(uint32_t index);
     uint32_t takeFreeRun(uint32_t count, bool mayGrow = true);
-    /// Makes the pool large enough for a run of indices that the caller chose, and lists the other new indices as free.
+    /// Makes the pool large enough for a run of indices that the caller chose.
     bool coverRequestedRun(uint32_t first, uint32_t count);
     bool makeRoomFor(uint64_t lastIndex);
     void deallocate(uint32_t first, uint32_t count);
@@ -127,7 +126,7 @@ private:
 
     /// Guards the members from `buffers_` to `capacity_`. Lock order: `lock_`, then `storageLock_`.
     sys::ReadMostlyLock storageLock_;
-    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Commands in flight keep earlier buffers alive.
+    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Commands in flight keep replaced buffers alive.
     std::vector<void*> shadow_;
     std::array<std::vector<std::byte>, kMaxPoolArrays> nullEntries_;
     std::unique_ptr<SparseHeap> sparse_;
@@ -145,20 +144,20 @@ public:
     Entries(const Entries&) = delete;
     ~Entries() { isAlone() ? pool_.storageLock_.unlock() : pool_.storageLock_.unlock_shared(); }
 
-    /// Whether the index has storage. Every index that was handed out has.
+    /// Whether the index has storage.
     bool contains(uint64_t index) const;
     std::span<std::byte> element(uint32_t index, size_t array = 0) const {
         return {pool_.elementAddress(index, array), pool_.layout_.elementSizes[array]};
     }
     void*& shadow(uint32_t index) const { return pool_.shadow_[index]; }
 
-    /// `value` may be shorter than the element.
+    /// If `value` is shorter than the element, the rest keeps its contents.
     template <class T>
     void write(uint32_t index, const T& value, size_t array = 0) const {
         assert(sizeof value <= element(index, array).size());
         storeUnaligned(element(index, array).data(), value);
     }
-    /// Copies a run of elements over another, which it may overlap. Shadow pointers are not copied.
+    /// Copies a run of elements over another, which it may overlap. The pointers that shadow() returns are not copied.
     void copyRun(uint32_t from, uint32_t to, uint32_t count) const;
 
 private:
@@ -167,8 +166,8 @@ private:
         isAlone() ? pool_.storageLock_.lock() : pool_.storageLock_.lock_shared();
     }
 
-    /// Whether to lock the storage exclusively. Pools with shadow pointers need that, so that no thread destroys an
-    /// object while another one gets it.
+    /// Whether to lock the pool exclusively: if it has shadow() pointers, no thread may destroy an object while another
+    /// follows the pointer to it.
     bool isAlone() const { return pool_.layout_.hasShadow; }
 
     Mempool& pool_;
@@ -178,8 +177,8 @@ private:
 class Mempool::RangeAllocation {
 public:
     RangeAllocation() = default;
-    /// With `index` 0 the pool chooses the run. Otherwise the caller must avoid overlapping runs, and the run is not
-    /// given back.
+    /// If `index` is 0, takes free indices. If not, takes those from `index` on: the caller manages them, so they are
+    /// neither checked nor given back.
     explicit RangeAllocation(Mempool& pool, uint32_t count = 1, uint32_t index = 0)
         : state_{&pool, pool.allocate(count, index), count, index != 0} {}
     RangeAllocation(RangeAllocation&& other) noexcept : state_(std::exchange(other.state_, {})) {}

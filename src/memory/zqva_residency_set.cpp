@@ -70,7 +70,7 @@ bool ZQVQ7TFamilyResidencySet::_commitAddedAllocations(std::span<NYQAllocation* 
     if (TravikResourceGroupUpdateResources(_groupRef, additions.items, removals.items) == 0) {
         return true;
     }
-    // The next commit repeats these changes, so the reference counts must be as before.
+    // The commit failed, and the next one repeats it. So restore the reference counts of the set's resources.
     std::ranges::for_each(countedDown.items, countUp);
     std::ranges::for_each(countedUp.items, countDown);
     return false;

@@ -1,5 +1,5 @@
-// Residency sets. The driver passes the resources of each allocation to the kernel's resource group. It counts the
-// users of memory that pipelines and function tables share, so that this stays resident until the last user is removed.
+// Residency sets. The kernel-mode driver keeps the resources of a set's members resident. Memory that pipelines and
+// function tables share has a reference count, so that it stays resident until its last user leaves the set.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -12,7 +12,7 @@ namespace ZQV {
 
 using ResourceVisitor = sys::FunctionRef<void(TravikNyxelResource&)>;
 
-/// A second base class of pipelines and intersection function tables, which use internal resources.
+/// Tells residency sets which memory of the driver's own a pipeline or an intersection function table uses.
 class InternalResourceOwner {
 public:
     /// Visits every resource that the object needs resident besides itself.

@@ -18,7 +18,7 @@ const PoolSnapshot& AtomicVersion::snapshot(NYQResourceList& holder, sys::Functi
             return *snapshot_;
         }
     }
-    Ref<PoolSnapshot> old;  // Released after the lock.
+    Ref<PoolSnapshot> old;  // Destroyed without the lock, so that no thread waits for it.
     const std::lock_guard guard(snapshotLock_);
     if (!isCurrent()) {
         old = std::exchange(snapshot_, make());

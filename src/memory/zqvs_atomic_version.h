@@ -1,5 +1,5 @@
-// The counter that a device's pools and indirect heaps bump when they get new buffers. An encoder remembers the value
-// it last saw, and asks for a snapshot of all those buffers again only when it has changed.
+// Counts how often a device's index pools and its heaps for indirect commands get new buffers. An encoder remembers
+// the value it last saw, and asks for a snapshot of all those buffers again only when it has changed.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -26,17 +26,16 @@ public:
 
     uint32_t load() const { return value_.load(std::memory_order_acquire); }
 
-    /// Increments the version. Skips 0, which stands for "nothing seen yet".
+    /// Increments the version. Wraps to 1, as 0 is the version of a new device.
     void bump() {
         uint32_t seen = value_.load(std::memory_order_relaxed);
         while (!value_.compare_exchange_weak(seen, seen == UINT32_MAX ? 1 : seen + 1)) {
         }
     }
 
-    /// The snapshot of the present version. The first call makes it, and `holder` keeps it alive.
+    /// Returns the snapshot of the present version, and calls `make` if there is none yet. `holder` keeps it alive.
     const PoolSnapshot& snapshot(NYQResourceList& holder, sys::FunctionRef<Ref<PoolSnapshot>()> make);
-    /// Call this after a pool or heap has given up a buffer, which the snapshot would otherwise keep. Don't hold the
-    /// lock that guards the pool's or heap's buffers.
+    /// Frees buffers that a pool or heap gave up but the snapshot still holds. Don't hold the lock that guards them.
     void dropSnapshot();
 
 private:

@@ -15,7 +15,7 @@ Ref<ZQVBuffer> DeviceInternalBuffer::getBufferInfo(uint64_t size) {
 }
 
 void DeviceInternalBuffer::purge() {
-    Ref<ZQVBuffer> purged;  // Released after the lock.
+    Ref<ZQVBuffer> purged;  // Destroyed without the lock, so that no thread waits for it.
     const std::lock_guard guard(lock_);
     purged.swap(buffer_);
 }

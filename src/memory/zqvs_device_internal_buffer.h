@@ -1,5 +1,4 @@
-// A device-wide GPU buffer that is replaced by a larger one whenever a user needs more room. Its contents are not
-// carried over, and a command that still uses an earlier buffer keeps that alive.
+// A device-wide GPU scratch buffer, replaced by a larger one on demand. Commands in flight keep older ones alive.
 #pragma once
 
 #include "memory/zqva_buffer.h"
@@ -11,9 +10,8 @@ class DeviceInternalBuffer {
 public:
     explicit DeviceInternalBuffer(TravikDevice& device) : device_(device) {}
 
-    /// The buffer, with at least `size` bytes. Empty when there is no memory; the next request tries again.
+    /// The buffer, with at least `size` bytes. Null if there is no memory.
     Ref<ZQVBuffer> getBufferInfo(uint64_t size);
-    /// Drops the buffer. The next request makes a new one.
     void purge();
     uint64_t size();
 

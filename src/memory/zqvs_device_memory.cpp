@@ -11,7 +11,7 @@ constexpr MempoolLayout kAccelerationStructureAddresses{.initialCapacity = 16, .
 constexpr MempoolLayout kTensorStates{.initialCapacity = 16, .elementSizes = {256}, .hasShadow = true};
 constexpr MempoolLayout kIntersectionPipelineSets{.initialCapacity = 32, .elementSizes = {64}};
 
-// What GPU code reads through the null identifier of a pipeline or indirect command buffer.
+// The table entries that GPU code reads for a null pipeline or a null indirect command buffer.
 constexpr uint64_t kNullPipelineEntry = 0x1AB0300;
 constexpr uint64_t kNullIndirectCommandBufferEntry = 0x1AB0400;
 

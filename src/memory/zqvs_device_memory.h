@@ -1,5 +1,4 @@
-// The memory that a device keeps for all of its objects: heaps, index pools, recycled state blocks and internal
-// buffers. It is the base of the device core.
+// The memory that a device keeps for all of its objects: heaps, descriptor tables, scratch buffers and recycled blocks.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -16,16 +15,16 @@ namespace ZQV {
 class ZQVQ7TFamilyHeap;
 class ZQVQ7TFamilySparseHeap;
 
-/// The arrays of the texture-descriptor heap.
+/// The parallel arrays of the device's heap of texture descriptors.
 enum TextureHeapArray : size_t { kTextureReadDescriptors, kTextureWriteDescriptors, kTextureExtraWords };
 
-/// The caches of state blocks, each named for its first user.
+/// Caches of memory blocks for encoders and other large objects.
 struct StateBlocks {
-    /// Frees the given fraction of the cached blocks, except those of `sparseBlits`.
+    /// Frees the given fraction of the blocks in each cache but `sparseBlits`.
     void shrink(float fraction);
 
     PooledAllocator commandBuffers;
-    PooledAllocator contexts;                                ///< Render contexts and classic compute contexts.
+    PooledAllocator contexts;                                ///< The state of render, compute and blit encoders.
     PooledAllocator builders{PooledAllocator::kLargeDepth};  ///< Acceleration-structure builders.
     PooledAllocator framebuffers;
     PooledAllocator resourceGroupBindings;
@@ -42,7 +41,7 @@ public:
     static ZQVDeviceBase& of(NYQDevice& device) { return static_cast<ZQVDeviceBase&>(device); }
 
     DeviceMemory& memory() const { return *memory_; }
-    /// Does the rest of the device's creation. The factories call it first; after the first call it does nothing.
+    /// Finishes the device's creation. Its factory methods call this first, but only the first call has an effect.
     virtual void setupDeferred() = 0;
 
     // How buffers and heaps make textures, whose class belongs to a higher layer.
@@ -66,41 +65,40 @@ public:
     /// The pool that gives objects of this type their index. Null if such objects have no index.
     Mempool* poolFor(NYQResourceType type);
 
-    /// Where the index pools and indirect heaps lie. `holder` keeps the result and their buffers alive.
+    /// Where the index pools and heaps for indirect commands lie. `holder` keeps the result and their buffers alive.
     const PoolSnapshot& poolSnapshot(NYQResourceList& holder) {
         return version.snapshot(holder, [this] { return makeRef<PoolSnapshot>(*this); });
     }
 
-    /// Grows the index pools to their first capacities and fills in the null entries of the identifier tables.
+    /// Gives each Mempool of the device its first buffers, and the entry that GPU programs read for a null object.
     void setupIndexPools();
-    /// Frees the given fraction of the cached state blocks. From 0.99 on, also frees unused heap chunks and the
-    /// internal buffers.
+    /// Frees a fraction of the memory cached for encoders; from 0.99 on, also unused heap chunks and scratch buffers.
     void purgeDevice(float fraction);
 
-    /// Moves the texture heap to sparse pages, for good. `makeQueue` is called if there is no mapping queue yet.
+    /// Moves the heap of texture descriptors to sparse pages, for good. `makeQueue` makes the queue that maps them.
     bool useSparseTextureHeap(sys::FunctionRef<std::unique_ptr<InternalSparseQueue>()> makeQueue);
-    /// Waits until the pages that the texture heap has got are mapped. Every commit begins with this.
+    /// Waits until all sparse pages of texture descriptors are mapped. Call this before command buffers are committed.
     void flushSparseMappings() {
         if (InternalSparseQueue* queue = mappingQueue_.load(std::memory_order_acquire)) {
             queue->flushAndSubmitAllMappings();
         }
     }
 
-    /// What every command buffer must keep resident. Null while the texture heap is not sparse.
+    /// The sparse pages of texture descriptors, which every command buffer must keep resident. Null if there are none.
     NYQResidencySet* internalResidencySet() const {
         const InternalSparseQueue* queue = mappingQueue_.load(std::memory_order_acquire);
         return queue ? queue->residencySet() : nullptr;
     }
 
     TravikDevice& deviceRef;
-    /// Changes whenever an index pool or an indirect heap gets a new buffer.
+    /// Changes whenever a Mempool of the device or a heap for indirect commands gets a new buffer.
     AtomicVersion version;
     HeapSet heaps;
 
 private:
     sys::UnfairLock sparseQueueLock_;
-    std::unique_ptr<InternalSparseQueue> sparseQueue_;          ///< Must outlive the texture heap.
-    std::atomic<InternalSparseQueue*> mappingQueue_ = nullptr;  ///< `sparseQueue_`, for readers without the lock.
+    std::unique_ptr<InternalSparseQueue> sparseQueue_;          ///< Must outlive `textureHeap`.
+    std::atomic<InternalSparseQueue*> mappingQueue_ = nullptr;  ///< `sparseQueue_`, to be read without a lock.
 
 public:
     Mempool textureHeap;

@@ -1,5 +1,4 @@
-// The sets of fences that an encoder waits for or updates: two-level bitmaps over the 16-bit fence indices, whose
-// groups of 1,024 bits come from a pool of the device.
+// The sets of fences that an encoder waits for or updates: two-level bitmaps over the 16-bit fence indices.
 #pragma once
 
 #include <array>
@@ -19,7 +18,7 @@ public:
         std::array<uint64_t, kWordsPerGroup> words;
     };
 
-    /// Returns a group with no bit set.
+    /// Returns 1,024 bits of a fence bitmap, all clear.
     Group* take();
     void giveBack(Group* group);
 
@@ -31,7 +30,7 @@ private:
     std::forward_list<Slab> slabs_;
 };
 
-/// Not thread-safe. An encoder has its own.
+/// Not thread-safe: each encoder has its own lists.
 class FenceList {
 public:
     explicit FenceList(FenceGroupPool& pool) : pool_(pool) {}
@@ -44,9 +43,9 @@ public:
 
     void insertFence(uint16_t index);
     void merge(const FenceList& other);
-    /// Writes count() indices in ascending order.
+    /// Writes the indices of the list's fences, count() of them, in ascending order.
     void copyFences(uint16_t* output) const;
-    /// Keeps the groups attached for the encoder's next pass.
+    /// Removes all fences, but keeps the list's memory for the encoder's next pass.
     void clear();
 
 private:

@@ -1,5 +1,4 @@
-// The free indices of an index pool, as runs. Neighbouring runs merge, and a request takes the low end of the smallest
-// run that fits. Every operation is logarithmic in the number of runs.
+// The free indices of an index pool, as runs. A request takes the low end of the smallest run that fits.
 #pragma once
 
 #include <cstdint>
@@ -30,9 +29,9 @@ public:
 
     using IndexOrder = std::set<Interval, IntervalIndexComparator>;
 
-    /// Frees first..last inclusive, none of which may be free already. Nothing happens when last < first.
+    /// Frees the indices first..last inclusive, none of which may be free already. Nothing happens when last < first.
     void push(uint32_t first, uint32_t last);
-    /// The first index of `count` consecutive ones, or 0 when no run is long enough.
+    /// Takes `count` consecutive free indices. Returns the first, or 0 when no run is long enough.
     uint32_t pop(uint32_t count);
     void clear();
 
@@ -46,7 +45,7 @@ private:
 
     IndexOrder byIndex_;
     RangeOrder byRange_;
-    /// The nodes of the run removed last serve the next one inserted, so shortening or extending allocates nothing.
+    /// The node of the last removed run. The next inserted run reuses it, so that changing a run allocates nothing.
     IndexOrder::node_type spareIndexNode_;
     RangeOrder::node_type spareRangeNode_;
 };

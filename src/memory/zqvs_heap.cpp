@@ -8,18 +8,18 @@ namespace ZQV {
 namespace {
 
 constexpr uint64_t kBlockGranule = 64;
-/// Up to 2 KiB each block size has a class of its own. Above, there are 16 classes for each doubling, and sizes are
-/// rounded up to them, so that any block of a class will do. Only the last class holds blocks of different sizes.
+/// Free blocks are listed by size class, 16 for each doubling. Requests are rounded up to a class, so that any block of
+/// it will do, except in the last class, which has no upper limit.
 constexpr unsigned kClassesPerDoubling = 16;
 constexpr unsigned kClassCount = 256;
 constexpr uint64_t kDefaultHeaderSize = 32;
 constexpr uint64_t kLargeChunkGranule = 16 * KiB;
-/// The largest empty chunk that is kept for later requests.
+/// The largest heap chunk that is kept for later requests when its last block is freed.
 constexpr uint64_t kMostKeptBytes = 64 * KiB;
 /// No chunk can be this large, and sums of sizes up to it cannot wrap.
 constexpr uint64_t kImpossibleSize = uint64_t{1} << 62;
 
-/// Neighbouring size classes near this size differ by 2^n granules. Returns n.
+/// The binary logarithm of the distance between the size classes near `granules`. Both are in units of kBlockGranule.
 constexpr unsigned classStep(uint64_t granules) {
     return floorLog2(granules / kClassesPerDoubling);
 }
@@ -30,7 +30,7 @@ constexpr unsigned sizeClass(uint64_t blockSize) {
     return static_cast<unsigned>(std::min<uint64_t>(kClassesPerDoubling * step + (granules >> step), kClassCount - 1));
 }
 
-/// Rounds the size up to that of a class.
+/// Rounds a block's size up to the next size class.
 constexpr uint64_t blockSizeFor(uint64_t size) {
     return alignUp(size, kBlockGranule << classStep(divideRoundingUp(size, kBlockGranule)));
 }
@@ -66,8 +66,7 @@ void emitZQVHeapResourceInfoSignpost(const char* action, const TravikNyxelBuffer
 
 }  // namespace
 
-/// The bookkeeping of a block. With inline headers it lies at the start of the block itself, and otherwise in an
-/// OutOfLineBlock.
+/// The bookkeeping of a block, at the start of the block itself or, without inline headers, in an OutOfLineBlock.
 struct Heap::Block {
     uint64_t size;
     // The neighbours in the chunk, if any. Two free blocks never touch.
@@ -87,7 +86,7 @@ struct Heap::OutOfLineBlock : Block {
 struct Heap::Chunk {
     std::byte* start() const { return static_cast<std::byte*>(buffer->contents()); }
 
-    /// Adds a free block, and returns its size class.
+    /// Adds the block to the free list of its size class, and returns that class.
     unsigned push(Block* block) {
         const unsigned number = sizeClass(block->size);
         Block*& list = classes[number];
@@ -135,7 +134,7 @@ struct Heap::Chunk {
 
     bool isUnused() const { return freeBytes == usableBytes; }
 
-    /// The size class of the largest free block, or 0.
+    /// The size class of the chunk's largest free block, or 0 if none is free.
     unsigned largestClass() const {
         for (auto word = narrow<unsigned>(classMask.size()); word-- > 0;) {
             if (classMask[word] != 0) {
@@ -149,7 +148,8 @@ struct Heap::Chunk {
     decltype(buffers_)::iterator listed;
     Part* part = nullptr;
     decltype(Part::chunks)::iterator place;
-    unsigned largestNoted = 0;  ///< The chunk's key in `part->chunks`.
+    /// At least the size class of the chunk's largest free block. `part->chunks` is sorted by it.
+    unsigned largestNoted = 0;
     uint64_t usableBytes = 0;
     uint64_t freeBytes = 0;
     std::array<uint64_t, kClassCount / 64> classMask{};  ///< The size classes that have free blocks.
@@ -268,8 +268,8 @@ Heap::Place Heap::searchChunks(Part& part, decltype(Part::chunks)::iterator next
         if (Block* block = chunk.pop(blockSize)) {
             return {&chunk, block};
         }
-        ++next;  // First, since noteLargest() moves the chunk's node.
-        // Blocks of the last size class differ in size, so the chunk's note may be right though none is large enough.
+        ++next;  // Must come before noteLargest(), which moves the chunk's node in the map.
+        // Don't reinsert a chunk under its old key: it would land behind its equals, and be searched again.
         if (const unsigned largest = chunk.largestClass(); largest != chunk.largestNoted) {
             noteLargest(chunk, largest);
         }
@@ -311,7 +311,7 @@ Heap::Place Heap::addChunk(Part& part, uint64_t blockSize) {
 }
 
 void Heap::deallocateImpl(Chunk& chunk, Block* block) {
-    decltype(Part::chunks)::node_type unused;  // Destroyed after the lock is released.
+    decltype(Part::chunks)::node_type unused;  // Destroyed without the lock, so that no thread waits for it.
     {
         Part& part = *chunk.part;
         const std::lock_guard guard(part.lock);
@@ -347,7 +347,7 @@ Heap::Chunk* Heap::unneeded(Chunk& chunk) {
 }
 
 void Heap::shrink() {
-    decltype(Part::chunks) unused;  // Destroyed after the locks are released.
+    decltype(Part::chunks) unused;  // Destroyed without a lock, so that no thread waits for it.
     for (Part& part : parts_) {
         const std::lock_guard guard(part.lock);
         part.kept = nullptr;

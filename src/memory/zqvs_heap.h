@@ -1,6 +1,5 @@
 // The driver's own heaps, which hold machine code, state-load programs and small records. A heap carves blocks out of
-// large GPU buffers, its chunks. A freed block is merged with free neighbours and listed by size, so finding one takes
-// the same time however many chunks there are. Threads that allocate at the same time use different chunks.
+// large GPU buffers, its chunks. Threads that allocate at the same time use different chunks.
 #pragma once
 
 #include "memory/zqvs_atomic_version.h"
@@ -15,12 +14,11 @@
 namespace ZQV {
 
 struct HeapConfig {
-    /// How chunks are allocated. `args.size` is the size of the first. If it is 0, a chunk is made to fit one request,
-    /// and is freed with its last block. Only one small chunk is then kept for later requests.
+    /// `args.size` is the first chunk's size. If it is 0, each chunk fits one request and is usually freed with it.
     TravikResourceArgs args;
     uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: the GPU prefetches code.
-    uint64_t headerSize = 0;    ///< Bytes in front of every address handed out; 0 stands for 32.
-    bool inlineHeaders = true;  ///< Whether the headers hold the bookkeeping. If not, the heap never writes to chunks.
+    uint64_t headerSize = 0;    ///< Bytes for bookkeeping before each address handed out. 0 stands for the least, 32.
+    bool inlineHeaders = true;  ///< Whether blocks begin with their bookkeeping. If not, the heap never writes to them.
     AtomicVersion* version = nullptr;  ///< Rises with each new chunk. Null if no PoolSnapshot lists the chunks.
 };
 
@@ -58,7 +56,7 @@ private:
     void split(Chunk& chunk, Block* block, uint64_t size);
     /// Merges `next`, which follows the block, into it.
     void join(Block* block, Block* next);
-    /// Returns a part of the heap whose lock the calling thread now holds.
+    /// Returns a part of the heap, locked. Waits for other threads only if they have locked every part.
     Part& takePart();
     /// Returns nothing if no chunk of the part has room.
     Place takeBlock(Part& part, uint64_t blockSize);
@@ -66,10 +64,9 @@ private:
     Place addChunk(Part& part, uint64_t blockSize);
     static void addFree(Chunk& chunk, Block* block);
     static void noteLargest(Chunk& chunk, unsigned sizeClass);
-    /// Call this when `chunk`, which was made to fit one request, holds no block any more. Returns the chunk to free:
-    /// `chunk` itself, the one that its part has kept, or null.
+    /// Call this when `chunk` becomes empty. Returns a chunk to free, if any: one small chunk is kept for reuse.
     static Chunk* unneeded(Chunk& chunk);
-    /// Frees what belongs to a chunk that has been taken out of its part.
+    /// Frees a chunk's GPU buffer and the bookkeeping of its blocks. No other thread may still find the chunk.
     void release(Chunk& unused);
     void disposeOfRecords(Chunk& chunk);
 
@@ -82,7 +79,7 @@ private:
         uint64_t chunkSize = 0;  ///< The size of the last chunk that was not made for a large request.
         size_t liveBlocks = 0;
     };
-    /// The slow path of takeBlock(), for when the first chunk that it tries has no room.
+    /// Takes a block from the first chunk with room, from `next` on. Returns nothing if there is none.
     static Place searchChunks(Part& part, decltype(Part::chunks)::iterator next, uint64_t blockSize);
 
     TravikDevice& device_;
@@ -90,7 +87,7 @@ private:
     std::array<Part, 8> parts_;
     std::array<std::atomic<uint8_t>, 32> partOfThread_{};
 
-    sys::ReadMostlyLock buffersLock_;            ///< Guards `buffers_`. Taken after a part's lock.
+    sys::ReadMostlyLock buffersLock_;            ///< Guards `buffers_`. Lock order: Part::lock, then this.
     std::list<Ref<TravikNyxelBuffer>> buffers_;  ///< The chunks of all parts, oldest first.
 };
 
@@ -114,7 +111,7 @@ public:
     /// The size that was requested.
     uint64_t size() const { return state_.size; }
     std::span<std::byte> bytes() const { return {state_.cpuAddress, state_.size}; }
-    /// The chunk's buffer, which a command that uses the block must list.
+    /// The chunk's buffer, which must be resident while a command uses the block.
     TravikNyxelResource* resource() const { return state_.resource; }
     Heap* heap() const { return state_.heap; }
 
@@ -147,14 +144,14 @@ constexpr TravikResourceArgs intersectionTableArgs(uint64_t size) {
 }
 
 struct HeapSet {
-    /// The GPU sees the chunks of `indirectCode` a second time, this far above their addresses.
+    /// GPU programs see memory below 2^32, such as the heap `indirectCode`, at a second address, this much higher.
     static constexpr GpuAddress kApertureOffset = uint64_t{1} << 36;
 
     HeapSet(TravikDevice& device, AtomicVersion& version);
 
     Heap& dataFor(bool indirectCommands) { return indirectCommands ? indirectGeneric : generic; }
     Heap& codeFor(bool indirectCommands) { return indirectCommands ? indirectCode : code; }
-    /// Frees the unused chunks, except those of `intersectionFunctionTables`, which frees its own.
+    /// Frees the unused chunks of each heap but `intersectionFunctionTables`, which frees a chunk with its last block.
     void shrink();
     size_t liveBlockCount();
 

@@ -1,5 +1,4 @@
-// Where a device's index pools and indirect heaps lie. Encoders need all of them again and again, so they get them in
-// one object, which never changes and is replaced when a pool or heap gets new buffers.
+// Where a device's index pools and heaps for indirect commands lie. Replaced when one of them gets a new buffer.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -10,7 +9,7 @@ namespace ZQV {
 
 class DeviceMemory;
 
-/// The GPU tables that programs reach by index.
+/// The device's tables whose entries GPU programs read by index.
 enum class DevicePool : uint32_t {
     TextureReadDescriptors,
     TextureWriteDescriptors,
@@ -30,8 +29,7 @@ class PoolSnapshot final : public NYQObject {
 public:
     explicit PoolSnapshot(DeviceMemory& memory);
 
-    /// The version of the pools and heaps. It is read before their buffers, so that a pool which grows meanwhile counts
-    /// as changed the next time.
+    /// The device's AtomicVersion, read before the pools, so that the snapshot is outdated if one grows meanwhile.
     const uint32_t version;
     std::array<Mempool::ChunkInfo, toUnderlying(DevicePool::Count)> pools;
     std::vector<TravikResourceInfo> indirectChunks;

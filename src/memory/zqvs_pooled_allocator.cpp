@@ -12,7 +12,7 @@ namespace {
 struct alignas(PooledAllocator::kBlockAlignment) BlockHeader {
     PooledAllocator& allocator;
     size_t size;
-    size_t place;  ///< The thread to whose cache the block returns.
+    size_t place;  ///< Which thread's cache the block returns to.
 };
 constexpr std::align_val_t kAlignment{alignof(BlockHeader)};
 

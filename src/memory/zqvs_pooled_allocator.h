@@ -1,5 +1,4 @@
-// A small cache, for each thread, of freed blocks of one size, so that the large state of command buffers and encoders
-// is recycled and not allocated each time. Objects are constructed in place; a block is never cleared.
+// Recycles the memory of large objects, such as encoders: each thread has a small cache of freed blocks of one size.
 #pragma once
 
 #include <array>
@@ -56,7 +55,7 @@ public:
     void* take(size_t size);
     void giveBack(void* block);
 
-    /// Frees the given fraction of each thread's cached blocks, oldest first. Below 0 or NaN, it frees all.
+    /// Frees the given fraction of each thread's cached blocks, oldest first.
     void shrink(float fraction);
     uint32_t cachedCount() { return static_cast<uint32_t>(cached_.count()); }
     /// The size of all blocks, in use or cached.

@@ -1,4 +1,4 @@
-// What the signposts of buffers, heaps and driver heap chunks have in common.
+// What the trace signposts of buffers, the application's heaps and the driver's heap chunks have in common.
 #pragma once
 
 #include "platform/travik/device.h"
@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// The device and the kind of memory, in one word.
+/// The resource's device, storage mode and cache mode, packed into one word for trace signposts.
 inline unsigned long long packedResourceInfo(const _TravikNyxelResource& record) {
     constexpr BitField<0, 32> kRegistryID{};
     constexpr BitField<32, 8> kStorageMode{};

@@ -34,8 +34,8 @@ void InternalSparseQueue::updateMappings(ZQVBuffer& buffer, NYQAllocation& heap,
     ++updates_;
 }
 
-/// Signals the event behind the updates and waits for it. Another thread's signal may end the wait as well: its value
-/// is higher, and it also comes after these updates.
+/// Waits until the queue has finished its first `updates` mapping updates, or until a timeout expires.
+/// Another thread's later signal may end the wait, too. That is sound, as the queue signals it after these updates.
 void InternalSparseQueue::flush(uint64_t updates) {
     const uint64_t value = ++lastEventValue_;
     queue_->signalEvent(event_.get(), value);
@@ -110,7 +110,6 @@ bool SparseHeap::mapPagesForTiles(uint32_t count) {
     }
     if (!residencyCommitted_ && residencySet_->commit()) {
         residencyCommitted_ = true;
-        // From now on every command buffer uses the set.
         queue_.setResidencySet(*residencySet_);
     }
     return residencyCommitted_;
@@ -142,8 +141,7 @@ Ref<NYQAllocation> SparseHeap::addBackingHeap(uint32_t tileCount) {
     return heap;
 }
 
-/// Adds tiles and maps them to the pages of `backing`. What the new tiles need for one of the pool's arrays is
-/// contiguous in the heap, so that one region maps it.
+/// Adds tiles to each of the pool's arrays, and maps them to the pages of `backing`, one array after the other.
 void SparseHeap::mapTiles(const Backing& backing) {
     auto* heapBytes = static_cast<std::byte*>(backing.heap->backingResource()->res().virtualAddress);
     const size_t firstTile = tiles_.size();

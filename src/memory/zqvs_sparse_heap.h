@@ -1,5 +1,4 @@
-// The storage of an index pool that never moves: one placement-sparse buffer with addresses for every index there can
-// be, backed tile by tile with the pages of placement heaps. The mappings go through a queue of the driver's own.
+// Storage that lets an index pool grow in place: a sparse buffer of the greatest size, backed with pages on demand.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -32,12 +31,12 @@ public:
     TravikNyxel4CommandQueue& commandQueue() const { return *queue_; }
     Ref<NYQAllocation> newBackingHeap(uint64_t size) const { return newBackingHeap_(size); }
 
-    /// The command queue keeps the set alive.
+    /// Makes every later command buffer of the device keep the set's memory resident. The queue keeps the set alive.
     void setResidencySet(NYQResidencySet& set);
     NYQResidencySet* residencySet() const { return residencySet_.load(std::memory_order_acquire); }
 
     void updateMappings(ZQVBuffer& buffer, NYQAllocation& heap, std::span<const MapRegionInfo> regions);
-    /// Waits for the mappings so far. If that times out, the next call waits again.
+    /// Waits until all mappings that were requested so far are done. If that times out, the next call waits again.
     void flushAndSubmitAllMappings() {
         const uint64_t updates = updates_.load(std::memory_order_acquire);
         if (finishedUpdates_.load(std::memory_order_acquire) < updates) {
@@ -48,8 +47,8 @@ public:
 private:
     void flush(uint64_t updates);
 
-    std::atomic<uint64_t> updates_ = 0;          ///< How many updates the queue has been given.
-    std::atomic<uint64_t> finishedUpdates_ = 0;  ///< How many updates are known to be finished.
+    std::atomic<uint64_t> updates_ = 0;          ///< How many mapping updates the queue has got.
+    std::atomic<uint64_t> finishedUpdates_ = 0;  ///< How many mapping updates are known to be finished.
     std::atomic<uint64_t> lastEventValue_ = 0;
     std::atomic<NYQResidencySet*> residencySet_ = nullptr;
     const Ref<TravikNyxel4CommandQueue> queue_;
@@ -57,8 +56,8 @@ private:
     const HeapFactory newBackingHeap_;
 };
 
-/// The sparse buffer of one index pool, and the heap pages behind it. Guarded by the pool's lock. After a failure it is
-/// consistent, and the next request tries again.
+/// The sparse buffer of one index pool, and the heap pages behind it. Guarded by the pool's lock.
+/// A failed call must leave it consistent, as the next request tries again.
 class SparseHeap {
 public:
     static constexpr NYQSparsePageSize kPageSize = NYQSparsePageSize::Size256K;
@@ -67,11 +66,11 @@ public:
     SparseHeap(TravikDevice& device, InternalSparseQueue& queue, const MempoolLayout& layout);
     ~SparseHeap();
 
-    /// Backs the first `count` indices and copies them from the pool's ordinary buffers.
+    /// Backs the entries of the first `count` indices with heap pages, and copies them from `buffers`.
     bool adopt(std::span<const Ref<ZQVBuffer>> buffers, uint32_t count);
-    /// Whether mapPagesForTiles() has nothing to do for `tile` and all tiles before it.
+    /// Whether mapPagesForTiles(tile + 1) has nothing left to do.
     bool isReadyUpTo(uint32_t tile) const { return tile < tiles_.size() && residencyCommitted_; }
-    /// Backs the first `count` tiles with heap pages.
+    /// Backs the first `count` times kIndicesPerTile indices with heap pages.
     bool mapPagesForTiles(uint32_t count);
 
     bool isMapped(uint32_t index) const { return index / kIndicesPerTile < tiles_.size(); }
@@ -81,7 +80,7 @@ public:
     GpuAddress gpuAddress(size_t array) const;
 
 private:
-    /// A part of a heap, with room for `tileCount` tiles.
+    /// Pages of a placement heap, enough for the entries of `tileCount` times kIndicesPerTile indices.
     struct Backing {
         Ref<NYQAllocation> heap;
         uint64_t firstPage = 0;
@@ -92,7 +91,7 @@ private:
     Backing takeBacking(uint32_t wantedTiles);
     Ref<NYQAllocation> addBackingHeap(uint32_t tileCount);
     void mapTiles(const Backing& backing);
-    /// The bytes that one index takes in the arrays before `array`.
+    /// The sum of the element sizes of the pool's arrays before `array`.
     uint64_t bytesBefore(size_t array) const;
     uint64_t pagesPerTile() const;
 

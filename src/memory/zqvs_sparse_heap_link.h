@@ -1,5 +1,4 @@
-// What a sparse texture, and each of its views, knows of the heap from which it takes its pages. They share the link
-// with the heap, which empties it when it goes, so either side can be released first.
+// What sparse textures know of their heap. The heap's destructor clears this, so that textures may outlive the heap.
 #pragma once
 
 #include "support/zqvs_base.h"

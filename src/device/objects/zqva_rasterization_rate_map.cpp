@@ -13,7 +13,7 @@ namespace {
 
 using Descriptor = NYQRasterizationRateMapDescriptor;
 
-/// The size of the tables, with room to align them. A mutable map's parameter block follows.
+/// The size of the hardware's tables, with room to align them.
 constexpr uint64_t kTableBytes = sizeof(WarpGpuTables) + WarpGpuTables::kAlignment;
 
 bool isUsable(const Descriptor& descriptor, const NYQDevice& device) {
@@ -28,7 +28,7 @@ WarpSampleMode sampleModeOf(const Descriptor& descriptor) {
     return descriptor.skipSampleValidationAndInterpolation ? WarpSampleMode::PerPixel : WarpSampleMode::Interpolated;
 }
 
-/// The horizontal axis of each layer, then the vertical one. Empty if one of them does not fit its tables.
+/// The horizontal axis of each layer, then the vertical one. Empty if WarpAxis::make() fails for one of them.
 std::vector<WarpAxis> makeAxes(const Descriptor& descriptor) {
     std::vector<WarpAxis> axes;
     const auto add = [&](std::span<const std::span<const float>> layers, uint64_t screenSize) {

@@ -1,5 +1,4 @@
-// Rasterization-rate maps. The warp function holds one horizontal axis for each layer and a vertical one that the
-// layers share, as tables for the hardware and as a parameter block for shaders and the CPU.
+// Rasterization-rate maps. Each has a horizontal axis for each layer, and a vertical one that the layers share.
 #pragma once
 
 #include "hardware/raster/zqvs_warp_tables.h"
@@ -20,28 +19,28 @@ public:
         uint32_t physicalTiles = 0;
     };
 
-    /// The descriptor must be valid, and its screen fit the tables. Call initFactors() before using them.
+    /// The descriptor must be valid, and its screen have at most kMaxWarpTiles tiles per axis. Call initFactors() next.
     WarpFunction(Heap& apertureHeap, const NYQRasterizationRateMapDescriptor& descriptor);
 
-    /// False, with nothing changed, if an axis does not fit its tables.
+    /// Computes the map's tables. If WarpAxis::make() fails for an axis, changes nothing and returns false.
     bool initFactors(const NYQRasterizationRateMapDescriptor& descriptor);
 
     bool isMutable() const { return isMutable_; }
     uint32_t layerCount() const { return layerCount_; }
     const Axis& horizontal(uint64_t layer) const { return horizontal_[clampLayer(layer)]; }
     const Axis& vertical() const { return vertical_; }
-    /// Twice the most screen pixels that one physical pixel covers.
+    /// The most screen pixels that one physical pixel covers along an axis, in units of half a pixel.
     uint8_t minificationLimit() const { return minificationLimit_; }
     const WarpParameterBlock& parameters() const { return parameters_; }
 
     NYQCoordinate2D toPhysical(NYQCoordinate2D screen, uint64_t layer) const;
     NYQCoordinate2D toScreen(NYQCoordinate2D physical, uint64_t layer) const;
 
-    /// The resource that a pass must list.
+    /// The memory of the GPU's tables. A render pass that uses the map must make it resident.
     TravikNyxelResource* resource() const { return allocation_.resource(); }
     const WarpGpuTables& gpuTables() const { return *gpuTables_; }
     GpuAddress gpuTablesAddress() const;
-    /// Where a mutable map has a copy of its parameter block for the GPU.
+    /// The address of the GPU's copy of parameters(), which only a mutable map has.
     GpuAddress gpuParametersAddress() const;
 
 private:
@@ -60,7 +59,7 @@ private:
 
 class ZQVQ7TFamilyRasterizationRateMap final : public NYQRasterizationRateMap {
 public:
-    /// Null if the descriptor is invalid or needs more tiles than the tables hold.
+    /// Null if the descriptor is invalid, or if an immutable map's rates cannot be expressed in the hardware's tables.
     static Ref<ZQVQ7TFamilyRasterizationRateMap> create(Device& device,
                                                         const NYQRasterizationRateMapDescriptor& descriptor);
     ZQVQ7TFamilyRasterizationRateMap(Device& device, const NYQRasterizationRateMapDescriptor& descriptor);

@@ -11,12 +11,12 @@ namespace {
 constexpr uint16_t kGroupCount = 256;
 constexpr uint64_t kSmallestMemberAllocation = 129;
 
-/// The serial queue on which identifiers and memberships change.
+/// The serial queue on which resource groups get and lose their identifiers and members.
 struct ResourceGroupQueue {
     static Ref<sys::WorkQueue> make() { return sys::WorkQueue::serial("zqv.resource-groups"); }
 
     Ref<sys::WorkQueue> queue = make();
-    /// A forked process needs a new queue: a thread that it lacks may have been running on this one.
+    /// A forked process needs a new queue, as the old one may wait for a thread that only the parent process has.
     const sys::InForkedProcess renewal{[] { std::construct_at(&sys::onlyOne<ResourceGroupQueue>().queue, make()); }};
 };
 
@@ -34,7 +34,7 @@ void assign(TravikGroupSet& set, uint16_t group, bool member) {
     set[group / 64] = member ? set[group / 64] | bit(group % 64) : set[group / 64] & ~bit(group % 64);
 }
 
-/// The record that has the resource's groups. For a view, this is the record of the viewed resource.
+/// The record whose `groupMembership` holds for the resource. For a view, this is the record of the viewed resource.
 _TravikNyxelResource& backingRecord(NYQResource& resource) {
     _TravikNyxelResource& record = resource.backingResource()->res();
     return record.parent ? record.parent->object->res() : record;

@@ -1,4 +1,4 @@
-// Resource groups. Each has one of its device's 256 identifiers, and every member has that bit set in its record.
+// Resource groups. A device numbers its groups from 0 to 255, and a resource has a bit for each group that it is in.
 #pragma once
 
 #include "platform/travik/resources/resource.h"

@@ -23,7 +23,7 @@ ZQVQ7TFamilySampler::ZQVQ7TFamilySampler(NYQDevice& device, std::shared_ptr<Samp
     : _impl(std::move(impl)) {
     setDevice(&device);
     if (const std::string& label = _impl->descriptor().label; !label.empty()) {
-        setLabel(label);  // Only if needed, since it takes a lock that other threads use.
+        setLabel(label);  // Avoided for empty labels, as it takes a lock that all threads share.
     }
 }
 

@@ -23,7 +23,8 @@ public:
     /// The slot in the sampler heap, or 0 if that was full.
     uint32_t index() const { return slot_.first(); }
 
-    /// Changes the word that encoders copy. The heap's entry keeps its first word.
+    /// Turns the quality-of-service override in word() on or, if the kernel-mode driver's `notification` is 0, off.
+    /// What the override does is unknown. The sampler heap keeps the word with which the sampler was created.
     void setQosOverride(uint32_t notification);
 
 private:

@@ -16,10 +16,10 @@ bool padsRows(const NYQTensorDescriptor& descriptor) {
     return (descriptor.usage & NYQTensorUsageMachineLearning) != 0;
 }
 
-/// The length of the buffer behind a tensor with memory of its own.
+/// The length of the buffer that the driver makes for a tensor, in bytes.
 uint64_t storageLength(const Tensor& layout, bool padded) {
     switch (layout.dimensions.rank()) {
-        case 0: return layout.bitsPerElement();  // As many bytes as a scalar has bits, which is more than enough.
+        case 0: return layout.bitsPerElement();  // Bits taken as bytes: more than a scalar needs, but harmless.
         case 1: return alignUp(layout.sizeInBytes(), padded ? kPaddedRowBits / 8 : 1);
         default: return layout.sizeInBytes();
     }
@@ -96,7 +96,7 @@ bool ZQVQ7TFamilyTensor::publish(Device& device, NYQBuffer& storage, uint32_t re
     const auto state = TensorStateFields::make(_impl.gpuAddress + bufferOffset(), _impl.dataType,
                                                _impl.dimensions.extents(), _impl.strides.extents());
 
-    // Shaders see rounded strides, so the CPU must use the same.
+    // Shaders read the strides from `state`, which stores them in whole bytes. The CPU must round them likewise.
     auto strides = _impl.strides.tensorExtentsInternal();
     for (unsigned dimension = 0; dimension < _impl.strides.rank(); ++dimension) {
         strides[dimension] = TensorStateFields::storedStride(_impl.dataType, dimension, strides[dimension]);
@@ -113,7 +113,7 @@ bool ZQVQ7TFamilyTensor::publish(Device& device, NYQBuffer& storage, uint32_t re
 
 ZQVQ7TFamilyTensor::~ZQVQ7TFamilyTensor() {
     if (slot_) {
-        // The application may have given the index to another tensor since.
+        // Applications can choose resource indices, so the heap's entry may belong to a newer tensor by now.
         const Mempool::Entries entries = slot_.pool().entries();
         if (void*& shadow = entries.shadow(slot_.first()); shadow == &self_) {
             shadow = nullptr;

@@ -11,18 +11,18 @@ class Device;
 
 /// Where a tensor's elements are. Strides and the offset count elements.
 struct Tensor {
-    /// The layout of a tensor with memory of its own, without addresses. The descriptor must be valid.
+    /// The layout of a tensor whose buffer the driver makes. The descriptor must be valid.
     static Tensor dense(const NYQTensorDescriptor& descriptor);
 
     unsigned bitsPerElement() const { return TensorStateFields::bitSize(dataType); }
     uint64_t elementIndex(const NYQTensorExtents& position) const;
-    /// The size of the slice. That of a scalar is always one element.
+    /// The size of the slice. If the tensor is a scalar, this is always one element.
     std::span<const uint64_t> boxOf(const NYQTensorSlice& slice) const {
         return dimensions.rank() != 0 ? slice.dimensions.extents() : dimensions.extents();
     }
     /// Whether the slice lies inside the tensor. Dimensions beyond the tensor's own do not matter.
     bool contains(const NYQTensorSlice& slice) const;
-    /// The size up to the end of the outermost dimension, with its padding.
+    /// The length of the outermost dimension times its stride, which includes padding.
     uint64_t sizeInBytes() const;
 
     ZQVTensorDataType dataType;
@@ -35,7 +35,7 @@ struct Tensor {
 
 class ZQVQ7TFamilyTensor final : public TravikNyxelTensor {
 public:
-    // The descriptors must be valid. Null if there is no memory.
+    // The descriptor must be valid. Null if there is no memory.
     static Ref<ZQVQ7TFamilyTensor> create(Device& device, const NYQTensorDescriptor& descriptor);
     static Ref<ZQVQ7TFamilyTensor> create(Device& device, NYQBuffer& buffer, const NYQTensorDescriptor& descriptor,
                                           uint64_t byteOffset);
@@ -63,14 +63,14 @@ private:
     ~ZQVQ7TFamilyTensor() override;
 
     bool publish(Device& device, NYQBuffer& storage, uint32_t resourceIndex);
-    /// Whether the CPU can copy the slice. Reports it if not.
+    /// Whether the CPU can copy the slice to or from `bytes`. If not, tells the application by sys::reportFailure().
     bool canCopy(const NYQTensorSlice& slice, const void* bytes) const;
 
     Tensor _impl;
     const NYQTensorUsage _usage;
     const bool ownsStorage_;
     Mempool::RangeAllocation slot_;
-    WeakRef<NYQTensor> self_{this};  ///< The slot's shadow pointer points here, for find().
+    WeakRef<NYQTensor> self_{this};  ///< For find(): the tensor heap keeps a pointer to this.
 };
 
 }  // namespace ZQV

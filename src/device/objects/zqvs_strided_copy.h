@@ -12,7 +12,7 @@ template <class Byte>
 struct StridedArray {
     Byte* base;
     uint64_t first;
-    std::span<const uint64_t> strides;  ///< At least one for each dimension of the box.
+    std::span<const uint64_t> strides;  ///< At least one for each dimension of the copied box.
 };
 
 /// Copies a box of elements. A box without dimensions is a single element. `elementBits` is 2, 4 or a multiple of 8.

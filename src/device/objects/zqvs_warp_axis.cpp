@@ -13,7 +13,7 @@ float adjustedSample(float sample) {
     return std::isnan(sample) ? 1 : std::clamp(sample + kBias, kMinimumWarpRate, 1.0f);
 }
 
-/// The highest rate within one pixel, on the curve through the samples.
+/// The highest rasterization rate within a screen pixel. Between samples, the rate changes linearly.
 float interpolatedRate(std::span<const float> samples, uint32_t pixel, uint32_t screenSize) {
     const auto position = [&](uint32_t edge) {
         return static_cast<float>(edge) / static_cast<float>(screenSize) * static_cast<float>(samples.size() - 1);
@@ -47,7 +47,8 @@ std::vector<float> pixelRates(std::span<const std::span<const float>> layers, ui
     return rates;
 }
 
-/// The size of the last tile, widened so that a whole tile at its rate would cover a whole number of screen pixels.
+/// Adds physical pixels to the last tile, which may have fewer than kWarpTileSize, until its scale is one that a full
+/// tile can have: a whole number of screen pixels for kWarpTileSize physical ones.
 uint32_t evenLastTile(uint32_t screenPixels, uint32_t physicalPixels) {
     const uint32_t fullRate = std::min(kWarpTileSize, screenPixels);
     if (physicalPixels >= fullRate) {
@@ -95,9 +96,8 @@ std::optional<WarpAxis> WarpAxis::make(std::span<const std::span<const float>> l
         return std::nullopt;
     }
     axis.locateTiles();
-    // The table cannot describe a tile that covers few screen pixels and lies far from the origin. The last tile is
-    // often like that, as it gets the pixels that the others leave. At full rate it reaches past the edge of the
-    // screen, but fits the table.
+    // The last tile gets the remaining screen pixels. If these are few, its high scale makes the offset for converting
+    // coordinates too large for the hardware's table. A scale of 1 fits, but lets the tile exceed the screen.
     if (!axis.hasRoomForOffset(axis.tileCount() - 1)) {
         axis.factors_.back() = 1;
     }
@@ -182,7 +182,6 @@ void WarpAxis::buildGPULUTs(WarpGpuTables& tables, uint32_t axis) const {
         startsAndMidpoints.push_back(starts_[tile]);
         startsAndMidpoints.push_back(starts_[tile] + factors_[tile] * kWarpTileSize / 2);
     }
-    // There is an entry behind that of the last screen tile, if the table has room for it.
     for (uint32_t screenTile = 0; screenTile < std::min(screenTiles_ + 1, kMaxWarpTiles); ++screenTile) {
         tables.positions[axis][screenTile] = locate(startsAndMidpoints, screenTile);
         tables.tiles[axis][screenTile] = locate(starts_, screenTile);

@@ -1,5 +1,4 @@
-// One axis of a rasterization-rate map: from the application's rate samples to physical tiles, from those to the
-// tables, and the conversions that read the tables.
+// Divides an axis of a rasterization-rate map into tiles, and writes the tables by which coordinates are converted.
 #pragma once
 
 #include "hardware/raster/zqvs_warp_tables.h"
@@ -11,9 +10,9 @@
 namespace ZQV {
 
 enum class WarpSampleMode {
-    Interpolated,  ///< The samples are spread evenly over the axis.
-    PerPixel,      ///< One sample for each screen pixel.
-    PerTile,       ///< One sample for each physical tile.
+    Interpolated,  ///< The rasterization rates are spread evenly over the axis, and interpolated.
+    PerPixel,      ///< One rasterization rate for each screen pixel.
+    PerTile,       ///< One rasterization rate for each tile of 32 physical pixels.
 };
 
 /// Lower rates are raised to this.
@@ -22,13 +21,13 @@ inline constexpr float kMinimumWarpRate = 0.01f;
 class WarpAxis {
 public:
     /// If several layers share the axis, the highest of their rates applies. Returns nothing if the axis needs more
-    /// tiles than the tables hold, or if the samples leave a tile no pixels, or too few for the tables to describe.
+    /// than kMaxWarpTiles tiles, or if a tile covers fewer screen pixels than the hardware's tables can describe.
     static std::optional<WarpAxis> make(std::span<const std::span<const float>> layers, uint32_t screenSize,
                                         WarpSampleMode mode);
 
     uint32_t tileCount() const { return narrow<uint32_t>(factors_.size()); }
     uint32_t physicalSize() const { return physicalSize_; }
-    /// The least number of physical pixels for a screen pixel, and at most 1.
+    /// The lowest ratio of physical to screen pixels on the axis, and at most 1.
     double smallestScale() const;
 
     void buildGPULUTs(WarpGpuTables& tables, uint32_t axis) const;

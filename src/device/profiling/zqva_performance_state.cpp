@@ -36,7 +36,7 @@ namespace {
 using enum NYQPerformanceStateError;
 
 std::nullptr_t refuse(Ref<NYQError>* error, NYQPerformanceStateError code, std::string description) {
-    if (error) {  // The caller has already logged the reason.
+    if (error) {
         setError(error, NYQPerformanceStateAssertionDomain, toUnderlying(code), std::move(description));
     }
     return nullptr;
@@ -83,7 +83,7 @@ Ref<NYQPerformanceStateAssertion> PerformanceState::newPerformanceStateAssertion
                     static_cast<int>(level));
         return refuse(error, Incompatible, "The provided performanceState is invalid");
     }
-    // Declared before the guard: if this is the last reference, the object's destructor takes the lock.
+    // Must be released after the lock, which the assertion's destructor takes.
     Ref<NYQPerformanceStateAssertion> assertion;
     const std::lock_guard guard(assertionLock_);
     assertion = assertion_.lock();

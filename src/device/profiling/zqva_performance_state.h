@@ -1,4 +1,4 @@
-// Two ways to keep the GPU at a performance level: assertion objects, and the kernel's consistent mode.
+// Keeps the GPU at a performance level, by an object that the application holds or by a mode of the kernel-mode driver.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
@@ -17,7 +17,7 @@ class ZQVQ7TFamilyPerformanceStateAssertion;
 
 class PerformanceState {
 public:
-    /// `device` owns this object. Assertions keep it alive.
+    /// `device` owns this object. Each assertion holds a reference to the device.
     PerformanceState(NYQObject& device, KernexConnect kernel) : device_(device), kernel_(kernel) {}
 
     /// If an assertion exists, it is returned for its own level, and requests for other levels fail.
@@ -44,7 +44,7 @@ private:
 
     sys::UnfairLock assertionLock_;
     WeakRef<NYQPerformanceStateAssertion> assertion_;
-    /// The object that must release the kernel's assertion in its destructor, when `assertion_` has already expired.
+    /// The latest assertion. The destructor of an older one must not release the level that this one holds.
     const NYQPerformanceStateAssertion* holder_ = nullptr;
 
     sys::UnfairLock consistentModeLock_;

@@ -10,10 +10,9 @@
 
 namespace ZQV {
 
-/// The interface through which a pipeline object names itself in a trace.
 class LabelAnnouncer {
 public:
-    /// Emits a signpost with the pipeline's label and the numbers of its programs. Check before that signposts are on.
+    /// Emits a signpost with the pipeline's label and its programs' identifiers. Only call it if signposts are on.
     virtual void emitLabelSignpost() const = 0;
 
 protected:

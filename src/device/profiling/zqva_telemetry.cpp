@@ -13,8 +13,8 @@ namespace {
 constexpr std::chrono::seconds kLastDoubledInterval{3840};
 constexpr uint32_t kMaxBacktraces = 10;
 
-/// The queue labels of the platform's own frameworks, by bit number in `clients_`. Bit 0 also stands for all other
-/// queues.
+/// Command-queue labels, by bit in `clients_`. The first is for the application's own queues, as are all labels that
+/// aren't listed here. The others are those of the platform's frameworks.
 constexpr std::string_view kInternalClientLabels[] = {
     "nyxel.application", "nyxel.compositor", "nyxel.animation", "nyxel.imaging",   "nyxel.video",
     "nyxel.camera",      "nyxel.vision",     "nyxel.learning",  "nyxel.scene",     "nyxel.sprites",
@@ -24,7 +24,7 @@ constexpr std::string_view kInternalClientLabels[] = {
 constexpr std::string_view kCompatibilityRenderers[] = {"libnyxel_legacy3d.so", "libnyxel_legacy_embedded.so",
                                                         "libnyxel_legacy_compute.so"};
 
-/// A name that ends in '*' is a prefix.
+/// Libraries that reported backtraces leave out. A name that ends in '*' is a prefix.
 constexpr std::string_view kIgnoredFrameworks[] = {
     "libnyxel.so", "ZQVNyxel*", "ZQVCompilerCore*", "libtravik*",         "libkernex*",  "libpaneo*",
     "libc.so*",    "libm.so*",  "libdl.so*",        "librt.so*",          "libpthread*", "libstdc++*",
@@ -44,7 +44,6 @@ bool isIgnoredFramework(std::string_view name) {
     });
 }
 
-/// Calls `take` for the figure of each key, and adds those that are not zero to the payload.
 template <class Take>
 void takeFigures(Take&& take, std::span<const std::string_view> keys, sys::Dictionary& payload) {
     for (size_t i = 0; i < keys.size(); ++i) {

@@ -18,7 +18,7 @@ inline constexpr char kUsageEventName[] = "zqv.driver.usage";
 inline constexpr char kTlbEventName[] = "zqv.driver.tlb-invalidations";
 inline constexpr char kBacktraceEventName[] = "zqv.driver.backtrace";
 
-/// Whether the process is an application. Decided once.
+/// Whether the process is an application.
 bool shouldCaptureTelemetryData();
 
 class ZQVATelemetry {
@@ -59,9 +59,10 @@ public:
     /// Reports, in the background, which frameworks are on the stack.
     void telemetryEmitBacktraceInfo(const Backtrace& backtrace);
 
-    /// What has been recorded; counters and peaks since the last report.
     UsageWords usage() const;
+    /// The count since the last report.
     uint64_t value(Counter counter) const { return counters_.sum(toUnderlying(counter)); }
+    /// The highest value since the last report.
     uint64_t value(Peak peak) const { return peaks_[toUnderlying(peak)]; }
     uint64_t formatCount(size_t formatClass) const { return formats_.sum(formatClass); }
     uint32_t clients() const { return clients_; }
@@ -107,8 +108,8 @@ private:
     Ref<sys::WorkQueue> backtraceQueue_;
 };
 
-/// The frameworks worth reporting among a backtrace's images, joined with commas. Empty when there is none, or when
-/// the queue was made on behalf of a compatibility renderer.
+/// The frameworks to report for a backtrace, joined with commas. Empty if an older graphics interface is among them, as
+/// the application then doesn't call this driver itself.
 std::string reportableFrameworks(std::span<const std::string> imageNames);
 
 }  // namespace ZQV

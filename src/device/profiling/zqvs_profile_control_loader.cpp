@@ -10,7 +10,8 @@ namespace ZQV {
 USCProfileControlStateLoaderGen1::USCProfileControlStateLoaderGen1(Heap& codeHeap, KernexConnect kernel,
                                                                    const ZQVGPUCoreConfig& config, uint64_t uniqueId)
     : kernel_(kernel), uniqueId_(uniqueId), control_(config.clusterCount, config.coresPerCluster) {
-    // Each copy is aligned to its size, since shader cores find their entry by setting low address bits.
+    // Vertex and intersection programs call a second copy of the program, with other settings. In either copy, a shader
+    // core finds its entry by putting its number into the low bits of the copy's address, so both copies are aligned.
     const uint64_t copySize = uint64_t{config.clusterCount} * USCProfileControlGen1::kBlockBytes;
     const uint64_t alignment = std::bit_ceil(copySize);
     const uint64_t secondCopy = alignUp(copySize, alignment);

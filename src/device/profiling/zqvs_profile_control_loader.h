@@ -1,5 +1,4 @@
-// The device's two copies of the global profile-control program, which every state-load program calls. The kernel's
-// setting decides what it does.
+// The device's profile-control program, which GPU programs call to apply the kernel-mode driver's settings.
 #pragma once
 
 #include "hardware/isa/zqvs_profile_control.h"
@@ -18,12 +17,12 @@ public:
     const ProfileControlProgram& program() const { return program_; }
     const HeapAllocation& allocation() const { return allocation_; }
 
-    /// Reads the kernel's setting again and rewrites both copies. Shader cores may be running them meanwhile.
+    /// Reads the kernel's settings again and rewrites the program, even while shader cores run it.
     void updateFromKernel();
     void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
 
 private:
-    /// If the kernel does not answer, uses the default setting and returns false.
+    /// If the kernel does not answer, uses default settings and returns false.
     bool readKernelState();
     uint8_t* groupProgram(size_t group) const;
 

@@ -79,8 +79,7 @@ void SampleRecordWriter::finish() {
     if (currentKick_ != Header::kUnknownKick || !lastKickEnd_) {
         return;
     }
-    // Searches the client's records backwards, beginning with the one for the kick's end. If that was written, it
-    // starts at the remembered offset.
+    // Goes back from the kick's end to give its identifier to records without one. A magic number marks each record.
     for (size_t next = lastKickEnd_->writeOffset + kWordBytes; next > 0; next -= kWordBytes) {
         const size_t offset = next - kWordBytes;
         if (offset == client_.size() ||

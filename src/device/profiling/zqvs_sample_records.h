@@ -23,8 +23,8 @@ static_assert(sizeof(RawSampleHeader) == 32);
 /// The head of a client's record. The raw sample's counter values follow it.
 struct SampleRecordHeader {
     static constexpr BitField<0, 2> kFormat{};
-    static constexpr BitField<4, 2> kClientBits{};    ///< Not changed: they keep what the memory held.
-    static constexpr BitField<6, 8> kPayloadWords{};  ///< Modulo 256. Decides the record's length.
+    static constexpr BitField<4, 2> kClientBits{};    ///< Left to the client.
+    static constexpr BitField<6, 8> kPayloadWords{};  ///< Longer payloads are cut to their length modulo 256.
     static constexpr BitField<14, 34> kFill{};
     static constexpr BitField<48, 16> kMagic{};
     static constexpr uint32_t kMagicValue = 0xFEED;
@@ -47,13 +47,12 @@ size_t generateLegacyFormatSample(uint32_t kickId, std::span<const std::byte> ra
 /// Writes records into the client's buffer, which is a ring.
 class SampleRecordWriter {
 public:
-    /// Ignores kick identifiers from `kickCount` up, which were not given out since the buffer was mapped.
+    /// Ignores kick identifiers from `kickCount` up, which have not been assigned since the buffer was mapped.
     SampleRecordWriter(std::span<std::byte> client, uint64_t marker, uint32_t kickCount);
 
     /// Takes one chunk of the stream. A sample is the run of words between two markers.
     void consume(std::span<const uint64_t> words);
-    /// If sampling began during a kick, the first records still lack the kick's identifier. This fills it in from the
-    /// sample of the kick's end.
+    /// If sampling saw a kick end but none begin, writes that kick's identifier into the records from before its end.
     void finish();
 
 private:

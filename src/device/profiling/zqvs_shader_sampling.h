@@ -19,7 +19,7 @@ class ShaderSampling {
 public:
     ~ShaderSampling() { releaseService(); }
 
-    /// Without a buffer, this only tells encoders that the client samples by itself.
+    /// Without a buffer, this takes no samples: encoders then only record which programs they run.
     bool map(std::span<std::byte> buffer);
     void unmap();
 

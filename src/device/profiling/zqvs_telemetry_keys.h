@@ -1,5 +1,4 @@
-// What telemetry records: the features a process used, its counters and its peak figures, each with the key under
-// which it is reported.
+// The used features, counters and peak figures that telemetry records, and the keys under which it reports them.
 #pragma once
 
 #include <array>

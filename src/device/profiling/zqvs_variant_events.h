@@ -1,5 +1,4 @@
-// The compile events of a device's live program variants, kept so that a tool that starts to listen later still
-// learns of every program.
+// The compile events of a device's live program variants, kept for tools that start to listen later.
 #pragma once
 
 #include "platform/system/lock.h"
@@ -25,7 +24,7 @@ struct FunctionCompiledEventInfo {
 
 class VariantEventRegistry {
 public:
-    /// Emits the entries' signposts again whenever signposts are switched on.
+    /// Whenever signposts are switched on, emits those of all registered variants again.
     explicit VariantEventRegistry(bool internalBuild);
     ~VariantEventRegistry();
 
