@@ -19,7 +19,7 @@ using BinaryArchives = std::span<const Ref<NYQBinaryArchive>>;
 
 inline constexpr char kInternalCompilationError[] = "Internal error during function compilation";
 
-/// Further data that comes with a reply. If `error` is set, the reply itself is empty.
+/// What the compiler service sends along with a compiled function. If `error` is set, there is no compiled function.
 struct CompileFunctionReplyMetadata {
     NYQData compileTimeStatistics{};
     NYQData compilerServiceStatistics{};
@@ -35,13 +35,13 @@ class Compiler {
 public:
     static constexpr auto kSlot = DeviceSlot::Compiler;
 
-    /// Receives a reply, which is valid only during the call.
+    /// Receives the compiler service's reply, which is valid only during the call.
     template <class Reply>
     using Handler = std::function<void(const Reply&, const CompileFunctionReplyMetadata&)>;
     using DriverProgramHandler =
         std::function<void(const ZQKDeserializedReply&, NYQCompilerError error, const std::string& message)>;
 
-    /// Opens the bundle's driver-shader file and starts the service. Null, with a report, if either fails.
+    /// Opens the bundle's precompiled driver programs and starts the compiler service. Returns null if either fails.
     static std::unique_ptr<Compiler> create(const NYQBundle* bundle, const NYQTargetDeviceInfo& target,
                                             ZQVATelemetry* telemetry);
 
@@ -51,7 +51,7 @@ public:
     NYQCompiler& service() const { return *service_; }
 
     /// Adds the key to the request and sends it. The handler of a synchronous request runs before this returns, any
-    /// other on the global queue. `Reply` is ZQKDeserializedReply or ZQKReplyArray.
+    /// other on WorkQueue::global(). `Reply` is ZQKDeserializedReply or ZQKReplyArray.
     template <class Reply>
     void compileProgram(const ProgramKey& key, NYQCompileFunctionRequestData request, Ref<NYQ4CompilerTask> task,
                         Handler<Reply> handler) const;
@@ -60,7 +60,7 @@ public:
     void compileProgram(const ProgramKey& key, BinaryArchives archives, DriverProgramHandler handler,
                         bool asynchronous) const;
 
-    /// Counts the request's use of archives and attaches the key, for callers that send it to service() themselves.
+    /// Attaches the key to a request that the caller sends to service() itself, and records telemetry about it.
     void prepareRequest(const ProgramKey& key, NYQCompileFunctionRequestData& request) const;
 
 private:
@@ -70,7 +70,7 @@ private:
 };
 
 NYQData driverKeyData(const ProgramKey& key);
-/// The key as archives compare it, since a program's identifier doesn't cover all of it.
+/// The serialised key. Binary archives compare it besides the program's identifier, which doesn't cover the whole key.
 NYQData archiveKeyData(const ProgramKey& key);
 
 /// The error's full name, such as "NYQCompilerErrorTimeout".

@@ -23,7 +23,7 @@ constexpr GpuCode kGpuCodes[] = {{kQ7TRevisionA0, "q7t_a0", 0x103}};
 constexpr uint32_t kDriverVersion = 0x20001;
 constexpr uint32_t kDeviceInfoVersion = 0x1000002;
 
-/// The start of the data that describes the target. The resource path and the status text follow.
+/// The start of the data that tells the compiler the target GPU. Its resource path and environment variables follow.
 struct TargetDataHeader {
     static constexpr uint32_t kLimit = 1024;
 
@@ -36,7 +36,7 @@ static_assert(sizeof(TargetDataHeader) == 108);
 
 constexpr char kStatusFileVariable[] = "ZQK_ENABLE_STATUS_FILE";
 
-/// The environment variables that an installation with internal diagnostics passes on to the compiler.
+/// The environment variables that the compiler gets if `compilerDiagnostics` of sys::host() is set.
 constexpr const char* kStatusVariables[] = {
     kStatusFileVariable,
     "ZQK_STATUS_LOG_PREFIX",
@@ -101,8 +101,8 @@ NYQHash readCompilerHash() {
     NYQHash hash{};
     std::ifstream file(path);
     if (!file) {
-        // Without the file's hash, processes can't share compiled programs, so each gets a unique hash.
         ZQV_ERROR("Could not open: %s", path.c_str());
+        // The time makes the hash unique, as processes with equal compiler hashes share compiled programs.
         const uint64_t now = sys::monotonicTicks();
         std::memcpy(hash.data(), &now, sizeof now);
         return hash;
@@ -110,7 +110,7 @@ NYQHash readCompilerHash() {
     for (uint8_t& byte : hash) {
         uint16_t number = 0;
         file >> std::hex >> number;
-        byte = static_cast<uint8_t>(number);  // Any number will do, as the hash is only a name.
+        byte = static_cast<uint8_t>(number);  // A malformed file does no harm: the hash only tells compilers apart.
     }
     return hash;
 }

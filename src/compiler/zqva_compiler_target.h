@@ -20,10 +20,9 @@ NYQTargetDeviceInfo targetDeviceInfo(ZQKTargetArch architecture);
 
 std::optional<ZQKTargetArch> targetArchitectureOfSubType(uint32_t subType);
 
-/// The first bundle of this driver that the process has opened; fixed on first use.
+/// This driver's bundle, or null if the process had not loaded it by the first call.
 const NYQBundle* getBundle();
 
-/// The compiler service's configuration at its start.
 NYQCompiler::Configuration compilerConfiguration(ZQKTargetArch architecture, const std::string& resourcePath);
 
 }  // namespace ZQV

@@ -1,4 +1,4 @@
-// The keys of the driver's own programs. Most consist of a table row and one configuration word.
+// The keys of the driver's own programs. Most consist of the kind of program and one configuration word.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@ namespace ZQV {
 
 enum class DriverShaderCompilationMode { OnDemand, Precompiled };
 
-/// A program that exists in one form only, in the driver-shader file.
+/// The key of a program that exists in one form only, and is precompiled in the driver-shader file.
 class BareProgramKey final : public ProgramKey {
 public:
     explicit BareProgramKey(_ZQKStreamToken program) : ProgramKey(program) {}
@@ -26,7 +26,7 @@ struct WordKeyRow {
     _ZQKStreamToken record;
     DriverShaderCompilationMode mode;
     uint32_t comparedBits = ~0u;
-    uint32_t onDemandBits = 0;  ///< Bits that only occur in programs which the driver-shader file doesn't contain.
+    uint32_t onDemandBits = 0;  ///< Programs with one of these bits in their configuration are not precompiled.
     bool supportIndirectCommandBuffers = false;
 };
 
@@ -36,7 +36,7 @@ struct BVHKernelWord {
     static constexpr uint32_t kIndexMask = (1u << 30) - 1;
     static constexpr uint32_t kVerify = 1u << 30;
     static constexpr uint32_t kAlternative = 1u << 31;
-    // The range of kernels that have an alternative form.
+    // The indices of the first and the last kernel with a second form, which `kAlternative` selects.
     static constexpr uint32_t kFirstAlternative = 102;
     static constexpr uint32_t kLastAlternative = 120;
 };
@@ -44,8 +44,7 @@ struct BVHKernelWord {
 /// The configuration word of the fast-clear programs.
 struct FastClearWord {
     static constexpr uint32_t kEnabled = 1u << 1;
-    /// Only clears compression headers, with one program for all texel sizes.
-    static constexpr uint32_t kMetadataOnly = 1u << 2;
+    static constexpr uint32_t kMetadataOnly = 1u << 2;  ///< Only clears compression headers, for any texel size.
     static constexpr uint32_t kTexelSizeShift = 3;
     static constexpr uint32_t kTexelSizeMask = 0xFF;
     static constexpr uint32_t kCommon = kEnabled | kMetadataOnly;
@@ -113,7 +112,6 @@ using DriverIFBEmulationProgramKey = WordProgramKey<_ZQKStreamToken::DriverIFBEm
 using UberBlitProgramKey = WordProgramKey<_ZQKStreamToken::UberBlit>;
 using TensorBlitProgramKey = WordProgramKey<_ZQKStreamToken::TensorBlit>;
 
-/// The key of the program that evaluates a predicate with this compare function.
 ComputeControlFlowPredicateProgramKey controlFlowPredicateKey(uint64_t compareFunction);
 
 class BlitFragmentProgramKey final : public ProgramKey {
@@ -144,14 +142,13 @@ private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;
 };
 
-/// The program that loads or clears a tile. Its *uber* forms read the settings from arguments, so they can serve any
-/// pass while the specialised program is being compiled.
+/// The key of the program that loads or clears a tile. Its *uber* forms read the settings from arguments, so they can
+/// serve any pass while the specialised program is being compiled.
 class BackgroundObjectProgramKey final : public ProgramKey {
 public:
     BackgroundObjectProgramKey() : ProgramKey(_ZQKStreamToken::BackgroundObject) {}
 
     static std::array<BackgroundObjectProgramKey, 3> enumerateUberKeys();
-    /// The uber program that can stand in for this one.
     BackgroundObjectProgramKey uberKey() const;
     bool isUber() const { return *this == uberKey(); }
 
@@ -169,14 +166,12 @@ private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;
 };
 
-/// The key of the program that stores a finished tile. Its three attachment masks only tell variants apart, so the
-/// compiler doesn't get them.
+/// The key of the program that stores a finished tile.
 class EndOfTileProgramKey final : public ProgramKey {
 public:
     EndOfTileProgramKey() : ProgramKey(_ZQKStreamToken::EndOfTile) {}
 
     static std::array<EndOfTileProgramKey, 4> enumerateUberKeys();
-    /// The uber program that can stand in for this one.
     EndOfTileProgramKey uberKey() const;
     bool isUber() const;
     bool allowsUber() const { return (config.options & _ZQKEndOfTileState::kNeverUberBits) == 0; }
@@ -189,7 +184,8 @@ public:
     auto comparedState() const { return std::tie(config.words, config.options, storeMask, resolveMask, undecidedMask); }
 
     _ZQKEndOfTileState config;
-    uint16_t storeMask = 0;  ///< Colour attachments in the low byte.
+    // The compiler doesn't get these masks: they only decide what the driver stores with the compiled program.
+    uint16_t storeMask = 0;  ///< Colour attachments and, from bit 8 on, their resolve targets.
     uint16_t resolveMask = 0;
     uint16_t undecidedMask = 0;  ///< Attachments whose store action was unknown when the pass began.
 

@@ -1,5 +1,5 @@
-// Digests of the stages' keys. Binary archives are indexed by them, so ids, widths and order must not change. A field
-// is only added if it differs from its default. Its id is its offset in the compiler's descriptor for the stage.
+// Digests of the keys of shader stages. Binary archives are indexed by them, so the ids, sizes and order of the fields
+// must not change. A field is only added if it differs from its default.
 #include <array>
 #include <cstring>
 
@@ -9,7 +9,7 @@ namespace ZQV {
 
 namespace {
 
-// Ids of flags that the compiler's descriptors don't have.
+// Ids of flags that are not in the compiler's descriptors of stages. The id of any other field is its offset there.
 constexpr uint16_t kFirstExtraFlag = 32768;
 constexpr uint16_t kSecondExtraFlag = 32769;
 
@@ -20,7 +20,7 @@ struct DigestRow {
     uint64_t defaultValue = 0;
 };
 
-/// Collects a key's fields, and adds them to the digest at once when destroyed.
+/// Collects a key's fields, and adds them to the digest in one piece when destroyed.
 class DigestWriter {
 public:
     explicit DigestWriter(sys::Sha256& digest) : digest_(digest) {}

@@ -40,7 +40,7 @@ std::vector<uint32_t> ProgramKey::serialize(bool withStatisticsSwitches) const {
     return std::move(stream).finish();
 }
 
-/// Adds the compile settings only if there are any, so that other keys match those in older archives.
+/// Adds the compile settings only if there are any, so that keys without them match those in older archives.
 std::vector<uint32_t> ProgramKey::serializeForArchive() const {
     std::vector<uint32_t> words = serialize(false);
     if (const CompileSettings settings = compileSettings(); settings != CompileSettings()) {

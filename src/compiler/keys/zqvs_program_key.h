@@ -15,7 +15,6 @@
 
 namespace ZQV {
 
-/// The operating system that a program is built for.
 struct ZQKTargetOS {
     uint64_t version = 0;
     uint64_t platformMask = 0;
@@ -48,10 +47,8 @@ private:
 
 /// Settings that change the machine code but are not in the key's stream.
 struct CompileSettings {
-    /// NYQPipelineOption bits.
-    uint64_t instrumentation = 0;
-    /// A digest of the compiler options, or zeros without any.
-    std::array<uint32_t, 8> switches{};
+    uint64_t instrumentation = 0;        ///< NYQPipelineOption bits.
+    std::array<uint32_t, 8> switches{};  ///< A digest of the compiler options, or zeros without any.
 
     bool operator==(const CompileSettings&) const = default;
 };
@@ -68,8 +65,7 @@ public:
 
     /// Adds the state that identifies the program in a binary archive. Only keys of application functions have any.
     virtual void addToDigest(sys::Sha256&) const {}
-    /// Replaces state that an older system doesn't support, or returns false if it can't. The driver doesn't call this:
-    /// it is for a tool that compiles programs ahead for such a system.
+    /// For tools that compile for older systems: replaces state that these don't support. Returns false if it can't.
     virtual bool legalizeStateForTargetOS(const ZQKTargetOS&) { return true; }
     /// Whether the driver-shader file holds the program.
     virtual bool isPrecompiledToPipelineCache() const { return false; }

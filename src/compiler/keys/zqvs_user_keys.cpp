@@ -29,7 +29,7 @@ void appendFunctionList(std::vector<NYQHash>& hashes, const NYQLinkedFunctions::
     hashes.emplace_back().fill(mark);
 }
 
-// Binary archives contain the results of hashOf(), so these must not depend on the standard library.
+// Binary archives contain results of hashOf(), so it must not use the standard library's hash functions.
 
 uint64_t hashOf(std::string_view text) {
     return loadUnaligned<uint64_t>(sys::Sha256::of(text.data(), text.size()).data());
@@ -224,7 +224,7 @@ void FragmentProgramKey::setPridAllocationStrategy(uint32_t requested) {
 }
 
 bool FragmentProgramKey::legalizeStateForTargetOS(const ZQKTargetOS& target) {
-    // The first release of each platform that supports all render-target formats.
+    // The first operating-system versions that support all render-target formats. Each platform has its own 16 bits.
     constexpr uint64_t kFirstVersions = 0x01000A0011000E00;
     if ((target.version & target.platformMask) >= (kFirstVersions & target.platformMask)) {
         return true;
@@ -275,9 +275,9 @@ void UserIntersectionProgramKey::addToSerializeStream(KeyStreamWriter& stream) c
     stream.record(Token::UserIntersectionConfig, state);
 }
 
-/// Adds debug instrumentation, for which this key's stream has no switch.
 CompileSettings DynamicLibraryKey::compileSettings() const {
     CompileSettings settings = settingsOf(pipelineOptions);
+    // Unlike other keys, this one has no compile switch for debug instrumentation.
     settings.instrumentation |= pipelineOptions & NYQPipelineOption::kDebugInstrumentation;
     return settings;
 }

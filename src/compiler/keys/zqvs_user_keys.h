@@ -1,4 +1,4 @@
-// The keys of an application's functions. initCommon() and the pipeline factories fill in the stage's state.
+// The keys of an application's functions.
 #pragma once
 
 #include <nyxel/pipeline_descriptor.h>
@@ -16,7 +16,7 @@ namespace ZQV {
 
 using DynamicLibraries = std::span<const Ref<NYQDynamicLibrary>>;
 
-/// The pipeline options that are part of a program's key.
+/// The pipeline options by which programs are told apart. Those that only ask for reflection don't count.
 inline constexpr NYQPipelineOptions kNonReflectionOptions =
     NYQPipelineOption::kCompilerStatistics | NYQPipelineOption::kResourcePatching | NYQPipelineOption::kResourceUsage;
 inline constexpr NYQPipelineOptions kGeometryNonReflectionOptions =
@@ -52,7 +52,8 @@ struct ProgramKeyDynamicLibrariesImpl {
 struct ProgramKeyVisibleFunctionTableImpl {
     explicit ProgramKeyVisibleFunctionTableImpl(const NYQLinkedFunctions& linked);
 
-    /// One entry for the public and one for the private functions, if any: the XOR of their hashes and a list marker.
+    /// Two elements for the public linked functions, if there are any, then two for the private ones: the XOR of the
+    /// functions' hashes, and a constant that tells public from private.
     std::vector<NYQHash> visible_functions_hash;
 };
 
@@ -61,7 +62,7 @@ uint64_t mutableBufferMask(const NYQPipelineBuffers& buffers);
 bool mayLinkBinaryFunctions(const NYQStageView& stage);
 /// An entry of the driver compiler options as a number, or 0 if it is missing.
 uint64_t driverCompilerOption(const NYQCompilerOptions& options, std::string_view name);
-/// The compile switches that depend on a descriptor, but not those of the device or the pipeline options.
+/// The compile switches that a pipeline descriptor sets. Those of the device and the pipeline options are left at 0.
 _ZQKCommonContextStateZQP descriptorSwitches(const NYQCompilerOptions& driverCompilerOptions, bool mayLinkBinary);
 
 /// The common part of the keys of all pipeline stages.
@@ -77,7 +78,7 @@ public:
     /// Whether each sampler takes three words in the program's arguments, to include its border colour.
     virtual bool hasCustomBorderColors() const = 0;
 
-    /// Copies what affects the program but is not in the stage's state. Call it before searching a cache.
+    /// Copies the descriptor's settings that affect all stages. Call this before looking for the key in a cache.
     void takeCommonState(const NYQPipelineDescriptor& descriptor);
 
     bool supportIndirectCommandBuffers = false;
@@ -105,7 +106,7 @@ public:
     bool hasCustomBorderColors() const final { return cs.customBorderColor; }
 
     State cs;
-    std::vector<uint8_t> geometry_buffer_desc;  ///< The framework's serialized form of the stage's descriptor.
+    std::vector<uint8_t> geometry_buffer_desc;  ///< How a vertex function fetches its inputs, serialized.
     bool hasPrimId = false;
 
 protected:
@@ -179,8 +180,7 @@ public:
         : StageProgramKey(_ZQKStreamToken::Fragment, linked, libraries),
           fragment_buffer_desc(copyOf(descriptorBytes)) {}
 
-    /// Sets the strategy for allocating PRIDs. If multisampled render targets rule it out, warns and takes another
-    /// strategy.
+    /// Warns and takes another way to allocate primitive identifiers if multisampling rules out the requested one.
     void setPridAllocationStrategy(uint32_t requested);
 
     bool hasCustomBorderColors() const override { return cs.customBorderColor; }
@@ -271,7 +271,6 @@ private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;
 };
 
-/// Creates the keys of vertex and mesh functions from their descriptors.
 struct UserProgramKeyFactory {
     static VertexProgramKey CreateVertexProgramKey(const NYQRenderPipelineDescriptor& descriptor,
                                                    const NYQData& descriptorBytes, FragmentProgramVaryings varyings,

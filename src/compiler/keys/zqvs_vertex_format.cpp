@@ -56,7 +56,7 @@ void packAttributes(std::vector<uint8_t>& bytes, const PipelineScript::VertexDes
     }
 }
 
-/// Packs the active layouts. Returns whether any of them steps per control point.
+/// Packs the layouts of the active vertex buffers. Returns whether any of them steps per control point.
 bool packLayouts(std::vector<uint8_t>& bytes, const PipelineScript::VertexDescriptor& vertices, BufferSet active) {
     bool perControlPoint = false;
     for (uint32_t index = 0; index < layoutCount(vertices); ++index) {

@@ -12,11 +12,11 @@
 
 namespace ZQV {
 
-/// The packed attributes and layouts of a pipeline script's active vertex buffers. Empty if it has none.
+/// The packed attributes and layouts of a pipeline's active vertex buffers, if any. `script` describes the pipeline.
 std::optional<std::vector<uint8_t>> GetSerializedVertexFormat(std::span<const uint8_t> script,
                                                               std::string* errorText = nullptr);
 
-/// The digest of the key and of the script's vertex format. The script may be null.
+/// The digest of the key and of the vertex format in `script`, which describes the pipeline and may be null.
 NYQHash functionIdentifier(const ProgramKey& key, const NYQData& script);
 
 }  // namespace ZQV

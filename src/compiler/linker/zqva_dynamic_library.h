@@ -1,4 +1,4 @@
-// The dynamic library object that applications hold. Factories return it through holdingDevice().
+// The dynamic library object that applications get. It wraps the DynamicLibrary that pipelines link with.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// The static initialisers return an empty Ref on failure.
+/// A new object doesn't keep its device alive. Pass it to holdingDevice() unless the device owns it.
 class ZQVQ7TFamilyDynamicLibrary final : public _NYQDynamicLibrary {
 public:
     using Result = Ref<ZQVQ7TFamilyDynamicLibrary>;

@@ -25,8 +25,7 @@ std::array<BindingKind, 4> kindsOf(const GlobalBindingTableLayout& own, const Gl
              {{own.global_binding_tgbuffers}, {all.global_binding_tgbuffers}, 4}}};
 }
 
-/// Returns whether the block of global bindings `all` contains the binding `own`, and its offset in the block. If not,
-/// the offset is the block's size.
+/// `own` is a single binding. Returns true and its byte offset in the block `all`, or false and the size of `all`.
 std::pair<bool, uint64_t> findBinding(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
     uint64_t offset = 0;
     for (const BindingKind& kind : kindsOf(own, all)) {
@@ -97,7 +96,7 @@ void DependentModuleDetails::moveModule(const ModuleInfo& module, const ImageSec
 }
 
 const DependentModuleDetails::Definition* DependentModuleDetails::resolve(HashedName name) const {
-    // A chain that is longer than the list of aliases contains a cycle.
+    // Aliases can form a cycle, so the loop takes no more steps than there are aliases.
     for (size_t steps = 0;; ++steps) {
         if (const auto found = definitions_.find(name); found != definitions_.end()) {
             return &found->second;

@@ -1,4 +1,5 @@
-// All images of a link together: which one defines each name, and where, and how large the shared tables are.
+// Finds the definitions of symbols among all program images that are linked together, and the sizes of the global
+// offset table (GOT) and thread-local storage that they share.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -10,24 +11,23 @@ public:
     struct Definition {
         const ExternalSymbolInfo* symbol;
         const ModuleInfo* module;
-        uint32_t dataAreaOffset;  ///< Where the module's part of the data area begins.
+        uint32_t dataAreaOffset;  ///< The module's offset in the linked images' thread-local storage.
     };
-    /// Parallel to an image's `referencedNames`. Null for undefined names.
+    /// The definitions of an image's `referencedNames`. Null for undefined names.
     using References = std::vector<const Definition*>;
 
     struct Target {
-        uint64_t value;  ///< For a binding, its byte offset in the block of all bindings.
+        uint64_t value;  ///< The symbol's value, or a global binding's byte offset in the block of all such bindings.
         uint64_t address;
     };
 
     DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases);
 
-    /// Call this when the link uses its own copy of the module, which has another address.
+    /// Call this when the link replaces the module by a copy, which has these `sections`.
     void moveModule(const ModuleInfo& module, const ImageSections& sections);
 
-    /// Resolves the image's names on the first call.
     const References& referencesOf(const LinkInfo& image);
-    /// Parallel to the image's `referencedNames`, all of which must be defined.
+    /// What each of the image's `referencedNames` refers to. All of them must be defined.
     std::vector<Target> targetsOf(const LinkInfo& image, const GlobalBindingBlock& bindings);
     /// An error message with all references of these images to undefined names.
     std::string createErrorString(std::span<const ModuleInfo> images) const;

@@ -23,8 +23,7 @@ constexpr char kPlacementFormat[] =
 }  // namespace
 
 struct DynamicLibrary::Placement {
-    /// One block for each section that isn't empty, in order.
-    std::vector<HeapAllocation> blocks;
+    std::vector<HeapAllocation> blocks;  ///< The library's GPU memory: a block for each section that isn't empty.
 
     /// Allocates `size` bytes, which begin with `bytes` and are otherwise zero.
     BufferView add(Heap& heap, uint64_t size, std::span<const uint8_t> bytes) {

@@ -1,5 +1,5 @@
 // A separately compiled library of functions for pipelines to link with. It is in GPU memory only while a pipeline uses
-// it. Pipelines share the placed image, which never changes: one that links it differently uses a copy.
+// it. Pipelines share it there, and never change it: one that needs other addresses or constants in it uses a copy.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -11,16 +11,16 @@ class DynamicLibrary {
 public:
     class Use;
 
-    /// Null if the data is not a valid image, or there is no memory for its samplers.
+    /// Null if the data is not a valid image, or the sampler heap has no room for its samplers.
     static std::shared_ptr<DynamicLibrary> initialize(Device& device, std::span<const uint8_t> binaryData,
                                                       std::string name);
     /// The implementation behind one of this driver's library objects.
     static const std::shared_ptr<DynamicLibrary>& of(const NYQDynamicLibrary& library);
 
     DynamicLibrary(Device& device, const ZQKDeserializedReply& reply, std::string name);
-    /// For code that the driver itself has generated, without symbols and data.
+    /// Creates a library from code that the driver has generated, which has no symbols and no data.
     DynamicLibrary(Device& device, std::vector<uint8_t> code, std::string name, std::string typeName, uint32_t debugId);
-    /// The copy has its own placement and users. Links treat it as the same image, as it shares the link information.
+    /// The copy gets its own GPU memory and use count, but shares the LinkInfo.
     DynamicLibrary(const DynamicLibrary& other);
     ~DynamicLibrary();
 
@@ -29,23 +29,24 @@ public:
     const std::string& name() const { return contents_->linkInfo.name; }
     const DynamicLoader::LinkInfo& linkInfo() const { return contents_->linkInfo; }
     uint64_t codeSize() const { return contents_->sections[toUnderlying(ReplySection::Text)].size(); }
-    /// The whole image with its code as last placed. Empty unless shaders are being debugged.
+    /// The compiler's output, but with the linked code, as last copied from GPU memory. Empty unless shaders are being
+    /// debugged.
     std::vector<uint8_t> debugImage() const;
     uint32_t useCount() const;
 
-    /// Writes the values that an application gives the library's constants, now and whenever the library is placed.
-    /// Only one pipeline may use the library.
+    /// Writes the values that an application gives the library's constants, now and whenever the library is loaded into
+    /// GPU memory again. Only for a library that no other pipeline uses.
     void applySPIRelocations(std::vector<NYQRelocation> relocations);
-    /// Copies the code, as a link has left it, into the image kept for debugging.
+    /// Updates debugImage() after a link has changed the code.
     void refreshDebugImage();
 
-    // What describes the placed library is only valid while the caller holds a DynamicLibrary::Use.
+    // The library's GPU addresses are only valid while the caller holds a DynamicLibrary::Use.
     const DynamicLoader::ModuleInfo& moduleInfo() const { return module_; }
     GpuAddress codeAddress() const { return module_.sections.code.gpuAddress; }
     void enumResources(sys::FunctionRef<void(NYQResource&)> visit) const;
 
 private:
-    /// The number of sections before the common section, which has no initial contents.
+    /// The number of sections with initial contents. The common section, which has none, follows them.
     static constexpr size_t kInitializedSections = toUnderlying(ReplySection::Common);
 
     struct Contents {
@@ -69,7 +70,7 @@ private:
     void reportPlacement() const;
 
     mutable sys::UnfairLock lock_;
-    /// The parsed image. Never changes, except that the first placement sets the base of the GOT slots.
+    /// The parsed image. Only its first load into GPU memory changes it, by assigning global offset table slots.
     const std::shared_ptr<Contents> contents_;
     std::vector<uint8_t> debugImage_;
     std::vector<NYQRelocation> relocations_;
@@ -78,7 +79,7 @@ private:
     DynamicLoader::ModuleInfo module_;
 };
 
-/// Keeps a library alive and placed.
+/// Keeps a library alive and in GPU memory.
 class DynamicLibrary::Use {
 public:
     Use() = default;
@@ -104,8 +105,7 @@ public:
         *this = Use(std::make_shared<DynamicLibrary>(*library_));
         return library_->moduleInfo().sections;
     }
-    /// If the library's constants lack any of the application's values, replaces the library by a copy that has them,
-    /// and returns true.
+    /// If `relocations` would change constants, replaces the library by a copy with the new values, and returns true.
     bool applySPIRelocations(const std::vector<NYQRelocation>& relocations) {
         const bool changes = library_->linkInfo().isChangedBy(relocations, library_->moduleInfo().sections);
         if (changes) {

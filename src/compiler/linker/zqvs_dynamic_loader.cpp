@@ -13,7 +13,7 @@ using DylibBuiltinState::MainBuiltinPsoState;
 using Definition = DependentModuleDetails::Definition;
 
 constexpr uint32_t kMaxTemporaryRegisters = 96;
-/// The constructor table's first slot, and the 0 that ends it.
+/// The table of constructors begins with the size of the thread-local storage, and ends with a 0.
 constexpr uint32_t kExtraConstructorSlots = 2;
 
 uint32_t constructorCount(std::span<const ModuleInfo> modules) {
@@ -31,7 +31,7 @@ uint32_t plusLevels(uint32_t base, uint32_t depth, uint32_t perLevel) {
     return saturate<uint32_t>(base + uint64_t{depth} * perLevel);
 }
 
-/// Adds the needs of functions that can be called without being referenced, through tables or by the constructor.
+/// Adds the requirements of functions that aren't called by name: constructors and those in function tables.
 void addImageFigures(const LinkInfo& image, FunctionRequirements& callees, RuntimeState& state) {
     if (image.globalConstructor) {
         const FunctionRequirements& own = image.globalConstructor->requirements;
@@ -68,7 +68,7 @@ void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) 
         std::max(plusLevels(state.base_spill_buffer_bytes, depth, state.max_spill_per_function_bytes),
                  plusLevels(state.base_spill_buffer_bytes, 1, state.max_spill_per_builtin_function_bytes));
     state.total_ipr_buffer_bytes = plusLevels(state.base_ipr_buffer_bytes, depth, state.max_ipr_per_function_bytes);
-    // `total` already includes the largest function of earlier links, so only the difference is added.
+    // `total` already has room for `largest` bytes at each level of calls, so only what exceeds that is added.
     const auto raiseLevels = [depth](uint32_t& total, uint32_t& largest, uint32_t bytes) {
         if (bytes > largest) {
             total = plusLevels(total, depth, bytes - largest);
@@ -215,7 +215,7 @@ private:
                base_->uses_indirect_heaps != first_.uses_indirect_heaps;
     }
 
-    /// Whether the modules to link have GOT slots, in which an earlier link's table may hold other addresses.
+    /// Whether the link must fill GOT slots, and so can't share an earlier link's table.
     bool addsSlots() const {
         return std::ranges::any_of(request_.modulesToLink,
                                    [](const ModuleInfo& module) { return module.linkInfo->gotLayout.size() != 0; });
@@ -228,7 +228,7 @@ private:
                 first_.uses_indirect_heaps != base_->uses_indirect_heaps);
     }
 
-    /// Returns a table with the contents of the base state's table, if there is one, followed by zeros.
+    /// The new table begins with a copy of the earlier link's table, if there is one, and is otherwise 0.
     std::shared_ptr<HeapBuffer> newTable(uint64_t size, std::shared_ptr<HeapBuffer> RuntimeState::* which) {
         auto table = std::make_shared<HeapBuffer>(device_.heaps.dataFor(request_.useIndirectHeaps).allocateImpl(size));
         std::memset(table->cpuAddress(), 0, size);
@@ -238,7 +238,7 @@ private:
         return table;
     }
 
-    /// Calls `visit(relocation, rule, value)` for each of the image's references until it returns true.
+    /// Calls `visit` with each external relocation, its rule and the value to write, until `visit` returns true.
     template <class Visit>
     bool anyReference(const LinkInfo& image, Visit visit) {
         const auto targets = details_.targetsOf(image, first_.global_binding_table_layout);
@@ -255,7 +255,7 @@ private:
         });
     }
 
-    /// Copies the images that the link would change. A copy's new address can change others, so this repeats.
+    /// Copies the images that the link would change, then those that refer to a copied image's old address, and so on.
     void copyChangedImages() {
         std::vector<bool> copied(toLink_.size());
         for (bool moved = true; moved;) {
@@ -284,7 +284,6 @@ private:
         });
     }
 
-    /// Adds the constructors of the modules to link after those of earlier links.
     void appendConstructors() {
         const BufferView table = viewOf(first_.global_constructors);
         const auto isTaken = [&](uint64_t slot) {
@@ -310,8 +309,7 @@ private:
     const LoadRequest& request_;
     std::string* error_;
     DependentModuleDetails details_;
-    /// The modules to link, with their present addresses.
-    std::vector<ModuleInfo> toLink_;
+    std::vector<ModuleInfo> toLink_;  ///< The request's `modulesToLink`, some of them replaced by copies.
     RuntimeState& first_;
     const RuntimeState* const base_;
 };

@@ -1,5 +1,5 @@
-// Links a program: resolves and patches the references between placed images, and calculates what each entry point
-// needs at run time. Images that others use are never modified. If the link would change one, it asks for a copy.
+// Links a program: resolves and patches the references between machine-code images in GPU memory, and calculates what
+// each entry point needs at run time. Before it changes an image that other programs use too, it makes a copy.
 #pragma once
 
 #include "compiler/linker/zqvs_link_info.h"
@@ -15,7 +15,7 @@ class NYQDynamicLibrary;
 
 namespace ZQV::DynamicLoader {
 
-/// A placed image. Modules with the same `linkInfo` are copies of the same image.
+/// A machine-code image in GPU memory. Modules with the same `linkInfo` are copies of one image.
 struct ModuleInfo {
     const LinkInfo* linkInfo = nullptr;
     ImageSections sections{};
@@ -23,12 +23,11 @@ struct ModuleInfo {
 
 struct EntryPointInfo {
     RuntimeState* state;
-    /// The result of an earlier link, to which this one adds its modules. Null for the entry point's first link, which
-    /// starts from `state` and counts every module.
+    /// The result of an earlier link, to which this one adds its modules. Null for the entry point's first link.
     const RuntimeState* base = nullptr;
 };
 
-/// Collects the images from which a link has used symbols.
+/// Collects the images whose symbols a link has used, so that a pipeline can list only the libraries that it needs.
 class DynamicLibraryFilter {
 public:
     void add(const LinkInfo& image) { images_.insert(&image); }
@@ -40,32 +39,30 @@ private:
     std::unordered_set<const LinkInfo*> images_;
 };
 
-/// Replaces one of the `modulesToLink` by a copy that the link may modify, and returns the copy's sections.
+/// Replaces LoadRequest::modulesToLink[module] by a copy that the link may modify. Returns the copy's sections.
 using ImageCopier = std::function<ImageSections(size_t module)>;
 
 using SymbolAliases = std::map<std::string, std::string, std::less<>>;
 
 struct LoadRequest {
-    /// All images whose symbols are visible. If two of them export a name, the first one's is used.
+    /// The images in which the link looks for symbols. If two of them export a name, the first one's is used.
     std::span<const ModuleInfo> modules{};
     /// The modules whose references this link patches.
     std::span<const ModuleInfo> modulesToLink{};
-    /// The entry points to link, at least one. All share the tables of the first, whose state alone lists the global
-    /// bindings.
+    /// A program, then its intersection functions. The program's RuntimeState gets the global bindings of them all.
     std::span<const EntryPointInfo> entryPoints{};
-    /// The entry program's own thread-local storage.
+    /// The size of the entry program's own thread-local storage.
     uint32_t extraDataAreaBytes = 0;
     DynamicLibraryFilter* filter = nullptr;
     bool useIndirectHeaps = false;
     const DylibBuiltinState::MainBuiltinPsoState* mainBuiltinPsoState = nullptr;
     /// Other names to try if no image exports a name.
     const SymbolAliases* symbolAliases = nullptr;
-    /// Can be empty if nothing else uses the images, which the link may then modify.
+    /// If empty, the link modifies the images themselves, so nothing else may use them.
     ImageCopier copyImage{};
 };
 
-/// Whether a launch can provide the interface registers (IPR) that the linked program needs. If not, `error` gets a
-/// message.
+/// Whether a launch can provide `total_ipr_buffer_bytes`, the memory for interface registers. If not, `error` says so.
 bool fitsLaunch(const RuntimeState& state, std::string* error);
 
 /// Returns false if the link fails. Then it has patched nothing, and `error` says why.

@@ -8,8 +8,8 @@ namespace {
 
 constexpr uint32_t kSlotBytes = 8;
 
-/// The global offset table consists of parts for programs and parts for callees in turn, beginning with programs. Each
-/// further part ends at four times its start, so that any image fits and small ones are near the beginning.
+/// The ranges of a global offset table belong alternately to the program and to the functions that it calls. The first
+/// range ends at this byte, and each later one at `kPartGrowth` times its start, so that large images fit.
 constexpr uint64_t kEndOfFirstPart = 256;
 constexpr uint64_t kPartGrowth = 4;
 

@@ -1,5 +1,5 @@
-// Assigns slots in the global offset table (GOT) to images. The offsets are part of the code, so images that can be
-// linked together must have different ones. A link's table ends after the last slot that it uses.
+// Assigns slots in the global offset table (GOT) to images. Their code contains the offsets, so images that
+// can be linked together must not share slots.
 #pragma once
 
 #include "memory/zqvs_free_interval_list.h"
@@ -9,16 +9,15 @@
 
 namespace ZQV::DynamicLoader {
 
-/// Whose code an image holds. A link has one program and any number of callees.
+/// Whether a machine-code image contains a program, or functions that programs call.
 enum class ImageRole { Program, Callee };
 
 class GOTOffsets {
 public:
-    /// The size of the pipeline's built-in state, with which each table begins.
+    /// The size of MainBuiltinPsoState, with which each global offset table begins.
     static constexpr uint32_t kFirstOffset = 152;
 
-    /// The GOT slots of one image. All programs use the same slots. A callee's slots are reserved until this is
-    /// destroyed.
+    /// An image's GOT slots. Programs can have the same ones, as no two are linked together. Callees have their own.
     class Range {
     public:
         Range(GOTOffsets& offsets, ImageRole role, uint32_t size);
@@ -28,13 +27,12 @@ public:
         uint32_t first() const { return first_; }
 
     private:
-        GOTOffsets* const owner_;  ///< Null for slots that need not be given back.
+        GOTOffsets* const owner_;  ///< Null if the slots need not be freed.
         const uint32_t first_;
         const uint32_t size_;
     };
 
     GOTOffsets();
-    /// The single instance of the process.
     static GOTOffsets& shared();
 
 private:

@@ -29,8 +29,8 @@ uint32_t relocated(uint32_t immediate, GpuAddress address, Part part) {
     }
 }
 
-/// Adds `codeAddress` to relocated data words, and calls `visit(relocation, instruction)` for relocations in code. If
-/// several in a row concern one instruction, only the first counts.
+/// Adds `codeAddress` to the data words that refer to code. For relocations in code, calls
+/// `visit(relocation, instruction)` once for each instruction.
 template <class Visit>
 void walk(std::span<const LinkInfo::Relocation> relocations, const ImageSections& sections, GpuAddress codeAddress,
           Visit visit) {
@@ -51,7 +51,7 @@ void walk(std::span<const LinkInfo::Relocation> relocations, const ImageSections
     }
 }
 
-/// Calls `use(symbol, bytes)` with the application's value for a symbol.
+/// Calls `use(symbol, bytes)`. `bytes` is the constant or buffer address that the application gives the symbol.
 template <class Use>
 void withValue(const NYQRelocation& relocation, Use use) {
     if (const auto* constant = std::get_if<NYQConstantRelocation>(&relocation)) {

@@ -79,7 +79,7 @@ public:
         }
     }
 
-    /// `dataStart` is where the data that these relocations patch begins in its section.
+    /// Reads the relocations of the section `list`, and makes their offsets count from `dataStart`.
     void readData(ReplySection list, uint32_t dataStart) {
         for (const ImageRelocation& relocation : reply_.section(list).relocations) {
             if (const std::optional<RelocationKind> kind = classifyDataRelocation(reply_, list, relocation)) {
@@ -88,7 +88,7 @@ public:
         }
     }
 
-    /// Makes the relocations refer to names in `referencedNames`, and no longer to the reply's symbol table.
+    /// Replaces the relocations' indices into the reply's symbol table by indices into `referencedNames`.
     void finish() {
         internNames();
         for (auto* records : {&image_.internalRelocations, &image_.externalRelocations}) {
@@ -113,7 +113,7 @@ private:
         return relocation.target();
     }
 
-    /// Keeps the names in the order of the symbol table, so that later passes read memory sequentially.
+    /// Stores the referenced names in the order of the symbol table, so that loops over them read memory sequentially.
     void internNames() {
         StringMap<uint32_t, std::string_view> indices;
         indices.reserve(referencedSymbols_);
@@ -139,7 +139,7 @@ private:
 
     const ZQKDeserializedReply& reply_;
     LinkInfo& image_;
-    /// Parallel to the reply's symbols. `kNoSymbol` for one that no relocation refers to.
+    /// For each of the reply's symbols, its index in `referencedNames`. `kNoSymbol` if no relocation refers to it.
     std::vector<uint32_t> nameIndices_;
     size_t referencedSymbols_ = 0;
 };

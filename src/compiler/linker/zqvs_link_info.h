@@ -51,20 +51,21 @@ struct FunctionRequirements {
     bool hasTextureStores = false;
 
     void merge(const FunctionRequirements& other);
-    /// Whether the caller must provide more than registers.
+    /// Whether the function needs memory or pipeline state from its caller, and not only registers.
     bool takesMemory() const { return (spillBytes | iprBytes | lmSpillBytes | sgprLmBytes) != 0 || usesBuiltinState; }
 };
 
 struct ExternalSymbolInfo {
     enum class SectionClass : uint32_t { Code, Constants, Data, Common, DataArea, Binding };
 
-    uint64_t value = 0;  ///< The offset in the section. Not used for bindings, whose offset depends on the link.
+    /// The symbol's offset in its section, or a constant sampler's heap index. Not set for global bindings.
+    uint64_t value = 0;
     SectionClass sectionClass = SectionClass::Code;
     FunctionRequirements requirements{};
     GlobalBindingTableLayout bindings{};
 };
 
-/// The placed sections of an image. `data` is a program's constants, or a library's data section.
+/// An image's sections in GPU memory. `data` is a library's data section, or the constants in a program's metadata.
 struct ImageSections {
     BufferView code{};
     BufferView constants{};
@@ -72,17 +73,17 @@ struct ImageSections {
     BufferView data{};
     BufferView common{};
 
-    /// The address of a symbol as other images refer to it.
+    /// Returns 0 for common data, to which other images can't refer.
     GpuAddress addressOf(ExternalSymbolInfo::SectionClass section, uint64_t value) const;
 };
 
 /// Removes the suffix that marks a reference through a table of visible functions.
 std::string_view symbolNameOf(std::string_view reference);
 
-/// The image's GOT slots, indexed by the symbol's name.
+/// The layout of an image's slots in the global offset table.
 class GOTEntryLayout {
 public:
-    /// Adds a slot, aligned to its size, unless the name has one.
+    /// Adds a slot, aligned to its size, unless the symbol has one. `name` is an index into LinkInfo::referencedNames.
     void insert(uint32_t name, uint32_t entrySize);
     uint32_t getOffset(uint32_t name) const { return offsets_.at(name).value(); }
     uint32_t size() const { return size_; }
@@ -92,8 +93,7 @@ private:
     std::vector<std::optional<uint32_t>> offsets_;
 };
 
-/// What the linker knows about an image. Doesn't change once it is filled, except that the image's first placement sets
-/// the place of its GOT slots.
+/// What the linker knows about a machine-code image. Doesn't change after the first applyInternalRelocations().
 class LinkInfo {
 public:
     static constexpr uint64_t kNoAddress = ~uint64_t{0};
@@ -102,7 +102,7 @@ public:
     struct Relocation {
         RelocationKind kind;
         uint32_t symbol;  ///< An index into `referencedNames`, or `kNoSymbol`.
-        uint32_t offset;  ///< The offset in the code or data. Not used for GOT slots.
+        uint32_t offset;  ///< The offset in the code or data. Relocations of GOT slots don't use it.
         uint32_t originalImmediate = 0;
     };
 
@@ -117,25 +117,24 @@ public:
     /// Writes the addresses of the image's own sections and symbols, and the indices of its GOT slots, into the image.
     void applyInternalRelocations(const ImageSections& sections, ImageRole role,
                                   GOTOffsets& offsets = GOTOffsets::shared());
-    /// Applies the internal relocations to a copy of an image that has been placed before.
+    /// Like applyInternalRelocations(), but for another copy of the image, which uses the same GOT slots.
     void relocate(const ImageSections& sections) const;
-    /// Undoes applyInternalRelocations(). The code must still have the same address.
+    /// Undoes relocate() in a copy of the image's bytes. `sections.code` must have the original's GPU address.
     void revertInternalRelocations(const ImageSections& sections) const;
 
-    // Write an application's values into the image's constant or common data. Names that it doesn't define there are
-    // ignored.
+    // Write an application's values for symbols in the constants and common sections. Ignore all other symbols.
     void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
                                     const ImageSections& sections) const;
     void applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
     /// Whether applySPIRelocations() would change the sections.
     bool isChangedBy(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
 
-    /// `base` plus the offset of an exported symbol, or `kNoAddress`.
+    /// `base` plus the symbol's offset, or `kNoAddress` if the image doesn't export it.
     uint64_t addressForSymbol(std::string_view symbol, uint64_t base) const;
 
-    /// The first name that needs a link, if only for memory that its function needs. Empty if the image can run.
+    /// The first referenced name for which the image must be linked before it can run. Empty if there is none.
     std::string_view nameToLink() const;
-    /// The name that a relocation refers to, or the label of its section.
+    /// Names what a relocation refers to, for error messages.
     std::string_view symbolOf(const Relocation& relocation) const;
     bool usesGOT() const { return gotLayout.size() != 0 || usesBuiltinState; }
     uint32_t gotBase() const { return gotRange_.value().first(); }
@@ -147,27 +146,28 @@ public:
     StringMap<ExternalSymbolInfo> exportedSymbols;
     StringMap<ExternalSymbolInfo> localSymbols;
     std::optional<GlobalConstructor> globalConstructor;
-    /// Keeps alive the samplers whose heap indices are among the symbols.
+    /// Keeps alive the samplers whose heap indices are values in `exportedSymbols`.
     std::vector<std::shared_ptr<SamplerGen3>> constantSamplers;
 
     /// The names that the external relocations use, each once, so that a link resolves each once.
     std::vector<std::string> referencedNames;
-    /// Parallel to `referencedNames`: the position in `exportedSymbols`, or `kNoSymbol` if it isn't the image's own.
+    /// Parallel to `referencedNames`: the position in `exportedSymbols`, or `kNoSymbol` if only a link can resolve it.
     std::vector<uint32_t> ownSymbols;
     std::vector<Relocation> externalRelocations;
     std::vector<Relocation> internalRelocations;
     GOTEntryLayout gotLayout;
 
-    /// The largest needs of functions called through tables, and of functions that read the pipeline's built-in state.
+    /// The maximum of each requirement among the functions that can be called through visible-function tables.
     FunctionRequirements visibleFunctionMaxima;
+    /// The maximum of each requirement among the functions that read the pipeline state in the global offset table.
     FunctionRequirements builtinFunctionMaxima;
     bool usesBuiltinState = false;
     GlobalBindingTableLayout bindings;
     RayPayloadSizeAlignImpl rayPayload;
     uint32_t emulationMask = 0;
-    uint32_t threadgroupLimit = 0;  ///< 0 if there is no limit.
+    uint32_t threadgroupLimit = 0;  ///< The most threads in a threadgroup that runs this code, or 0 for any number.
 
-    // The image's part of the data area that linked images share.
+    // The image's needs of thread-local storage.
     uint32_t dataAreaBytes = 0;
     uint32_t dataAreaAlignment = 1;
     uint32_t minimumDataAreaBytes = 0;
@@ -181,10 +181,9 @@ private:
     void findOwnSymbols();
     void readFunctionMaxima(const ZQKDeserializedReply& reply);
     void defineConstantSamplers(const metadata::LinkerInfo& linker, Device& device);
-    /// Null if the image doesn't define the name, and for bindings, whose value depends on the link.
+    /// Null if the relocation refers to another image's symbol, or to a binding, whose value depends on the link.
     const ExternalSymbolInfo* ownSymbol(const Relocation& relocation) const;
-    /// The memory of a constant that an application sets. Empty if the image doesn't have the constant, or if that is
-    /// smaller than `bytes`.
+    /// The memory of a constant that an application sets. Empty if the image has no such constant of `bytes` bytes.
     std::span<uint8_t> placeOf(std::string_view symbol, size_t bytes, const ImageSections& sections) const;
 
     std::optional<GOTOffsets::Range> gotRange_;

@@ -30,15 +30,15 @@ namespace DynamicLoader {
 struct RuntimeState {
     static constexpr uint32_t kMaxIprBytes = 16323;
 
-    // The addresses of the GOT and of the constructor table, or 0 for a table that doesn't exist.
+    // The table's address, or 0 if the linked code needs none.
     GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }
     GpuAddress constructorsAddress() const { return global_constructors ? global_constructors->gpuAddress() : 0; }
 
-    /// The stack size of a thread with everything that it may call. Saturates.
+    /// The stack size of a thread with everything that it may call.
     uint32_t stackBytes() const { return saturate<uint32_t>(uint64_t{tls_alloc_size} + total_spill_buffer_bytes); }
 
     std::shared_ptr<HeapBuffer> got;
-    /// 64-bit slots: the data area's size in words, the constructors' addresses, and a 0.
+    /// 64-bit slots: the size of the thread-local storage in 32-bit words, the constructors' addresses, and a 0.
     std::shared_ptr<HeapBuffer> global_constructors;
     uint64_t got_size = 0;
     uint32_t global_constructor_count = 0;
@@ -46,31 +46,31 @@ struct RuntimeState {
 
     uint32_t max_temporary_register_count = 0;
 
-    // The memory that a launch must provide. Each total is the entry program's need (the base), plus the largest linked
-    // function's need for every level of calls. Until something is linked, the IPR total counts its base for every
-    // level too (LinkedProgramVariant::fillRuntimeState).
+    // The memory that a launch must provide for spills and interface registers (`ipr`). A `total_` is the entry
+    // program's need (`base_`), plus `max_call_stack_depth` times that of the linked function that needs most. Until
+    // functions are linked, `total_ipr_buffer_bytes` is larger: it counts the `base_` at each level of calls, too.
     uint32_t total_spill_buffer_bytes = 0;
     uint32_t base_spill_buffer_bytes = 0;
     uint32_t total_ipr_buffer_bytes = 0;
     uint32_t base_ipr_buffer_bytes = 0;
     uint32_t max_call_stack_depth = 0;
     uint32_t max_spill_per_function_bytes = 0;
-    uint32_t max_spill_per_builtin_function_bytes = 0;  ///< Needed once, as built-in functions don't nest.
+    uint32_t max_spill_per_builtin_function_bytes = 0;  ///< Needed once per thread, as built-in functions don't nest.
     uint32_t max_ipr_per_function_bytes = 0;
     uint32_t max_lm_spill_size = 0;
     uint32_t max_sgpr_lm_size = 0;
-    uint32_t max_lm_spill_per_function_bytes = 0;  ///< `max_lm_spill_size` has this for each level of calls.
+    uint32_t max_lm_spill_per_function_bytes = 0;  ///< `max_lm_spill_size` includes this for each level of calls.
     uint32_t max_sgpr_lm_per_function_bytes = 0;
 
-    uint32_t tls_alloc_size = 0;  ///< The size of the linked images' data area.
-    uint32_t total_tls_size = 0;  ///< The data area and the entry program's own storage.
+    uint32_t tls_alloc_size = 0;  ///< The size of the linked images' thread-local storage.
+    uint32_t total_tls_size = 0;  ///< `tls_alloc_size` plus the entry program's thread-local storage.
 
     RayPayloadSizeAlignImpl ray_payload_size_align;
     uint32_t ray_ifb_payload_variants = 0;
 
     bool has_side_effects = false;
     bool reads_tgsrs = false;
-    bool uses_dpg = false;  ///< Whether any function reads the pipeline's built-in state.
+    bool uses_dpg = false;  ///< Whether any function reads the pipeline state in the global offset table.
     bool has_texture_stores = false;
 
     uint32_t max_tptg_from_dylibs = kMaxThreadsPerThreadgroup;

@@ -14,12 +14,12 @@ struct Row {
     BindPointSlot place;
 };
 
-// In these tables, bind points that are plain numbers are only used by indirect commands.
 constexpr Row kEveryRenderStage[] = {
     {kRenderSlotGlobalOffsetTable, {0, PerPipeline}}, {kRenderSlotConstructorTable, {1, PerPipeline}},
     {kRenderSlotGlobalBindings, {0, GlobalBindings}}, {kRenderSlotToolsRecord, {7, PerCommand}},
     {kRenderSlotScsConfigTable, {2, PerPipeline}},    {kRenderSlotToolsDispatch, {0, PerCommand}},
 };
+// The plain numbers are bind points that only indirect commands use. They have no named constants.
 constexpr Row kObject[] = {
     {kRenderSlotMeshGrid, {9, PerCommand}},
     {kRenderSlotMeshGridScale, {10, PerCommand}},

@@ -9,7 +9,7 @@ namespace ZQV {
 
 enum class ProgramType : uint32_t { Vertex = 0, Fragment = 2, Compute = 3, Intersection = 6, Object = 7, Mesh = 8 };
 
-/// The record of an indirect command that contains a value.
+/// Which of an indirect command's records contains the value of a bind point.
 enum class ZQVBindPointUpdateFrequency : uint8_t { PerCommand, PerPipeline, Inherited, GlobalBindings };
 
 struct BindPointSlot {
@@ -19,13 +19,12 @@ struct BindPointSlot {
     bool operator==(const BindPointSlot&) const = default;
 };
 
-/// The driver's bind points that ProgramBindingRemap must recognise.
 struct SpecialBindPoints {
     uint32_t indirectTextures;
     uint32_t indirectWriteTextures;
     uint32_t indirectSamplers;
     uint32_t globalBindingTable;
-    /// The word offset of the first driver constant in the inherited record.
+    /// The word offset of the first driver constant in the record that indirect commands inherit from their encoder.
     uint32_t firstInheritedConstant;
 
     static constexpr SpecialBindPoints of(bool compute) {

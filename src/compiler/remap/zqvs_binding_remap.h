@@ -1,5 +1,5 @@
-// Calculates where the state loader finds the value for each entry of a program's binding tables: in the gathered
-// arguments, an argument buffer, a record of an indirect command, or the shader constant space.
+// Calculates where the state loader finds the value for each entry of a program's binding tables: in the arguments
+// gathered for a draw or dispatch, an argument buffer, a record of an indirect command, or the shader constant space.
 #pragma once
 
 #include "compiler/remap/zqvs_bind_points.h"
@@ -9,7 +9,7 @@
 
 namespace ZQV {
 
-/// Where the value of a remapped word (BindingWord) is, if not in an argument buffer.
+/// Where the state loader finds the value of a binding that isn't in an argument buffer.
 enum class RemapClass : uint32_t {
     Gathered = 0,
     CommandBuffers = 2,
@@ -31,7 +31,7 @@ struct DriverEIOffset {
     enum class Record : uint32_t { Inherited, PerCommand, ThreadgroupOffsets, AttributeStrides };
     static constexpr BitField<0, 30> kWord{};
     static constexpr BitField<30, 2> kRecord{};
-    /// The value of `kWord` for a constant that isn't kept anywhere.
+    /// The value of `kWord` for a driver constant that indirect commands don't provide.
     static constexpr uint32_t kNone = kWord.max;
 };
 
@@ -40,10 +40,10 @@ struct RemapOptions {
     bool extendedSamplers = false;
     /// Indexed by the argument buffer's bind point. Entries may be null.
     std::span<const IndirectArgumentLayout* const> layouts{};
-    /// Reads the bindings from the reply's extra metadata section.
+    /// Remaps the bindings in the reply's second metadata section instead of those in the first.
     bool useExtraMetadata = false;
     RemapStyle style = RemapStyle::Direct;
-    /// For `ExecuteIndirect`: a DriverEIOffset for every word of the driver constants.
+    /// Only for RemapStyle::ExecuteIndirect: a DriverEIOffset for each word of the program's driver constants.
     std::span<const uint32_t> driverOffsets{};
 };
 
@@ -56,7 +56,6 @@ struct ProgramBindingRemap {
         bool operator==(const Range&) const = default;
     };
 
-    /// Lists that precede the constant samplers in the program's data.
     struct BindingTable {
         std::vector<uint32_t> firstWords, secondWords;
         std::vector<uint16_t> firstHalves, secondHalves;
@@ -66,14 +65,14 @@ struct ProgramBindingRemap {
         uint16_t value;
     };
 
-    /// A program without bindings.
     ProgramBindingRemap() = default;
     ProgramBindingRemap(const ZQKDeserializedReply& reply, ProgramType type, const RemapOptions& options = {});
 
     /// Whether the program can run from an indirect command buffer, which binds no textures and no samplers.
     static bool isShaderExecuteIndirectCompatible(const ZQKDeserializedReply& reply, bool compute);
 
-    // One remapped word for each entry of the program's tables. An entry has 8 bytes, or 4 for driver constants.
+    // A BindingWord for each 8-byte entry of the program's texture, sampler and buffer tables, and for each 4-byte
+    // driver constant.
     std::vector<uint32_t> textureWords;
     std::vector<uint32_t> samplerWords;
     std::vector<uint32_t> bufferWords;
@@ -81,27 +80,27 @@ struct ProgramBindingRemap {
     /// Parallel to `textureWords`: whether the word is for a writable descriptor.
     std::vector<bool> writableTextureWords;
 
-    // The program's 8-byte table entries whose values are not in argument buffers.
+    // The 8-byte entries of the program's binding tables whose values are not in argument buffers.
     Range textureRange;
     Range samplerRange;
     Range bufferRange;
 
-    // Texture and sampler slots that the program indexes at run time, and the number of their 8-byte entries in the
-    // gathered arguments.
+    // The texture and sampler slots that the program indexes at run time. Each draw or dispatch copies their
+    // descriptors into its arguments, in entries of 8 bytes.
     ArgumentMask gatheredTextures;  ///< Includes `gatheredWriteTextures`.
     ArgumentMask gatheredWriteTextures;
     ArgumentMask gatheredSamplers;
     uint32_t gatheredTextureEntries = 0;
     uint32_t gatheredSamplerEntries = 0;
     uint32_t constantSamplerEntries = 0;
-    /// Whether the program reads the readable descriptors of `gatheredTextures`.
+    /// Whether the program reads textures by an index that it calculates. False if it only writes to them.
     bool usesIndirectArguments = false;
 
     bool extendedSamplers = false;
     bool intersection = false;
     bool usesGlobalBindingTable = false;
 
-    // State loads support the remaining members, but no compiler reply sets them.
+    // These members keep their defaults: the driver supports such bindings, but no compiler's reply has any.
     std::optional<BindingTable> bindingTable;
     std::vector<GatherEntry> firstGatherList, secondGatherList;
     ArgumentMask extraDirectBuffers;

@@ -195,7 +195,7 @@ bool ZQKDeserializedReply::readSegment(uint64_t commandOffset) {
 bool ZQKDeserializedReply::fillSlot(ReplySection kind, const SectionHeader& header, uint8_t ordinal) {
     const auto bytes = kind == ReplySection::Common ? Bytes() : bytesOfSection(image_, header);
     auto relocations = recordsAt<ImageRelocation>(image_, header.relocationsOffset, header.relocationCount);
-    // Symbol values have 32 bits and must reach the whole section.
+    // The driver stores offsets within a section in 32 bits.
     if (!bytes || !relocations || header.size > UINT32_MAX) {
         return false;
     }

@@ -41,9 +41,9 @@ public:
         uint64_t value;
         uint8_t type;
         uint8_t section;
-        /// The symbol's section, if the image describes that before the symbol table.
+        /// The section that contains the symbol. Only set if the image lists the section before its symbols.
         std::optional<ReplySection> definedIn{};
-        /// The offset of a function's metadata in the image, or 0.
+        /// The offset of a function's metadata in the image, or 0 if it has none.
         uint32_t metadataOffset = 0;
 
         bool isFunctionMetadata() const {
@@ -57,21 +57,21 @@ public:
     std::span<const uint8_t> image() const { return image_; }
     const Section& section(ReplySection kind) const { return sections_[toUnderlying(kind)]; }
     std::span<const uint8_t> bytes(ReplySection kind) const { return section(kind).bytes; }
-    /// A second metadata section, with an alternative form of the program's bindings. Empty if there is none.
+    /// The second metadata section: a ProgramRoot with other bindings for the same program. Empty if there is none.
     std::span<const uint8_t> extraMetadata() const { return extraMetadata_; }
 
     std::optional<ReplySection> kindOfSection(uint32_t ordinal) const {
         return ordinal < kOrdinals ? kindOfOrdinal_[ordinal] : std::nullopt;
     }
-    /// The address at which the section begins, as symbol values count it.
+    /// What to subtract from a symbol's value to get its offset in the section.
     uint32_t sectionOffset(uint8_t ordinal) const { return sectionOffsets_[ordinal]; }
 
     std::span<const Symbol> symbols() const { return symbols_; }
     std::span<const Symbol> definedExternalSymbols() const { return symbols().subspan(firstExternal_, externalCount_); }
-    /// The value of the first symbol with that name. Searches the whole table.
+    /// The value of the section's first symbol with that name. A linear search.
     std::optional<uint32_t> symbolValue(ReplySection kind, std::string_view name) const;
 
-    // Include "hardware/zqvs_reply_metadata.h" to read the metadata. Missing parts are tables without fields.
+    // FlatBuffers tables, declared in "hardware/zqvs_reply_metadata.h". Empty if the image lacks them.
     const metadata::ProgramRoot& programRoot() const;
     const metadata::ProgramInfo& programInfo() const;
     const metadata::LinkerRoot& linkerRoot() const;
@@ -82,7 +82,6 @@ public:
     const metadata::VertexArchRoot& vertexArchRoot() const;
     /// The metadata of a function, or of the program itself without a `key`. Null if there is none.
     const metadata::ProgramRoot* getBackendMetadataFBPtr(std::optional<std::string_view> key = std::nullopt) const;
-    /// Finds a function's metadata without a search.
     const metadata::ProgramRoot* metadataOf(const Symbol& function) const {
         return metadataAt(function.metadataOffset);
     }
@@ -123,7 +122,7 @@ public:
     std::span<const std::span<const uint8_t>> members() const { return members_; }
     std::optional<std::span<const uint8_t>> memberWithName(std::string_view name) const;
     bool getDeserializedReplyWithName(std::string_view name, ZQKDeserializedReply& reply) const;
-    /// The members' names, sorted, quoted and separated by commas.
+    /// The names of the replies in this array, sorted, quoted and separated by commas.
     std::string getDebugStringAvailableNames() const;
 
 private:

@@ -17,7 +17,7 @@ struct ProgramBindingsAndDMAList {
         bool operator==(const Binding&) const = default;
     };
 
-    /// A run of uniform registers that the state loader fills.
+    /// Consecutive uniform registers that the state loader fills.
     struct DMA {
         uint8_t kind;
         uint32_t buffer;
@@ -29,7 +29,7 @@ struct ProgramBindingsAndDMAList {
     };
 
     ProgramBindingsAndDMAList() = default;
-    /// `deferred` selects the lists of the deferred-attributes program, which are empty if the reply has none.
+    /// `deferred` selects the lists for ProgramVariantType::DeferredAttributes, which are empty if the reply has none.
     explicit ProgramBindingsAndDMAList(const ZQKDeserializedReply& reply, bool deferred = false);
 
     std::vector<Binding> textures;
@@ -41,7 +41,6 @@ struct ProgramBindingsAndDMAList {
     std::vector<DMA> dmaList;
 };
 
-/// The global bindings that a program or a function uses.
 GlobalBindingTableLayout globalBindingsOf(const metadata::ProgramInfo& program);
 
 /// The addresses of the functions that other programs call through visible-function tables.

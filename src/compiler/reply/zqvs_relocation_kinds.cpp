@@ -15,7 +15,7 @@ constexpr RelocationRule sectionRule(Kind kind, ReplySection section, Part part,
     return {kind, Source::Section, part, place, 0, section, label};
 }
 
-// Indexed by RelocationKind. Kind 1 never occurs, and would act like 0.
+// Indexed by RelocationKind. No relocation has kind 1.
 constexpr RelocationRule kRules[] = {
     {Kind::GotIndexOfAddress, Source::GotSlot, Part::Whole, Place::Immediate, 8},
     {Kind{1}, Source::GotSlot, Part::Whole, Place::Immediate, 8},

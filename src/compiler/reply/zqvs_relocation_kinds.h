@@ -32,7 +32,7 @@ enum class RelocationKind : uint8_t {
 };
 
 struct RelocationRule {
-    /// GOT slots and sections are known once the image is placed, symbols only once it is linked.
+    /// What the relocation refers to.
     enum class Source : uint8_t { GotSlot, Section, SymbolAddress, SymbolValue };
     enum class Part : uint8_t { Whole, High, HighWithoutCarry };
     enum class Place : uint8_t { Immediate, Call, DataWord, GotSlot };
@@ -43,21 +43,22 @@ struct RelocationRule {
     Place place;
     uint8_t gotSlotBytes = 0;
     ReplySection section = ReplySection::Text;
-    /// The name to report for a relocation that refers to a section.
+    /// Names a section's address in error messages.
     std::string_view label{};
 
+    /// Internal relocations are applied once the image is in GPU memory, others only when it is linked.
     bool isInternal() const { return source == Source::GotSlot || source == Source::Section; }
 };
 
 const RelocationRule& ruleOf(RelocationKind kind);
 
-/// For a kind of relocation that makes code load a GOT slot's index, returns the kind that fills the slot.
+/// `indexKind` writes a GOT slot's index into code. Returns the kind of relocation that fills the slot itself.
 RelocationKind gotFillKind(RelocationKind indexKind);
 
 // The kind of a relocation, or nothing if the linker ignores it.
 std::optional<RelocationKind> classifyCodeRelocation(const ZQKDeserializedReply& reply,
                                                      const ImageRelocation& relocation);
-/// `list` is the data section, or the metadata section if the relocation patches the program's constants.
+/// `list` is the section that lists the relocation: data, or metadata for relocations in the program's constants.
 std::optional<RelocationKind> classifyDataRelocation(const ZQKDeserializedReply& reply, ReplySection list,
                                                      const ImageRelocation& relocation);
 

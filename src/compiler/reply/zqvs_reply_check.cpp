@@ -22,7 +22,7 @@ constexpr uint32_t kMaxTableBytes = 65535;
 /// The number of registers that a COPY instruction can address.
 constexpr uint32_t kUniformRegisters = 256;
 constexpr uint32_t kMaxVaryings = 127;
-/// In words. The offset in bytes must fit in 32 bits.
+/// The highest word offset at which a load may begin, so that the byte offsets of all its words fit in 32 bits.
 constexpr uint32_t kMaxLoadOffset = (1u << 30) - kUniformRegisters;
 /// The size of the shader constant space, which loads address with a 16-bit offset.
 constexpr uint32_t kConstantSpaceSlots = (1u << 16) / sizeof(uint64_t);
@@ -46,10 +46,10 @@ bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
     uint32_t threadgroupBuffers = 0;
     const auto bufferFits = [&](const Binding& buffer) {
         const uint32_t slot = buffer.slot();
-        const bool isInConstantSpace = isIntersection &&
-                                       BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace &&
-                                       BindingWord::kIndex.get(slot) + sizes.buffers - buffer.index() / 2 <=
-                                           kConstantSpaceSlots;  // A load may extend to the end of the table.
+        // One load may read this and all later buffer addresses, so all must be within the shader constant space.
+        const bool isInConstantSpace =
+            isIntersection && BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace &&
+            BindingWord::kIndex.get(slot) + sizes.buffers - buffer.index() / 2 <= kConstantSpaceSlots;
         return buffer.index() / 2 < sizes.buffers &&
                (BindingWord::isInArgumentBuffer(slot) || isInConstantSpace || slot <= BindingWord::kIndex.max);
     };
@@ -66,7 +66,8 @@ bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
            threadgroupBuffers <= kMaxThreadgroupBuffers;
 }
 
-/// Whether the register halves that the constant calculation reads are sorted, and all their registers loaded.
+/// Whether the register halves that the program's constant calculations read are all in `loaded` registers, and listed
+/// in ascending order. The driver would miss a half that follows a higher one.
 bool halvesFit(const ProgramInfo& program, const std::bitset<kUniformRegisters>& loaded) {
     if (items(program.constant_calculations()).size() == 0) {
         return true;
@@ -89,7 +90,7 @@ bool loadsFit(const ProgramInfo& program) {
         }
         switch (static_cast<LoadKind>(load.kind())) {
             case LoadKind::DriverConstants: return rangeFits(load.offset(), load.count(), sizes.driverConstants);
-            case LoadKind::BufferAddresses:  // Addresses are always loaded whole.
+            case LoadKind::BufferAddresses:  // Loads both words of an address, even if `count` is odd.
                 return rangeFits(load.offset(), load.count(), 2 * sizes.buffers) &&
                        rangeFits(load.destination(), alignUp(load.count(), 2u), kUniformRegisters);
             default: return true;
@@ -188,7 +189,7 @@ bool ReplyCheck::codeRelocationFits(const ImageRelocation& relocation) const {
         return true;
     }
     if (kind == RelocationKind::Call) {
-        // A call refers to a symbol even if its target is in the same section.
+        // The linker takes a call's target as a symbol index, which targetExists() only checks if isExternal() is set.
         return relocation.target() < reply_.symbols().size() &&
                ZQVUvraInstruction_BL_0::decode(code.data() + offset, code.size() - offset);
     }
