@@ -49,7 +49,8 @@ public:
     ArgumentGroups groups;
 
 private:
-    /// A binding inside an argument buffer counts as a use of that buffer, which is all that an encoder can change.
+    /// Adds the binding that `word` encodes. If it is in an argument buffer, adds that buffer instead, and
+    /// `impliedBuffers`: the driver's buffers, such as texture tables, that a program needs for it.
     void add(ArgumentSet& group, MaskOfSet kind, uint32_t word, uint64_t impliedBuffers = 0) {
         if (BindingWord::isInArgumentBuffer(word)) {
             groups.used.buffers.set(BindingWord::kClass.get(word));

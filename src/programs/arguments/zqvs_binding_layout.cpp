@@ -14,7 +14,7 @@ using Entry = DriverArgumentOffset;
 using Entries = std::vector<uint32_t>;
 
 constexpr uint32_t kZeroEntry = SegmentedArgumentGatherer<uint64_t>::kZeroEntry;
-/// How many entries of the argument block a texture has. A sampler that is indexed at run time has as many.
+/// How many 64-bit words a texture takes in the argument block. A sampler that is indexed at run time takes as many.
 constexpr uint32_t kDescriptorEntries = metadata::kTextureEntries;
 
 bool contains(ProgramBindingRemap::Range range, uint32_t entry) {
@@ -42,7 +42,7 @@ void putDescriptor(Entries& entries, size_t position, uint32_t first) {
     }
 }
 
-/// Fills the two arrays of textures, to read and to write, that the program indexes at run time.
+/// Fills the arrays of readable and of writable textures that the program indexes at run time.
 template <class TextureEntry>
 void putIndexedTextures(Entries& entries, const BindingEntries& places, ArgumentMask slots, TextureEntry textureEntry) {
     uint32_t distance = 0;
@@ -118,8 +118,8 @@ private:
         }
     }
 
-    /// Adds the bits that the compiler wants in the upper half of a buffer's address, if any. The last record for a
-    /// slot counts.
+    /// Notes the tag bits, if any, that the compiler wants in the upper half of the address of the buffer in `slot`.
+    /// That address is the argument block's 64-bit word `position`. Only the compiler knows what the bits mean.
     void addSlotBits(uint32_t position, uint32_t slot) {
         std::optional<uint32_t> bits;
         for (const metadata::SlotBits* entry : metadata::items(reply_.linkerInfo().buffer_slot_bits())) {
@@ -135,8 +135,7 @@ private:
         }
     }
 
-    /// The entry of a buffer in an end-of-tile program's table, which has fixed entries for the addresses of the parts
-    /// of the argument block.
+    /// Which 64-bit word of EndOfTileDriverArgumentTable has the buffer's address. 0 (`noBuffer`) if none has.
     uint32_t endOfTileBuffer(uint32_t slot) const {
         constexpr uint32_t kBlocks = offsetof(EndOfTileDriverArgumentTable, blockAddresses) / sizeof(uint64_t);
         return slot == kRenderSlotBlockTextures           ? kBlocks + 1
@@ -245,7 +244,7 @@ private:
             bind(points.samplers, places_.firstIndexedSampler());
         }
 
-        // The address that a program gets for its driver constants skips the two words that hold it.
+        // The compiler takes this to be the address of the driver constants' third 32-bit word, not of their first.
         const DriverConstant* self = row_.findConstant(ConstantKind::ConstantsSelfAddress);
         if (self && !row_.mapsOnlyFirstConstant && layout_.arguments.buffer_gatherer.byteSize() != 0) {
             layout_.arguments.selfAddresses.push_back({self->first / 2, layout_.arguments.driverConstantsOffset + 8});
@@ -260,8 +259,7 @@ private:
     const BindingEntries places_;
 };
 
-/// Appends every buffer up to the highest, then a handle for each texture and sampler, then each threadgroup buffer's
-/// offset. The linker's findBinding() counts on this order.
+/// Appends buffers, textures, samplers and threadgroup buffers, in the order that the linker's findBinding() expects.
 void appendGlobalBindings(Entries& entries, const ProgramRow& row, const GlobalBindingTableLayout& global) {
     const uint32_t firstBuffer = row.bufferEntry(0);
     for (uint32_t word = 0; word < 2 * std::bit_width(global.global_binding_buffers); ++word) {

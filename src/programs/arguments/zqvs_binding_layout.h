@@ -20,7 +20,7 @@ struct BindingEntries {
     uint32_t constantSamplers;
     uint32_t remapWords;
 
-    // Where the block holds an entry of the program's texture, sampler and buffer tables.
+    // The argument block holds a range of each binding table. These convert an index in a table to one in the block.
     uint32_t ofTexture(uint32_t entry) const { return entry - textures.first; }
     uint32_t ofSampler(uint32_t entry) const { return textures.size() + entry - samplers.first; }
     uint32_t ofBuffer(uint32_t entry) const { return textures.size() + samplers.size() + entry - buffers.first; }
@@ -40,11 +40,11 @@ struct BindingLayout {
     BindingLayout(const ProgramRow& row, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                   uint32_t sampleCount = 1);
 
-    /// Appends the table through which linked code reaches its bindings.
+    /// Appends to the argument block the table through which linked code reaches its bindings.
     void updateGlobalBindingTableInfo(const ProgramRow& row, const GlobalBindingBlock& global);
 
     ArgumentLayout arguments;
-    /// The slots that need a range of threadgroup memory: the program's own in its order, then those of linked code.
+    /// The slots of the threadgroup buffers, in the order in which these follow each other in threadgroup memory.
     std::vector<uint32_t> threadgroupBuffers;
 
     ArgumentMask writtenBuffers;

@@ -5,7 +5,7 @@
 namespace ZQV {
 namespace {
 
-/// More slots than an indirect command has. Only a damaged program names a higher one.
+/// More argument slots than indirect commands have. Higher ones, which only a damaged program names, are ignored.
 constexpr uint32_t kMostSlots = 4096;
 
 }  // namespace

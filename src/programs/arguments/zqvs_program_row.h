@@ -1,5 +1,4 @@
-// What distinguishes one kind of program from another, as data: where its bindings and driver constants lie in the
-// tables that its encoder fills, and which bind points the driver manages for it.
+// Where each kind of program finds its arguments in its encoder's tables, and which bind points the driver manages.
 #pragma once
 
 #include "bindings/zqvs_argument_assembly.h"
@@ -28,37 +27,37 @@ enum class ProgramVariantType : uint32_t {
     ClearVisibilityVertex = 17,
     PassthroughVertex = 18,
     DummyFeedbackFragment = 19,
-    DeferredAttributes = 20,  ///< Only loads registers: its state-load program doesn't start a shader.
+    DeferredAttributes = 20,  ///< Loads the compiler's deferred attributes into registers, but starts no shader.
 };
 
-/// Direct programs take a driver constant from a gather entry; those of indirect execution from a DriverEIOffset.
+/// Whether a driver constant's place is a DriverArgumentOffset or, for indirect execution, a DriverEIOffset.
 enum class ConstantMapping { Direct, ExecuteIndirect };
 
-/// The words of one kind of driver constant: `count` of them, `step` apart, from `first + slotFactor * slot`.
+/// Where an encoder's tables hold a driver constant: `count` words, `step` apart, from `first + slotFactor * slot`.
 struct DriverConstant {
     /// A value of `count` that stands for two words for each sample.
     static constexpr uint32_t kPerSample = ~0u;
 
     ConstantKind kind;
-    /// The render-state value on which the words depend. When a setter changes it, the next draw loads the words again.
-    /// None for words that only change with a binding, a pass, a program or a dispatch.
+    /// The render-state value, if any, on which the constant depends. After a change, the next draw loads it again.
     std::optional<RenderStateValue> changedBy;
-    uint32_t first;  ///< The gather entry of the first word.
+    uint32_t first;  ///< The DriverArgumentOffset of the first word.
     uint32_t count = 1;
     uint32_t slotFactor = 0;
     uint32_t step = 1;
-    /// The slot is a binding word, of which only the index counts.
+    /// The slot says which texture, sampler or buffer the constant describes. If this is set, the slot is a
+    /// BindingWord, which can also refer to a member of an argument buffer, and not a plain index.
     bool slotIsBindingWord = false;
-    /// The first word for indirect execution, if it is not the offset in `first`.
+    /// Replaces the offset in `first` for indirect execution.
     std::optional<uint32_t> indirectFirst{};
-    /// Returns the word for a slot to which `first` and `slotFactor` don't apply, and nothing for other slots.
+    /// Returns the first word's offset for slots to which `first` and `slotFactor` don't apply, else nothing.
     std::optional<uint32_t> (*special)(uint32_t slot, ConstantMapping mapping) = nullptr;
 };
 
 struct ProgramRow {
     static constexpr uint32_t kNoBindPoint = ~0u;
 
-    /// The bind points at which the driver binds parts of the argument block itself.
+    /// The bind points to which the driver binds parts of the argument block.
     struct BlockBindPoints {
         uint32_t textures = kNoBindPoint;
         uint32_t writableTextures = kNoBindPoint;
@@ -75,46 +74,42 @@ struct ProgramRow {
     ProgramVariantType type;
     SectionSizes sectionSizes;
 
-    /// Masks of the buffers that a program also uses if it uses a texture, or a sampler, inside an argument buffer.
+    /// The buffers, such as the device's texture tables, that a program needs for textures in argument buffers.
     uint64_t impliedByTextures = 0;
     uint64_t impliedBySamplers = 0;
     BlockBindPoints blockBindPoints{};
     LinkTableSlots linkTables{};
 
-    /// The first of a texture's four entries.
+    /// The DriverArgumentOffset of the first of a texture's four 64-bit words.
     uint32_t (*textureEntry)(uint32_t slot, bool writable);
-    /// A sampler's entry, and the two of its border colour.
+    /// The DriverArgumentOffsets of a sampler and of the two words of its border colour.
     std::array<uint32_t, 3> (*samplerEntries)(uint32_t slot);
-    /// A buffer's entry, which also names the buffer in state-load programs.
+    /// The DriverArgumentOffset of a buffer's address.
     uint32_t (*bufferEntry)(uint32_t slot);
 
-    /// The program's driver constants. The first one of a kind counts, and `constants` is searched before
-    /// `sharedConstants`.
+    /// The program's driver constants. They take precedence over `sharedConstants`.
     std::span<const DriverConstant> constants{};
     std::span<const DriverConstant> sharedConstants{};
-    /// The program has one driver constant, and its kind is not examined.
+    /// Whether the program has a single driver constant, which findConstant() then returns for every kind.
     bool mapsOnlyFirstConstant = false;
-    /// An end-of-tile program has a layout of its own, places only its code and constants, and has no samplers.
     bool isEndOfTile = false;
 
-    /// The stage's dirty bits, if each variant records which of them a change of its arguments sets.
+    /// The program's bits in RenderDirtyBits::renderStateBits.
     std::optional<StageDirtyBits> dirtyBits{};
-    /// Whether every variant records the stage's state-load bits, whatever arguments it uses.
+    /// Whether the first draw after binding the program always loads its registers, even if it has no arguments.
     bool alwaysReloads = false;
 
-    /// Whether the driver binds the buffer itself, so that no encoder marks it as changed.
+    /// Whether the driver binds a part of the argument block to this point, which no encoder marks as changed.
     constexpr bool isUntracked(uint32_t bindPoint) const {
         return bindPoint == blockBindPoints.textures || bindPoint == blockBindPoints.writableTextures ||
                bindPoint == blockBindPoints.samplers;
     }
 
-    /// The kind of program, as a binding remap tells them apart.
     ProgramType remapType() const;
 
     const DriverConstant* findConstant(ConstantKind kind) const;
 
-    /// Writes a driver constant's words from `index` on, as far as `words` reaches. A kind that the program does not
-    /// know, and a texture or sampler inside an argument buffer, write nothing.
+    /// Writes the offsets of a driver constant's words to `words`, from `index` on. None if the program lacks it.
     void offsetForConstantType(std::span<uint32_t> words, uint32_t index, ConstantKind kind, uint32_t slot,
                                ConstantMapping mapping = ConstantMapping::Direct, uint32_t sampleCount = 1) const;
 };

@@ -1,5 +1,5 @@
-// The rows of all programs. A driver constant's number is a 32-bit word of the program's driver table. The entries of
-// textures, samplers and buffers count 64-bit words.
+// A ProgramRow for each kind of program. The DriverArgumentOffsets of driver constants count 32-bit words, and those of
+// textures, samplers and buffers 64-bit words.
 #include "programs/arguments/zqvs_program_row.h"
 
 #include "bindings/zqvs_compute_driver_table.h"
@@ -28,13 +28,13 @@ constexpr uint32_t entry(SectionType section, uint32_t offset) {
     return DriverArgumentOffset::make(section, offset);
 }
 
-/// The constant, with another first word for indirect execution.
+/// Returns a copy whose first word is at the DriverEIOffset `indirectFirst` in indirectly executed commands.
 constexpr DriverConstant moved(DriverConstant constant, uint32_t indirectFirst) {
     constant.indirectFirst = indirectFirst;
     return constant;
 }
 
-// The ABI buffers of an indirect command that a DriverEIOffset can name, beside the inherited driver table.
+// Where each of an indirect command's argument tables starts, as a DriverEIOffset.
 constexpr uint32_t kPerCommandRecord = DriverEIOffset::kRecord(DriverEIOffset::Record::PerCommand);
 constexpr uint32_t kCommandThreadgroupOffsets = DriverEIOffset::kRecord(DriverEIOffset::Record::ThreadgroupOffsets);
 constexpr uint32_t kCommandAttributeStrides = DriverEIOffset::kRecord(DriverEIOffset::Record::AttributeStrides);
@@ -79,8 +79,7 @@ constexpr DriverConstant kBindingConstants[] = {
     {Kind::Constant120, Value::Reserved13, 0, 0},
 };
 
-/// The word of the draw's value that `slot` selects. Each indirect command has two of these values in its own
-/// arguments.
+/// Returns where a vertex program finds the draw parameter that `slot` selects, such as the patches per instance.
 std::optional<uint32_t> vertexDrawValue(uint32_t slot, ConstantMapping mapping) {
     using Table = VertexDriverArgumentTable;
     constexpr uint32_t kPatchIndexSlot = 3, kControlPointSlot = 5;
@@ -183,7 +182,7 @@ constexpr DriverConstant ofCommand(Kind kind, std::optional<Value> changedBy, ui
     return moved({kind, changedBy, word, count, slotFactor}, kPerCommandRecord | commandWord);
 }
 
-/// The word of a member that the encoder's driver table and an indirect command's arguments both have.
+/// Expands to the member's word offsets in ComputeDriverArgumentTable and in IndirectKernelArguments.
 #define BOTH_WORDS(member, element) \
     WORD(ComputeDriverArgumentTable, member) + element, WORD(IndirectKernelArguments, member) + element
 
@@ -228,8 +227,7 @@ constexpr SamplerEntries userSampler(uint32_t slot) {
             entry(Samplers, borderColor + 1)};
 }
 
-/// The entry of a buffer slot. The slots after the application's are for the driver's buffers, which follow each other
-/// in the driver table.
+/// The DriverArgumentOffset of a buffer's address, which is in the driver's table from slot kUserTableBuffers on.
 template <uint32_t FirstDriverBuffer>
 constexpr uint32_t userBuffer(uint32_t slot) {
     return slot < kUserTableBuffers ? entry(Buffers, slot)
@@ -398,7 +396,7 @@ constexpr uint32_t noTexture(uint32_t, bool) {
     return entry(Textures, kNone);
 }
 
-/// A driver program's sampler has no border colour.
+/// The DriverArgumentOffsets for a driver program's sampler, which has no border colour.
 constexpr SamplerEntries driverSampler(uint32_t offset) {
     return {entry(Samplers, offset), entry(Samplers, kNone), entry(Samplers, 0)};
 }

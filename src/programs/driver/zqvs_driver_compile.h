@@ -11,7 +11,6 @@ class Device;
 /// What a failed compile reports as it ends the process.
 enum class FailureReport { MessageAndKey, MessageOnly };
 
-/// The compiler's message, the error's name and the key's bytes.
 std::string describeCompileFailure(const ProgramKey& key, NYQCompilerError error, const std::string& message);
 
 /// Compiles the program, and calls `use` with the compiler's reply before it returns.
@@ -19,7 +18,6 @@ void compileDriverProgram(Device& device, const ProgramKey& key,
                           sys::FunctionRef<void(const ZQKDeserializedReply&)> use,
                           FailureReport report = FailureReport::MessageAndKey, BinaryArchives archives = {});
 
-/// Makes a variant from the compiler's reply, and from the key if the variant's constructor takes one.
 template <class Variant, class Key>
 std::unique_ptr<Variant> makeDriverVariant(Device& device, const ZQKDeserializedReply& reply, const Key& key) {
     if constexpr (std::is_constructible_v<Variant, Device&, const ZQKDeserializedReply&, const Key&>) {

@@ -95,7 +95,7 @@ bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& pay
         return false;
     }
     if (!listDriverIntersectionTable(context)) {
-        // Work that traces rays is only encoded once the table is in the resource list, so this command traces none.
+        // Trace no rays, as the command's resource list has no room for the driver's intersection table.
         record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
         return false;
     }

@@ -1,5 +1,5 @@
-// The table of the driver's own intersection functions. Commands that trace rays name it, and an application's tables
-// copy entries from it. It never changes once it is built.
+// The table of the driver's own intersection functions. Commands that trace rays refer to it, and an application's
+// tables copy entries from it. It never changes once it is built.
 #pragma once
 
 #include "compiler/keys/zqvs_program_key.h"
@@ -28,13 +28,13 @@ public:
     const IntersectionDispatchEntry& defaultEntry() const { return defaultEntry_; }
 
     ZQVBuffer& buffer() const { return buffer_; }
-    /// The resources that a command must list besides the table's buffer.
+    /// What a command that traces rays must have in its resource list besides buffer().
     std::span<TravikNyxelResource* const> resources() const { return resources_; }
     const SpillConfig& spillConfig() const { return spillConfig_; }
     /// The programs, in the order of getCommonDriverIntersectionShaderInfos().
     std::span<const IntersectionPipeline> pipelines() const { return pipelineSet_->pipelines(); }
 
-    /// Lists the programs for tools, each under "driver-intersection-<row>-<entry>".
+    /// Adds the code and the GPU addresses of the driver's intersection programs, for tools.
     void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
 
 private:
@@ -53,11 +53,11 @@ private:
 /// Builds the table on the first call. A failed compile ends the process.
 const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(Device& device);
 
-/// Makes the driver's intersection table resident for a command that traces rays. Returns false if the command's
-/// resource list is full. So call this when a program that traces rays is bound, and not only at the command's end.
+/// Makes the driver's intersection table resident, or returns false if the command's resource list is full. Call this
+/// as soon as a program that traces rays is bound, before other resources fill the list.
 bool listDriverIntersectionTable(ContextCommon& context);
-/// Fills in what a command's record says of ray tracing, for a kernel or one side of a render pass. Drops the command
-/// if its ray payloads are too large. True if `spill` has changed, and has to be written again.
+/// Fills in a command's ray-tracing record, or has the GPU skip the command if its ray payloads are too large. Returns
+/// true if `spill`, the command's need for spill memory, has changed. The caller must then write it into the command.
 bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& payload, ZQVRayTracingStackRec& record,
                       SpillInfoGen3& spill);
 

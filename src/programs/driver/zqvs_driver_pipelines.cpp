@@ -26,11 +26,11 @@ std::unique_ptr<ComputePipeline> compileKernel(Device& device, const ProgramKey&
     return std::make_unique<ComputePipeline>(std::move(variant));
 }
 
-/// The kernels of one kind. A caller waits for no other compile than that of its own kernel.
+/// The driver's kernels of one kind, such as blits. Threads wait for each other only if they need the same kernel.
 template <size_t SlotCount>
 class KernelCache {
 public:
-    /// Keys with the same slot share a kernel. If `slot` is kNoSlot, each key has a kernel of its own.
+    /// Ignores `key` if the slot already has a kernel. With kNoSlot, each key has a kernel of its own.
     const ComputePipeline& findOrCreate(Device& device, const ProgramKey& key, size_t slot) {
         Kernel& kernel = slot < SlotCount ? slots_[slot] : kernelWithoutSlot(key);
         kernel.compiled.run([&] { kernel.pipeline = compileKernel(device, key); });

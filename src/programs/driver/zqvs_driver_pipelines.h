@@ -1,5 +1,4 @@
-// The driver's own kernels, as compute pipelines. Each is compiled on first use and lives as long as the device. A
-// failed compile ends the process.
+// The driver's kernels. Each is compiled on first use and lives as long as the device. A failed compile is fatal.
 #pragma once
 
 #include "compiler/keys/zqvs_driver_keys.h"
@@ -15,11 +14,10 @@ const ComputePipeline& findOrCreateBVHBuilderPipeline(Device& device, const BVHB
 const ComputePipeline& findOrCreateTensorBlitPipeline(Device& device, const TensorBlitProgramKey& key);
 
 const ComputePipeline& createComputeProgressMarkerDriverShaderIfNeeded(Device& device);
-// The patch and range kernels of indirect execution, which the classic and the newer interface share.
+// The kernels that execute indirect command buffers, for both generations of the programming interface.
 const ComputePipeline& getComputePatchExecutionShader(Device& device);
 const ComputePipeline& getComputeRangeExecutionShader(Device& device);
-/// Also makes the table for fast integer division if the kernel reads it. Ends the process if there is no memory for
-/// it.
+/// Returns the kernel that optimises threadgroup sizes, and makes the table for fast division if the kernel reads it.
 const ComputePipeline& createTGOptimizationDriverShaderAndBufferIfNeeded(Device& device);
 
 }  // namespace ZQV

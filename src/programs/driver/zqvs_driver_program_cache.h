@@ -1,5 +1,4 @@
-// The variants of one kind of driver program. However many threads ask for a key, it is compiled once, outside the
-// lock.
+// A cache for one kind of driver program. Each key is compiled only once, and the cache isn't locked meanwhile.
 #pragma once
 
 #include "platform/system/lock.h"
@@ -11,11 +10,10 @@
 
 namespace ZQV {
 
-/// The part of DriverProgramCache that doesn't depend on its template arguments.
 class DriverProgramCacheBase {
 public:
     struct Options {
-        /// The code of the trace event at a compile's start, if any. The event at its end has the next code.
+        /// The code of the trace event at a compile's start, if any. The event at its end has this code plus 1.
         std::optional<uint32_t> traceCode{};
         FailureReport report = FailureReport::MessageAndKey;
     };
@@ -23,12 +21,12 @@ public:
 protected:
     using Builder = std::function<std::unique_ptr<ProgramVariant>(const ZQKDeserializedReply&)>;
 
-    /// The program of one key. Entries never move. One whose compile has failed stays without a variant.
+    /// The program of one key. Entries never move in memory. If the compile fails, the entry stays without a variant.
     struct Entry {
-        /// Waits for the compile.
+        /// Waits if the program is still being compiled.
         ~Entry();
 
-        /// Null until the key is asked for. Empty when the compile is over.
+        /// Its wait() returns when the program's compile is over. Null before the first request for the program.
         Ref<sys::WorkGroup> group;
         std::unique_ptr<ProgramVariant> owner;
         std::atomic<const ProgramVariant*> variant = nullptr;
@@ -42,7 +40,7 @@ protected:
 
     DriverProgramCacheBase(Device& device, Options options) : device_(device), options_(options) {}
 
-    /// Call it with `lock_` held.
+    /// Call this with the cache's `lock_` held.
     static Claim getOrCreateVariantEntry(Entry& entry);
     void compileNow(const Claim& claim, const ProgramKey& key, BinaryArchives archives, const Builder& build) const;
     static bool compilesInBackground(const ProgramKey& key) {
@@ -88,16 +86,15 @@ public:
         if (claim.mustCompile) {
             startCompile(claim, std::make_shared<const Key>(key), archives, builderFor(key));
             if (compilesInBackground(key)) {
-                return nullptr;  // Even if the compile is over, so that the answer does not depend on timing.
+                return nullptr;  // Even if it is compiled by now: timing must not change what a first request gets.
             }
         }
         return static_cast<const Variant*>(claim.entry.variant.load(std::memory_order_acquire));
     }
 
-    /// Destroys the variants of these keys, unless `areInUse` says otherwise. The next request compiles them again.
-    /// `areInUse` is asked while no variant can be looked up, so a use must be announced before its look-up.
+    /// Destroys the keys' variants unless `areInUse()`, which must be true from a variant's look-up until its last use.
     void prune(std::span<const Key> keys, sys::FunctionRef<bool()> areInUse) {
-        std::vector<typename Entries::node_type> pruned;  // Destroyed without the lock, as that may wait.
+        std::vector<typename Entries::node_type> pruned;  // Destroyed after unlocking, as entries wait for compiles.
         const std::lock_guard guard(lock_);
         if (!areInUse()) {
             std::ranges::transform(keys, std::back_inserter(pruned),

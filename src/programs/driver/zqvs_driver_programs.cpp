@@ -53,7 +53,7 @@ const EndOfTileProgramVariant* secondVariantOf(const EndOfTileProgramVariant* ma
         return linked;
     }
     const EndOfTileProgramVariant* second = find();
-    // Uber programs are purged together, so only another uber program may point to one.
+    // All uber programs are deleted together. If only `second` is one, `main` would keep a dangling pointer to it.
     if (main && second && main->is_uber == second->is_uber) {
         main->secondVariant.store(second, std::memory_order_release);
     }

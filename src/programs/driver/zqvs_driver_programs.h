@@ -19,7 +19,7 @@ class EndOfTileProgramVariant;
 class SWEndOfTileProgramVariant;
 class TileDispatchVertexProgramVariant;
 
-/// The codes of the trace events at the start of each operation. The event at its end has the next code.
+/// The codes of the trace events at the start of a compile or look-up. The event at its end has the same code plus 1.
 enum class DriverProgramTrace : uint32_t {
     BackgroundObjectCompile = 544,
     EndOfTileCompile = 546,
@@ -47,7 +47,7 @@ private:
 
 void setupDriverProgramCaches(Device& device);
 
-// Before you ask for an uber program, add a use to its family (see PoolDecay), so that it isn't purged meanwhile.
+// Before you ask for an uber program, call UberVariants::addUse(), so that it isn't purged while you use it.
 const BackgroundObjectProgramVariant& findOrCreateDriverProgramVariant(Device& device,
                                                                        const BackgroundObjectProgramKey& key,
                                                                        BinaryArchives archives = {});
@@ -61,12 +61,12 @@ const BackgroundObjectProgramVariant* tryFindOrCreateDriverProgramVariant(Device
 struct EndOfTileVariants {
     const EndOfTileProgramVariant* main;
     const EndOfTileProgramVariant* second;  ///< For partial renders.
-    /// Whether one of the variants is an uber program. A use of it has then been added, which the caller's submission
-    /// must hold.
+    /// If true, UberVariants::addUse() has been called, so that the programs aren't purged. The caller must end this
+    /// use by an UberVariantUse, which its submission holds until the GPU is done.
     bool usesUber = false;
 };
 
-/// The key's own programs if they are ready; until then an uber program stands in. `tag` is for the trace.
+/// Returns the key's own programs, or an uber program in place of one that is still being compiled.
 EndOfTileVariants populateEndOfTileProgramVariants(Device& device, const EndOfTileProgramKey& key,
                                                    BinaryArchives archives = {}, uint64_t tag = 0);
 const SWEndOfTileProgramVariant& findOrCreateSWEndOfTileProgramVariant(Device& device, const EndOfTileProgramKey& key,

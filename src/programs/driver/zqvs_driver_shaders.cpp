@@ -41,7 +41,8 @@ std::unique_ptr<RenderPipeline> compileIndirectExecutionPipeline(Device& device,
     return std::make_unique<RenderPipeline>(device, std::move(variant));
 }
 
-/// Four tables of 1,024 routines, each one instruction that carries its own index and a return; then one more return.
+/// Returns four tables of routines that fragment programs call to synchronise with each other. Routine i of a table
+/// runs the table's instruction with the operand i, and returns.
 std::vector<uint8_t> fragmentSyncCode() {
     struct Table {
         uint16_t opcode;

@@ -1,4 +1,4 @@
-// The programs that a device gets in its deferred setup, because no render pass can do without them.
+// The driver's programs for render passes. A device compiles most of them in setupDeferred().
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
@@ -10,7 +10,8 @@
 
 namespace ZQV {
 
-/// The programs of the draw that makes the GPU wait for its depth stores, which works around an erratum.
+/// The programs of a hardware workaround: if a pass has sampled its own depth attachment, a draw at its end stalls the
+/// GPU before the depth is stored.
 struct DeviceUSCStateLoader {
     static constexpr auto kSlot = DeviceSlot::StateLoader;
 
@@ -27,26 +28,24 @@ struct DriverRenderObjects {
     std::unique_ptr<const ClearVisibilityVertexProgramVariant> clearVisibilityVertex;
     std::unique_ptr<const RenderPipeline> rateMapPatchPipeline;
 
-    /// A pipeline that is made with the first render encoder of the classic or of the newer interface.
     struct PipelineOnDemand {
         std::once_flag made;
         std::unique_ptr<const RenderPipeline> pipeline;
     };
-    // Each array has one pipeline for the classic interface, and one for the newer interface.
+    // Index 0 is for the older programming interface, and index 1 for the newer one.
     std::array<PipelineOnDemand, 2> execute_indirect_pipeline;
     std::array<PipelineOnDemand, 2> range_execution_pipeline;
 };
 
-/// The pipeline's vertex function prepares an indirect command buffer's command. IndirectPipelineNeeds covers its
-/// spills.
+/// The pipeline whose vertex function prepares the commands of an indirect command buffer.
 const RenderPipeline& getVDMPatchUpVariant(Device& device, bool newerInterface);
-/// The pipeline's vertex function reads from a buffer which commands to execute.
+/// The pipeline whose vertex function reads the range of commands to execute from a buffer.
 const RenderPipeline& getRangeExecutionVariant(Device& device, bool newerInterface);
 
 /// Fills DriverRenderObjects, and makes the kernel that optimises threadgroup sizes.
 void compileDriverShaders(Device& device);
 
-/// Code that fragment programs call to order their accesses. Only some render-target modes have it.
+/// Code that fragment programs call to synchronise with each other. Some devices don't need it.
 struct FragmentSyncLibrary {
     static constexpr auto kSlot = DeviceSlot::FragmentSyncLibrary;
 

@@ -12,11 +12,10 @@
 
 namespace ZQV {
 
-/// A table that commands bind. It never changes, since a command may run long after it was encoded. When functions need
-/// more stack, a new table is made.
+/// Never changes, since encoded commands use it: when an application's functions need more stack, a new table is made.
 struct EmulationTable {
     IntersectionEslData programs;
-    /// Programs name the table by intersectionTableHandle() of its address.
+    /// The table's entries. Programs refer to the table by intersectionTableHandle() of this buffer's GPU address.
     Ref<ZQVBuffer> buffer;
     /// The spill memory that a command needs when it binds the table.
     SpillConfig spill{};
@@ -30,10 +29,11 @@ public:
     /// Compiles every set of emulation programs. A failed compile ends the process.
     explicit IntersectionFunctionBuffersEmulationTableGen1(Device& device);
 
-    /// The table for programs that call functions of these groups, a mask like `ray_ifb_payload_variants`. It allows
-    /// for the stack of all functions that exist now, and lives as long as the device. Null without memory for it.
+    /// The table for programs that call the groups of intersection functions in the mask `groups`. It has stack for all
+    /// functions that exist now, and lives as long as the device. Null if there is no memory for it.
     const EmulationTable* tableFor(uint32_t groups);
-    /// Makes the group's programs allow for the stack of these functions of the application, which they call.
+    /// Gives the group's emulation programs enough stack to call an application's function. `callers[i]` is the group's
+    /// program i together with that function.
     void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers);
 
     const std::shared_ptr<const LinkedProgramVariant>& variant(uint32_t set, size_t index) const {
@@ -42,9 +42,9 @@ public:
 
 private:
     struct ProgramSet {
-        /// The emulation programs, with the largest stack sizes that any function has needed.
+        /// The emulation programs, with the largest stack sizes that an application's functions have needed.
         std::vector<IntersectionPipeline> programs;
-        /// Null until a command needs a table that allows for the stack sizes of `programs`.
+        /// Null until a command needs a table with the current stack sizes.
         const EmulationTable* table = nullptr;
     };
 

@@ -39,7 +39,7 @@ StatelessPSODynamicLibrary getStatelessPSODynamicLibrary(Device& device, const S
             return entry->second;
         }
     }
-    // If two threads have compiled the same library, both use the first. The other is destroyed without the lock.
+    // Declared before the guard: if another thread has stored the library, this copy is destroyed after unlocking.
     StatelessPSODynamicLibrary result;
     compileDriverProgram(
         device, key, [&](const ZQKDeserializedReply& reply) { result = libraryFrom(device, reply); },

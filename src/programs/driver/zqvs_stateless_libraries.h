@@ -8,7 +8,7 @@ namespace ZQV {
 
 struct StatelessPSODynamicLibrary {
     Ref<ZQVQ7TFamilyDynamicLibrary> library;
-    // The components of the render target that the function reads and writes.
+    // Masks of the colour components that the library reads from the render target, and writes to it.
     uint32_t inputComponents;
     uint32_t outputComponents;
 };

@@ -1,4 +1,4 @@
-// A binary archive. To fill it, the driver compiles a pipeline's functions as for the pipeline, which it doesn't make.
+// A binary archive. To fill it, the driver compiles a pipeline's functions without making the pipeline.
 #pragma once
 
 #include "platform/nyxel/binary_archive.h"

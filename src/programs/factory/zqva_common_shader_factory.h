@@ -18,11 +18,10 @@ public:
 
     using UserShaderFactory::UserShaderFactory;
 
-    /// Only an asynchronous request works from a copy of the descriptor. `done` is called once; for a synchronous
-    /// request or a refused descriptor, before this returns.
+    /// Calls `done` once; for a synchronous request or a refused descriptor, before this returns.
     void createComputePipeline_impl(const NYQComputePipelineDescriptor& descriptor, PipelineRequest request,
                                     std::function<void(ComputePipelineResult)> done) const;
-    /// For a render or a mesh descriptor.
+    /// `Descriptor` is the type of a render or a mesh pipeline's descriptor.
     template <class Descriptor>
     void createRenderPipeline_impl(const Descriptor& descriptor, PipelineRequest request,
                                    RenderPipelineHandler done) const;

@@ -81,6 +81,7 @@ BuiltVariant UserShaderFactory::acceptVariant(const StageTraits& traits, std::un
                                               const char* refusal) const {
     const bool stackTooLarge = exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack);
     const bool lacksIndirectState = supportIndirectCommandBuffers && !variant->esl_state.hasExecuteIndirectProgram();
+    // If the stack is too large as well, compute functions report only this error, and others only the stack.
     if (lacksIndirectState && (!stackTooLarge || traits.isCompute)) {
         return {.failure = kInternalCompilationError};
     }

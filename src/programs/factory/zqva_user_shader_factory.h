@@ -1,5 +1,4 @@
-// What all pipeline factories share: the one path from a stage's key to its cached variant, and the compiles of
-// functions and libraries that pipelines link against.
+// What all pipeline factories share: they find or compile stages, and the functions and libraries that these call.
 #pragma once
 
 #include "compiler/zqva_compiler.h"
@@ -24,7 +23,7 @@ inline constexpr char kPipelineFunctionObjectsQueue[] = "zqv.pipeline-function-o
 struct PipelineRequest {
     NYQPipelineOptions options = 0;
     bool wantsReflection = false;
-    /// Completions run on the global queue. For a synchronous request, they have run when the call returns.
+    /// If true, completion handlers run on the global queue. If false, they run before the requesting call returns.
     bool asynchronous = false;
     Ref<NYQBinaryArchive> destinationArchive{};
     /// Where to look the functions up, instead of compiling them. Only for synchronous requests.
@@ -34,7 +33,7 @@ struct PipelineRequest {
     bool has(NYQPipelineOptions option) const { return (options & option) != 0; }
 };
 
-/// Adds the option for compile statistics, if a tool has them recorded for every compile.
+/// Adds the option for compile statistics, if the process records them for every compile.
 PipelineRequest withEffectiveOptions(PipelineRequest request);
 
 template <class Pipeline, class Reflection>
@@ -55,7 +54,7 @@ struct BuiltVariant {
 
     std::unique_ptr<LinkedProgramVariant> variant{};
     const char* failure = nullptr;
-    /// Whether the next request for the same key should try again.
+    /// Whether a later request for the same key may succeed, and so should compile again.
     bool mayPass = false;
 };
 
@@ -71,31 +70,29 @@ struct VariantResult {
     std::shared_ptr<const Variant> as() const {
         return std::static_pointer_cast<const Variant>(variant);
     }
-    /// The variant, or null if there is none.
     template <class Variant>
     const Variant* get() const {
         return static_cast<const Variant*>(variant.get());
     }
 };
 
-/// One stage's request for a variant. Its references must be valid until the request's handler is destroyed, so let the
-/// handler own the descriptor and the libraries.
+/// Its references must be valid until the request's handler is destroyed, so let the handler own what they refer to.
 struct StageRequest {
     enum class Purpose {
         Pipeline,
-        // Compiles a function only to learn its varyings: without reflection, a task or the request's archives.
+        /// Compiles a mesh function only to learn its varyings.
         MeshAnalysis,
-        /// Like MeshAnalysis, but also ignores the descriptor's archives, script and linked functions.
+        /// Compiles a vertex function only to learn its varyings, without any archives and linked functions.
         VertexAnalysis,
     };
 
     const StageTraits& traits;
-    /// Owned by the descriptor's function.
+    /// The cache of the function's variants, which the function owns.
     ProgramCache& program;
     std::shared_ptr<StageProgramKey> key;
     const NYQPipelineDescriptor& descriptor;
     NYQStageView stage;
-    /// Only called if the function has to be compiled.
+    /// Describes vertex attributes or kernel inputs to the compiler. Only called if `program` lacks the variant.
     std::function<NYQData()> pipelineScript;
     /// Makes a variant from the compiler's reply. Its last step must be acceptVariant().
     std::function<BuiltVariant(const ZQKDeserializedReply&, VariantOptions)> buildVariant;
@@ -106,8 +103,8 @@ struct StageRequest {
     bool allowsVIRNTInterfaces = true;
 };
 
-/// The new error's code is 2 for a fatal error or NoError, 3 for a compilation error, 4 for a time-out, and 5 for
-/// anything else.
+/// Pass NoError if not the compiler but the driver refuses. The returned error's code is 2 for that and for a fatal
+/// error, 3 for a compilation error, 4 for a time-out, or else 5.
 Ref<NYQError> errorForCompilerError(NYQCompilerError error, std::string message);
 
 inline Ref<NYQError> errorForRefusal(std::string message) {
@@ -119,7 +116,6 @@ class UserShaderFactory {
 public:
     using VariantHandler = std::function<void(VariantResult&&)>;
     using DynamicLibraryHandler = std::function<void(Ref<NYQDynamicLibrary>, Ref<NYQError>)>;
-    /// Gets an empty error on success.
     using ErrorHandler = std::function<void(Ref<NYQError>)>;
 
     UserShaderFactory(Device& device, const Compiler& compiler, bool useVIRNTInterfaces)
@@ -127,8 +123,7 @@ public:
     UserShaderFactory(const UserShaderFactory& other, bool useVIRNTInterfaces)
         : UserShaderFactory(other.device, other.compiler, useVIRNTInterfaces) {}
 
-    /// The driver's part of a function, which lives as long as the function. The first call makes it, and `prepare`
-    /// sees it before any other thread does.
+    /// Returns the object in which the function keeps its variants. If that is new, first calls `prepare` with it.
     template <class Holder>
     Ref<Holder> programOf(NYQFunction& function, std::function<void(Holder&)> prepare = {}) const {
         if (auto* holder = dynamic_cast<Holder*>(_NYQFunction::of(function).keptVendorPrivate())) {
@@ -149,14 +144,14 @@ public:
         return fresh;
     }
 
-    /// The libraries that a stage and its linked functions need, the preloaded ones first. Nothing after an error.
+    /// The dynamic libraries of a stage and its linked functions, with preloaded ones first. std::nullopt on error.
     std::optional<DynamicLibraryList> loadDynamicLibrariesForFunctions(const NYQStageView& stage,
                                                                        Ref<NYQError>* error) const;
 
     /// Adds the device's and the options' compile switches to those of a descriptor.
     _ZQKCommonContextStateZQP compileSwitches(_ZQKCommonContextStateZQP switches, NYQPipelineOptions options) const;
 
-    /// Fills in what the keys of fragment, tile and compute functions take from their descriptors in the same way.
+    /// Fills in the members that the program keys of fragment, tile and compute functions have in common.
     void fillStageKey(auto& key, const NYQPipelineDescriptor& descriptor, const NYQStageView& stage,
                       const NYQCompilerOptions& compilerOptions, NYQPipelineOptions options) const {
         const bool mayLinkBinary = mayLinkBinaryFunctions(stage);
@@ -167,28 +162,26 @@ public:
         key.non_reflection_pipeline_options = options & kNonReflectionOptions;
     }
 
-    /// Finds the variant in the stage's cache, or has it compiled. `done` is called once; for a synchronous request,
-    /// before this returns.
+    /// Finds or compiles the stage's variant. Calls `done` once; for a synchronous request, before this returns.
     void resolveVariant(StageRequest stage, const PipelineRequest& request, VariantHandler done) const;
 
-    /// For the driver's own object programs: synchronous, without reflection, and a failure is never tried again.
+    /// Finds or compiles one of the driver's own object-stage programs. A failed compile is never tried again.
     VariantResult resolveDriverVariant(ProgramCache& program, const ProgramKey& key,
                                        sys::FunctionRef<BuiltVariant(const ZQKDeserializedReply&)> buildVariant) const;
 
     /// The last step of `buildVariant`: refuses a variant that cannot run, and records the use of one that can.
-    /// `usage` is what the stage reports besides its compile, and `refusal` a fault that only the stage can see.
+    /// `usage` names the program's features for telemetry. `refusal` is an error that the stage has found, or null.
     BuiltVariant acceptVariant(const StageTraits& traits, std::unique_ptr<LinkedProgramVariant> variant,
                                bool supportIndirectCommandBuffers, UsageWords usage,
                                const char* refusal = nullptr) const;
 
-    /// The sets of the intersection functions that were compiled with a stage, in the order of its linked functions.
-    /// Only for a reply without an error.
+    /// Makes the variants of the stage's linked intersection functions, in their order, from the compiler's replies.
     std::variant<IntersectionVariantSets, CompileFailure> createVirLinkedIntersectionVariantSets(
         const ZQKReplyArray& replies, const StageRequest& stage, NYQPipelineOptions options,
         const CompileFunctionReplyMetadata& metadata) const;
 
     /// Compiles a visible or an intersection function on its own, so that pipelines can link it as a binary function.
-    /// The options are the descriptor's. With `archiveOnly`, a visible function does not keep its code.
+    /// Uses `descriptor`'s pipeline options, not `request`'s. With `archiveOnly`, a visible function is only archived.
     void compileBinaryFunction(const Ref<NYQFunction>& function, const NYQFunctionDescriptor& descriptor,
                                const PipelineRequest& request, bool archiveOnly, ErrorHandler done) const;
 
@@ -215,7 +208,7 @@ private:
                                                        NYQFunctionDescriptor descriptor, const PipelineRequest& request,
                                                        ErrorHandler done) const;
 
-    /// The lock for filling the function's vendor-private slot. All devices' factories share it.
+    /// The lock for setting the function's vendorPrivate(). All devices' factories share it.
     static sys::UnfairLock& slotLockOf(const NYQFunction& function);
 };
 

@@ -7,7 +7,7 @@ namespace {
 
 using Reflection = NYQFunctionReflectionInternal;
 
-/// Reflection gives every member eight bytes.
+/// Every member of an argument buffer takes eight bytes.
 constexpr uint64_t kMemberBytes = 8;
 
 NYQMemberType typeOf(Reflection::ArgumentType type) {

@@ -76,7 +76,7 @@ void fillCompilePerformanceStatisticsDictionary(NYQStatistics& dictionary, const
         return;
     }
     if (addCompileTimes(dictionary, metadata.compileTimeStatistics)) {
-        // An asynchronous request's time includes its wait in the service's queue.
+        // Not known for an asynchronous request, as its time includes the wait in the compiler service's queue.
         dictionary.set(NYQCompileTimeStatisticsKeyNYQCompilerService,
                        asynchronous ? NYQStatistics::Value(kNotKnown) : metadata.compileTime);
     }

@@ -21,23 +21,24 @@ bool addCompileTimes(NYQStatistics& dictionary, const NYQData& compileTimeStatis
 void fillCompilePerformanceStatisticsDictionary(NYQStatistics& dictionary, const CompileFunctionReplyMetadata& metadata,
                                                 const std::string& functionName, bool asynchronous);
 
-/// For each buffer slot up to the last that is used: "unused", "promoted" into registers, or "not promoted".
+/// For each buffer slot up to the last that is used: "unused", "not promoted", or "promoted" if the buffer's contents
+/// are loaded into registers before the program runs.
 std::vector<std::string> getPrefetchInfo(const ProgramVariant& variant);
 
-/// The variant's figures, with its prefetch report under `prefetchKey` and the compile's statistics if there are any.
+/// The variant's performance statistics, getPrefetchInfo() under `prefetchKey`, and `compileTimeStatistics`, if any.
 Ref<NYQStatistics> createPerformanceStatisticsDictionary(const ProgramVariant& variant, std::string_view prefetchKey,
                                                          Ref<NYQStatistics> compileTimeStatistics);
 
 /// Adds the variant's numbers of instructions and temporary registers.
 void addVariantFigures(NYQStatistics& compileTimeStatistics, const ProgramVariant& variant);
 
-/// Enters a compute or a tile pipeline into the framework's record. Only a synchronous creation has a total time.
+/// Adds a compute or a tile pipeline to the framework's compile statistics; if synchronous, with the time it took.
 void recordSingleStageStatistics(const Ref<NYQStatistics>& statistics, bool asynchronous, sys::Duration startTime);
 
 /// Adds those of the variant's constant samplers that the reflection does not list yet.
 void setConstantSamplerIdentifiersOnReflection(NYQPipelineReflection& reflection, const ProgramVariant& variant);
 
-/// Gives the reflection of a compute or a tile pipeline its options, and the figures and samplers that they ask for.
+/// Adds the options to a compute or tile pipeline's reflection, with the statistics and samplers that they ask for.
 void describeSingleStage(NYQPipelineReflection& reflection, NYQPipelineOptions options, const ProgramVariant& variant,
                          std::string_view prefetchKey, Ref<NYQStatistics> compileTimeStatistics);
 

@@ -1,4 +1,4 @@
-// From a compute pipeline's descriptor to its key, its variant and the linked pipeline.
+// Creates compute pipelines: derives a key from the descriptor, gets the key's variant, and links the pipeline.
 
 #include "device/zqvs_device.h"
 #include "programs/driver/zqvs_divide_table.h"

@@ -39,8 +39,6 @@ UserIntersectionProgram::Lookup findVariantSetEntry(UserIntersectionProgram& pro
 
 }  // namespace
 
-// Dynamic libraries and visible functions.
-
 DynamicLibraryKey UserShaderFactory::libraryKey(const NYQCompilerOptions& driverCompilerOptions,
                                                 NYQPipelineOptions options) const {
     return DynamicLibraryKey(compileSwitches(descriptorSwitches(driverCompilerOptions, true), 0), options);
@@ -109,8 +107,6 @@ bool UserShaderFactory::createDynamicLibraryForFunction(NYQFunction& function, c
     return true;
 }
 
-// Intersection functions.
-
 void UserShaderFactory::createBinaryLinkedIntersectionProgramVariants(const Ref<NYQFunction>& function,
                                                                       NYQFunctionDescriptor descriptor,
                                                                       const PipelineRequest& request,
@@ -170,7 +166,7 @@ std::variant<IntersectionVariantSets, CompileFailure> UserShaderFactory::createV
             }
             ZQKReplyArray members;
             if (const auto image = replies.memberWithName(function->name()); !image || !members.deserialize(*image)) {
-                // Not stored as the function's own failure, since only this reply is damaged.
+                // Don't store this failure with the function, as only this reply of the compiler is damaged.
                 return internalFailure;
             }
             const auto holder = programOf<ZQVQ7TFamilyIntersectionProgram>(*function);

@@ -1,12 +1,6 @@
-// How a pipeline is made, in the order of the steps:
-//
-// 1. Derive a key for each stage from the descriptor.
-// 2. Look it up among the function's variants, or have it compiled (UserShaderFactory::resolveVariant).
-// 3. Link the variants with their libraries and functions.
-//
-// Each kind of pipeline has a class for them (ComputeCreation, TileCreation, RenderCreation) with the members
-// `prepare`, which checks the descriptor, `createVariants` for steps 1 and 2, and `constructPipeline` for step 3.
-// createPipeline() calls them, and deliverPipeline() hands out the result.
+// How pipelines are made. Each kind has a class (ComputeCreation, TileCreation, RenderCreation) with three members,
+// which createPipeline() calls in turn: `prepare` checks the descriptor, `createVariants` derives each stage's key and
+// finds or compiles the key's variant, and `constructPipeline` links the variants with their libraries and functions.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -18,15 +12,13 @@
 
 namespace ZQV {
 
-/// A pipeline creation that is under way. For a synchronous request, `Descriptor` is a reference to the caller's
-/// descriptor.
+/// For a synchronous request, `Descriptor` is a reference to the caller's descriptor.
 template <class Creation, class Descriptor, class Handler>
 struct PendingCreation {
     PendingCreation(const UserShaderFactory& factory, Descriptor& original, PipelineRequest request, Handler done)
         : descriptor(original), done(std::move(done)), creation(factory, descriptor, std::move(request)) {}
 
-    /// The first member, and so destroyed last: its functions may be all that keeps the device alive, which the
-    /// variants need.
+    /// The first member, to be destroyed last: its functions may be all that keeps the device alive.
     Descriptor descriptor;
     const Handler done;
     Creation creation;
@@ -65,7 +57,7 @@ public:
 protected:
     using Holder = ZQVQ7TFamilyComputeOrFragmentOrTileProgram;
 
-    /// The `prepare` step. `program` is the function's cache for this kind of stage.
+    /// Checks the descriptor, and loads dynamic libraries. `program` selects one of the function's variant caches.
     Ref<NYQError> prepareStage(const NYQStageView& stage, auto Holder::* program) {
         if (NYQRefusal refusal = validateDescriptor(descriptor_, device_.object)) {
             return errorForRefusal(*std::move(refusal));
@@ -87,7 +79,7 @@ protected:
     ProgramCache* program_ = nullptr;  ///< The descriptor's function owns it.
 };
 
-/// Only compiles the function, for the archive. No pipeline is made.
+/// Compiles the descriptor's function into the archive, without making a pipeline.
 template <class Creation>
 Ref<NYQError> addSingleStageFunction(const UserShaderFactory& factory, const auto& descriptor,
                                      NYQPipelineOptions options, Ref<NYQBinaryArchive> archive) {
@@ -101,7 +93,6 @@ Ref<NYQError> addSingleStageFunction(const UserShaderFactory& factory, const aut
     return error;
 }
 
-/// Returns the pipeline of a synchronous request to the application.
 template <class Pipeline, class Reflection>
 Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflection> result, Ref<Reflection>* reflection,
                               Ref<NYQError>* error) {
@@ -113,8 +104,7 @@ Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflectio
     return result.pipeline;
 }
 
-/// The `done` of an asynchronous request, which keeps the device alive. The application's handler never runs inside the
-/// call that it was given to, not even for a descriptor that is refused at once.
+/// Returns a `done` for createPipeline() that keeps the device alive, and calls `handler` on a queue, never at once.
 template <class Handler>
 auto deliverPipelineLater(Device& device, Handler handler) {
     return [&device, object = Ref(&device.object), handler = sys::callLater(std::move(handler))](auto result) {

@@ -10,12 +10,11 @@ namespace ZQV {
 
 class ReflectionCache {
 public:
-    /// Replaces the reflection bits of a compile's options: by none if the stored reflection has all that they ask for,
-    /// and otherwise by all that was ever asked for, since the new reflection replaces the stored one.
+    /// Returns `options` without their reflection bits if the stored reflection covers these. Otherwise, adds the
+    /// reflection bits of earlier calls, since the compile's reflection will replace the stored one.
     NYQPipelineOptions getOrCreateCompileOptions(NYQPipelineOptions options, const ReflectionKey& key);
 
-    /// Stores the reflection from a compile with these options. `data` is null after a failure: the next compile then
-    /// asks again.
+    /// Stores the reflection from a compile with these options. If that failed, pass null: the next compile asks again.
     void signalPending(NYQPipelineOptions options, NYQData data, const ReflectionKey& key);
 
     NYQData getReflectionData(const ReflectionKey& key);

@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// The codes of the trace events at the start of a compile. The event at its end has the next code.
+/// The codes of the trace events at the start of a compile. The event at its end has the same code plus 1.
 enum class CompileTraceCode : uint32_t {
     Vertex = 0x80,
     Fragment = 0xC0,
@@ -22,20 +22,17 @@ enum class CompileTraceCode : uint32_t {
 
 struct StageTraits {
     CompileTraceCode traceCode;
-    /// The type of function in an archive. A fragment function that serves as a tile function is compiled as a kernel.
+    /// The type that archives record for the stage's functions. Tile functions are compiled as kernels.
     NYQFunctionType functionType;
     Usage compileUsage;
     const char* stackMessage;
     /// The error for a function that indirect command buffers cannot run. Null for a stage that they never run.
     const char* indirectMessage;
-    /// Whether to refuse a reply with a load-shader step of its own, which no application's function has.
+    /// Whether a compiler reply with load-shader metadata is an error: only fragment and tile functions have such data.
     bool refusesLoadShaderMetadata = true;
-    /// Whether the descriptor's pipeline library and time-out apply.
+    /// Whether compiles for this stage use the pipeline library and the time-out of the pipeline descriptor.
     bool usesPipelineLibrary = true;
-    /// A trace shows all compiles for the stage as asynchronous.
     bool tracedAsAsynchronous = false;
-    /// Whether the stage's special buffers have a kernel's bind points. If a function's stack is too large and indirect
-    /// command buffers cannot run it either, only the latter is reported.
     bool isCompute = false;
 };
 

@@ -58,7 +58,7 @@ ProgramCache::Entry ProgramCache::consolidate(Entry entry, const ProgramKey& key
         return entry;
     }
     Entry& slot = *place;
-    // Replace a failed entry, but look again if a retry has replaced it during the wait.
+    // Replace the cached entry only if its compile has failed and no retry has replaced it in the meantime.
     for (Entry failed; slot != failed;) {
         const Entry cached = slot;
         guard.unlock();

@@ -1,5 +1,4 @@
-// The variants that have been compiled from one function for one stage. However many threads ask for a key, it is
-// compiled once; the lock is never held across a compile or a wait.
+// A function's variants for one stage. Each key is compiled once, and the lock never held across a compile or a wait.
 #pragma once
 
 #include "platform/compiler_service/backend.h"
@@ -12,8 +11,8 @@
 
 namespace ZQV {
 
-/// One compile and its outcome, which is written once, before `ve_group` becomes empty. A retry gets a new entry, so
-/// every request sees the result of the compile that it has waited for.
+/// One compile and its outcome, which is written once, before a wait for `ve_group` returns. A retry gets a new entry,
+/// so every request sees the result of the compile that it has waited for.
 struct ProgramVariantEntry {
     const Ref<sys::WorkGroup> ve_group = makeRef<sys::WorkGroup>();
     std::shared_ptr<const LinkedProgramVariant> variant;
@@ -22,38 +21,34 @@ struct ProgramVariantEntry {
     NYQData pipeline_archiver_id;
     /// The compile has failed, but a later request should try again.
     std::atomic<bool> needsReattempt = false;
-    /// The entry serves one request, and is not in the cache.
+    /// The entry serves one request, and is not in the cache until consolidate() adds it.
     bool candidate_entry = false;
-    /// The entry is one thread's alias of a shared entry. See remember().
+    /// The entry is one thread's alias of a cached entry, which the thread finds without the cache's lock.
     bool isThreadsOwn = false;
 };
 
-/// The part of the class template Program that does not depend on the type of its keys.
 class ProgramCache : public NYQObject {
 public:
     using Entry = std::shared_ptr<ProgramVariantEntry>;
 
     struct Claim {
         Entry entry;
-        /// Whether the entry is new. The caller must then compile, fill the entry and leave its group.
+        /// Whether the entry is new. The caller must then compile, fill the entry and leave its `ve_group`.
         bool created;
     };
 
     Claim getOrCreateVariantEntry(const ProgramKey& key, NYQPipelineOptions options, bool forceUncached);
 
-    /// Stores an alias of a finished entry for the calling thread, which then finds the variant without the lock, and
-    /// without a reference count that other threads write to.
+    /// Stores an alias of a finished entry for the calling thread, to spare it the lock and a shared reference count.
     void remember(const ProgramKey& key, const Entry& entry);
 
-    /// Adds a finished entry that is not in the cache yet. Returns the entry to use: an earlier one, if the cache has a
-    /// variant for the key already. This may wait for that variant's compile.
+    /// Adds a finished entry, or waits for the key's earlier one and returns that instead if it has a variant.
     Entry consolidate(Entry entry, const ProgramKey& key);
 
     ReflectionCache reflections;
 
 private:
-    /// The cache's place for the key, which is empty for a new key and never moves. Null for a key that equals no
-    /// other, and so is not cached.
+    /// The key's place in the cache, which never moves. Null if the program has linked code, and so is not shared.
     virtual Entry* slotFor(const ProgramKey& key) = 0;
     // findOwn() and keepOwn() access the calling thread's aliases of cache entries.
     virtual Entry findOwn(const ProgramKey& key) = 0;
@@ -85,8 +80,6 @@ class Program final : public ProgramCache {
     Variants variants_;
     sys::PerThread<Variants> ownVariants_;
 };
-
-// What a function's vendor-private slot holds.
 
 using ZQVQ7TFamilyVertexProgram = Program<VertexProgramKey>;
 using ZQVQ7TFamilyObjectProgram = Program<ObjectProgramKey>;

@@ -1,5 +1,4 @@
-// The request that every stage makes for its variant: claim the cache entry; compile or look up, or only complete the
-// reflection; wait for the entry; hand its outcome on.
+// A stage's request for its variant, which comes from the function's cache, the compiler or an archive.
 
 #include "compiler/keys/zqvs_vertex_format.h"
 #include "compiler/remap/zqvs_binding_remap.h"
@@ -74,7 +73,7 @@ private:
     ReflectionCache& reflections() const { return stage_.program.reflections; }
     const ReflectionKey& reflectionKey() const { return stage_.key->compilerOptionsHash; }
 
-    /// A reference for callbacks to hold. Null for a synchronous request, which outlives its callbacks.
+    /// Callbacks hold this to keep the request alive. Null for a synchronous request, which outlives its callbacks.
     std::shared_ptr<VariantRequest> keeper() { return weak_from_this().lock(); }
 
     void reflectAndAwaitEntry() {
@@ -93,7 +92,7 @@ private:
 
     void awaitEntry() {
         if (request_.asynchronous) {
-            // handOn() may release the entry before notify() returns.
+            // Hold the group, since handOn() may release the entry before notify() returns.
             const Ref<sys::WorkGroup> group = entry_->ve_group;
             group->notify(sys::WorkQueue::global(), [this, keeper = keeper()] { handOn(); });
         } else {
@@ -115,7 +114,7 @@ private:
         done_(std::move(result));
     }
 
-    /// Asks for all the reflection that recordReflection() will mark as stored, and not only for this caller's part.
+    /// Asks for all the reflection that recordReflection() will mark as stored, even if this request needs less.
     NYQPipelineOptions serviceOptions() const {
         const bool callerReflects = (request_.options & Option::kReflectionMask) != 0;
         return request_.options | kBasicReflection | neededReflection() |
@@ -147,7 +146,7 @@ private:
         return request;
     }
 
-    /// Whether the request fails if no archive or cache has the function. A later request may be allowed to compile it.
+    /// Whether the request fails if no archive or cache has the function.
     bool failsOnMiss() const {
         const NYQPipelineLibrary& library = stage_.descriptor.pipelineLibrary;
         return (stage_.traits.usesPipelineLibrary && library.pipelineCache && library.disableRunTimeCompilation) ||
@@ -284,8 +283,7 @@ private:
                                            .debugInstrumentationData = metadata.debugInstrumentationData});
     }
 
-    /// Must be the first member, to be destroyed last: it owns the descriptor of an asynchronous request, whose
-    /// function may be the last to hold the device.
+    /// Must be the first member, to be destroyed last: it may own the last reference to the device.
     const UserShaderFactory::VariantHandler done_;
     const UserShaderFactory& factory_;
     const StageRequest stage_;

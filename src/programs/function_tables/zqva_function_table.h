@@ -1,5 +1,4 @@
-// What visible and intersection function tables share: 31 buffer slots, an index in one of the device's tables, and
-// their entry in the set of the pipeline that made them.
+// The base of visible and intersection function tables: their buffer slots, their resource index and their pipeline.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -11,7 +10,7 @@
 
 namespace ZQV {
 
-/// The value of a buffer slot to which nothing is bound.
+/// Not an address, but a marker for the buffer slots of a function table to which nothing is bound.
 inline constexpr GpuAddress kUnboundTableBuffer = 0x1166BB00;
 
 using TableBufferSlots = std::array<GpuAddress, NYQFunctionTable::kBufferSlots>;
@@ -44,7 +43,7 @@ protected:
         }
     }
 
-    /// Takes an index in `pool`, whose entry then names this table. 0 lets the pool choose. False without memory.
+    /// Writes uniqueIdentifier() to entry `index` of `pool`. For 0, the pool chooses the entry. False without memory.
     bool publishIn(Mempool& pool, uint32_t index) {
         index_ = Mempool::RangeAllocation(pool, 1, index);
         if (index_) {
@@ -64,7 +63,7 @@ protected:
     FunctionTableStage stage_ = FunctionTableStage::Compute;
 
 private:
-    Ref<NYQObject> _pipelineState;  ///< Empty in a clone.
+    Ref<NYQObject> _pipelineState;  ///< Keeps `set_` alive. Both are null in a table that clone() made.
     FunctionTableSet<Table>* set_ = nullptr;
     Mempool::RangeAllocation index_;
 };

@@ -15,7 +15,7 @@ using RaytracingConstantsCommon::DriverIntersectionFunction;
 constexpr DriverIntersectionFunction kOpaqueTriangleFunction{2};
 constexpr DriverIntersectionFunction kOpaqueCurveFunction{3};
 
-/// The column of the driver's intersection table that holds the functions for this signature.
+/// The column of the driver's intersection function table with the functions for this signature.
 uint32_t driverColumnOf(NYQIntersectionFunctionSignature signature) {
     const bool multiLevel = signature & NYQIntersectionFunctionSignatureMaxLevels;
     if (signature & NYQIntersectionFunctionSignatureInstanceMotion) {

@@ -1,5 +1,5 @@
-// An application's table of intersection functions. A slot has a dispatch entry for each way that a ray can reach its
-// function. The table has its own copy of each function's pipeline set, whose programs load this table's buffers.
+// An application's table of intersection functions. A slot has a dispatch entry for each compiled variant of its
+// function. Each table has its own state-load programs, which load the table's buffers before a function runs.
 #pragma once
 
 #include "hardware/shader/zqvs_dispatch_entry.h"
@@ -30,13 +30,13 @@ public:
     using Table = ZQVQ7TFamilyUserIntersectionFunctionTable;
     using Slot = std::array<IntersectionDispatchEntry, RaytracingConstantsCommon::kDriverTableEntriesPerRecord>;
 
-    /// The GPU addresses a table's slots with 32 bits.
+    /// The GPU computes the offset of a slot in 32 bits.
     static constexpr uint64_t kMostSlots = UINT32_MAX / sizeof(Slot);
 
     static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint64_t slotCount,
                              std::span<const std::shared_ptr<IntersectionPipelineSet>> pipelineSets,
                              uint32_t resourceIndex, FunctionTableStage stage);
-    /// A copy with the same index in `pool` and the same buffer slots, but with state-load programs of its own.
+    /// A copy at the same index of `pool`. It shares the buffer slots, but has state-load programs of its own.
     Ref<Table> clone(Mempool& pool, StateLoaderProgramsTracker* tracker) const;
 
     ZQVQ7TFamilyUserIntersectionFunctionTable();
@@ -70,11 +70,12 @@ private:
     void recordPrograms(StateLoaderProgramsTracker& tracker) const;
 
     HeapAllocation memory_;
-    /// Guards the functions, since an encoder may clone the table on another thread.
+    /// Guards `slots_` and `userFunctions_`, since an encoder may clone the table on another thread.
     mutable sys::UnfairLock functionsLock_;
     std::span<Slot> slots_;
     Ref<ZQVBuffer> bufferBlock_;
-    /// The intersection functions, by the value of their handles. Null for one that is only called through buffers.
+    /// The pipeline's intersection functions, each at its ZQVQ7TFamilyFunctionHandle::value. Null for those that can't
+    /// be in a table, as programs call them through intersection function buffers.
     std::vector<std::unique_ptr<IntersectionPipelineSet>> pipelineSets_;
     /// For each slot with a function of the application, its index in `pipelineSets_`.
     std::vector<std::optional<uint32_t>> userFunctions_;

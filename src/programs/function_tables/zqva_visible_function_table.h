@@ -20,8 +20,7 @@ public:
 
     static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint64_t functionCount,
                              uint32_t resourceIndex, FunctionTableStage stage);
-    /// A copy with the same index in `pool`, which belongs to no pipeline. `handles` replace the functions that they
-    /// list.
+    /// A copy at the same index of `pool`, with each function replaced by the one that `handles` has for its address.
     Ref<Table> clone(Mempool& pool, const CloneHandleMap& handles) const;
 
     void setFunction(const NYQFunctionHandle* function, uint32_t index) override;

@@ -27,7 +27,7 @@ ClonedFunctionTables::ClonedFunctionTables(Device& device, std::span<const uint6
 }
 
 ClonedFunctionTables::~ClonedFunctionTables() {
-    // The pool's buffer needs the device, which the tables may be the last to hold. So the pool goes first.
+    // Free the heap before the tables: it needs the device, to which they may hold the last reference.
     heap_.reset();
 }
 

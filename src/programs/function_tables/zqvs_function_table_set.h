@@ -41,7 +41,7 @@ public:
         const std::lock_guard guard(lock_);
         tables_.insert_or_assign(index, WeakRef<Table>(&table));
     }
-    /// Called by a table's destructor. A newer table may have the same index, and stays.
+    /// Called by a table's destructor. Does nothing if a newer table has taken the index.
     void remove(uint32_t index) {
         const std::lock_guard guard(lock_);
         if (const auto entry = tables_.find(index); entry != tables_.end() && entry->second.expired()) {
@@ -64,15 +64,15 @@ private:
     std::map<uint32_t, WeakRef<Table>> tables_;
 };
 
-/// Copies of a pipeline's tables, with the originals' indices in a pool of their own. An encoder binds that pool
-/// instead of the device's.
+/// Copies of a pipeline's function tables, which call copies of its functions. They have the originals' indices, so an
+/// encoder can bind heap() in place of the device's Mempool.
 class ClonedFunctionTables final : public NYQObject {
 public:
     ClonedFunctionTables(Device& device, std::span<const uint64_t> indices);
     ~ClonedFunctionTables() override;
 
     Mempool& heap() const { return *heap_; }
-    /// Makes resident what the intersection tables use. `objects` may be null.
+    /// Adds to both lists the memory that the intersection function tables use. `objects` may be null.
     void bindResources(NYQResourceList* objects, TravikResourceList* kernelList) const;
 
     std::vector<Ref<NYQResource>> tables;
@@ -81,7 +81,7 @@ private:
     std::unique_ptr<Mempool> heap_;
 };
 
-/// The new handle for each function, by its value in the old tables.
+/// For a copy of a pipeline: the handles of its visible functions, by the functions' addresses in the original.
 using CloneHandleMap = std::unordered_map<uint64_t, Ref<NYQFunctionHandle>>;
 
 /// The function tables of a pipeline, and of those that are derived from it.
@@ -96,13 +96,12 @@ public:
                                                            std::span<const std::shared_ptr<IntersectionPipelineSet>>,
                                                            FunctionTableStage stage);
 
-    /// Copies the visible tables of `source` for a copy of its render pipeline. The result owns them. `handleMaps` are
-    /// for the vertex, fragment and tile stages; other stages' tables are not copied.
+    /// Copies the vertex, fragment and tile stages' tables. The result owns the copies. `handleMaps` are per stage.
     Ref<ClonedFunctionTables> cloneVisibleTablesOf(Device& device, const PipelineFunctionTables& source,
                                                    std::span<const CloneHandleMap, 3> handleMaps);
 
-    /// Copies the intersection tables for one command, with state-load programs of their own, and makes resident what
-    /// they use. `objects` keeps the result alive for the command. `objects` and `tracker` may be null.
+    /// Copies the intersection tables for one command, and adds the memory that they use to both lists. `objects` also
+    /// keeps the copies alive. It and `tracker` may be null.
     Ref<ClonedFunctionTables> cloneIFTs(Device& device, StateLoaderProgramsTracker* tracker, NYQResourceList* objects,
                                         TravikResourceList* kernelList) const;
 

@@ -1,4 +1,4 @@
-// The newer interface's wrapper of a function that has been compiled on its own.
+// The NYQ4 interface's wrapper of a function that has been compiled on its own.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -13,13 +13,13 @@ struct ZQVQ7TFamilyIntersectionProgram;
 
 class ZQVQ7TFamilyBinaryFunction final : public NYQ4BinaryFunction {
 public:
-    /// The function that `binary` wraps. Null if that is null, or wraps only a library or a program.
+    /// The function that `binary` wraps. Null if `binary` is null, or wraps only a library or a program.
     static NYQFunction* functionOf(const NYQ4BinaryFunction* binary) {
         return binary ? static_cast<const ZQVQ7TFamilyBinaryFunction*>(binary)->_function.get() : nullptr;
     }
 
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithFunction(NYQFunction& function);
-    // Wraps a function of which the framework has kept only the compiled code. Empty without a library.
+    // Wraps a function of which the Nyxel framework has kept only the compiled code. Null if `library` is null.
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithDynamicLibrary(Ref<NYQDynamicLibrary> library);
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithIntersectionProgram(Ref<ZQVQ7TFamilyIntersectionProgram> program);
 
@@ -36,8 +36,8 @@ private:
     Ref<NYQDebugInstrumentationData> _debugInstrumentationData;
 };
 
-/// Returns the function that each binary wraps, after giving it the binary's relocations. The entry of a binary without
-/// a function is empty.
+/// Returns the function that each binary wraps, or null. Copies the binary's relocations to the function, where a link
+/// looks for them.
 std::vector<Ref<NYQFunction>> getBinaryFunctions(std::span<const Ref<NYQ4BinaryFunction>> binaries);
 
 }  // namespace ZQV

@@ -1,4 +1,4 @@
-// The value by which a function table calls a linked function.
+// The handle of a function that is linked to a pipeline.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -10,13 +10,13 @@
 namespace ZQV {
 
 enum class FunctionHandleType : uint32_t {
-    /// An intersection function, by the index of its set in the pipeline.
+    /// An intersection function. The handle's value is an index in LinkedStage::intersection_pipeline_sets.
     Intersection,
-    /// An intersection function, by its set's slot in the device's table. It serves any pipeline.
+    /// An intersection function called without a table. The value is an index in Device::intersectionPipelineSetTable.
     GlobalIntersection,
-    /// A visible function, by address.
+    /// A visible function. The handle's value is its address.
     Visible,
-    /// Any other function, by address. No table takes it.
+    /// A function that can't be in a function table. The handle's value is its address.
     Other,
 };
 
@@ -26,7 +26,7 @@ public:
         return static_cast<const ZQVQ7TFamilyFunctionHandle&>(handle);
     }
 
-    /// `slotOwner` is the set of a global function. The handle keeps it alive, as its slot could else be reused.
+    /// The handle keeps `slotOwner` alive, so that the index of a GlobalIntersection function isn't reused.
     static Ref<ZQVQ7TFamilyFunctionHandle> initWithHandleType(FunctionHandleType type, std::string name,
                                                               NYQDevice& device, uint64_t value,
                                                               std::shared_ptr<const void> slotOwner = nullptr) {

@@ -15,7 +15,7 @@ namespace ZQV {
 /// What the GPU reads of a pipeline when a command of an indirect command buffer uses it.
 struct ComputeExecuteIndirectRecord {
     uint8_t branchToStateLoad[12];
-    uint32_t launch[10];  ///< A launch command, still without the program's address and the sizes.
+    uint32_t launch[10];  ///< A launch command, still without the program's address and the dispatch's sizes.
     uint8_t reserved52[16];
     uint32_t staticThreadgroupBytes;
     uint32_t imageblockWords;
@@ -31,25 +31,23 @@ static_assert(offsetof(ComputeExecuteIndirectRecord, got) == 0x58 && sizeof(Comp
 
 class ComputePipeline : public LinkedStage {
 public:
-    /// For a kernel of the driver's, which is then ready to be bound.
+    /// Wraps one of the driver's own kernels. The pipeline is ready to be bound.
     explicit ComputePipeline(std::unique_ptr<ComputeProgramVariant> variant);
-    /// For an application's kernel, which must still be linked and finalised.
+    /// Wraps an application's kernel. The pipeline must still be linked and finalised.
     ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant, uint32_t callStackDepth,
                     bool supportsIndirectCommandBuffers);
     ComputePipeline(const ComputePipeline&) = delete;
 
     const ComputeProgramVariant& variant() const { return static_cast<const ComputeProgramVariant&>(*stageVariant()); }
 
-    /// Lowers the largest threadgroup size to what the linked code allows. Returns an error if the kernel itself asks
-    /// for more.
+    /// Lowers `max_wg_size` to what the linked code allows. Returns an error if the kernel itself asks for more.
     std::optional<std::string> limitThreads();
-    /// Takes the pipeline's slot in the device's table if indirect command buffers need one; 0 lets the table choose.
+    /// Takes entry `index` of the device's `pipelineTable` (0: any) if indirect command buffers can use the pipeline.
     bool reserveResourceIndex(Device& device, uint32_t index);
-    /// Call it after the link. Finishes the program and its ray-tracing data. If the pipeline supports indirect command
-    /// buffers, this also raises the device's IndirectPipelineNeeds.
+    /// Call it after the link. Finishes the program and its ray-tracing data, and updates IndirectPipelineNeeds.
     void finalize(Device& device);
     void createExecuteIndirectState(Device& device);
-    /// Copies the state of `source`, except for what indirect command buffers use.
+    /// Copies the state of `source`, except for its ComputeExecuteIndirectRecord and its resource index.
     void shareStateOf(const ComputePipeline& source);
 
     /// The threadgroup memory that the spills of a threadgroup with this many threads take.
@@ -60,11 +58,10 @@ public:
     uint32_t localSpillBytesOfSimdGroups() const {
         return loader_runtime_state.max_sgpr_lm_size * (ComputeProgramVariant::group_memory_reservation / kSimdWidth);
     }
-    /// The most memory that a threadgroup can take in a dispatch whose sizes only the GPU knows.
+    /// The most threadgroup and imageblock memory that a threadgroup can take in an indirect dispatch.
     SpillThreadgroup indirectThreadgroupBound() const;
     uint64_t imageblockBytes(uint32_t width, uint32_t height) const;
 
-    /// Lists the pipeline's memory for a command that dispatches it.
     void bindResources(TravikResourceList& list) const;
     void enumResources(ResourceVisitor visit) const;
     NYQPipelineBinaries getPipelineBinariesMap(std::string_view prefix = "compute") const;

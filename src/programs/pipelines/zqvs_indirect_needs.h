@@ -1,5 +1,4 @@
-// The largest needs of all of a device's pipelines that indirect command buffers can run. An encoder does not know
-// which of them a command will use, so it allows for all.
+// What indirect commands may need: the maximum over all pipelines that they can use, as encoders don't know which.
 #pragma once
 
 #include "bindings/zqvs_render_stage.h"
@@ -15,7 +14,7 @@ public:
 
     struct Figures {
         SpillInfoGen3 compute, vertex, objectAndMesh, fragment;
-        SpillParamsFragment fragmentPrograms{};  ///< Spills of the programs, without the pass's tile memory.
+        SpillParamsFragment fragmentPrograms{};  ///< Doesn't include a pass's spilled tile memory.
         RayPayloadSizeAlignImpl computePayload{}, geometryPayload{}, fragmentPayload{};
         ArgumentMask buffersWrittenByKernels{};
         PerRenderStage<ArgumentMask> buffersWritten{};
@@ -27,7 +26,7 @@ public:
 
     explicit IndirectPipelineNeeds(const SpillInfoGen3& none) : figures_{none, none, none, none} {}
 
-    /// Calls `access` with the figures, which it may read or raise, under their lock.
+    /// Calls `access` with the Figures, the most that any pipeline needs. It may read or raise them under their lock.
     template <class Access>
     auto with(Access access) {
         const std::lock_guard guard(lock_);
@@ -35,10 +34,11 @@ public:
     }
 
     // Each flag is set once a pipeline that indirect command buffers can run has the property.
-    std::atomic<bool> ifbEmulationInUse = false;  ///< Emulates intersection function buffers.
+    std::atomic<bool> ifbEmulationInUse = false;  ///< Some pipeline emulates intersection function buffers.
     std::atomic<bool> hasObjectPayload = false;
     std::atomic<bool> hasVisibilityGroup = false;
-    std::atomic<bool> firstGeometryFlag = false;  ///< The `firstCommandFlag` of a program before the rasteriser.
+    /// `sets_command_flag` of vertex, object or mesh programs, for the kernel-mode driver. Its meaning is unknown.
+    std::atomic<bool> firstGeometryFlag = false;
     // Properties of fragment variants.
     std::atomic<bool> hasDepthFeedback = false;
     std::atomic<bool> firstCommandFlag = false;

@@ -59,8 +59,6 @@ void LinkedStage::completeProgram() {
     program_.complete(program_->needsAfter(loader_runtime_state));
 }
 
-// Ray tracing.
-
 void LinkedStage::computeMaximumRayPayloadSizes() {
     for (const auto& set : intersection_pipeline_sets) {
         for (const IntersectionPipeline& pipeline : set->pipelines()) {
@@ -93,8 +91,7 @@ void LinkedStage::constructSpillParamsForIntersection(Device& device) {
     intersectionSpill = spill.config;
 }
 
-// Function handles. A function keeps the first that it gets.
-
+/// Does nothing if the function already has a handle.
 void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
                             std::shared_ptr<const void> slotOwner) {
     if (FunctionHandleEntry& entry = function_handle_map[function.get()]; !entry.handle) {
@@ -138,7 +135,7 @@ bool LinkedStage::addLibraryHandle(Device& device, const Ref<NYQFunction>& funct
 
 void LinkedStage::constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked,
                                            const FunctionLibraries& binaryFunctionLibraries) {
-    // The index of the next intersection function's pipeline set. A function that is listed twice has two sets.
+    // An index in `intersection_pipeline_sets`. An intersection function that is listed twice has two entries there.
     size_t nextSet = 0;
     for (const Ref<NYQFunction>& function : linked.functions) {
         name_to_function_map.try_emplace(function->name(), function);
@@ -201,8 +198,6 @@ CloneHandleMap LinkedStage::copyHandlesOf(Device& device, const LinkedStage& sou
     }
     return handles;
 }
-
-// What the stage consists of.
 
 void LinkedStage::forEachIntersectionVariant(sys::FunctionRef<void(const LinkedProgramVariant&)> visit) const {
     for (const auto& set : intersection_pipeline_sets) {

@@ -1,6 +1,5 @@
-// One stage of a pipeline: a program with everything that has been linked to it. A compute pipeline is one such stage,
-// and a render pipeline has one for each of its functions. A stage never changes what it shares with other pipelines:
-// where its link writes to a program or a library, it has a copy of its own.
+// One stage of a pipeline: a program with everything that has been linked to it. A stage never changes what it shares
+// with other pipelines: where its link writes to a program or a library, it has a copy of its own.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
@@ -18,49 +17,47 @@ namespace ZQV {
 class IntersectionPipelineSet;
 
 using PipelineDylibResources = std::vector<DynamicLibrary::Use>;
-/// The sets of a stage's intersection functions, in the order public, private, binary, added later.
+/// A set for each intersection function: the descriptor's public, private and binary ones, then those added later.
 using IntersectionPipelineSets = std::vector<std::shared_ptr<IntersectionPipelineSet>>;
 
 struct StageLinkOptions {
     /// Set for a pipeline that supports indirect command buffers.
     bool useIndirectHeaps = false;
-    /// Receives the loader's message. Other failures leave it as it is.
+    /// Receives the dynamic loader's error message. Other failures don't change it.
     std::string* error = nullptr;
     DynamicLoader::DynamicLibraryFilter* filter = nullptr;
 
-    // For fragment stages.
+    // The pipeline state that a fragment stage's libraries read.
     std::optional<DylibBuiltinState::MainBuiltinPsoState> mainBuiltinPsoState{};
-    /// The framebuffer functions, which the caller keeps in memory.
+    /// Compiled functions through which a fragment program accesses its render targets. The caller owns their memory.
     std::vector<DynamicLoader::ModuleInfo> extraModules{};
-    /// Links even a stage that names nothing to link against.
+    /// Runs the linker even if the descriptor links nothing to the stage.
     bool always = false;
 };
 
 class LinkedStage {
 public:
-    /// Sets the stage's program, and resets the run-time state to the sizes that the program has by itself.
+    /// Sets the stage's program, and `loader_runtime_state` to what the program needs without linked code.
     void setVariant(std::shared_ptr<const LinkedProgramVariant> variant, uint32_t callStackDepth);
-    /// The program as it is linked, with the sizes that a launch needs. Null for a stage that the pipeline lacks.
+    /// The linked program. Null for a stage that the pipeline lacks.
     const LinkedProgramVariant* stageVariant() const { return program_.get(); }
     const std::shared_ptr<const LinkedProgramVariant>& sharedVariant() const { return program_.shared(); }
 
-    /// The first link of a stage: with its intersection functions, `libraries` and its binary functions. All of the
-    /// functions get handles.
+    /// Links the program to `libraries` and the descriptor's functions, of which all but the private ones get handles.
     bool link(Device& device, const NYQStageView& stage, std::span<const Ref<NYQDynamicLibrary>> libraries,
               const StageLinkOptions& options);
 
-    /// Adds the needs of the linked code to the program's. Call it after the link, and before anything binds the stage.
+    /// Adds the linked code's stack and resources to the program's. Call it after the link, before the stage is bound.
     void completeProgram();
 
-    /// Copies a linked stage, except that handleOf() finds no function by name here.
+    /// Copies `source`, except for the names by which handleOf() finds functions.
     void inheritFrom(const LinkedStage& source);
-    /// Links a stage again, which has inherited from `source`, so that it can also call these compiled functions. They
-    /// get handles. `resourceIndices` may be empty.
+    /// Call it after inheritFrom(source). Links `functions` and makes their handles. `resourceIndices` may be empty.
     bool addFunctions(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
                       std::span<const uint64_t> resourceIndices, const StageLinkOptions& options);
-    /// Call it after addFunctions(). Returns an error if the program cannot call the functions that `source` lacks.
+    /// Call it after addFunctions(), with its `source`. Returns an error if the program cannot call the new functions.
     std::optional<std::string> refusalOfAdded(const LinkedStage& source) const;
-    /// The first link of a stage that has the same program as `source`. It gets copies of the libraries.
+    /// Links the stage, which must have the program of `source`, to copies of the libraries of `source`.
     bool linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options);
 
     /// The stack bytes of a thread, with all functions that it may call.
@@ -71,27 +68,24 @@ public:
 
     // The steps for ray tracing. Call them after the link, in this order.
     void computeMaximumRayPayloadSizes();
-    /// Writes the layout of ray payloads to where the program reads it. False if the program doesn't.
+    /// Writes the layout of ray payloads for the program. False if the program doesn't read it.
     bool createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth = UINT32_MAX);
     /// Sets `intersectionSpill` if the stage has intersection functions.
     void constructSpillParamsForIntersection(Device& device);
 
     Ref<NYQFunctionHandle> handleOf(const NYQFunction* function) const;
     Ref<NYQFunctionHandle> handleOf(std::string_view name) const;
-    /// Call it after linkCopyOf(). Makes handles for the copies of the visible functions, and returns them by the
-    /// originals' addresses.
+    /// Call it after linkCopyOf(). Makes handles for the visible functions, keyed by their addresses in `source`.
     CloneHandleMap copyHandlesOf(Device& device, const LinkedStage& source);
 
     /// Adds the entries `name`, `name`-dynamic-libraries and `name`-intersection-functions.
     void addPipelineBinaries(NYQPipelineBinaries& binaries, const std::string& name) const;
-    /// Lists the program as `type`, the libraries as `libraryType` and intersection functions as "user-intersection".
+    /// Adds the program as `type`, the libraries as `libraryType` and intersection functions as "user-intersection".
     void appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type,
                                     std::string_view libraryType) const;
     void forEachIntersectionVariant(sys::FunctionRef<void(const LinkedProgramVariant&)> visit) const;
-    /// Visits the memory that a command must list besides the program's: the tables and the intersection functions.
-    /// Libraries lie in heaps that every command lists.
+    /// Visits what a command must make resident besides the program: no libraries, as their heaps are always resident.
     void forEachLinkedResource(ResourceVisitor visit) const;
-    /// Whether forEachLinkedResource() has anything to visit.
     bool isLinked() const { return isLinked_; }
     void forEachTable(ResourceVisitor visit) const;
     void enumIntersectionResources(ResourceVisitor visit) const;
@@ -106,8 +100,7 @@ public:
 
 private:
     class LinkPlan;
-    /// The libraries of functions that have been compiled on their own, in the same order. Empty for an intersection
-    /// function. A link reads them only once, since another thread may compile a function again.
+    /// Each function's library; null for an intersection function. Get it once per link: other threads can replace it.
     using FunctionLibraries = std::vector<Ref<NYQDynamicLibrary>>;
 
     struct FunctionHandleEntry {
@@ -119,7 +112,7 @@ private:
     bool mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, std::span<const Ref<NYQFunction>> functions,
                                                        std::span<const uint64_t> resourceIndices);
     void finishParts();
-    /// The stage's own copy of a library, or the library itself, if the stage is linked to it.
+    /// The stage's copy of a library, or the library itself if there is no copy. Null if the stage isn't linked to it.
     const DynamicLibrary* linkedFormOf(const NYQDynamicLibrary& library) const;
     bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
     /// None if a function has not been compiled.
@@ -137,7 +130,7 @@ private:
     LinkedProgram program_;
     /// The call stack depth that the descriptor gives for intersection functions.
     uint32_t intersectionDepth_ = 1;
-    /// The positions in `dylib_resources` of its first `indexedLibraries_` members. It only grows.
+    /// The positions of the first `indexedLibraries_` libraries in `dylib_resources`, which only grows.
     mutable std::unordered_map<const DynamicLoader::LinkInfo*, size_t> libraryPositions_;
     mutable size_t indexedLibraries_ = 0;
     std::unordered_map<const NYQFunction*, FunctionHandleEntry> function_handle_map;
@@ -146,7 +139,7 @@ private:
 
 /// Describes a program to tools.
 _NYQPipelineStateBinary binaryOf(const ProgramVariant& variant);
-/// Describes a program of the driver's own, which keeps no image.
+/// Describes a program of the driver's own to tools, by its code, as it has no debug image.
 _NYQPipelineStateBinary binaryWithCodeOf(const ProgramVariant& variant);
 _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type);
 
@@ -155,8 +148,7 @@ inline Ref<NYQDynamicLibrary> libraryOf(const NYQFunction& function) {
     return dynamicRefCast<NYQDynamicLibrary>(function.vendorPrivate());
 }
 
-/// Limits the traversal depth that merging other programs' payloads into this one can give. A `maxDepth` of 0 means no
-/// limit.
+/// Sets `payload.max_traversal_depth` to `maxDepth`, rounded up to a multiple of 8. A `maxDepth` of 0 sets no limit.
 void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth);
 
 }  // namespace ZQV

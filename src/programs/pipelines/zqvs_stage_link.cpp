@@ -25,7 +25,8 @@ bool hasAnythingToLink(const NYQStageView& stage, const LinkedProgramVariant& va
 
 }  // namespace
 
-/// Collects the images and entry points of one link, with a way to copy each image that the link changes.
+/// Collects the machine code and the entry points for one link. The link patches copies of the application's code, as
+/// other stages may use the originals.
 class LinkedStage::LinkPlan {
 public:
     /// `linkedBefore` is the stage from which this one is derived, if any.
@@ -73,7 +74,7 @@ public:
     void addOwnLibrary(const DynamicLibrary::Use& library) {
         addModule(library->moduleInfo(), kToLink, [sections = library->moduleInfo().sections] { return sections; });
     }
-    /// Adds functions of the driver's own. They need no copies, since they refer to nothing that differs between links.
+    /// Adds functions of the driver's own. They need no copies, since every link patches them alike.
     void addDriverModules(std::span<const ModuleInfo> modules) {
         for (const ModuleInfo& module : modules) {
             addModule(module, kToLink, [sections = module.sections] { return sections; });
@@ -101,7 +102,7 @@ public:
 
 private:
     using Copier = std::function<DynamicLoader::ImageSections()>;
-    /// Whether the link patches an image, or only looks into it.
+    /// Whether this link patches a module's machine code, or an earlier link has done so.
     enum Image : bool { kLinkedBefore, kToLink };
 
     void addModule(const ModuleInfo& module, Image image, Copier copier) {
@@ -156,8 +157,7 @@ bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQStageV
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
     intersectionDepth_ = saturate<uint32_t>(stage.maxCallStackDepth);
 
-    // The variant sets of the intersection functions that were compiled with the program, in the descriptor's order.
-    // The driver's own programs have no such sets, even if the descriptor lists functions.
+    // A set for each intersection function, in the descriptor's order. The driver's own programs have none.
     auto compiled = program_->intersectionVariantSets.begin();
     const auto appendCompiled = [&](const NYQLinkedFunctions::Functions& functions, std::span<const uint64_t> indices) {
         for (size_t i = 0; i < functions.size(); ++i) {
@@ -188,7 +188,7 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
     }
     if (!options.always && !hasAnythingToLink(stage, *program_)) {
         loader_runtime_state.uses_indirect_heaps = options.useIndirectHeaps;
-        // The caller reports a stack that is too large.
+        // A stack that is too large does not fail here, since the caller checks for it and reports it.
         return exceedsStackLimit() || DynamicLoader::fitsLaunch(loader_runtime_state, options.error);
     }
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
@@ -297,7 +297,7 @@ std::optional<std::string> LinkedStage::refusalOfAdded(const LinkedStage& source
     if (program_->readsGlobalOffsets()) {
         return std::nullopt;
     }
-    // Library code gets the global offset table from the stage's program. Intersection functions load it themselves.
+    // The program loads no global offset table, so new libraries must not need one. Intersection functions load theirs.
     const auto added = std::span(dylib_resources).subspan(source.dylib_resources.size());
     const bool readsTable = std::ranges::any_of(
         added, [](const DynamicLibrary::Use& library) { return library->linkInfo().gotLayout.size() != 0; });

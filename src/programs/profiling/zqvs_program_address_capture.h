@@ -19,7 +19,7 @@ public:
 
     /// Call it after each dispatch. It also adds the state-load programs.
     void appendProgramAddressTables(const ComputePipeline& pipeline);
-    /// Call it after each draw. The code isn't copied, as tools ask the pipeline for it.
+    /// Call it after each draw.
     void appendProgramAddressTables(const RenderPipeline& pipeline);
     /// Adds a program of the driver's own that has no pipeline.
     void appendProgram(const ProgramVariant& variant, std::string_view type);
@@ -30,7 +30,7 @@ public:
     /// Adds the driver's intersection functions. Later calls do nothing.
     void appendDriverIntersectionTable();
 
-    /// The table of the captured programs. It is not a copy, so later calls go on adding to it.
+    /// The table to which every captured program is added, also after this call.
     const Ref<_NYQProgramAddressTable>& programAddressTable() const { return table_; }
     Ref<_NYQProgramAddressTable> copyProgramAddressTable() const;
 
@@ -38,7 +38,7 @@ public:
     void closeScope();
 
     StateLoaderProgramsTracker tracker;
-    /// The name of the driver's own work, as a string literal. Empty for the application's work.
+    /// The name of the driver's own command that is being encoded, as a string literal. Empty for the application's.
     std::string_view label;
 
 private:
@@ -53,10 +53,10 @@ private:
     bool hasDriverIntersectionTable_ = false;
 };
 
-/// Groups what runs during its lifetime into one record. Nested scopes add to the outermost one's.
+/// Groups the programs that are captured during its lifetime as those of one command. Nested scopes have no effect.
 class UserCommandScope {
 public:
-    /// `capture` is null unless the encoder captures programs. The scope then does nothing.
+    /// `capture` is null if the encoder captures no programs. The scope then does nothing.
     explicit UserCommandScope(ProgramAddressCapture* capture, std::string_view label = {}) : capture_(capture) {
         if (capture_) [[unlikely]] {
             capture_->openScope(label);

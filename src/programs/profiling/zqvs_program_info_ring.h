@@ -1,4 +1,4 @@
-// The memory in which a profiling tool has a sampled encoder report each program that it runs.
+// A ring of records in a profiling tool's memory. An encoder writes one for each program that it runs.
 #pragma once
 
 #include "device/zqvs_device.h"

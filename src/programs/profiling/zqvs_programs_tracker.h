@@ -11,7 +11,7 @@ class Device;
 
 class StateLoaderProgramsTracker {
 public:
-    // Types that ProgramVariantType has no names for, as no variant has them.
+    // Only tools tell these types of state-load programs apart. ProgramVariantType leaves their numbers free.
     static constexpr ProgramVariantType kTile{3};
     static constexpr ProgramVariantType kSoftwareObject{5};
     static constexpr ProgramVariantType kSoftwareMesh{7};

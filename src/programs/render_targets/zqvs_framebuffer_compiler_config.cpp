@@ -9,7 +9,6 @@
 namespace ZQV {
 namespace {
 
-/// The storage that one render target takes in a pixel.
 struct TargetStorage {
     ZQKDrawBuffer word{};
     uint32_t bytes = 0;

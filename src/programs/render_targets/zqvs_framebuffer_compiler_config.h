@@ -10,8 +10,8 @@ namespace ZQV {
 
 enum class RenderTargetMode : uint32_t {
     Identity,
-    Indexed,    ///< Draw buffers name their render targets through a map.
-    LateBound,  ///< Like Indexed, but the map is known only when a draw is encoded.
+    Indexed,    ///< A map gives the render target of each draw buffer.
+    LateBound,  ///< The map from draw buffers to render targets is known only when a draw is encoded.
     Unspecialized,
 };
 
@@ -41,7 +41,7 @@ struct FramebufferCompilerConfig {
         colorFormats[index] = &format;
     }
 
-    /// Lays the targets out. A pixel gets at least `imageblockSampleLength` bytes.
+    /// Places the render targets in a pixel's tile memory, which gets at least `imageblockSampleLength` bytes.
     void buildDrawBufferState(uint32_t imageblockSampleLength = 0);
 
     uint16_t renderTargetMask = 0;
@@ -49,7 +49,7 @@ struct FramebufferCompilerConfig {
     std::array<const TextureFormat*, kMaxDrawBuffers> colorFormats{};
     RenderTargetIndexMap renderTargetIndexMap = kIdentityRenderTargetMap;
     RenderTargetMode mode = RenderTargetMode::Identity;
-    bool modeFlag = false;  ///< Targets can be mapped late, so programs must be told when the layout overflows.
+    bool modeFlag = false;  ///< Whether draws choose which colour output goes to which render target.
     uint8_t rasterSampleCount = 1;
     uint8_t storageSampleCount = 1;
     uint32_t renderTargetArrayLength = 1;

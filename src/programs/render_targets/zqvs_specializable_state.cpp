@@ -32,7 +32,7 @@ NYQBlendFactor blendFactorOf(uint32_t code) {
     return code == 0 ? NYQBlendFactor::Unspecialized : static_cast<NYQBlendFactor>(code - 1);
 }
 
-/// The blend operation with this compiler code. Code 0 is not in the table, whose end is the value of `Unspecialized`.
+/// Code 0 isn't in `kBlendOperationCodes`, so it gives the array's size, which is the value of `Unspecialized`.
 NYQBlendOperation blendOperationOf(uint32_t code) {
     return static_cast<NYQBlendOperation>(std::ranges::find(kBlendOperationCodes, code) - kBlendOperationCodes);
 }

@@ -26,10 +26,9 @@ struct SpecializableRenderPipelineState : PipelineRenderTargets {
         bool operator==(const Blend&) const = default;
     };
 
-    /// Starts with no state specialised.
     SpecializableRenderPipelineState();
 
-    /// Takes all unspecialised state from the descriptor, and always its sample counts.
+    /// Fills in all unspecialised state from the descriptor, and replaces the sample counts by the descriptor's.
     void specialize(const NYQDrawPipelineDescriptor& descriptor);
     void specialize(const NYQ4DrawPipelineDescriptor& descriptor);
 

@@ -1,4 +1,4 @@
-// A block of a driver heap that a program owns. Copying it makes a new block with the same bytes in the same heap.
+// GPU memory that a program owns, in one of the driver's heaps. Copying the object copies the memory within that heap.
 #pragma once
 
 #include "memory/zqvs_heap.h"
@@ -12,7 +12,7 @@ class ProgramBlock {
 public:
     ProgramBlock() = default;
 
-    /// The bytes are not initialised. A size of 0 makes no block.
+    /// The bytes are not initialised. A size of 0 allocates nothing.
     ProgramBlock(HeapSet& heaps, Heap& heap, size_t size)
         : apertureOffset_(size != 0 && &heap == &heaps.indirectCode ? HeapSet::kApertureOffset : 0) {
         if (size != 0) {
@@ -32,7 +32,7 @@ public:
     }
     ProgramBlock(ProgramBlock&&) = default;
 
-    /// A reference to the same block, which this object must outlive.
+    /// A reference to the same memory. This object must outlive it.
     ProgramBlock borrow() const {
         ProgramBlock borrower;
         borrower.allocation_ = allocation_.borrow();
@@ -43,9 +43,9 @@ public:
     ProgramBlock& operator=(ProgramBlock&&) = default;
 
     explicit operator bool() const { return static_cast<bool>(allocation_); }
-    /// The address for programs, which see the indirect code heap through an aperture. 0 without a block.
+    /// The address for programs, which see the indirect code heap through an aperture. 0 without memory.
     GpuAddress address() const { return allocation_.gpuAddress() + apertureOffset_; }
-    /// The address for the control stream.
+    /// The address for the control stream, which uses no aperture.
     GpuAddress heapAddress() const { return allocation_.gpuAddress(); }
     uint8_t* data() const { return allocation_.cpuAddress<uint8_t>(); }
     uint32_t size() const { return narrow<uint32_t>(allocation_.size()); }

@@ -1,5 +1,4 @@
-// A program's data allocation: its constants, the words of the constant samplers that it binds, its binding-remap
-// table, and a table of all its constant samplers, in that order.
+// One allocation of GPU memory with a program's constants, constant samplers and ProgramBindingRemap::bindingTable.
 #pragma once
 
 #include "device/zqvs_constant_samplers.h"
@@ -22,13 +21,12 @@ public:
     ProgramData(ProgramData&&) = default;
     ProgramData& operator=(ProgramData&&) = default;
 
-    /// A reference to the same allocation, which this object must outlive.
+    /// Refers to this object's allocation without owning it, so this object must outlive the result.
     ProgramData borrow() const;
 
     bool lacksSamplers() const { return lackPlaces(bindlessConstantSamplers_); }
 
     const ProgramBlock& block() const { return block_; }
-    /// 0 for a program without constants.
     GpuAddress constantsAddress() const { return constantsSize_ ? block_.address() : 0; }
     std::span<uint8_t> constantsData() const { return block_.bytes().first(constantsSize_); }
     /// 0 without a binding-remap table.
@@ -52,7 +50,7 @@ private:
 
     std::vector<std::shared_ptr<SamplerGen3>> bindlessConstantSamplers_;
     std::vector<uint32_t> samplerWordOffsets_;
-    /// The device updates the listed sampler words while this exists, so it must be destroyed before the block.
+    /// Lets the device update the hardware words of samplers in `block_`, which must therefore outlive this list.
     ConstantSamplerList constantSamplerList_;
 };
 

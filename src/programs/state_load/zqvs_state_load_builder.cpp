@@ -10,22 +10,22 @@ using namespace ESLInstructionEncoderGen3;
 
 constexpr Register kScratch = Register::general(0);
 constexpr Register kGatherBase = Register::general(2, kSize64);
-/// Also holds the base of ABI buffer 4.
+/// The base of loads from the constant space. Indirect commands instead pass the address of an argument table in it.
 constexpr Register kConstantSpaceBase = Register::general(4);
-/// Loads from the shader constant space have offsets relative to this, the end of its first section.
+/// Loads from the shader constant space have byte offsets relative to this position in it.
 constexpr uint32_t kConstantSpaceOrigin = 24576;
 constexpr uint32_t kConstantProgramOrigin = 16;
 
 constexpr uint32_t kLoadWaitClass = 1;
 constexpr uint32_t kNopsAfterWait = 3;
-/// Loads reach this far below and above their base, so the pointer that a buffer's loads share points this far into it.
+/// Loads reach this many bytes below and above their base. So loads from one buffer share a pointer this far into it.
 constexpr uint32_t kBaseReach = 0x8000;
 
 constexpr uint32_t stagingSlots(uint32_t count) {
     return std::max(count, 2u);
 }
 
-/// ABI buffer n lies in the double register n.
+/// `abi` is the number of the register in which indirect commands pass the address of a table of arguments.
 constexpr Register abiBase(uint32_t abi) {
     const bool known = abi == 4 || abi == 6 || abi == 8 || abi == 12 || abi == 14 || abi == 16;
     return Register::general(known ? abi : 2, kSize64);
@@ -179,8 +179,7 @@ void EslBuilder::finishRound(bool continueAfter) {
         return;
     }
 
-    // With suppressed waits, each copy waits for its own load. A load can't wait for the pointer that it reads through,
-    // so a round that loads pointers waits for all its loads.
+    // A copy can itself wait for the loaded value. A load can't wait for its pointer, and needs a wait instruction.
     const bool loadsPointer = std::ranges::any_of(loads_, [](auto& load) { return load.indirectOffset.has_value(); });
     const uint32_t waitedFor = suppressWaits_ && !loadsPointer ? 0 : appendWait();
     usedSlots_ = kFirstStagingSlot;
@@ -207,7 +206,7 @@ void EslBuilder::drain() {
 }
 
 void EslBuilder::issueLoads() {
-    // A shared base lies in the staging registers of the first load that needed it, so that load must be issued last.
+    // Loads can share the register with their base address. If one overwrites that with its result, it must come last.
     std::ranges::sort(loads_, [](const InflightLoad& a, const InflightLoad& b) {
         return std::tie(a.source.base, b.staging) < std::tie(b.source.base, a.staging);
     });
@@ -228,7 +227,7 @@ void EslBuilder::issueLoads() {
                                   .waitClass = load->staging.waitClass,
                                   .lastUseOfBase = !readAgain && base.number >= 2 * kFirstStagingSlot});
     }
-    // The loads have overwritten the registers that held the shared bases.
+    // The loads have overwritten the registers that held these addresses.
     bufferPointers_.clear();
     absoluteBases_.clear();
 }

@@ -1,6 +1,5 @@
-// Builds a state-load program from what each uniform register must hold. The builder groups the memory loads into
-// rounds. A round loads into general registers (its staging slots), waits once, and copies the values to their
-// destinations.
+// Builds a state-load program, which fills a shader's uniform registers before the shader runs. Memory is read in
+// rounds: each loads into general registers (its staging slots), waits once, and copies the values to uniform ones.
 #pragma once
 
 #include <map>
@@ -9,32 +8,31 @@
 
 namespace ZQV {
 
-/// Says which 16-bit halves of loaded words are also copied to the constant calculation's registers.
+/// Says which 16-bit halves of loaded words are also copied for the program that calculates the shader's constants.
 struct ConstantProgramCopy {
-    uint8_t mask = 0;    ///< Two bits for each word, word 0 lowest.
-    uint16_t index = 0;  ///< The byte offset of the first copy in the constant calculation's registers.
+    uint8_t mask = 0;    ///< The 16-bit halves to copy: two bits for each loaded word.
+    uint16_t index = 0;  ///< The byte offset of the copied data in the input of the program that calculates constants.
 };
 
-/// `dst` is the first uniform register of a request, and `count` its number of words: 1 to 4 for a memory load.
+/// In all methods, `dst` is the first uniform register to fill, and `count` how many: at most 4 for a memory load.
 class ESLStateLoadEncoderGen2::EslBuilder {
 public:
     static constexpr uint32_t kMaxLoadWords = 4;
 
-    /// With `suppressWaits`, each copy waits for its own load. Only a round that loads pointers still waits for all.
+    /// With `suppressWaits`, there is no separate wait for loaded values if the instructions that copy them can wait.
     EslBuilder(ESLStateLoadEncoderGen2& encoder, const ProfileControlProgram& globalProfileControl,
                const USCProfileControlGen1* profileControl = nullptr, bool suppressWaits = false);
 
-    // Appended to the program immediately.
+    // Appends its instructions at once, unlike memory loads, which are queued until finishRound().
     void loadImmediate(uint32_t dst, uint32_t count, uint64_t value);
-    // Loads a buffer's address, or a word of the driver's argument table, as a constant. No program asks for this yet.
+    // Loads a buffer's address as an immediate operand, which each draw or dispatch patches.
     void loadImmediateUserBuffer(uint32_t dst, uint32_t index, ConstantProgramCopy cprog = {});
     void loadImmediateDriverArgument(uint32_t dst, uint32_t argIndex, ConstantProgramCopy cprog = {});
     void loadABIBufferBase(uint32_t dst, uint32_t abi);
     /// Writes any value to a register that no load covers, as registers must be written in whole groups of four.
     void fillRegister(uint32_t dst);
 
-    // Loads that are queued for the current round. An indirect load reads a pointer at `offset`, then its words at
-    // `indirectOffset`.
+    // Queued until finishRound(). Indirect loads read an address at `offset`, and load from it plus `indirectOffset`.
     void loadAbsolute(uint32_t dst, uint32_t count, uint64_t address, ConstantProgramCopy cprog = {});
     void loadFromGatherBuffer(uint32_t dst, uint32_t count, uint16_t offset, ConstantProgramCopy cprog = {});
     void loadFromUserBuffer(uint32_t dst, uint32_t count, uint32_t offset, uint32_t index,
@@ -48,9 +46,10 @@ public:
     void loadFromIndirectSCS(uint32_t dst, uint32_t count, uint16_t offset, uint32_t indirectOffset,
                              ConstantProgramCopy cprog = {});
 
-    /// Issues the queued loads. With `continueAfter` it also waits for them, copies the values and begins a new round.
+    /// Emits the queued loads. With `continueAfter`, also emits what waits for them and copies their values to the
+    /// shader's registers. Otherwise, the next round does.
     void finishRound(bool continueAfter);
-    /// Finishes all rounds, and appends the load-shader slot and the profile-control step if they are missing.
+    /// Finishes all queued loads. Appends the instruction that loads the shader, unless finishRound() already has.
     void drain();
 
 private:
@@ -73,7 +72,7 @@ private:
         bool issued = false;
     };
 
-    /// Finishes rounds until the load fits. Returns the double register at which its slots will begin.
+    /// Finishes loads until `count` more words fit into the staging registers. Returns the first free pair of these.
     Register makeRoom(uint32_t count);
     void enqueue(uint32_t dst, uint32_t count, const Source& source, ConstantProgramCopy cprog,
                  std::optional<uint32_t> indirectOffset = {});

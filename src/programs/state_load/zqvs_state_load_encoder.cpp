@@ -11,10 +11,10 @@ using BufferPointer = ESLStateLoadEncoderGen2::BufferPointer;
 using DriverArgumentPatch = ESLStateLoadEncoderGen2::DriverArgumentPatch;
 
 constexpr size_t kInitialCapacity = 1280;
-/// What the constant calculation expects in general register 0 when it is entered by a branch.
+/// Must be in general register 0 when a state-load program branches to the calculation of constants. Meaning unknown.
 constexpr uint32_t kContinuationArgument = 16;
 
-/// Which copy of the global profile-control program a program of this type calls.
+/// The index in ProfileControlProgram::groupAddress for programs of this type.
 uint32_t profileControlGroup(ProgramVariantType type) {
     using enum ProgramVariantType;
     switch (type) {
@@ -50,7 +50,7 @@ Entry tableEntry(const void* table, uint32_t index) {
     }
 }
 
-/// Most programs are a few blocks long, which a call to memcpy takes longer to dispatch than to copy.
+/// Copies blocks of a constant size. As most programs are short, this is faster than one memcpy of a variable size.
 void copyProgram(uint8_t* out, std::span<const uint8_t> program) {
     constexpr size_t kBlock = 32;
     if (program.size() < kBlock) [[unlikely]] {

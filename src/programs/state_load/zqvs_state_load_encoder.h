@@ -1,6 +1,5 @@
-// A variant's state-load program: the instructions that fill the shader's registers, start the load of its code and
-// run its constant calculation. It is built once, as a template; each draw or dispatch copies it and patches in the
-// addresses of the moment.
+// A variant's state-load program, which fills the shader's registers, loads its code and calculates its constants.
+// Built once, as a template. Each draw or dispatch copies it, and patches in the addresses of its own arguments.
 #pragma once
 
 #include <optional>
@@ -15,13 +14,12 @@
 
 namespace ZQV {
 
-/// What a draw or dispatch changes in a load-shader slot that begins with a SPECLM.
+/// What a draw or dispatch changes in the instructions that set up local memory (SPECLM) and load the shader.
 struct LdShdrTransform {
     std::optional<ShaderAllocation> allocation{};
     std::optional<uint64_t> specLM{};  ///< The result of SpecLM::encode().
 };
 
-/// The transform for a tile's image block and local memory.
 LdShdrTransform LdShdrTransformFragment(uint32_t imageBlockBytes, uint32_t samples, uint32_t tileWidth,
                                         uint32_t tileHeight, uint32_t localBytes);
 
@@ -30,17 +28,17 @@ public:
     class EslBuilder;
     using Register = ESLInstructionEncoderGen3::Register;
 
-    /// Marks a buffer index as an entry of `userBuffers`. Others are entries of `driverTable`.
+    /// Added to a buffer's index if its address is in the application's buffer table, and not in the driver's.
     static constexpr uint32_t kUserTable = 0x20000000;
     static constexpr size_t constCalcInlineThreshold = 256;
 
-    /// Two 8-byte immediates at `offset` receive the address of buffer `index` plus `addend`.
+    /// Two 8-byte instructions at `offset` load the halves of an address: that of buffer `index`, plus `addend`.
     struct BufferPointer {
         uint32_t addend;
         uint32_t index;
         uint32_t offset;
     };
-    /// The 8-byte immediate at `offset` receives the 32-bit word `index` of the driver's argument table.
+    /// The 8-byte instruction at `offset` loads the 32-bit word `index` of the driver's argument table.
     struct DriverArgumentPatch {
         uint32_t index;
         uint32_t offset;
@@ -48,12 +46,12 @@ public:
 
     explicit ESLStateLoadEncoderGen2(ProgramVariantType type);
 
-    // Set `loadShaderForm` before the first load-shader slot is appended, and the others before finish().
+    // Set `loadShaderForm` before the first appendLdshdr(), and `loadShader` and `trailerValue` before finish().
     LoadShaderEmitType loadShaderForm = LoadShaderEmitType::WithSpecLM;
     LoadShader loadShader;
     uint16_t trailerValue = 0;
 
-    /// Appends nothing if the instruction has no encoding.
+    /// Appends nothing if no form of the instruction can hold its operands.
     template <typename Instruction>
     void appendInstruction(const Instruction& instruction) {
         uint8_t scratch[sizeof(InstructionBits)];
@@ -72,12 +70,12 @@ public:
                                            std::span<const uint8_t> code, bool neverInline);
     void finish();
 
-    /// Drops the patches that would read past tables of these sizes; their registers then receive 0.
+    /// Keeps emitUscStateLoad() from reading beyond tables of these sizes. Registers for values beyond them receive 0.
     void dropPatchesOutside(size_t userBufferBytes, size_t driverTableBytes);
-    /// Writes a changed `loadShader` to its slot. Before finish(), this does nothing.
+    /// Writes the changed `loadShader` into the finished program. Before finish(), this does nothing.
     void reemitLoadShader();
 
-    /// Writes the program of one draw or dispatch and returns its end. The patches of a null table are left out.
+    /// Writes the program of one draw or dispatch and returns its end. Registers for values of a null table receive 0.
     uint8_t* emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress, const void* userBuffers, const void* driverTable,
                               const LdShdrTransform& transform = {}) const;
 

@@ -1,4 +1,4 @@
-// The register operand of a state-load program, and the instructions that take it.
+// Register operands and instructions for the programs that fill a shader's registers before it starts.
 #pragma once
 
 #include <tuple>
@@ -8,7 +8,7 @@
 namespace ZQV::ESLInstructionEncoderGen3 {
 
 struct Register {
-    uint32_t number = 0;  ///< The register's index in its file, in 16-bit halves.
+    uint32_t number = 0;  ///< The register's offset in its register file, in units of 16 bits.
     RegisterFile file = kGeneralFile;
     RegisterSize size = kSize32;
     uint32_t waitClass = kNoWaitClass;
@@ -33,7 +33,7 @@ struct Register {
     }
 };
 
-/// A copy that first waits for the source's loads.
+/// Copies a register. If `src` has a wait class, first waits for the loads of that class.
 constexpr ZQVUvraInstruction_COPY Copy(Register dst, Register src) {
     return {.src = src.number,
             .srcKind = src.file,
@@ -45,12 +45,12 @@ constexpr ZQVUvraInstruction_COPY Copy(Register dst, Register src) {
             .waitMask = waitMaskOf(src.waitClass)};
 }
 
-/// The shortest load of a value that is known now.
+/// The shortest encoding that loads `value`. To patch the value later, use LoadImmediate32().
 constexpr ZQVUvraInstruction_LDIMM LoadImmediate(Register dst, uint32_t value) {
     return {.imm = value, .reg = dst.number, .file = dst.file, .size = dst.size, .waitClass = dst.waitClass};
 }
 
-/// An 8-byte load, whose value can be patched later.
+/// This instruction always has 8 bytes, so that any value can be patched in later.
 constexpr ZQVUvraInstruction_LDIMM LoadImmediate32(Register dst, uint32_t value = 0) {
     ZQVUvraInstruction_LDIMM instruction = LoadImmediate(dst, value);
     instruction.form = ZQVUvraInstruction_LDIMM::Form::Bytes8;

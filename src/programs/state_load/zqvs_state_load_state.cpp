@@ -11,7 +11,6 @@ namespace {
 
 using metadata::items;
 
-/// The most registers that an indirect command can load.
 constexpr uint32_t kMaxIndirectUniformRegisters = 256;
 
 uint64_t initialDirtyBits(const StageDirtyBits& stage, const ArgumentGroups& groups, bool hasLoads) {
@@ -20,7 +19,7 @@ uint64_t initialDirtyBits(const StageDirtyBits& stage, const ArgumentGroups& gro
     return stage.reemit(possible) | stage.stageWords();
 }
 
-/// Where an indirect command keeps each word of the program's driver constants.
+/// From where an indirect command loads each 32-bit word of the driver's constants: a DriverEIOffset for each.
 std::vector<uint32_t> driverOffsetsOf(const ProgramRow& row, const metadata::ProgramInfo& program,
                                       uint32_t sampleCount) {
     std::vector<uint32_t> offsets(divideRoundingUp(program.driver_constant_bytes(), 4),
@@ -32,7 +31,8 @@ std::vector<uint32_t> driverOffsetsOf(const ProgramRow& row, const metadata::Pro
     return offsets;
 }
 
-/// The code of a gather-table entry, or none if the table leaves the entry out.
+/// Converts the `descriptor` of a GatherEntry for the table by which indirect commands gather a program's arguments.
+/// Set `secondList` for an entry of ProgramBindingRemap::secondGatherList. Returns nothing if the table leaves it out.
 std::optional<uint16_t> gatherCodeOf(uint16_t descriptor, bool secondList) {
     constexpr BitField<0, 11> kSource{};
     constexpr BitField<15> kIsSlot{};
@@ -193,7 +193,7 @@ void ProgramVariantESLState::placeExecuteIndirectProgram(const ProgramBlock& cod
     if (!facts_.indirectLoads) {
         return;
     }
-    // The pass sets the local memory of fragment programs.
+    // For fragment programs, the render pass sets up local memory.
     const LoadShaderEmitType form =
         row_.type == ProgramVariantType::Fragment ? LoadShaderEmitType::WithoutSpecLM : LoadShaderEmitType::WithSpecLM;
     const ESLStateLoadEncoderGen2 encoder = buildProgram(*facts_.indirectLoads, form, code, allocation);
@@ -225,7 +225,7 @@ void ProgramVariantESLState::claimOwnResources() {
 }
 
 void ProgramVariantESLState::buildUniqueResourceMask() {
-    // These resources are chunks of driver heaps, which have no views, so comparing pointers finds all duplicates.
+    // The resources are chunks of driver heaps, never views of each other, so comparing pointers finds all duplicates.
     uniqueResourceMask_ = 0;
     for (auto slot = slotResources_.begin(); slot != slotResources_.end(); ++slot) {
         if (*slot && std::find(slotResources_.begin(), slot, *slot) == slot) {

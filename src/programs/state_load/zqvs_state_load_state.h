@@ -1,6 +1,5 @@
 // What a program variant needs to load its state: the arguments that it uses, what its registers must hold, and GPU
-// memory. It builds the program that draws and dispatches run before the shader, and keeps the one that commands of
-// indirect command buffers run. A copy reads its source's memory, so the source must outlive it.
+// memory. It builds the programs that load the state. A copy reads its source's memory, so the source must outlive it.
 #pragma once
 
 #include "compiler/remap/zqvs_binding_remap.h"
@@ -25,7 +24,6 @@ struct VariantOptions {
     NYQData debugInstrumentationData{};
 };
 
-/// The local memory and the sample count for which a stage's program is set up.
 struct StageSetup {
     uint32_t localMemoryBytes = 0;
     uint32_t sampleCount = 1;
@@ -44,25 +42,21 @@ public:
     };
     static constexpr size_t kResourceSlots = 9;
 
-    /// For a variant without a program.
+    /// For a variant that only describes a mesh function's outputs, and never runs.
     explicit ProgramVariantESLState(const ProgramRow& row) : row_(row) {}
     ProgramVariantESLState(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                            const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
     /// The copy has no execute-indirect program until `placeExecuteIndirectProgram`.
     ProgramVariantESLState(const ProgramVariantESLState& other);
 
-    // ---- Arguments ----
-
     const ArgumentGroups& groups() const { return facts_.groups; }
     ArgumentMask bufferUnion() const { return facts_.bufferUnion; }
     ArgumentMask textureUnion() const { return facts_.textureUnion; }
-    /// The render dirty bits that the variant can cause; binding it sets them all.
+    /// The bits to set in RenderDirtyBits::renderStateBits when the variant is bound.
     uint64_t potentialDirtyBits() const { return facts_.potentialDirtyBits; }
     void addFinalDirtyBits();
-    /// Adds the bindings that linked code reads to the program's arguments.
+    /// Adds the global bindings, which linked code reads, to the program's arguments.
     void addGlobalBindings(const GlobalBindingTableLayout& global);
-
-    // ---- Programs ----
 
     InvariantSizes invariantSizes() const { return facts_.invariantSizes; }
     uint32_t localMemoryBytes() const { return facts_.localMemoryBytes; }
@@ -71,10 +65,10 @@ public:
 
     ESLStateLoadEncoderGen2 buildDirectProgram(const ProgramBlock& code, ShaderAllocation allocation) const;
 
-    /// Plans the program of indirect execution. False when the reply does not allow one.
+    /// Prepares for placeExecuteIndirectProgram(). False if indirect command buffers can't run the function.
     bool setupExecuteIndirectESL(const ZQKDeserializedReply& reply, const VariantOptions& options,
                                  uint32_t sampleCount);
-    /// Builds the planned program, if there is one.
+    /// Builds the state-load program for indirect command buffers, if setupExecuteIndirectESL() has succeeded.
     void placeExecuteIndirectProgram(const ProgramBlock& code, ShaderAllocation allocation);
 
     bool hasExecuteIndirectProgram() const { return static_cast<bool>(indirectProgram_); }
@@ -83,17 +77,14 @@ public:
     const LoadShader& indirectLoadShader() const { return indirectLoadShader_; }
     GpuAddress gatherTableAddress() const { return gatherTable_.address(); }
     uint32_t gatherTableSize() const { return facts_.gatherTableSize; }
-    /// Writes the table by which an indirect command gathers its bindings.
     void placeGatherTable(const ProgramBindingRemap& remap);
 
-    // ---- Memory ----
-
     const ProgramData& data() const { return data_; }
-    /// Copies the program's data if it is borrowed from another variant.
+    /// Gives this copy of a variant ProgramData of its own, in place of its source's.
     void copyData();
 
     void placeStateRecord(const VaryingStateRecord& record);
-    /// The control-stream word that names the state record.
+    /// The control-stream word that makes the GPU read stateRecord().
     uint64_t state_record_address() const {
         return StateRecordPointer::make(stateRecord_.heapAddress(), sizeof(VaryingStateRecord));
     }
@@ -107,10 +98,10 @@ public:
 
     void setResource(ResourceSlot slot, TravikNyxelResource* resource);
     TravikNyxelResource* slotResource(unsigned slot) const { return slotResources_[slot]; }
-    /// For each distinct resource, the bit of its lowest slot.
+    /// The set of ResourceSlots that hold a resource, without those that repeat the resource of an earlier slot.
     uint32_t uniqueResourceMask() const { return uniqueResourceMask_; }
 
-    /// Visits the resources that a command must list to run the program.
+    /// Visits the resources that a command must make resident to run the program.
     template <class Visit>
     void forEachResource(Visit&& visit) const {
         for (const unsigned slot : SetBits(uniqueResourceMask_)) {
@@ -118,7 +109,7 @@ public:
         }
     }
 
-    /// Visits the further resources that indirect execution needs.
+    /// Visits what must be resident, besides forEachResource(), when an indirect command buffer runs the program.
     template <class Visit>
     void forEachIndirectResource(Visit&& visit) const {
         if (!facts_.supportIndirectCommandBuffers) {
@@ -131,7 +122,6 @@ public:
         }
     }
 
-    /// The size of the variant's GPU memory, without the state record and a blit program's varying table.
     uint32_t allocatedBytes() const;
 
 private:
@@ -141,7 +131,7 @@ private:
         bool noInline;
     };
 
-    /// The members that a copy takes over unchanged.
+    /// The part of a ProgramVariantESLState that its copies take over unchanged.
     struct Facts {
         ArgumentGroups groups;
         ArgumentMask bufferUnion;

@@ -17,7 +17,7 @@ using enum UniformSource;
 /// Uniform registers are written in whole groups of this size.
 constexpr uint32_t kRegisterGroup = 4;
 
-// The ABI buffers of an indirect command.
+// An indirect command passes the address of each table of arguments in one of these general registers.
 constexpr uint32_t kCommandArguments = 2;
 constexpr uint32_t kInheritedArguments = 4;
 constexpr uint32_t kCommandBuffers = 6;
@@ -29,8 +29,7 @@ constexpr uint32_t indexOf(uint32_t remapWord) {
     return BindingWord::kIndex.get(remapWord);
 }
 
-/// The binding class of a remap word. The result includes the argument-buffer bit above the class, so it equals no
-/// enumerator if the word names an argument buffer.
+/// No enumerator of RemapClass if the binding is in an argument buffer, so a `switch` needs a default case.
 constexpr RemapClass classOf(uint32_t remapWord) {
     return static_cast<RemapClass>(remapWord >> BindingWord::kClass.shift);
 }
@@ -48,14 +47,14 @@ std::optional<uint32_t> abiBufferOf(RemapClass remapClass) {
     }
 }
 
-/// Turns the compiler's load records into loads. Derived classes know where to find the arguments.
+/// Decides from where each uniform register of a program is loaded. Derived classes know where the arguments are.
 class LoadPlanner {
 public:
     LoadPlanner(const ProgramRow& row, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap)
         : row_(row), reply_(reply), remap_(remap) {}
     virtual ~LoadPlanner() = default;
 
-    /// Empty if an indirect command can't reach a value.
+    /// Empty if the program needs a value that an indirect command can't load.
     std::optional<std::vector<UniformData>> plan() {
         const ProgramBindingsAndDMAList lists(reply_, row_.type == ProgramVariantType::DeferredAttributes);
         for (const Load& load : lists.dmaList) {
@@ -103,7 +102,7 @@ private:
         }
     }
 
-    /// Splits a record into runs of consecutive entries of one source.
+    /// Calls `handle` for each run of registers whose values, according to `words`, are consecutive in memory.
     void forEachRun(const Load& load, std::span<const uint32_t> words, uint32_t registersPerEntry, RunHandler handle) {
         constexpr uint32_t kAnywhere = ~0u;
         const size_t endEntry = std::min<size_t>((load.offset + load.count) / registersPerEntry, words.size());
@@ -113,7 +112,7 @@ private:
                 return;
             }
             uint32_t length = 1;
-            const auto next = [&] {  // The remap word that continues the run. Its index wraps.
+            const auto next = [&] {  // What words[first + length] must be to continue the run.
                 return BindingWord::kIndex.with(
                     words[first], BindingWord::kIndex.low(BindingWord::kIndex.get(words[first]) + length));
             };
@@ -150,7 +149,8 @@ private:
         const uint32_t offset = 8 * indexOf(remapWord);
         switch (classOf(remapWord)) {
             case RemapClass::Gathered: {
-                // An entry before the first gathered buffer has no address, so any value may be loaded for it.
+                // A load can begin at table entries without a buffer, whose values the program ignores. The argument
+                // block lacks those before `buffers.first`, so load any address for them.
                 const uint32_t entry = std::max(remapWord, places_.buffers.first);
                 return add({GatherBuffer, 8 * places_.ofBuffer(entry)}, destination, count);
             }
@@ -210,14 +210,14 @@ private:
         if (bindPoint < kFirstDriverBindPoint) {
             return {IndirectABIBuffer, byteOffset, kCommandBuffers, 8 * bindPoint};
         }
-        // The ABI buffers by update frequency.
+        // Indexed by ZQVBindPointUpdateFrequency.
         constexpr uint32_t kBuffers[] = {kCommandArguments, kPipelineArguments, kInheritedArguments, kCommandBuffers};
         const BindPointSlot place = ArgumentTable::remapBindPoint(bindPoint, row_.remapType());
         return {IndirectABIBuffer, byteOffset, kBuffers[toUnderlying(place.frequency)], 8 * place.slot};
     }
 };
 
-/// Emits `count` registers of a load, from its register number `first` on.
+/// Emits the part of `load` that fills `count` registers, beginning `first` registers after `load.destination`.
 void emitChunk(EslBuilder& builder, const DataAddresses& addresses, const UniformData& load, uint32_t first,
                uint32_t count, ConstantProgramCopy copy) {
     constexpr uint64_t kUntaggedBits = lowBits(40);
@@ -244,7 +244,7 @@ void emitChunk(EslBuilder& builder, const DataAddresses& addresses, const Unifor
     }
 }
 
-/// Fills those registers between two loads that share a register group with one of the loads.
+/// Fills unused registers from `from` up to `to` if their group of four is partly used, as groups are written whole.
 void fillGap(EslBuilder& builder, uint32_t from, uint32_t to) {
     for (uint32_t target = from; target < to; ++target) {
         if (target < alignUp(from, kRegisterGroup) || target >= alignDown(to, kRegisterGroup)) {

@@ -1,5 +1,4 @@
-// What a program's uniform registers must hold, as the compiler's load records say. The program's own data is named by
-// region and not by address, so that a copy of the program can build its state-load programs from the same loads.
+// From where a program's uniform registers are loaded. Holds no addresses, so it also serves copies of the program.
 #pragma once
 
 #include "compiler/remap/zqvs_bind_points.h"
@@ -30,29 +29,30 @@ enum class UniformSource : uint8_t {
     ABIBufferBase,
 };
 
-/// `count` registers from `destination` on. An indirect source reads a pointer at `pointerOffset` first.
+/// Where `count` uniform registers get their values. An indirect source has a pointer to them at `pointerOffset`.
 struct UniformData {
     UniformSource source;
-    uint32_t offset = 0;  ///< In bytes.
-    uint32_t buffer = 0;  ///< A bind-point word, or the number of an ABI buffer.
+    uint32_t offset = 0;  ///< The byte offset of the first value in the source buffer or DataRegion.
+    /// The index of the buffer's address in an argument table. For an ABIBuffer, the register that holds the address.
+    uint32_t buffer = 0;
     uint32_t pointerOffset = 0;
     DataRegion region = DataRegion::Constants;
-    uint64_t addressTag = 0;  ///< If not 0, replaces the address's bits from 40 up.
+    uint64_t addressTag = 0;  ///< If not 0, replaces bits 40 to 63 of a loaded address.
     uint32_t destination = 0;
     uint32_t count = 0;
 };
 
 class UniformLoads {
 public:
-    /// For draws and dispatches, which have an argument block.
+    /// For draws and dispatches that are not in an indirect command buffer.
     static UniformLoads direct(const ProgramRow& row, const ZQKDeserializedReply& reply,
                                const ProgramBindingRemap& remap);
 
-    /// For the commands of an indirect command buffer. Empty, after a message, when a value is out of their reach.
+    /// For commands of an indirect command buffer. Empty if the program needs a value that they can't load.
     static std::optional<UniformLoads> executeIndirect(const ProgramRow& row, const ZQKDeserializedReply& reply,
                                                        const ProgramBindingRemap& remap);
 
-    /// Writes all loads, the load-shader slot and the profile-control step.
+    /// Appends all loads, and the instructions that load the shader.
     void emit(ESLStateLoadEncoderGen2::EslBuilder& builder, const DataAddresses& addresses) const;
 
 private:
@@ -62,7 +62,7 @@ private:
     void emitPass(ESLStateLoadEncoderGen2::EslBuilder& builder, const DataAddresses& addresses, Pass pass) const;
 
     std::vector<UniformData> loads_;
-    /// The register halves that the constant calculation reads, sorted.
+    /// The 16-bit halves of uniform registers that the calculation of the shader's constants reads, in ascending order.
     std::vector<uint32_t> halves_;
     ConstantMapping mapping_;
 };

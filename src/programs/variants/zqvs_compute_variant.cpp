@@ -35,7 +35,7 @@ ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializ
     reflectionFlags = {orEmpty(reply.programRoot().threadgroup()).first_reflection_flag(),
                        compute.second_reflection_flag(), compute.third_reflection_flag()};
     telemetry_flag = compute.telemetry_flag();
-    // The buffer of optimizer entries never counts as written, even if the kernel declares writes to it.
+    // Only the kernel that chooses threadgroup sizes uses this slot, and only reads it, even if it declares writes.
     writtenBuffers.clear(kComputeSlotOptimizerEntries);
 }
 

@@ -11,14 +11,14 @@ struct ThreadgroupMemory {
     ThreadgroupMemory() = default;
     explicit ThreadgroupMemory(const ZQKDeserializedReply& reply);
 
-    /// Where the application's threadgroup buffers begin, which may be before the end of the program's own memory.
+    /// The threadgroup memory of the program's own variables. Threadgroup buffers that the application binds follow it.
     uint32_t threadgroupBytes() const { return threadgroup_memory_words * uint32_t{sizeof(uint32_t)}; }
 
     uint32_t threadgroup_memory_words = 0;
-    /// The size that the pipeline reports, in bytes.
+    /// The size in bytes that the pipeline reports to the application.
     uint32_t static_threadgroup_memory_length = 0;
 
-    /// The bytes of threadgroup memory that the program's load-shader step allocates.
+    /// The bytes of threadgroup memory that the GPU allocates when it loads the program.
     static uint32_t allocatedBy(const ZQKDeserializedReply& reply);
 };
 
@@ -29,7 +29,7 @@ constexpr uint32_t threadLimitOf(uint32_t declared) {
 
 class ComputeProgramVariant final : public LinkedProgramVariant, public ThreadgroupMemory {
 public:
-    /// The threads that a core holds at once.
+    /// The most threads that a shader core holds at once. Threadgroup memory for spills is reserved for all of them.
     static constexpr uint32_t group_memory_reservation = 3072;
 
     ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options = {});
@@ -38,13 +38,11 @@ public:
         return std::make_shared<ComputeProgramVariant>(*this);
     }
 
-    /// Reads the image-block size and whether the threadgroup size may be optimised. Only an application's kernels and
-    /// the uber blit have them.
     void readImageblockProperties(const ZQKDeserializedReply& reply);
 
     bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kComputeSlotFastDivide); }
 
-    /// The launch words that direct and indirect execution share.
+    /// The part of a dispatch command that depends only on the kernel.
     CDM::CDMLaunchTemplate launchTemplate;
 
     uint32_t compiler_max_total_threads = 0;  ///< 0 when the kernel sets no limit.

@@ -35,7 +35,7 @@ BlitFragmentProgramVariant::BlitFragmentProgramVariant(Device& device, const ZQK
     if (!shader || !components) {
         return;
     }
-    // In a driver program's mask, the slots of a local image block share their bits with the render targets.
+    // Leave `has_explicit_lib_info` false: here, image-block slots share the pass control mask's bits with the targets.
     const FragmentPassProperties pass{.passKind = shader->pass_kind(),
                                       .passFeedbackFlag = orEmpty(reply.linkerRoot().fragment_link()).pass_feedback(),
                                       .libMask = explicitLIBMask(reply, 0)};

@@ -55,7 +55,7 @@ public:
 
 class BlitFragmentProgramVariant final : public DriverProgramVariant {
 public:
-    /// A FragmentInputWord in the lower half, and the second vertex-output word in the upper.
+    /// Not used. The low half is a FragmentInputWord, the high half the second word of a VertexOutputRecord.
     static constexpr uint64_t pass_constant_word = 0x40000010000;
 
     BlitFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const BlitFragmentProgramKey& key);
@@ -66,7 +66,7 @@ public:
     uint64_t pass_word = 0;  ///< FragmentControlBits.
 };
 
-/// Draws nothing: it only makes the rasteriser wait for feedback.
+/// An empty program. RenderPassContext::emitStallBlock() draws with it to make the GPU stall.
 class DummyFeedbackFragmentProgramVariant final : public DriverProgramVariant {
 public:
     static constexpr uint64_t isp_control_bits = FragmentControlBits::kPasstype(PassType::TranslucentFeedback);
@@ -83,18 +83,18 @@ public:
     BackgroundObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply,
                                    const BackgroundObjectProgramKey& key);
 
-    /// The two words of the command that runs the program. `passKey` only matters to uber programs.
+    /// What a render command needs to run the program. `passKey` describes the pass, and only matters to uber variants.
     TileProgramWords calculateBackgroundObjectBits(GpuAddress stateLoad, PassControlMaskType type,
                                                    const BackgroundObjectProgramKey& passKey) const;
 
     TileProgramWords program_words;
-    std::array<uint32_t, 3> passControlMasks;  ///< By PassControlMaskType.
+    std::array<uint32_t, 3> passControlMasks;  ///< Which components the program writes, by PassControlMaskType.
     bool is_uber_variant;
     /// The program that loads the tile again after a partial render. Null until a pass has looked it up.
     mutable std::atomic<const BackgroundObjectProgramVariant*> reloadVariant = nullptr;
 };
 
-/// Stores a finished tile. Its arguments are gathered with `ArgumentSections::driverOnly`, since it has only one table.
+/// Stores a finished tile. All of its arguments come from the driver's table (see ArgumentSections::driverOnly()).
 class EndOfTileProgramVariant final : public DriverProgramVariant {
 public:
     EndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const EndOfTileProgramKey& key);

@@ -7,15 +7,13 @@
 
 namespace ZQV {
 
-/// The pass control mask of the program's explicit local image block. Empty if it has none.
+/// Which slots of its own image block the program writes. `lowBits` limits the number of bits, unless it is 0.
 PassMask explicitLIBMask(const ZQKDeserializedReply& reply, unsigned lowBits);
 
-/// The program's pass control mask for these render targets. The low `lowBits` bits are for its local image block.
-/// Empty if the reply describes no fragment program.
+/// Which render targets the program writes and, in the low `lowBits` bits, which slots of its own image block.
 PassMask getShaderPassInfo(const _ZQKDrawBufferState& drawBuffers, const ZQKDeserializedReply& reply, unsigned lowBits);
 
-/// The common properties of fragment functions, tile functions and the software end of tile. The constructor also gives
-/// `state` its varying table.
+/// What the variants of fragment and tile programs have in common. The constructor gives `state` its varying table.
 struct FragmentStageState {
     FragmentStageState(ProgramVariantESLState& state, HeapSet& heaps, const ZQKDeserializedReply& reply,
                        const _ZQKDrawBufferState& drawBuffers = {});
@@ -32,8 +30,8 @@ struct FragmentStageState {
     uint32_t imageblockSampleBytes = 0;
 };
 
-/// What an unspecialised program needs of the functions that read and write its render targets. The masks have a bit
-/// for each target, and the component counts (less one) and rounding modes two.
+/// Describes the functions that a program must be linked to, so that it can read and write its render targets. Masks
+/// have one bit for each target. Component counts (less one) and rounding modes have two bits for each.
 struct FramebufferFunctionDescription {
     uint32_t fbReadTargetMask = 0;
     uint32_t fbWriteTargetMask = 0;
@@ -55,7 +53,7 @@ struct FramebufferFunctionDescription {
     bool fbFixedSampleCountFlag = false;
 };
 
-/// The bits of the first vertex-output word that depend on the fragment program.
+/// The bits in the first word of a VertexOutputRecord that depend on the fragment program.
 struct FragmentInputWord {
     static constexpr BitField<16> kHasInputs{};
     static constexpr BitField<21> kDepth{};
@@ -65,7 +63,7 @@ struct FragmentInputWord {
 
 class FragmentProgramVariant final : public LinkedProgramVariant, public FragmentStageState {
 public:
-    /// `options.supportIndirectCommandBuffers` is ignored: the key says it.
+    /// `options.supportIndirectCommandBuffers` is ignored, since the key has this setting.
     FragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const FragmentProgramKey& key,
                            VariantOptions options = {});
 
@@ -77,11 +75,10 @@ public:
         return pass.has_explicit_lib_info ? PassControlMaskType::AboveExplicitLIB : PassControlMaskType::RenderTargets;
     }
 
-    /// Whether the pipeline must link framebuffer functions to the program, or at least find its pass type.
+    /// Whether the program's state depends on render targets that were not fully known when it was compiled.
     bool needsSpecialization() const { return derive_isp_late || partition_offset_unknown; }
 
-    /// The key did not specify all formats, write masks or blending. `isp_control_bits` and the two logical masks are
-    /// then 0, and are derived from `pass` once the render targets are known.
+    /// Whether `isp_control_bits` and the `logical_..._mrt_mask` members are 0 here, as they depend on the pipeline.
     bool derive_isp_late = false;
     bool partition_offset_unknown = false;
     FragmentPassProperties pass;
@@ -94,7 +91,7 @@ public:
     FragmentProgramVaryings varyings;
     uint32_t fragment_input_word = 0;
     bool readsPrimitiveId = false;
-    /// In units of 128 bytes, including those for spills.
+    /// The number of registers, of 128 bytes each. Includes the additional ones of a program that spills.
     uint32_t coefficientRegisters = 0;
     uint8_t sample_count = 1;
     uint8_t color_sample_count = 1;
@@ -106,7 +103,7 @@ public:
     bool needsMultisampleBuffer = false;
     bool setsFragmentFlag = false;
     std::array<bool, 4> reflectionFlags{};
-    /// For telemetry. Not 0 if the program writes the sample mask, writes depth, or uses post-depth coverage.
+    /// For telemetry: whether the program writes the sample mask, writes depth, and uses post-depth coverage.
     std::array<uint32_t, 3> usageWords{};
 
     FramebufferFunctionDescription framebufferFunctions;
@@ -118,7 +115,7 @@ private:
 
 class TileProgramVariant final : public LinkedProgramVariant, public FragmentStageState {
 public:
-    /// `requestedMaxThreads` is the key's limit. It is used if the reply has no table for the tile stage.
+    /// `requestedMaxThreads` is the limit in the compile key. It applies if the compiler doesn't report one.
     TileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options = {},
                        uint32_t requestedMaxThreads = 0);
 

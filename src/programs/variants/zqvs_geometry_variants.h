@@ -1,5 +1,4 @@
-// The variants of an application's vertex, object and mesh functions. Direct draws and indirect execution share their
-// stage words.
+// The variants of an application's vertex, object and mesh functions.
 #pragma once
 
 #include "compiler/keys/zqvs_user_keys.h"
@@ -7,7 +6,7 @@
 
 namespace ZQV {
 
-/// The outputs of a vertex or mesh function, as the fragment stage's key holds them.
+/// The outputs of a vertex or mesh function, in the form that the compile key of a fragment function holds.
 VertexProgramVaryings readVertexProgramVaryings(const ZQKDeserializedReply& reply);
 
 struct TessellationProperties {
@@ -45,7 +44,7 @@ public:
     std::array<uint32_t, 3> threadgroup_size{};
     uint32_t max_primitives = 0;
     uint32_t max_vertices = 0;
-    /// The number of an interface primitive type: points, lines or triangles.
+    /// An NYQPrimitiveType: points, lines or triangles.
     uint32_t isp_primitive_type = 0;
     uint32_t declared_max_threads = 0;  ///< 0 when the function sets no limit.
     uint32_t max_threads = 0;
@@ -74,7 +73,7 @@ public:
 
 class ObjectProgramVariant final : public LinkedProgramVariant, public ThreadgroupMemory {
 public:
-    /// A `passThrough` program is never linked.
+    /// `passThrough` marks the driver's stand-in for a missing object function.
     ObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply, const VariantOptions& options = {},
                          bool passThrough = false);
 

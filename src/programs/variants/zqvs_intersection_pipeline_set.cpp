@@ -11,7 +11,7 @@ using DynamicLoader::RuntimeState;
 
 constexpr char kEmulationEntryPoint[] = "__ifb_emulation_main";
 
-/// The values that an intersection program's arguments are gathered from, as 64-bit words.
+/// The driver's table of argument values for intersection programs. The constants are indices of its 64-bit words.
 struct IntersectionArgumentWords {
     static constexpr size_t kGotCpuAddress = 35;
     static constexpr size_t kTableBufferCpuAddress = 44;

@@ -1,5 +1,5 @@
-// An intersection function as pipelines call it, for one call-stack depth. Each of its variants has a run-time state,
-// and a state-load program in GPU memory together with its arguments.
+// An intersection function as pipelines call it, for one call-stack depth. Each of its variants has a state-load
+// program, which lies in GPU memory with the variant's arguments.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -21,10 +21,10 @@ struct IntersectionPipeline {
     DynamicLoader::RuntimeState runtimeState;
 };
 
-/// The state-load programs and arguments of a set's pipelines, in one block of GPU memory.
+/// The state-load programs and arguments of an IntersectionPipelineSet, in one block of GPU memory.
 class IntersectionEslData {
 public:
-    /// `tableBuffer` has the addresses of the function table's buffers. `bindsGot` needs a set that has been linked.
+    /// `tableBuffer` has an intersection function table's buffer addresses. `bindsGot` binds the global offset table.
     IntersectionEslData(HeapSet& heaps, std::span<const IntersectionPipeline> pipelines, const BufferView& tableBuffer,
                         bool bindsGot);
 
@@ -40,33 +40,34 @@ private:
 
 class IntersectionPipelineSet {
 public:
-    /// A set of emulation programs takes a record in the device's table: that at `emulationSlot`, or any if it is 0. A
-    /// `global` set serves every pipeline, so its function can't read a pipeline's global offset table.
+    /// If the driver emulates intersection function buffers, the set writes its functions' addresses to the slot
+    /// `emulationSlot` of `device.intersectionPipelineSetTable`, or to any free one if that is 0. Emulated or not, a
+    /// `global` set serves all pipelines, and so can't use the global offset table of any one.
     IntersectionPipelineSet(const IntersectionProgramVariantSet& variants, Device& device, uint32_t maxCallStackDepth,
                             uint32_t emulationSlot, bool global);
-    /// A copy for another call-stack depth. It shares the emulation record, unless a link changes the function.
+    /// A copy for another call-stack depth. It shares the other's emulationSlot() until a link gives it its own code.
     IntersectionPipelineSet(const IntersectionPipelineSet& other, uint32_t maxCallStackDepth);
-    /// Copies everything except the state-load data.
+    /// Copies everything except eslData(), which the copy builds for itself.
     IntersectionPipelineSet(const IntersectionPipelineSet& other);
 
     /// Whether the set is called through a function handle, whose value is emulationSlot(), and not through a table.
     bool hasFunctionHandle() const { return hasFunctionHandle_; }
     uint32_t emulationSlot() const { return emulationSlot_ ? emulationSlot_->first() : 0; }
-    /// Whether there was no memory for the set's record in the device's table.
+    /// Whether the set needs an emulationSlot(), but there was no memory for one.
     bool lacksEmulationRecord() const { return emulationSlot_ && !*emulationSlot_; }
 
     std::span<const IntersectionPipeline> pipelines() const { return pipelines_; }
 
-    // ---- Linking, while only one pipeline's maker knows the set ----
+    // ---- Linking, before other threads can use the set ----
 
     DynamicLoader::RuntimeState& runtimeState(size_t index) { return pipelines_[index].runtimeState; }
-    /// The image that a link patches: that of the library if there is one, and otherwise that of the variant.
+    /// The code and data that a link patches: those of the pipeline's library if it has one, otherwise its variant's.
     DynamicLoader::ModuleInfo moduleInfo(size_t index) const;
-    /// Writes the application's relocations into the images, after copying those that others share.
+    /// Writes the application's relocations into the programs, after copying the programs that other sets share.
     void applySPIRelocations(const std::vector<NYQRelocation>& relocations);
-    /// Gives the pipeline an image of its own, to which the link can write.
+    /// Gives the pipeline with this index code and data of its own, to which a link can write.
     DynamicLoader::ImageSections copyImage(size_t index);
-    /// Call it after the link, or if there is none.
+    /// Makes the set ready to run. Must be called even if nothing was linked.
     void finishLink();
 
     /// Call it before the first call of eslData().
@@ -93,10 +94,10 @@ private:
     uint8_t emulationGroup_ = 0;
     std::shared_ptr<const Mempool::RangeAllocation> emulationSlot_;
     bool sharesEmulationRecord_ = false;
-    /// During a link: which pipelines have a library of their own.
+    /// During a link: whether each of `pipelines_` already has a copy of its library that no other set uses.
     std::array<bool, IntersectionProgramVariantSet::kMaxMembers> ownsLibrary_{};
 
-    /// Guards the state-load data.
+    /// Guards the creation of `eslData_`.
     mutable sys::UnfairLock lock_;
     std::unique_ptr<IntersectionEslData> eslData_;
     std::atomic<const IntersectionEslData*> builtEslData_ = nullptr;

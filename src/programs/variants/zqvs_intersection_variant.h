@@ -1,4 +1,4 @@
-// The variants of an intersection function. A compilation gives one for each way in which a ray can reach the function.
+// The variants of an intersection function, which together take one slot of an intersection function table.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
@@ -6,8 +6,8 @@
 
 namespace ZQV {
 
-/// The program's sizes do not include the code that it is linked to, which only the pipeline sets know. Its code always
-/// lies where indirect commands can run it, since a pipeline that supports them may link the function later.
+/// Its memory needs are those of the function alone. Only an IntersectionPipelineSet knows what linked functions add.
+/// The function is always placed in the heap for indirect commands, as a pipeline that supports them may link it later.
 class IntersectionProgramVariant final : public LinkedProgramVariant {
 public:
     IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply, NYQData debugData = {});
@@ -21,10 +21,11 @@ public:
     int32_t primitiveKind = 0;
 };
 
-/// The result of one compilation: variants, or else libraries that the driver's emulation programs call.
+/// A compiled intersection function. It consists of variants or, if the driver emulates intersection function buffers,
+/// of libraries, which the driver's own intersection programs call.
 class IntersectionProgramVariantSet {
 public:
-    /// The number of entries in a slot of an intersection function table.
+    /// A slot of an intersection function table has room for this many variants.
     static constexpr size_t kMaxMembers = 8;
 
     bool hasFunctionHandle() const {

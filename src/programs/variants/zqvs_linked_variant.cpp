@@ -24,7 +24,7 @@ LinkedProgramVariant::LinkedProgramVariant(const ProgramRow& row, Device& device
     link_info = std::move(image);
 
     const ProgramNeeds needs = needsAlone();
-    // Intersection functions are called through their pipeline sets, never by an indirect command or a table entry.
+    // An IntersectionPipelineSet makes the state-load programs of intersection functions.
     if (row.type != ProgramVariantType::Intersection) {
         visible_functions.populate(reply, program_address());
         if (options.supportIndirectCommandBuffers &&
@@ -53,7 +53,7 @@ void LinkedProgramVariant::copyImage() {
     ProgramVariant::copyImage();
     ownsImage_ = true;
 
-    // The copy still contains the source's addresses.
+    // The copied code still contains addresses for its old place, so undo the relocations for that place first.
     DynamicLoader::ImageSections copied = imageSections();
     copied.code.gpuAddress = sourceAddress;
     link_info->revertInternalRelocations(copied);
@@ -66,7 +66,7 @@ void LinkedProgramVariant::complete(const ProgramNeeds& needs) {
     if (ownsImage_ && !debug_image.empty()) {
         std::ranges::copy(code().bytes(), debug_image.data() + debug_text_offset);
     }
-    // The state-load programs can contain the linked code of a constant calculation, so build them again.
+    // Build the state-load program for indirect commands now: it can contain code that the link has changed.
     esl_state.placeExecuteIndirectProgram(code(), needs.allocation());
     publish(needs);
 }
@@ -94,7 +94,7 @@ ProgramNeeds LinkedProgramVariant::needsAlone() const {
 void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
                                             const DynamicLoader::FunctionRequirements& callee) const {
     const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
-    // Saturate, or else an overflow could pass the stack limit.
+    // Saturate, since a sum that wraps around could look small enough for the stack limit.
     const auto total = [&](uint32_t perLevel, uint32_t base) {
         return narrow<uint32_t>(std::min<uint64_t>(uint64_t{perLevel} * callStackDepth + base, INT32_MAX));
     };
@@ -110,7 +110,7 @@ void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, 
     state.base_ipr_buffer_bytes = base_ipr_buffer_bytes + callee.iprBytes;
     state.max_ipr_per_function_bytes =
         std::max(callee.iprBytes, perCall(total_ipr_buffer_bytes, base_ipr_buffer_bytes));
-    // Unlike the spill buffer, the IPR buffer has room for the program's whole size, with its base, at each call level.
+    // For interface registers (IPR), the base size counts again at each call level. For spills, it counts only once.
     state.total_ipr_buffer_bytes = total(total_ipr_buffer_bytes, state.base_ipr_buffer_bytes);
 
     state.max_lm_spill_size = std::max(lmSpillBytes, callee.lmSpillBytes);

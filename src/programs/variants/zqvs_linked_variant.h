@@ -1,6 +1,5 @@
-// The variant of an application's function. It never changes after the compile, since the cache and any number of
-// pipelines share it. If a link would change its code, its data or its needs, the pipeline gets a copy. That reads the
-// memory of its source until it must write to it.
+// The variant of an application's function. It never changes, since the cache and many pipelines share it. If a link
+// would change its code, data or ProgramNeeds, the pipeline gets a copy, which shares memory until it must write to it.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -15,7 +14,7 @@ class IntersectionProgramVariantSet;
 
 class LinkedProgramVariant : public ProgramVariant, public std::enable_shared_from_this<LinkedProgramVariant> {
 public:
-    /// Sets the sizes with which a link begins: those of the program as compiled, with one call of `callee`.
+    /// Sets `state` to what the program and one call of `callee` need. A link then adds what the linked code needs.
     void fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
                           const DynamicLoader::FunctionRequirements& callee = {}) const;
     ProgramNeeds needsAfter(const DynamicLoader::RuntimeState& state) const;
@@ -29,29 +28,29 @@ public:
     bool readsConstructors() const { return readsBuffer(row_.linkTables.constructors); }
     bool readsScsConfig() const { return readsBuffer(row_.linkTables.scsConfig); }
 
-    /// Whether there was no memory for a sampler that the program declares. It must not run then.
+    /// Whether the sampler heap was too full for a sampler that the program declares. The program must not run then.
     bool lacksSamplers() const;
 
     DynamicLoader::ModuleInfo moduleInfo() const { return {link_info.get(), imageSections()}; }
-    /// The memory of the image. Its data section holds the program's constants.
+    /// The program's code and data in GPU memory. The data section holds its constants.
     DynamicLoader::ImageSections imageSections() const;
 
-    // ---- Copies, while only their maker knows them ----
+    // ---- Copies, before other threads can use them ----
 
     /// A copy, which can be bound after complete(). This variant must be owned by a shared pointer.
     virtual std::shared_ptr<LinkedProgramVariant> newCopy() const = 0;
-    /// Gives the copy memory of its own, so that a link can write to it. References to other images stay as they are.
+    /// Gives this copy of a variant code and data of its own, to which a link can write.
     void copyImage();
-    /// Makes the copy ready to be bound. Its image must not change afterwards.
+    /// Makes this copy of a variant ready to be bound. Its code and data must not change afterwards.
     void complete(const ProgramNeeds& needs);
 
-    /// Shared with copies of the variant, since the linker identifies images by this object.
+    /// Shared with copies of the variant, since the linker identifies a program by this object.
     std::shared_ptr<const DynamicLoader::LinkInfo> link_info;
     VisibleFunctionsMap visible_functions;
     NYQData debugInstrumentationData;
-    /// The intersection functions that were compiled with the program. Owned by their functions.
+    /// The intersection functions that were compiled with the program. UserIntersectionProgram owns them.
     std::vector<const IntersectionProgramVariantSet*> intersectionVariantSets;
-    /// Whether telemetry records a use of simdgroup matrices.
+    /// For telemetry: whether the program uses simdgroup matrices.
     bool telemetry_flag = false;
 
 protected:
@@ -67,12 +66,12 @@ private:
     bool readsBuffer(uint32_t slot) const { return esl_state.bufferUnion().test(slot); }
     ArgumentMask writtenTexturesWith(bool storesInLinkedCode) const;
 
-    /// The variant whose memory a copy reads.
+    /// If this variant is a copy: the variant whose memory it reads.
     std::shared_ptr<const LinkedProgramVariant> source_;
     bool ownsImage_ = true;
 };
 
-/// One pipeline's reference to a program, which is shared until a link must write to it or finds that it needs more.
+/// One pipeline's reference to a program, which is shared until a link changes its code, data or ProgramNeeds.
 class LinkedProgram {
 public:
     LinkedProgram() = default;
@@ -85,9 +84,9 @@ public:
 
     // ---- Only while the pipeline is being created ----
 
-    /// Makes a copy with memory of its own, and returns that. The program can't be bound until complete().
+    /// Replaces the shared variant by a copy, and returns the copy's code and data. It can't be bound until complete().
     DynamicLoader::ImageSections copyImage();
-    /// Writes the application's relocations into the image, after copying it if they change anything.
+    /// Writes the application's relocations into the program, after copying it if they change anything.
     void applySPIRelocations(std::span<const NYQRelocation> relocations);
     void complete(const ProgramNeeds& needs);
 

@@ -44,7 +44,7 @@ struct CompileStatistics {
     std::string remarks;
 };
 
-/// What the compiler reports. The variant's view has the sizes with linked code.
+/// What the compiler reports about a program. ProgramView has the sizes that include linked code.
 struct ProgramFacts {
     ProgramFacts() = default;
     explicit ProgramFacts(const ZQKDeserializedReply& reply);
@@ -58,10 +58,10 @@ struct ProgramFacts {
     bool report_compiled_event = false;
 
     uint32_t max_temporary_register_count = 0;
-    uint32_t total_spill_buffer_bytes = 0;  ///< With one call level.
+    uint32_t total_spill_buffer_bytes = 0;  ///< At a call-stack depth of 1.
     uint32_t base_spill_buffer_bytes = 0;
     uint32_t invariantSpillBytes = 0;
-    uint32_t total_ipr_buffer_bytes = 0;  ///< With one call level.
+    uint32_t total_ipr_buffer_bytes = 0;  ///< For interface registers, at a call-stack depth of 1.
     uint32_t base_ipr_buffer_bytes = 0;
     uint32_t invariantIprBytes = 0;
     uint32_t lmSpillBytes = 0;
@@ -76,20 +76,20 @@ struct ProgramFacts {
     bool has_texture_stores = false;
     bool reads_tgsrs = false;
     bool accessesMemory = false;
-    /// Like `secondCommandFlag`, a flag that encoders also set in each command that runs the program.
+    /// The compiler's `sets_command_flag`, only copied into commands for the kernel-mode driver. Meaning unknown.
     bool firstCommandFlag = false;
     bool secondCommandFlag = false;
 
-    /// The textures that linked code can write, if it writes any.
+    /// All textures that linked code could write. They count as written if linked code writes any texture.
     ArgumentMask writableTextures;
-    /// The buffers whose contents are always loaded into registers.
+    /// The buffers whose contents are loaded into uniform registers before the program runs.
     ArgumentMask promotedBuffers;
 
-    /// The 128-bit description of each constant sampler, and its index in the device's sampler heap.
+    /// The 128-bit description of each constant sampler.
     std::vector<std::array<uint64_t, 2>> constantSamplerKeys;
     std::vector<uint64_t> constant_sampler_heap_indices;
 
-    /// The whole reply and the offset of its code. Only kept for shader debugging.
+    /// The compiler's whole reply, and the offset of the code in it. Only kept for shader debugging.
     std::string debug_image;
     uint64_t debug_text_offset = 0;
 

@@ -1,6 +1,5 @@
-// A compiled function as encoders bind it: with its code in GPU memory, a layout for its arguments, and a state-load
-// program that is ready to copy. It never changes once it has a view. LinkedProgramVariant tells how linking changes an
-// application's function.
+// A compiled function as encoders bind it: with its code in GPU memory, a layout for its arguments, and the state-load
+// program that draws and dispatches copy to fill its registers and start it. It never changes after publish().
 #pragma once
 
 #include "programs/arguments/zqvs_binding_layout.h"
@@ -15,13 +14,14 @@ struct ProgramNeeds {
     uint32_t ipr_buffer_bytes = 0;
     GlobalBindingBlock global_binding_table_layout{};
     ArgumentMask writtenTextures{};
-    ArgumentMask writtenGlobalBuffers{};  ///< All global buffers that the code reads, if it writes to memory at all.
+    /// If linked code writes to memory, all buffers that it uses, since it isn't known which of them it writes to.
+    ArgumentMask writtenGlobalBuffers{};
 
     ShaderAllocation allocation() const { return ShaderAllocation::fromBytes(spill_and_tls_bytes, ipr_buffer_bytes); }
     bool operator==(const ProgramNeeds&) const = default;
 };
 
-/// What draws and dispatches read of a program. It follows from the program's needs.
+/// What draws and dispatches read of a program.
 struct ProgramView {
     ProgramNeeds needs{};
     ESLStateLoadEncoderGen2 encoder;
@@ -32,7 +32,7 @@ struct ProgramView {
     uint32_t argumentBytes() const { return arguments.size; }
     uint32_t programBytes() const { return encoder.size(); }
 
-    /// Writes the state-load program for a block that `arguments.assemble` has filled from the same sections.
+    /// Writes the state-load program. Before, `arguments.assemble` must have filled `argumentBlock` from `sections`.
     uint8_t* emitStateLoad(void* program, GpuAddress argumentBlock, const ArgumentSections& sections,
                            const LdShdrTransform& transform = {}) const {
         argumentBlock = arguments.size ? argumentBlock : 0;
@@ -46,8 +46,7 @@ struct ProgramView {
     }
 
 private:
-    /// Writes the state-load program for a table with fewer buffers than the program names. Missing buffers get the
-    /// address 0.
+    /// Like emitStateLoad(), for arguments with fewer buffers than the program reads. Missing ones get the address 0.
     uint8_t* emitStateLoadWithin(const SectionSizes& sizes, void* program, GpuAddress argumentBlock,
                                  const ArgumentSections& sections, const LdShdrTransform& transform) const;
 };
@@ -68,7 +67,7 @@ public:
     /// Whether the program itself writes textures, and not only code that is linked to it.
     bool writesTextures() const { return layout_.writtenTextures.any(); }
 
-    /// What binding the variant must make resident.
+    /// Which arguments must become resident when the variant is bound.
     ProgramUse use() const {
         const ArgumentMask writtenTextures = view_->needs.writtenTextures;
         return {.buffers = esl_state.bufferUnion() | writtenBuffers,
@@ -92,20 +91,19 @@ protected:
         ProgramBlock commonData;
     };
 
-    /// Places the program in memory and plans its state loads. It can't run before publish().
+    /// Copies the program to GPU memory. It can't run before publish().
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const VariantOptions& options, const StageSetup& stage);
-    /// Uses the given binding remap, and not the one that follows from the reply.
     ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                    const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
-    /// A variant without a program.
+    /// For a variant that only describes a mesh function's outputs, and can't be bound.
     explicit ProgramVariant(const ProgramRow& row) : row_(row), esl_state(row) {}
     /// The copy reads the memory of `other`, which must outlive it. It can't run before publish().
     ProgramVariant(const ProgramVariant& other);
 
-    /// Gives a copy code and data of its own.
+    /// Gives this copy of a variant code and data of its own in GPU memory.
     void copyImage();
-    /// Builds the view. The image must not change afterwards.
+    /// Makes view(), with what draws and dispatches read. The program's code and data must not change afterwards.
     void publish(const ProgramNeeds& needs);
     ProgramNeeds compiledNeeds() const {
         return {total_spill_buffer_bytes,

@@ -18,7 +18,7 @@ public:
     VariantSetBuilder(Device& device, const NYQFunction& function, NYQData debugData)
         : device_(device), function_(function), debugData_(std::move(debugData)) {}
 
-    /// Returns null if a member can't be built. `failure` then says why.
+    /// Returns null on failure, with the reason in `failure`.
     std::unique_ptr<IntersectionProgramVariantSet> build(const ZQKReplyArray& replies) {
         if (replies.members().size() > IntersectionProgramVariantSet::kMaxMembers) {
             return nullptr;
@@ -115,7 +115,7 @@ void UserIntersectionProgram::VariantSetEntry::signalPending(Device& device, con
 
 void UserIntersectionProgram::VariantSetEntry::waitOrNotify(bool asynchronous, Completion completion) {
     auto complete = [self = shared_from_this(), completion = std::move(completion)]() mutable {
-        // Release the entry before the completion, which may hold the device: that must outlive the programs.
+        // Destroy the entry before `completion`, which may own the device: the entry's programs still need it.
         const std::shared_ptr<VariantSetEntry> entry = std::move(self);
         completion(entry->variantSet_.get(), entry->error_, entry->message_);
     };
@@ -157,7 +157,7 @@ std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePip
         return nullptr;
     }
     if (!variants->emulationLibraries.empty()) {
-        // The first call compiles the driver's emulation programs. Do that before taking the lock.
+        // Call this before taking the lock, as it compiles driver programs the first time.
         getOrCreateIFBEmulationIFTable(device);
     }
     const std::lock_guard guard(m_lock);

@@ -1,5 +1,5 @@
-// The driver's part of an application's intersection function: the result of its compilation for each key, which
-// pipelines share.
+// An application's intersection function, with a set of compiled variants for each UserIntersectionProgramKey.
+// Pipelines share these sets.
 #pragma once
 
 #include "compiler/keys/zqvs_user_keys.h"
@@ -11,7 +11,7 @@ namespace ZQV {
 
 class UserIntersectionProgram {
 public:
-    /// One compilation. The UserIntersectionProgram must outlive its pending calls.
+    /// The compilation for one key. The UserIntersectionProgram must exist until signalPending() has stored the result.
     class VariantSetEntry : public std::enable_shared_from_this<VariantSetEntry> {
     public:
         /// The set is null after a failure, or if the compiler returned nothing.
@@ -21,10 +21,10 @@ public:
         VariantSetEntry(UserIntersectionProgram& program, const UserIntersectionProgramKey& key)
             : program_(program), key_(key) {}
 
-        /// Stores the compilation's result. The first set of a key is kept, since compiled programs refer to it.
+        /// Stores the compiled variants, or keeps those of an earlier compilation for the key, which may be in use.
         void signalPending(Device& device, const NYQFunction& function, const ZQKReplyArray& replies,
                            const CompileFunctionReplyMetadata& metadata);
-        /// Calls `completion` when the compilation has ended: on the global queue, or else before this returns.
+        /// Calls `completion` after the compilation: on a work queue if `asynchronous`, or else before this returns.
         void waitOrNotify(bool asynchronous, Completion completion);
 
     private:
@@ -34,7 +34,7 @@ public:
         const UserIntersectionProgramKey key_;
         const Ref<sys::WorkGroup> group_ = makeRef<sys::WorkGroup>();
 
-        // The compilation's result. Written once, under the program's lock, and read once `group_` is empty.
+        // The compilation's result. Read it under `program_.m_lock`, or after waiting for `group_`.
         bool ended_ = false;
         std::shared_ptr<const IntersectionProgramVariantSet> variantSet_;
         NYQCompilerError error_ = NYQCompilerError::NoError;
@@ -47,29 +47,27 @@ public:
         bool mustCompile;
     };
 
-    /// The entry of a key. After a failure, the next request compiles again. The failure of a forced compilation
-    /// concerns only its caller.
+    /// Returns a new entry if the key has none, if its compilation has failed, or if `forceRecompilation` is set.
     Lookup findOrCreateEntry(const UserIntersectionProgramKey& key, bool forceRecompilation = false);
 
     /// The set of the first key that has been compiled successfully. Null if there is none.
     std::shared_ptr<const IntersectionProgramVariantSet> firstVariantSet();
-    /// Makes a new pipeline set from firstVariantSet(), with the application's relocations in its data. Null if there
-    /// is no such set, or no memory for its record.
+    /// Returns a new pipeline set on every call. Null if nothing has been compiled, or if memory runs out.
     std::shared_ptr<IntersectionPipelineSet> getOrCreatePipelineSet(Device& device, uint32_t maxCallStackDepth,
                                                                     uint32_t emulationSlot,
                                                                     const std::vector<NYQRelocation>& relocations = {});
-    /// Makes all later sets that are called through function handles share one slot in the device's table.
+    /// Lets later pipeline sets share one function handle, if the function can be called through a handle.
     void makeGlobal();
 
 private:
     sys::UnfairLock m_lock;
     std::map<UserIntersectionProgramKey, std::shared_ptr<VariantSetEntry>> m_variantSetEntries;
     bool m_isGlobal = false;
-    /// Owns the slot that all sets share after makeGlobal().
+    /// Owns the slot of `Device::intersectionPipelineSetTable` that later pipeline sets share after makeGlobal().
     std::shared_ptr<IntersectionPipelineSet> m_globalPipelineSet;
 };
 
-/// What an intersection function's vendor-private slot holds.
+/// What NYQFunction::vendorPrivate() returns for an intersection function.
 struct ZQVQ7TFamilyIntersectionProgram final : NYQObject {
     UserIntersectionProgram _impl;
 };

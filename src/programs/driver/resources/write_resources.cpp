@@ -1,4 +1,4 @@
-// A build step: writes the bundle's driver-shader file and its runtime library into the folder that it is given.
+// A build step: writes the driver's compiled shaders and its runtime library into the folder that it is given.
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "compiler/zqva_compiler.h"
 #include "compiler/zqva_compiler_target.h"
@@ -97,7 +97,7 @@ void writeDriverShaders(const std::string& folder) {
     }
 }
 
-/// Compiled functions are only descriptions, which call no run-time functions. So the library is empty.
+/// The library is empty, as compiled functions call no run-time functions.
 void writeRuntimeLibrary(const std::string& folder) {
     const NYQData data = _NYQLibrary::initWithSource(nullptr, R"({install_name: "nyxel_rt"})", nullptr)->libraryData();
     if (!writeFile(folder + "/nyxel_rt.nyxellib", std::array{std::span(*data)})) {

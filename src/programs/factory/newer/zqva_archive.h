@@ -1,4 +1,4 @@
-// The newer interface's archive. The device's factories make its pipelines, but look functions up instead of compiling.
+// The archive of the NYQ4 interface. It makes pipelines from the functions that it contains, and never compiles any.
 #pragma once
 
 #include "platform/nyxel/compiler4.h"
@@ -30,7 +30,6 @@ private:
     const UserBinaryFunctionFactory binaryFunctionFactory_;
 };
 
-/// Returns the classic archives behind the newer interface's archives, in the same order.
 BinaryArchiveList convertBinaryArchives(std::span<const Ref<NYQ4Archive>> archives);
 
 }  // namespace ZQV

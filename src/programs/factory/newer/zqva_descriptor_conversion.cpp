@@ -53,8 +53,6 @@ std::string nameOf(const NYQ4FunctionDescriptor& descriptor) {
 
 }  // namespace
 
-// Functions.
-
 Ref<NYQFunction> Conversion::createFunction(const NYQ4FunctionDescriptor* descriptor) {
     if (const auto* specialized = dynamic_cast<const NYQ4SpecializedFunctionDescriptor*>(descriptor)) {
         return createSpecializedFunction(*specialized);
@@ -120,13 +118,11 @@ NYQLinkedFunctions Conversion::createLinkedFunctions(const NYQ4StaticLinkingDesc
     return linked;
 }
 
-// Pipelines.
-
 void Conversion::convertStage(ClassicStage classic, const NYQ4FunctionDescriptorRef& function,
                               const NYQ4StaticLinkingDescriptor& staticLinking, bool supportBinaryLinking,
                               const StageLinking& dynamicLinking) {
     classic.function = createFunction(function.get());
-    // An optional stage whose function is missing would otherwise be left out without an error.
+    // Report the missing function. Otherwise, the pipeline would be made without this stage if it is optional.
     if (function && !classic.function && !firstError_) {
         firstError_ = errorForRefusal("There is no function " + nameOf(*function));
     }
@@ -211,7 +207,7 @@ NYQRenderPipelineDescriptor Conversion::convert(const NYQ4RenderPipelineDescript
                  descriptor.vertexFunctionDescriptor, descriptor.vertexStaticLinkingDescriptor,
                  descriptor.supportVertexBinaryLinking, linking.vertexLinkingDescriptor);
     convertDrawState(classic, descriptor, linking);
-    // Vertex pipelines, unlike others, take any state with a nonzero low byte as enabled.
+    // Unlike for other pipelines, take any nonzero low byte for Enabled: existing applications may rely on that.
     classic.supportIndirectCommandBuffers = static_cast<uint8_t>(descriptor.supportIndirectCommandBuffers) != 0;
     return classic;
 }
@@ -243,8 +239,6 @@ NYQMeshRenderPipelineDescriptor Conversion::convert(const NYQ4MeshRenderPipeline
     convertDrawState(classic, descriptor, linking);
     return classic;
 }
-
-// Options.
 
 template <class Descriptor>
 NYQPipelineOptions convertPipelineOptions(const NYQ4PipelineOptions& options, Descriptor& classic) {

@@ -1,4 +1,4 @@
-// Turns the newer interface's descriptors into classic ones, which the pipeline factories take.
+// Turns descriptors of the NYQ4 interface into those of the older NYQ interface, which the pipeline factories take.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -23,7 +23,7 @@ public:
           destination_(std::move(destination)),
           failOnMiss_(failOnMiss) {}
 
-    /// Empty on failure, of which error() may say nothing.
+    /// Empty on failure. Not every failure sets error().
     Ref<NYQFunction> createFunction(const NYQ4FunctionDescriptor* descriptor);
     NYQLinkedFunctions createLinkedFunctions(const NYQ4StaticLinkingDescriptor& descriptor);
 
@@ -37,7 +37,7 @@ public:
     const Ref<NYQError>& error() const { return firstError_; }
 
 private:
-    /// The members that a classic descriptor has for one stage.
+    /// References to the members for one stage in a pipeline descriptor of the older NYQ interface.
     struct ClassicStage {
         Ref<NYQFunction>& function;
         NYQLinkedFunctions& linkedFunctions;
@@ -70,7 +70,7 @@ private:
     Ref<NYQError> firstError_;
 };
 
-/// Returns the classic option bits, and stores in `classic` what has no bit.
+/// Returns the option bits of the older NYQ interface. Options without such a bit go into the descriptor `classic`.
 template <class Descriptor>
 NYQPipelineOptions convertPipelineOptions(const NYQ4PipelineOptions& options, Descriptor& classic);
 

@@ -7,7 +7,7 @@
 namespace ZQV {
 namespace {
 
-/// Requests of the newer interface always go to the compiler service's newer tool chain.
+/// Whether requests go to the newer of the compiler's two tool chains.
 constexpr bool kUseVIRNTInterfaces = true;
 
 void record(const NYQ4PipelineDescriptor& descriptor, const NYQ4Compiler& compiler) {

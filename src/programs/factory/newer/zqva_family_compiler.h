@@ -1,4 +1,4 @@
-// The newer interface's compiler. It has a queue for asynchronous pipeline requests, and one for binary functions.
+// The NYQ4 interface's compiler. It has a queue for asynchronous pipeline requests, and one for binary functions.
 #pragma once
 
 #include "platform/nyxel/compiler4.h"
@@ -8,7 +8,7 @@ namespace ZQV {
 
 class ZQVQ7TFamilyCompiler final : public _NYQ4Compiler {
 public:
-    /// Empty when the host refuses a queue.
+    /// Empty if a work queue can't be created.
     static Ref<ZQVQ7TFamilyCompiler> initWithDevice(Device& device, const NYQ4CompilerDescriptor& descriptor);
 
     Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) override {

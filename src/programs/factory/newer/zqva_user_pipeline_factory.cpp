@@ -100,7 +100,7 @@ void UserBinaryFunctionFactory::createBinaryFunction(const NYQ4BinaryFunctionDes
 
 void UserBinaryFunctionFactory::lookupBinaryFunction(const NYQ4BinaryFunctionDescriptor& descriptor,
                                                      Ref<NYQBinaryArchive> archive, Handler done) const {
-    // Without an archive, the option to fail on a miss has no effect, and the function would be compiled.
+    // Fail here, as kFailOnBinaryArchiveMiss has no effect without an archive, and the function would be compiled.
     if (!archive) {
         return done(nullptr, binaryFunctionError(kInternalBinaryLookupError));
     }

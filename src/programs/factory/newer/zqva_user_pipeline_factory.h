@@ -1,6 +1,5 @@
-// The factories of the newer interface's compilers and archives: they convert a descriptor and pass it to a classic
-// factory. An asynchronous request is copied, and converted on the factory's serial queue. Each `done` is called once,
-// perhaps on that queue, so it must not wait for another request.
+// The factories of NYQ4 compilers and archives: they convert descriptors for the factories of the older NYQ interface.
+// Each `done` is called once, perhaps on the factory's serial queue, so it must not wait for another request.
 #pragma once
 
 #include "programs/factory/newer/zqva_descriptor_conversion.h"
@@ -34,8 +33,7 @@ public:
     void createComputePipeline(const NYQ4ComputePipelineDescriptor& descriptor,
                                const NYQ4PipelineStageDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
                                PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const;
-    /// Creates a render, mesh or tile pipeline. A descriptor of another type gives none, and an error only if the
-    /// request is asynchronous.
+    /// Takes a render, mesh or tile pipeline's descriptor. For others, `done` gets null, and an error if asynchronous.
     void createRenderPipeline(const NYQ4PipelineDescriptor& descriptor,
                               const NYQ4RenderPipelineDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
                               PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;

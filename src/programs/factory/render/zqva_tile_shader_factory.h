@@ -5,13 +5,13 @@
 
 namespace ZQV {
 
-/// The methods behave like those of UserCommonShaderFactory.
 class UserTileShaderFactory : public UserShaderFactory {
 public:
     static constexpr auto kSlot = DeviceSlot::TileShaderFactory;
 
     using UserShaderFactory::UserShaderFactory;
 
+    /// Calls `done` once; for a synchronous request or a refused descriptor, before this returns.
     void createTileRenderPipeline_impl(const NYQTileRenderPipelineDescriptor& descriptor, PipelineRequest request,
                                        RenderPipelineHandler done) const;
     Ref<NYQError> addTileRenderPipelineFunctions(const NYQTileRenderPipelineDescriptor& descriptor,

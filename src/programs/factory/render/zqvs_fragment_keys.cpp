@@ -22,8 +22,7 @@ struct FragmentRequests {
 
 FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
     const OverrideWindows& windows = overrideWindows();
-    // Counting requests is slow, as all threads write to the counter. So count them only if some override is limited
-    // to a range of requests.
+    // `windows` can limit debug settings to a range of request numbers. Without limits, skip the contended counter.
     const uint64_t request =
         windows.holdAll() ? 0 : sys::onlyOne<FragmentRequests>().count.fetch_add(1, std::memory_order_relaxed);
     return {
@@ -121,7 +120,7 @@ FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDr
 TileProgramKey makeTileKey(const UserShaderFactory& factory, const NYQTileRenderPipelineDescriptor& descriptor,
                            DynamicLibraries libraries, NYQPipelineOptions options) {
     TileProgramKey key(descriptor.linkedFunctions, libraries);
-    // Tile functions take none of the compiler options.
+    // The application's compiler options don't apply to tile functions.
     factory.fillStageKey(key, descriptor, descriptor.tileStage(), {}, options);
     key.ts = {.maxTotalThreadsPerThreadgroup = descriptor.maxTotalThreadsPerThreadgroup,
               .dispatchSizeMatchesTileSize = descriptor.threadgroupSizeMatchesTileSize};
@@ -134,7 +133,7 @@ TileProgramKey makeTileKey(const UserShaderFactory& factory, const NYQTileRender
             addWriteMask(key.cs.colorMaskState, i, NYQColorWriteMask::kAll);
         }
     }
-    // A tile function of the kernel type sees only the samples that are stored.
+    // Attachments can store fewer samples than are rasterised. A kernel as tile function sees only the stored ones.
     const uint32_t stored = descriptor.colorSampleCount ? descriptor.colorSampleCount : descriptor.rasterSampleCount;
     const bool isKernel = descriptor.tileFunction->functionType() == NYQFunctionType::Kernel;
     config.storageSampleCount = narrow<uint8_t>(stored);

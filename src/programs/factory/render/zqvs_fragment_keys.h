@@ -5,8 +5,7 @@
 
 namespace ZQV {
 
-/// Makes the key of a fragment function, but without its varyings. Some settings override render targets only for a
-/// range of requests, and each call counts as a request.
+/// The key still lacks varyings. Call this once for each compile request: debug settings select requests by number.
 FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDrawPipelineDescriptor& descriptor,
                                    DynamicLibraries libraries, NYQPipelineOptions options);
 

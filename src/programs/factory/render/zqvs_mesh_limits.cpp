@@ -35,8 +35,7 @@ NYQRefusal agreeOn(const char* name, Size descriptor, Size function, Size fallba
     return std::nullopt;
 }
 
-/// The threadgroup size that the descriptor requires, or else the one that the function declares. Too large a size is
-/// saturated, and every draw refuses the result.
+/// Returns `required` if it is given, or else `declared`. A size beyond 32 bits saturates, and every draw refuses it.
 GridSize threadgroupSizeOf(NYQSize required, const GridSize& declared) {
     const GridSize size{saturate<uint32_t>(required.width), saturate<uint32_t>(required.height),
                         saturate<uint32_t>(required.depth)};

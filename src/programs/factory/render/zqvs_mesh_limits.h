@@ -9,7 +9,7 @@ namespace ZQV {
 class RenderPipelineDescriptorInfo;
 struct GeometryPipelineState;
 
-/// Chooses each size from the descriptor or the functions, and stores it. Stops at the first one that it refuses.
+/// Stores the threadgroup, grid and payload sizes of the descriptor or the functions, up to the first refused one.
 NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryPipelineState& state);
 
 }  // namespace ZQV

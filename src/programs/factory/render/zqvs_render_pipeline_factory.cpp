@@ -1,4 +1,4 @@
-// From the finished variants of a render or mesh descriptor to the linked pipeline, and what is reported about it.
+// Links the compiled stages of a render or mesh pipeline, and collects its reflection and statistics.
 
 #include "device/zqvs_device.h"
 #include "platform/nyxel/compile_statistics.h"
@@ -37,7 +37,6 @@ uint64_t getRenderPipelineFlags(const FragmentProgramVariant* fragment, const au
     return flags;
 }
 
-/// `compileTimes` may be null.
 Ref<NYQStatistics> getRenderPipelinePerformanceStatistics(const ProgramVariant* fragment, const ProgramVariant* vertex,
                                                           const NYQStatistics* compileTimes) {
     auto statistics = makeRef<NYQStatistics>();
@@ -80,7 +79,7 @@ public:
             attachDebugInstrumentation();
         }
         pipeline().finalize(device_, descriptor_);
-        // The device's table of pipelines had no room. In an argument buffer, index 0 means that there is no pipeline.
+        // An index of 0 means that the device's table of pipelines had no room.
         if (descriptor_.supportIndirectCommandBuffers && pipeline().resourceIndex() == 0) {
             return {.error = errorForRefusal(kInternalRenderCreationError)};
         }
@@ -133,7 +132,7 @@ private:
     }
 
     void takeTessellationState(const TessellationProperties& function) const {
-        // The tessellator's resource type for quad patches, by partition mode. For triangles, the lowest bit differs.
+        // The values of `tess_resource_type` for quad patches, by partition mode. For triangles, bit 0 is inverted.
         constexpr uint32_t kQuadResourceTypes[] = {7, 1, 5, 3};
         RenderPipelineState& state = pipeline();
         state.tess_winding = classic_->tessellationOutputWindingOrder == 1;
@@ -212,7 +211,7 @@ private:
         }
     }
 
-    /// Adds the compile times to the framework's record, and returns them. Null if there are none.
+    /// Reports the stages' compile times to the framework, and returns them. Null if there are none.
     Ref<NYQStatistics> recordStatistics() const {
         const auto& geometry = (info_.mesh.program ? info_.mesh : info_.vertex).compiled.statistics;
         const auto& fragment = info_.fragment.compiled.statistics;

@@ -48,7 +48,7 @@ private:
     const Ref<ProgramCache> tessellation_ = makeRef<Program<TessellationObjectProgramKey>>();
 };
 
-/// Adds the compile switches of the device and the options to the key of a vertex, object or mesh stage.
+/// Adds the device's and the request's compile switches to the key of a vertex, object or mesh stage.
 template <class Key>
 std::shared_ptr<Key> completeGeometryKey(Key key, const Info& info) {
     key.cs.common = info.factory.compileSwitches(key.cs.common, info.request.options);
@@ -105,8 +105,6 @@ Ref<NYQError> Info::populateRenderPipelineDescriptorInfo() {
     return nullptr;
 }
 
-// The sequence of stages.
-
 StageRequest Info::stageRequest(const StageTraits& traits, const Stage& stage, NYQStageView view, Key key) const {
     return {
         .traits = traits,
@@ -154,8 +152,7 @@ VsStateConfig Info::stateConfig(const ZQKDeserializedReply& reply) const {
     return config;
 }
 
-// The analyses, which tell the fragment stage about the varyings before the stage that writes them is compiled.
-
+/// Learns the vertex function's varyings for the fragment function, which is compiled before the vertex function.
 void Info::createVertexProgramAnalysis(const Completion& done) {
     const NYQRenderPipelineDescriptor& classic = *classicDescriptor();
     const auto key = std::make_shared<VertexProgramKey>();
@@ -190,8 +187,6 @@ void Info::createMeshProgramAnalysis(const Completion& done) {
                            continuation(analysis_, &Info::createFragmentProgramVariant, done));
 }
 
-// The fragment stage.
-
 void Info::createFragmentProgramVariant(const Completion& done) {
     const auto key = std::make_shared<FragmentProgramKey>(
         makeFragmentKey(factory, descriptor(), fragment.libraries, request.options));
@@ -215,8 +210,6 @@ void Info::createFragmentProgramVariant(const Completion& done) {
     factory.resolveVariant(std::move(stage), request,
                            continuation(fragment.compiled, &Info::createGeometryStage, done));
 }
-
-// The vertex stage.
 
 void Info::createVertexProgramVariant(const Completion& done) {
     const NYQRenderPipelineDescriptor& classic = *classicDescriptor();
@@ -273,8 +266,6 @@ void Info::createTessellationStages(const Completion& done) {
     continuation(object.compiled, nullptr, done)(
         DriverObjectPrograms::of(factory.device).createTessellationObjectProgramVariant(factory, tessellatesQuads));
 }
-
-// The mesh and object stages.
 
 void Info::createMeshProgramVariant(const Completion& done) {
     const auto key = completeGeometryKey(

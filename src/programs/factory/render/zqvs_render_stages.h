@@ -1,5 +1,5 @@
-// Makes the variants of a render or mesh pipeline. A stage's key depends on the variant of the stage after it, so they
-// are made in reverse order: fragment, then vertex or mesh, then object.
+// Compiles a program variant for each stage of a render or mesh pipeline. A stage's compilation depends on the variant
+// of the next stage, so the order is fragment, then vertex or mesh, then object.
 #pragma once
 
 #include "programs/factory/zqva_user_shader_factory.h"
@@ -8,15 +8,14 @@
 
 namespace ZQV {
 
-/// A pipeline's creation until all variants are there. The descriptor must outlive it.
+/// Makes the program variants for one pipeline descriptor, which must outlive this object.
 class RenderPipelineDescriptorInfo {
 public:
     using Completion = UserShaderFactory::ErrorHandler;
 
     struct Stage {
         DynamicLibraryList libraries;
-        /// The variants of the stage's function, which owns them. Null if the application gives no function for the
-        /// stage; the driver may then supply a variant.
+        /// The variants of the application's function, which owns this cache. Null if the stage has no function.
         ProgramCache* program = nullptr;
         VariantResult compiled;
     };
@@ -29,10 +28,10 @@ public:
 
     /// Validates the descriptor, and finds the stages' libraries and programs. Empty on success.
     Ref<NYQError> populateRenderPipelineDescriptorInfo();
-    /// Makes the variants, up to the first that fails. `done` is called once, and must keep this object alive.
+    /// Makes the program variants up to the first that fails. `done` is called once, and must keep this object alive.
     void createVariants(const Completion& done);
 
-    /// Calls `visit` with the descriptor in its own type.
+    /// Calls `visit` with the descriptor as its concrete type.
     decltype(auto) withDescriptor(auto visit) const {
         return std::visit([&](const auto* any) -> decltype(auto) { return visit(*any); }, descriptor_);
     }
@@ -45,8 +44,7 @@ public:
         return classic ? *classic : nullptr;
     }
 
-    // Null for a stage that the pipeline lacks. A tessellated pipeline has an object and a mesh variant, and none for
-    // its vertex function.
+    // Null for a stage that the pipeline lacks. For tessellation, an object and a mesh variant replace the vertex one.
     const VertexProgramVariant* vertexVariant() const { return vertex.compiled.get<VertexProgramVariant>(); }
     const ObjectProgramVariant* objectVariant() const { return object.compiled.get<ObjectProgramVariant>(); }
     const MeshProgramVariant* meshVariant() const { return mesh.compiled.get<MeshProgramVariant>(); }
@@ -72,7 +70,7 @@ private:
     void createTessellationStages(const Completion& done);
 
     StageRequest stageRequest(const StageTraits& traits, const Stage& stage, NYQStageView view, Key key) const;
-    /// Makes a handler that stores the variant and calls `next`. Without `next` or on failure, it calls `done`.
+    /// Returns a handler that stores a variant in `result` and calls `next`, or `done` on failure or without `next`.
     UserShaderFactory::VariantHandler continuation(VariantResult& result, Step next, const Completion& done);
 
     VsStateConfig stateConfig(const ZQKDeserializedReply& reply) const;

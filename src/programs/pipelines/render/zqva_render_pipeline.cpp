@@ -23,8 +23,6 @@ const LinkedStage* stageWithBit(const RenderPipeline& pipeline, NYQRenderStages 
 
 }  // namespace
 
-// Construction.
-
 template <class Object>
 RenderPipelineObject ZQVQ7TFamilyRenderPipeline::allocate(NYQDevice& device, std::string_view label,
                                                           const Properties& properties) {
@@ -49,8 +47,6 @@ RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithUnretainedParent() cons
     return _impl.tile_variant() ? allocate<ZQVQ7TFamilyTileRenderPipeline>(*device(), label(), properties_)
                                 : allocate<ZQVQ7TFamilyRenderPipeline>(*device(), label(), properties_);
 }
-
-// Derivation.
 
 Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newPipelineWithFunctions(
     std::initializer_list<AddedFunctions> additions, Ref<NYQError>* error) {
@@ -159,9 +155,7 @@ std::unique_ptr<NYQ4PipelineDescriptor> ZQVQ7TFamilyRenderPipeline::newRenderPip
     return descriptor;
 }
 
-// Queries.
-
-/// The size doesn't include object and mesh stages.
+/// By definition, the programs of the object and mesh stages don't count.
 uint64_t ZQVQ7TFamilyRenderPipeline::allocatedSize() const {
     uint32_t bytes = supportIndirectCommandBuffers() ? sizeof(RenderExecuteIndirectRecord) : 0;
     for (const RenderStage stage : {RenderStage::Vertex, RenderStage::Fragment, RenderStage::Tile}) {

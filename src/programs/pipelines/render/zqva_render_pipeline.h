@@ -19,7 +19,7 @@ public:
     static Ref<ZQVQ7TFamilyRenderPipeline> initWithDevice(Device& device, std::string_view label,
                                                           const Properties& properties = {});
 
-    /// A copy of `pipeline` whose open colour state is taken from the descriptor, or `pipeline` itself if none is open.
+    /// A copy of `pipeline` with its unspecified colour state taken from the descriptor, or `pipeline` if it has none.
     static Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQAllocation* pipeline, Ref<NYQError>* error);
 
@@ -83,13 +83,12 @@ private:
     ZQVQ7TFamilyRenderPipeline(NYQDevice& device, std::string_view label, const Properties& properties)
         : _NYQRenderPipelineState(device, label, properties) {}
 
-    /// Empty when there is no memory.
     template <class Object>
     static Ref<ZQVQ7TFamilyRenderPipeline> allocate(NYQDevice& device, std::string_view label,
                                                     const Properties& properties);
     /// A new object with the same label and properties, whose `_impl` must still be filled.
     Ref<ZQVQ7TFamilyRenderPipeline> initWithUnretainedParent() const;
-    /// Fails if the pipeline lacks the stage of the first addition.
+    /// The first addition is to a stage that the pipeline must have. Additions to missing optional stages are ignored.
     Ref<NYQRenderPipelineState> newPipelineWithFunctions(std::initializer_list<AddedFunctions> additions,
                                                          Ref<NYQError>* error);
     uint32_t telemetryId(RenderStage stage) const;

@@ -60,7 +60,7 @@ StatelessPSODynamicLibraryKey makeFramebufferFunctionKey(const FramebufferFuncti
                                                          const SpecializableRenderPipelineState& state,
                                                          const _ZQKDrawBufferState& drawBuffers, uint8_t target,
                                                          FramebufferAccess access) {
-    // The function gets its target's offset at run time, so one key serves all layouts.
+    // The function gets its render target's offset at run time, so one key serves all pixel layouts.
     _ZQKStatelessPSODynamicLibraryStateVAV key;
     key.drawBuffer = drawBuffers.encoded[target];
     key.drawBuffer.outputPartitionOffset = ZQKDrawBuffer::kUnknownOffset;
@@ -87,8 +87,7 @@ StatelessPSODynamicLibraryKey makeFramebufferFunctionKey(const FramebufferFuncti
     return StatelessPSODynamicLibraryKey(key);
 }
 
-/// Sets the pipeline's component masks from the framebuffer functions for its render targets. A fragment program that
-/// lacks only its targets' offsets calls none of these functions.
+/// Sets `logical_input_mrt_mask` and `logical_output_mrt_mask` from the functions that access the render targets.
 void RenderPipeline::loadNonDestructiveStatelessPSO(Device& device, const SpecializableRenderPipelineState& state,
                                                     const _ZQKDrawBufferState& drawBuffers) {
     using enum FramebufferAccess;

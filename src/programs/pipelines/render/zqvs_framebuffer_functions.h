@@ -1,5 +1,4 @@
-// The functions through which a fragment program reads and writes its render targets if their formats and blending were
-// open when it was compiled. They are compiled once these are known.
+// Functions that access render targets for fragment programs that were compiled before formats and blending were known.
 #pragma once
 
 #include "compiler/keys/zqvs_driver_keys.h"
@@ -11,7 +10,7 @@ namespace ZQV {
 
 enum class FramebufferAccess : uint8_t { Read, Write };
 
-/// The functions that a pipeline's fragment stage calls. Each render target has a slot to read and one to write.
+/// The functions through which a fragment stage accesses its render targets: one to read and one to write each target.
 struct SpecializableRenderPipelineLinkerState {
     static constexpr size_t kSlots = 2 * kMaxDrawBuffers;
     static constexpr size_t slotOf(unsigned target, FramebufferAccess access) {
@@ -19,14 +18,14 @@ struct SpecializableRenderPipelineLinkerState {
     }
 
     void place(size_t slot, std::shared_ptr<DynamicLibrary> library, std::string_view function);
-    /// The images of the distinct libraries.
+    /// The machine code of `libraries`, without duplicates.
     std::vector<DynamicLoader::ModuleInfo> getReferencedDylibs() const;
 
     std::array<DynamicLibrary::Use, kSlots> libraries;
     std::array<GpuAddress, kSlots> functionAddresses{};
 };
 
-/// The key of a framebuffer function. `state` must have no open parts, and `drawBuffers` is its layout.
+/// The key of a function that reads or writes a render target. `state` must be fully specialised.
 StatelessPSODynamicLibraryKey makeFramebufferFunctionKey(const FramebufferFunctionDescription& program,
                                                          const SpecializableRenderPipelineState& state,
                                                          const _ZQKDrawBufferState& drawBuffers, uint8_t target,

@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// The most threads that a threadgroup of this size can have.
+/// The number of threads in a threadgroup of this size, but at most kMaxThreadsPerThreadgroup.
 uint32_t threadsIn(const GeometryPipelineState::Size& threadgroup) {
     uint32_t threads = 1;
     for (const uint32_t extent : threadgroup) {
@@ -47,8 +47,6 @@ RenderPipeline::RenderPipeline(Device& device, std::unique_ptr<VertexProgramVari
     registerResources();
     constructSpillParams(device);
 }
-
-// Stages.
 
 void RenderPipeline::registerResource(RenderStage which, const TravikNyxelResource* resource) {
     if (!resource) {
@@ -147,8 +145,6 @@ bool RenderPipeline::loadStage(Device& device, RenderStage which, const NYQStage
     return stages_[which].link(device, descriptor, libraries, linkOptions(which, options));
 }
 
-// Finalisation.
-
 void RenderPipeline::finalize(Device& device, const NYQTileRenderPipelineDescriptor& descriptor) {
     expectColorFormats(colorFormatsOf(descriptor));
     finalizeStages(device, descriptor);
@@ -167,8 +163,8 @@ void RenderPipeline::finalize(Device& device, const NYQDrawPipelineDescriptor& d
     takeResourceIndex(device, saturate<uint32_t>(descriptor.resourceIndex));
 }
 
-/// Sets the format that each attachment of a pass must have. Attachments after the pipeline's last may have any format.
-/// If the pipeline leaves out an earlier attachment, its pixels have no room for it, so the pass must not have it.
+/// Sets the format that each colour attachment of a pass must have. Attachments after the pipeline's last may have any
+/// format. Earlier ones that the pipeline lacks must be absent, since its pixel layout has no room for them.
 void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
     bool hasLater = false;
     for (size_t i = formats.size(); i-- > 0;) {
@@ -178,7 +174,8 @@ void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
     }
 }
 
-/// Like expectColorFormats(), but if the pipeline has no first attachment, the pass must not have one, either.
+/// Like expectColorFormats(), for a pipeline with a fragment function. That most likely draws to the first colour
+/// attachment, so a pass with this attachment is a mistake if the pipeline has no format for it.
 void RenderPipeline::expectDrawnFormats(const ColorFormats& formats) {
     expectColorFormats(formats);
     if (formats[0] == NYQPixelFormat::Invalid) {
@@ -190,7 +187,7 @@ void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descript
     if (!descriptor.isRasterizationEnabled) {
         return;
     }
-    // Follow the specialisable state if there is one: a device setting can leave open there what the descriptor says.
+    // Use the specialisable state if there is one, since a device setting can override the descriptor's mode there.
     const bool drawsInOrder = specializableState
                                   ? specializableState->mode == RenderTargetMode::Identity
                                   : descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity;
@@ -234,7 +231,7 @@ void RenderPipeline::finalizeStages(Device& device, const Descriptor& descriptor
     emitLabelUpdateSignpost(descriptor.label);
 }
 
-/// The indirect record must come last, as it holds the state words and addresses of everything else.
+/// Keep createExecuteIndirectState() after the steps whose results it copies to a record for the GPU.
 void RenderPipeline::completeLinks(Device& device) {
     for (LinkedStage& linked : stages_) {
         if (linked.stageVariant()) {

@@ -1,5 +1,4 @@
-// A render, mesh or tile pipeline as encoders bind it. A factory sets its state and variants, loads each stage and
-// finalises it. After that it never changes, so encoders read it without a lock.
+// A render, mesh or tile pipeline as encoders bind it. Once finalised, it never changes, so they need no lock.
 #pragma once
 
 #include "bindings/zqvs_render_stage.h"
@@ -34,7 +33,7 @@ struct GeometryPipelineState {
     bool operator==(const GeometryPipelineState&) const = default;
 };
 
-// The formats of the newer interface's pipelines, which take any format that the pass has.
+// These stand for the pass's depth or stencil format, whatever it is, as the descriptors of NYQ4 pipelines give none.
 inline constexpr NYQPixelFormat kDepthFormatOfPass{651};
 inline constexpr NYQPixelFormat kStencilFormatOfPass{652};
 
@@ -56,10 +55,9 @@ struct RenderPipelineState {
     uint32_t sample_count = 1;
     bool rasterization_enabled = true;
     bool supports_indirect_command_buffers = false;
-    /// Replaces the visibility group in the fragment program's pass control mask.
     std::optional<uint32_t> explicit_visibility_group_id;
 
-    // The tessellation state. Until it is set, its modes have values that no descriptor has.
+    // The tessellation state. Pipelines that draw patches set it, and others never use these initial values.
     uint32_t tess_winding = 2;
     uint32_t tess_partition_mode = 3;
     uint32_t tess_resource_type = 8;
@@ -70,21 +68,19 @@ struct RenderPipelineState {
 
     GeometryPipelineState geometry_pipeline_state;
 
-    RayPayloadSizeAlignImpl max_gtp_ray_payload_size_align;  ///< For the stages before the rasteriser.
+    RayPayloadSizeAlignImpl max_gtp_ray_payload_size_align;  ///< Covers all stages before the rasteriser.
     RayPayloadSizeAlignImpl max_frg_ray_payload_size_align;
 
-    /// Whether `isp_state` depends on the pass. Encoders then derive the fragment program's bits from the logical
-    /// masks.
+    /// Set if only the pass knows its pixel layout. Encoders then set the fragment program's bits in `isp_state`.
     bool must_derive_mrt_masks_late = false;
-    // The components that the framebuffer functions read and write, four bits for each render target.
+    // The colour components that the pipeline reads and writes, four bits for each render target.
     uint32_t logical_input_mrt_mask = 0;
     uint32_t logical_output_mrt_mask = 0;
     std::array<uint32_t, kMaxDrawBuffers> stateful_or_specialized_draw_buffer_offsets{};
     /// Set if the fragment variant `needsSpecialization`.
     std::optional<SpecializableRenderPipelineState> specializableState;
     std::optional<SpecializableRenderPipelineLinkerState> specializableLinkerState;
-    /// The format that each attachment of a pass must have. With "unspecialized" any will do, and with "invalid" the
-    /// pass must not have the attachment.
+    /// The format that each attachment of a pass must have: any if Unspecialized, and no attachment if Invalid.
     std::array<NYQPixelFormat, kAttachmentCount> target_formats = [] {
         std::array<NYQPixelFormat, kAttachmentCount> formats;
         formats.fill(NYQPixelFormatUnspecialized);
@@ -92,7 +88,7 @@ struct RenderPipelineState {
     }();
 };
 
-/// Compiled functions to add to a stage. `resourceIndices` has one for each, or is empty.
+/// Compiled functions to add to a pipeline's stage. `resourceIndices` has each function's resource index, or is empty.
 struct AddedFunctions {
     RenderStage stage;
     std::span<const Ref<NYQFunction>> functions{};
@@ -105,7 +101,7 @@ public:
     using ColorFormats = std::array<NYQPixelFormat, kMaxDrawBuffers>;
 
     RenderPipeline() = default;
-    /// For a vertex program of the driver's that only writes memory. The pipeline is ready to be bound.
+    /// Wraps one of the driver's own vertex programs, which only writes memory. The pipeline is ready to be bound.
     RenderPipeline(Device& device, std::unique_ptr<VertexProgramVariant> variant);
     RenderPipeline(const RenderPipeline&) = delete;
 
@@ -138,7 +134,7 @@ public:
     /// The pipeline must have a vertex stage.
     VDM::TessellationSettings tessellationSettings() const;
 
-    /// Lists the stages' memory, except for the programs, which are in `resource_info`.
+    /// Adds the stages' memory to a command's resource list, except for the programs, which are in `resource_info`.
     void bindResources(TravikResourceList& list) const;
     /// Visits all of the pipeline's memory, for a residency set.
     void enumResources(ResourceVisitor visit) const;
@@ -156,8 +152,7 @@ public:
     void setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant);
     void setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant);
 
-    /// Links a stage with its intersection functions and libraries. On failure there may be no message. A fragment
-    /// variant that `needsSpecialization` needs its `specializableState` first.
+    /// Links a stage. `message` may stay empty on failure. `needsSpecialization` variants need `specializableState`.
     bool loadStage(Device& device, RenderStage which, const NYQStageView& descriptor,
                    std::span<const Ref<NYQDynamicLibrary>> libraries, DynamicLoader::DynamicLibraryFilter* filter,
                    std::string* message);
@@ -170,21 +165,20 @@ public:
 
     // ---- Making a new pipeline from a finished one ----
 
-    /// Shares what the source has linked, and links the listed stages again. Stages that it lacks are ignored.
+    /// Shares what the source has linked, and links the functions in `additions` to the stages that the source has.
     bool deriveWithFunctions(Device& device, const RenderPipeline& source, std::span<const AddedFunctions> additions,
                              std::string* message);
     /// Shares what the source has linked, and takes from the descriptor the colour state that the source has left open.
     bool deriveBySpecialization(Device& device, const RenderPipeline& source,
                                 const NYQ4DrawPipelineDescriptor& descriptor);
-    /// Copies the source's state, libraries and visible function tables, but no intersection functions. The clone
-    /// doesn't depend on the source.
+    /// Copies state, libraries and visible function tables, but no intersection functions. `source` needn't outlive it.
     void clone(Device& device, const RenderPipeline& source);
 
     /// The memory of the stages' programs, without duplicates.
     StaticVector<TravikResourceInfo, kMaxResources> resource_info;
     /// Whether some stage reads its global offset table or its constructor table.
     bool requires_binary_linking_bindings = false;
-    /// A bit for each stage that has a `scs_per_shader_config_table`.
+    /// A bit for each RenderStage whose program reads the layout of ray payloads.
     uint32_t scs_per_shader_config_table_mask = 0;
     std::unique_ptr<ProgramVaryingTable> program_varying_table;
     std::shared_ptr<PipelineFunctionTables> function_tables = std::make_shared<PipelineFunctionTables>();
@@ -212,7 +206,7 @@ private:
     void takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor);
     void expectColorFormats(const ColorFormats& formats);
     void expectDrawnFormats(const ColorFormats& formats);
-    /// Enters the pipeline into the device's table, if it supports indirect command buffers. 0 lets the table choose.
+    /// Takes entry `index` of the device's `pipelineTable` (0: any) if indirect command buffers can use the pipeline.
     bool takeResourceIndex(Device& device, uint32_t index);
     void completeLinks(Device& device);
     void computeMaximumRayPayloadSizes();
@@ -221,7 +215,7 @@ private:
     void createExecuteIndirectState(Device& device);
     void raiseIndirectNeeds(Device& device) const;
 
-    /// Adds the built-in state of a fragment stage to the options of its link.
+    /// Adds to `options` what a fragment stage needs to access its render targets.
     StageLinkOptions linkOptions(RenderStage which, StageLinkOptions options) const;
     void linkSpecialization(Device& device, bool storeDefaults);
     void loadNonDestructiveStatelessPSO(Device& device, const SpecializableRenderPipelineState& state,

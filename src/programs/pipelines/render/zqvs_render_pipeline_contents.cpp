@@ -1,4 +1,4 @@
-// Lists what a pipeline consists of, for commands, residency sets and tools.
+// Enumerates a pipeline's programs and memory, for commands, residency sets and tools.
 
 #include "platform/travik/memory/resource_list.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
@@ -8,7 +8,7 @@
 namespace ZQV {
 namespace {
 
-/// The names of the stages for tools, in the order in which they are listed.
+/// The stages' names in reports to tools, in the order of the reports.
 constexpr std::pair<RenderStage, const char*> kStageNames[] = {{RenderStage::Fragment, "fragment"},
                                                                {RenderStage::Vertex, "vertex"},
                                                                {RenderStage::Tile, "tile"},

@@ -142,7 +142,7 @@ VDM::TessellationSettings RenderPipeline::tessellationSettings() const {
 }
 
 void RenderPipeline::createExecuteIndirectState(Device& device) {
-    // All zeros, and not `{}`: that would set the headers of parts that the pipeline lacks.
+    // Start from zeros, since `{}` would set the header of the tessellation state even without tessellation.
     auto record = std::bit_cast<IndirectRecord>(std::array<uint8_t, sizeof(IndirectRecord)>{});
     record.isp = isp_state;
     if (mesh_variant()) {
