@@ -1,4 +1,4 @@
-// How encoders share a pass.
+// Lets a compute encoder continue the pass of the encoder before it, in place of opening one of its own.
 #include "compute/zqvs_compute_context.h"
 
 namespace ZQV {
@@ -13,12 +13,14 @@ void ComputeContext::noteResident(const TravikNyxelResource& resource, ResourceU
 
 void ComputeContext::insertBarrierForCoalescingImpl() {
     getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
-    indirectBatch_.forgetExecutions();  // If both encoders run the same indirect commands, their barrier stays.
+    // The barrier between this encoder and the next makes later work wait for all indirect commands so far. It is only
+    // removed if the two encoders have no indirect command buffer in common.
+    indirectBatch_.forgetExecutions();
 }
 
 bool ComputeContext::canBeContinued() const {
-    // A command that will be skipped must not take the next encoder's work along. A command can also name only one
-    // block of private data, and the command buffer may have another by now.
+    // The GPU skips a dropped pass, and would skip the next encoder's work with it. A pass also keeps the private data
+    // that the command buffer had when the pass began, but the next encoder needs the current data.
     return !hasUpdatedFence() && !filtersCounters() && !usesSubstreams() && !isPassDropped() &&
            !controlFlow.hasOpenBlock() && !isInSection() &&
            pass_.deviceTables->privateData == storage.privateData.address() && hasCurrentProtection();
@@ -36,10 +38,10 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     previousDispatchType_ = std::exchange(dispatchType_, next.dispatchType);
     bindings_.observer = tracksSeams() ? this : nullptr;
 
-    // Indirect arguments of the next encoder may be results of this one, so they need a new run of the threadgroup
-    // optimiser. Unbinding everything lets the coalescing tracker see all resources that the next encoder uses.
+    // The threadgroup optimiser must read the next encoder's indirect arguments after this encoder, which may set them.
     retireThreadgroupOptimizer();
     pass_.enqueuedPipeline = nullptr;
+    // The next encoder must bind all that it uses, so that the coalescing tracker sees these resources.
     unbindAll();
     forgetDeclarations();
     heldResources.clear();
@@ -47,7 +49,7 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     devicePools_.listIndirectHeaps(storage);
 }
 
-/// Removes all bindings, except the pass's own records.
+/// Removes all bindings, except those that the driver makes for the whole pass.
 void ComputeContext::unbindAll() {
     pipeline_ = nullptr;
     bindings_.unbindAll();

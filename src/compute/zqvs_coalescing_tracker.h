@@ -24,7 +24,7 @@ public:
         usages_[position].pending |= usage;
     }
 
-    /// Counts the current encoder among the earlier ones.
+    /// Adds the latest encoder's uses of resources to those of earlier encoders.
     void merge() {
         for (Usages& usage : usages_) {
             usage.merged |= std::exchange(usage.pending, 0);
@@ -40,7 +40,7 @@ public:
         }
     }
 
-    /// The barrier before the current encoder's work. Null if it has to stay.
+    /// The barrier before the latest encoder's work. Null if it can't be removed.
     uint32_t* seamBarrier = nullptr;
 
 private:

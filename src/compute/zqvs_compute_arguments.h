@@ -1,4 +1,4 @@
-// The small records that some of a kernel's driver slots point to.
+// Structs that the driver binds to some of a kernel's buffer slots.
 #pragma once
 
 #include "bindings/zqvs_compute_driver_table.h"
@@ -10,7 +10,7 @@ constexpr uint32_t toolsDispatchSlot(int32_t index) {
     return static_cast<uint32_t>(index) + kComputeSlotCount - 1;
 }
 
-/// Tells a kernel which rows its launch covers of a grid that was cut into slices. All zero for a whole grid.
+/// Tells a kernel which part of the grid its launch covers. All zero if that is the whole grid.
 struct DispatchOriginRecord {
     CDM::Extent firstThreadgroup;
     CDM::Extent threadgroupsPerGrid;
@@ -33,7 +33,7 @@ struct StageInRegionRecord {
     uint32_t padding[2];
 };
 
-/// Asks the threadgroup optimiser, a kernel of the driver's, for the launch of one indirect dispatch.
+/// The input of the threadgroup optimiser, a kernel of the driver's that calculates the launch of an indirect dispatch.
 struct indirectTGOptParams {
     /// The most dispatches that one run of the optimiser serves.
     static constexpr uint16_t kMaxEntries = 96;
@@ -43,7 +43,7 @@ struct indirectTGOptParams {
     GpuAddress arguments;
     GpuAddress output;
     uint8_t reserved16[12];
-    std::array<uint16_t, 3> threadsPerThreadgroup;  ///< 0 for a dispatch in threads.
+    std::array<uint16_t, 3> threadsPerThreadgroup;  ///< 0 if the indirect arguments contain the size.
     uint16_t maxThreadsPerThreadgroup;
     uint16_t threadsPerCore;
     uint16_t simdGroupsPerCore;
@@ -53,18 +53,20 @@ struct indirectTGOptParams {
 };
 static_assert(offsetof(indirectTGOptParams, isThreadsDispatch) == 44 && sizeof(indirectTGOptParams) == 48);
 
-/// Tells the range kernel and the patch kernel what to execute of an indirect command buffer.
+/// Tells the driver's kernels that prepare an indirect command buffer which of its commands will be executed.
 struct ComputeExecutionRecord {
     static constexpr size_t kAlignment = 32;
 
     uint32_t firstCommand;
     uint32_t lastCommand;
     GpuAddress range;
-    GpuAddress callStub;  ///< A call that the patch kernel points at the range's first command.
+    /// A call in the control stream. A driver kernel writes its target: the first command to execute.
+    GpuAddress callStub;
     uint8_t inheritsPipeline;
     uint8_t reserved25[7];
     GpuAddress pipelineState;
-    GpuAddress rangeKernelSizes;  ///< Where the patch kernel writes the sizes of the range kernel's dispatch.
+    /// The launch sizes of the driver kernel that prepares indirect commands. An earlier driver kernel writes them.
+    GpuAddress rangeKernelSizes;
     uint16_t maxRangeKernelThreads;
     uint16_t reserved50;
     uint32_t reserved52;

@@ -1,4 +1,4 @@
-// What a context binds for its kernels, and how the open command learns of it.
+// The bindings of a compute context, and how they reach the open command to the kernel-mode driver.
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
@@ -12,8 +12,6 @@ constexpr ResourceUsage usageForWrite(bool written) {
 }
 
 }  // namespace
-
-// Pipelines
 
 void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
     pipeline_ = &pipeline;
@@ -73,8 +71,6 @@ ComputeContext::DriverKernelScope::~DriverKernelScope() {
     }
 }
 
-// Arguments
-
 void ComputeContext::setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride) {
     restartIfListIsNearlyFull();
     const auto copy = allocateDataBuffer<std::byte>(bytes.size());
@@ -98,8 +94,6 @@ void ComputeContext::encodeIndirectComputeParameters(const NYQBuffer& buffer, ui
     listIndirectArguments(&buffer);
 }
 
-// Other state
-
 void ComputeContext::setImageblockSize(uint32_t width, uint32_t height, uint32_t depth) {
     imageblockSize_ = {width, height, depth};
     telemetryUsage.set(Usage::ComputeImageBlock);
@@ -119,8 +113,6 @@ void ComputeContext::declareHeap(const NYQHeap& heap) {
     restartIfListIsNearlyFull();
 }
 
-// From the bound state to the open command
-
 void ComputeContext::prepareForEnqueue() {
     pass_.isEmpty = false;
     if (devicePools_.isCurrent()) [[likely]] {
@@ -137,7 +129,7 @@ void ComputeContext::prepareForEnqueue() {
 
 [[gnu::noinline]] void ComputeContext::bindPipelineToCommand() {
     if (!pass_.enqueuedPipeline) {
-        bindings_.setProgram({});  // A new command lists no resources yet, so those of all slots must be listed.
+        bindings_.setProgram({});  // Forgets what the resource list contains, so that all is added again.
     }
     bindings_.setProgram(pipeline_->variant().use(), driverScopeDepth_ != 0);
     pass_.enqueuedPipeline = pipeline_;

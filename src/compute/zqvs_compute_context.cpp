@@ -36,7 +36,7 @@ void ComputeContext::openCommand() {
 void ComputeContext::prepareCommand() {
     bindPassRecords();
     {
-        // If a new command has no room for the bound state, restarting the pass again gains nothing.
+        // If the bound resources don't fit in this new command's list, they won't fit in another one's either.
         const RestartsBlocked blocked(*this);
         if (pipeline_) {
             bindPipelineToCommand();

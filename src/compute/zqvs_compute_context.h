@@ -1,5 +1,4 @@
-// What is bound for kernels, and their dispatches. Every encoder that runs kernels has such a context: the compute
-// encoders of both generations, shader blits and the acceleration-structure builder.
+// Binds the arguments of kernels and encodes their dispatches, for every encoder that runs kernels.
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
@@ -23,26 +22,22 @@ public:
     ComputeContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs, const ComputeContextConfig& config);
     ~ComputeContext();
 
-    // ---- The pass ----
-
-    // A pass consists of kernel commands. These functions open one, close it, or close it and go on in another.
+    // Open a pass's first command to the kernel-mode driver, close its last one, or close one and open the next.
     void beginComputePass();
     void endComputePass();
     bool tryRestart() override;
-    /// Closes the kernel command until resumeComputePass() opens the next. Commands that are encoded in between must
-    /// write the proxy resource, which orders them.
+    /// Closes the command to the kernel-mode driver until resumeComputePass() opens the next. Other commands that are
+    /// encoded in between must list getProxyResourceForRestart() as written, so that the GPU runs them between the two.
     void suspendComputePass();
     void resumeComputePass();
-
-    // ---- Binding ----
 
     const ComputePipeline* pipeline() const { return pipeline_; }
     void setPipelineCommon(const ComputePipeline& pipeline);
 
-    // Bindings that the driver makes. In the newer generation of the interface, an application's kernels read the
-    // application's argument table, so only kernels in a DriverKernelScope see what the driver binds to its slots.
+    // The driver's own bindings. With CommandEncoding::Newer, the application's kernels only see them in slots that the
+    // application can't bind. They read all other slots from its argument table.
 
-    /// Dispatches that use the slot list `resource`, which may be null.
+    /// Dispatches that use the slot make `resource` resident, unless it is null.
     void bindAddress(uint32_t slot, GpuAddress address, const TravikNyxelResource* resource) {
         if (slot < kUserTableBuffers) {
             bindings_.ownTable();
@@ -56,13 +51,12 @@ public:
         const GpuAddress address = pools.put(Pool::Arguments, value, alignment);
         bindAddress(slot, address, dataBufferResource());
     }
-    /// `resource` may be null.
     void setTextureInternal(uint32_t slot, const TextureArgument& argument, const TravikNyxelResource* resource,
                             bool isCompressed) {
         bindings_.ownTable();
         bindings_.setTextureArgument(slot, argument, resource, isCompressed);
     }
-    /// Binds a sampler that has no object.
+    /// Binds a sampler by its hardware word, for samplers without a sampler object.
     void setSamplerWord(uint32_t slot, uint64_t word) { bindings_.ownTable().samplers[slot].word = word; }
 
     void setThreadgroupMemoryLength(uint32_t length, uint32_t index) { arguments_.threadgroupLengths[index] = length; }
@@ -74,15 +68,12 @@ public:
     StageBindings& bindings() { return bindings_; }
     void setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride = 0);
     void setStageInRegion(const NYQRegion& region);
-    /// Binds a buffer from which the GPU reads a parameter of dispatches.
+    /// Binds a buffer from which the GPU reads a parameter of dispatches, such as the stage-in region.
     void encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot);
     void declareResource(const TravikNyxelResource& resource, NYQResourceUsage usage);
     void declareHeap(const NYQHeap& heap);
 
-    // ---- The application's dispatches ----
-    // Profiling tools can ask about these dispatches, and large grids may be cut into slices. The functions return
-    // false if they drop the dispatch.
-
+    // Dispatches for the application, which profiling tools can identify. Return false if the dispatch is dropped.
     bool dispatchThreadgroups(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup);
     bool dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup);
     bool dispatchThreadgroupsIndirect(BufferPosition threadgroups, const NYQSize& threadsPerThreadgroup);
@@ -90,27 +81,23 @@ public:
 
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, const IndirectExecutionRange& range);
 
-    // ---- Any dispatch of the bound pipeline ----
-    // A dispatch is dropped without a report if the pipeline cannot run its threadgroups.
-
     /// Whether the pipeline can run the threadgroups. If not, tells the application why.
     bool canDispatch(const NYQSize& threadsPerThreadgroup) const;
-    // Dispatches return the launch in the control stream, or null if they were dropped.
+    // Return the launch's words in the control stream, or null if it is dropped. canDispatch() reports the reason.
     uint32_t* executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups);
     uint32_t* executeKernelThreadsInternal(const NYQSize& threads, const NYQSize& threadsPerThreadgroup,
                                            Pool stream = Pool::ComputeStream);
-    /// `sizes` holds six 32-bit words: the grid's threads, then a threadgroup's. Later work waits for the dispatch.
+    /// `sizes` is a uint32_t[6]: threads per grid, then per threadgroup. With the default `stream`, later kernels wait
+    /// for this one.
     void executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel, BufferPosition sizes,
                                                           Pool stream = Pool::ComputeStream);
-    /// Encodes a kernel that marks progress, from which a failed command buffer tells its encoders' states.
+    /// Encodes a kernel that records the encoder's progress, so that a failed command buffer can report how far it got.
     void issueProgressMarkerDispatch(uint64_t traceID, uint64_t markerID);
 
     /// A scope for the driver's own kernels. Its end binds the application's pipeline and local-memory sizes again.
     class DriverKernelScope;
 
-    // ---- Ordering ----
-
-    /// A barrier that indirect dispatches respect, too: the kernel that reads their sizes ahead of them runs again.
+    /// Also runs the threadgroup optimiser again, as work before the barrier may have written indirect arguments.
     void encodeMemoryBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
         encodeLastingBarrier(visibility);
         if (isConcurrent() && !usesSubstreams()) {
@@ -120,18 +107,16 @@ public:
 
     ControlFlowContext controlFlow{*this};
 
-    // ---- Encoders that share a pass ----
-
     bool canBeContinued() const;
-    /// At the end of an encoder that has continued a pass: drops the barrier before its work if no resource needs it.
+    /// Call this at the end of an encoder that has continued another's pass. Removes the barrier between the two
+    /// encoders if neither writes a resource that the other uses.
     void eraseSeamUnlessNeeded();
     /// Begins another encoder in the open pass.
     void continueWith(const ComputeContextConfig& next);
 
     uint32_t distribution = CDM::LaunchDistributionWord::make();
 
-    /// Memory that the driver's kernels reach through records. Add to it within a HeldResources::Scope, which ends when
-    /// the kernels are encoded.
+    /// Memory that driver kernels reach without a binding. Add to it in a HeldResources::Scope around their encoding.
     HeldResources heldResources;
 
 private:
@@ -156,7 +141,8 @@ private:
         }
     };
 
-    /// Prevents restarts while it lives. Work that finds the resource list full is then dropped with its command.
+    /// A pass whose resource list is full usually goes on in a new command to the kernel-mode driver. While this object
+    /// lives, the pass drops its open command instead.
     class RestartsBlocked {
     public:
         explicit RestartsBlocked(ComputeContext& context)
@@ -169,18 +155,14 @@ private:
         const bool wasBlocked_;
     };
 
-    // The command.
-
-    /// Opens a command, and lists what any kernel may reach.
+    /// Opens a command to the kernel-mode driver, and makes resident what any compute kernel may use.
     void openCommand();
-    /// Binds the command's own records, and binds again what outlives a command.
+    /// Binds the driver's tables for a new command to the kernel-mode driver, and again what the last one had bound.
     void prepareCommand();
     void bindPassRecords();
     void restartComputePass();
     void suspendBefore(const TravikNyxelResource& proxy);
     void resumeAfter(const TravikNyxelResource& proxy);
-
-    // From the bound state to the command.
 
     void bindFastDivideBuffer();
     void bindEmulationTable(uint32_t groups);
@@ -195,14 +177,12 @@ private:
     bool tracksSeams() const { return isConcurrent() && encoding() == CommandEncoding::Classic; }
     void noteResident(const TravikNyxelResource& resource, ResourceUsage usage) override;
     void unbindAll();
-    /// Whether kernels may write a compressed texture through a handle in memory. In the classic interface,
-    /// applications declare that.
+    /// Whether kernels may write to compressed textures whose handles they read from memory. With
+    /// CommandEncoding::Classic, the application must declare such writes.
     bool mayWriteCompressedHandles() const {
         return (encoding() == CommandEncoding::Newer && driverScopeDepth_ == 0) || declaresCompressedWrites;
     }
     bool writesCompressedTextures() const;
-
-    // Dispatches.
 
     bool fitsPipeline(const NYQSize& threadsPerThreadgroup) const;
     bool beginUserDispatch(const NYQSize& threadsPerThreadgroup);
@@ -221,8 +201,6 @@ private:
                              const LdShdrTransform& transform);
     void duplicateShaderAddresses();
 
-    // Dispatches whose sizes lie in GPU memory.
-
     bool canUseThreadgroupOptimizer() const;
     void executeIndirectKernelWithThreadgroupOptimization(BufferPosition arguments, bool isThreadsDispatch,
                                                           const NYQSize& threadsPerThreadgroup);
@@ -230,8 +208,6 @@ private:
     void insertIndirectTGOptKernel();
     OptimizerTables optimizerTables();
     void listIndirectArguments(const NYQResource* resource);
-
-    // Executions of indirect command buffers.
 
     void executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
                                        const IndirectExecutionRange& range);
@@ -243,15 +219,12 @@ private:
                                       const IndirectExecutionRange& range);
     GpuAddress emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
 
-    // What ControlFlowContext calls when blocks begin and end.
-
+    // For ControlFlowContext, which encodes if-blocks and loops.
     void handleControlFlowFailure() { pass_.hasBrokenControlFlow = true; }
     void handleFirstControlFlowPrologue();
     void handleLastControlFlowEpilogue();
     void handleControlFlowPrologue();
     void handleControlFlowEpilogue();
-
-    // Encoders that share a pass.
 
     ComputeCoalescingResourceTracker& getComputeCoalescingResourceTrackerImpl();
     void insertBarrierForCoalescingImpl();
@@ -259,20 +232,21 @@ private:
     const bool clonesIntersectionTables_;
     const Pool argumentPool_ = pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments;
 
-    // What outlives a restart of the pass.
     bool restartsBlocked_ = false;
-    bool sectionSuspended_ = false;  ///< Whether a restart of the pass has suspended a section.
+    /// Whether the last command to the kernel-mode driver ended amid launches that run in order among others that
+    /// don't. The next command then continues their sequence.
+    bool sectionSuspended_ = false;
     const EmulationTable* emulationTable_ = nullptr;
     DevicePoolBindings devicePools_;
 
-    // What is bound.
     const ComputePipeline* pipeline_ = nullptr;
     CDM::Extent imageblockSize_{};
-    std::optional<LocalMemory> localMemory_;  ///< The sizes for which `transform_` was made.
+    /// What the latest dispatch needs of local memory. `transform_` holds it in encoded form, until the needs change.
+    std::optional<LocalMemory> localMemory_;
     LdShdrTransform transform_;
     uint32_t driverScopeDepth_ = 0;
     ComputeDriverArgumentTable arguments_{};
-    // Slots that the command must make resident. Arguments need no marks, since every dispatch gathers all of them.
+    // Slots whose resources the open command to the kernel-mode driver has yet to make resident.
     StageDirtyState dirtySlots_;
     uint64_t dirtyBits_ = 0;
     StageBindings bindings_{*this,

@@ -22,14 +22,13 @@ constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Exte
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
 }
 
-/// Returns false, with a report, for a grid with more threads than can be counted. The threadgroup must fit the
-/// pipeline, so that only a grid with a large extent can have so many.
+/// Whether the number of threads along each axis fits in 32 bits. If not, reports an error. Call canDispatch() first.
 bool canCount(const NYQSize& grid, const NYQSize& threadgroup) {
     constexpr uint64_t kSmall = 1 << 20;
     return (grid.width | grid.height | grid.depth) < kSmall || checkGrid(grid, threadgroup, "A dispatch");
 }
 
-/// Copies the extent word by word, since a wider load would stall if the extent has just been worked out.
+/// Copies word by word: a wider load would stall if the extent's words have only just been stored.
 GpuAddress putExtent(DataBuffer& records, CDM::Extent extent) {
     const PoolRecord<> record = records.take(sizeof extent);
 #pragma GCC unroll 3
@@ -46,13 +45,9 @@ bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
 
 }  // namespace
 
-// The application's dispatches. [[gnu::flatten]] lets the compiler treat a direct dispatch's kind and stream as
-// constants.
-
 bool ComputeContext::fitsPipeline(const NYQSize& size) const {
-    // For an extent of 0, the subtraction wraps around and the comparison fails. The product of three extents that pass
-    // cannot overflow.
     const uint64_t limit = pipeline_ ? pipeline_->max_wg_size : 0;
+    // Subtracting 1 also rejects an extent of 0. The product of three extents that pass cannot overflow.
     return size.width - 1 < limit && size.height - 1 < limit && size.depth - 1 < limit &&
            size.width * size.height * size.depth <= limit;
 }
@@ -96,6 +91,7 @@ bool ComputeContext::endUserDispatch(bool encoded) {
     return encoded;
 }
 
+/// Flattened, so that the compiler can treat the dispatch's kind and stream as constants.
 [[gnu::flatten]] bool ComputeContext::dispatchThreadgroups(const NYQSize& threadgroups,
                                                            const NYQSize& threadsPerThreadgroup) {
     if (!beginUserDispatch(threadsPerThreadgroup) || !canCount(threadgroups, threadsPerThreadgroup)) {
@@ -129,8 +125,6 @@ bool ComputeContext::endUserDispatch(bool encoded) {
     return beginUserDispatch(threadsPerThreadgroup) && canCount(threads, {1, 1, 1}) &&
            endUserDispatch(executeKernelThreadsInternal(threads, threadsPerThreadgroup) != nullptr);
 }
-
-// Any dispatch
 
 uint32_t* ComputeContext::executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups) {
     if (!fitsPipeline(threadsPerThreadgroup)) {
@@ -216,7 +210,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     return words;
 }
 
-/// Gives this dispatch intersection programs at addresses of its own, so that a tool can tell their samples apart.
+/// Gives this dispatch intersection programs at addresses of its own, by which a profiler tells dispatches apart.
 [[gnu::noinline]] void ComputeContext::duplicateShaderAddresses() {
     if (!clonesIntersectionTables_ || driverScopeDepth_ != 0) {
         return;
@@ -286,7 +280,7 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch&
         bytes += arguments_.threadgroupLengths[index];
     }
     if (launch.kind == DispatchKind::IndirectThreads) [[unlikely]] {
-        // The GPU chooses the threadgroup, which may be the largest that the kernel can run.
+        // The GPU chooses the threadgroup's size, so this reserves memory for the largest that the kernel supports.
         bytes = std::max(bytes,
                          std::min(bytes + pipeline_->localSpillBytes(pipeline_->max_wg_size), SpecLM::kMaxLocalMemory));
     } else {
@@ -303,7 +297,7 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch&
 [[gnu::noinline]] void ComputeContext::resizeLocalMemory(uint32_t bytes, uint32_t threads) {
     localMemory_ = {bytes, threads, imageblockSize_};
     if (bytes > SpecLM::kMaxLocalMemory) {
-        return;  // The dispatch will be refused.
+        return;  // The caller drops the dispatch and reports an error.
     }
 
     const ComputeProgramVariant& variant = pipeline_->variant();

@@ -19,7 +19,7 @@ constexpr eZQVCompareFunction toStreamCompareFunction(NYQCompareFunction compari
     }
 }
 
-/// The buffers of the predicate program.
+/// The buffer slots of the GPU program that compares two operands and then writes a jump.
 enum PredicateBuffer { kLeftOperand, kRightOperand, kContinuationSlot, kTargetSlot, kJumpStub };
 
 }  // namespace
@@ -31,8 +31,6 @@ void PendingJump::setTarget(GpuAddress target) const {
         *slot = target;
     }
 }
-
-// Blocks
 
 void ControlFlowContext::runOpeningHooks() {
     context_.leaveSection();
@@ -125,8 +123,6 @@ bool ControlFlowContext::encodeEndDoWhile(const ControlFlowCondition& condition)
     return closeBlock();
 }
 
-// Words
-
 PendingJump ControlFlowContext::emitTest(eZQVCompareFunction function, const ControlFlowCondition& condition) {
     context_.listIndirectArguments(condition.buffer);
     return emitPredicate(function, {PredicateOperand::Kind::Buffer, condition.buffer->gpuAddress() + condition.offset},
@@ -139,8 +135,7 @@ void ControlFlowContext::leaveSubstream() {
     }
 }
 
-/// Selects the current substream again. Call this also where paths through the stream meet, since each path may have
-/// selected another substream.
+/// Selects the encoder's hardware substream again. Needed after leaveSubstream(), and at jump targets.
 void ControlFlowContext::reenterSubstream() {
     if (context_.usesSubstreams() || context_.currentSubstream() != 0) {
         context_.writeStreamWord(CDM::selectSubstreamWord(context_.currentSubstream()));
@@ -148,8 +143,8 @@ void ControlFlowContext::reenterSubstream() {
 }
 
 ControlFlowContext::Link ControlFlowContext::emitLink() {
-    // Reserves room for the substream word and the jump together. If the stream went on in another buffer between them,
-    // the link to that buffer would select the substream again too early.
+    // Reserved before leaveSubstream(), as the jump must run outside the substream. If the control stream goes on in a
+    // new buffer, it selects the substream again there.
     context_.reserveStream(CDM::kJumpBytes + sizeof(uint32_t));
     leaveSubstream();
     DataBuffer& stream = context_.pools[Pool::ComputeStream];
@@ -179,7 +174,7 @@ GpuAddress ControlFlowContext::addressOf(PredicateOperand operand) {
     }
 }
 
-/// Compares in a program with one thread, which then points a jump at one of the two paths.
+/// Encodes a GPU program with one thread that compares the operands, and then writes the target of a jump.
 PendingJump ControlFlowContext::emitPredicateProgram(eZQVCompareFunction function, PredicateOperand left,
                                                      PredicateOperand right) {
     DataBufferAllocator& pools = context_.pools;
@@ -217,14 +212,12 @@ PendingJump ControlFlowContext::emitPredicateProgram(eZQVCompareFunction functio
                                        .threadsPerGrid = {1, 1, 1},
                                        .threadsPerThreadgroup = {1, 1, 1}}));
     stream.put(CDM::BarrierWord::kPlain);
-    // The call keeps the GPU from fetching the stub before the program has written it.
+    // The empty call keeps the GPU from fetching the jump at `stub` before the program launched above has written it.
     stream.advanceTo(CDM::writeJump(CDM::writeCall(stream.words(), emptyList), stub.gpu));
     *continuation.cpu = *target.cpu = stream.gpuAddress();
     reenterSubstream();
     return {.slot = target.cpu};
 }
-
-// What blocks need of the pass
 
 void ComputeContext::handleFirstControlFlowPrologue() {
     if (!pass_.isEmpty) {

@@ -1,5 +1,4 @@
-// Conditions and loops that the GPU decides. They are jumps in the pass's control stream, whose forward targets are
-// filled in when their blocks close.
+// If-blocks and loops whose conditions the GPU tests, encoded as jumps in a compute pass's control stream.
 #pragma once
 
 #include "submission/zqvs_data_buffer_allocator.h"
@@ -10,12 +9,12 @@ namespace ZQV {
 
 class ComputeContext;
 
-/// A 32-bit value of a comparison.
+/// A 32-bit operand of a comparison.
 struct PredicateOperand {
     enum class Kind : uint32_t { None, Immediate, Buffer };
 
     Kind kind = Kind::None;
-    uint64_t value = 0;  ///< The value itself, or its GPU address.
+    uint64_t value = 0;  ///< The operand itself or its GPU address, as `kind` says.
 };
 
 /// True if the 32-bit word in the buffer compares to `reference` as `comparison` says.
@@ -26,10 +25,10 @@ struct ControlFlowCondition {
     uint32_t reference;
 };
 
-/// A jump whose target is not known yet: one in the stream, or one of a predicate program.
+/// A jump whose target is not known yet.
 struct PendingJump {
-    uint32_t* link = nullptr;    ///< The jump in the stream.
-    GpuAddress* slot = nullptr;  ///< The word from which the predicate program takes the target.
+    uint32_t* link = nullptr;    ///< The jump in the control stream, or null if a GPU program will write it.
+    GpuAddress* slot = nullptr;  ///< Where a GPU program that writes the jump reads the jump's target.
 
     void setTarget(GpuAddress target) const;
 };
@@ -40,7 +39,8 @@ public:
 
     bool hasOpenBlock() const { return !blocks_.empty(); }
 
-    // Calls that close a block return whether the GPU will run it.
+    // The calls that end an if-block or a loop return false if the GPU won't run it: it is incomplete, or uses too many
+    // resources.
 
     void encodeStartIf(const ControlFlowCondition& condition) { openTested(BlockKind::If, condition); }
     void encodeStartElse();
@@ -50,8 +50,7 @@ public:
     void encodeStartDoWhile();
     bool encodeEndDoWhile(const ControlFlowCondition& condition);
 
-    /// Encodes a jump that the GPU takes unless `left` compares to `right` as the function says. The jump itself can
-    /// compare memory with a number, which is all that applications ask for. Other operands need a predicate program.
+    /// Encodes a jump that the GPU takes unless `left` compares to `right` as `function` says.
     PendingJump emitPredicate(CDM::eZQVCompareFunction function, PredicateOperand left, PredicateOperand right);
 
 private:

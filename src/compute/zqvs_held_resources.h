@@ -1,5 +1,5 @@
-// Memory that the driver's kernels reach through records, and not through a slot. The pass may restart before it
-// launches such a kernel, so each new command lists the memory again.
+// Memory that the driver's own compute kernels reach by addresses in their arguments, without a binding. The pass may
+// go on in a new command before it launches such a kernel, so each new command makes the memory resident again.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -14,7 +14,7 @@ namespace ZQV {
 struct HeldResource {
     const TravikNyxelResource* resource;
     ResourceUsage usage;
-    bool isTracked;  ///< Whether resource groups track the resource. They ignore the driver's own records.
+    bool isTracked;  ///< Whether to report writes to it, and its resource groups, to the kernel-mode driver.
 
     bool operator==(const HeldResource&) const = default;
 };
@@ -22,7 +22,7 @@ struct HeldResource {
 class HeldResources {
 public:
     void add(const HeldResource& resource) {
-        // Records alternate between a few buffers, so a short look back removes nearly all repeats.
+        // Successive kernels use the same few buffers, so nearly all duplicates are among the latest entries.
         constexpr size_t kLookBack = 4;
         const auto recent = std::span(held_).last(std::min(held_.size(), kLookBack));
         if (std::ranges::find(recent, resource) == recent.end()) {
@@ -33,7 +33,7 @@ public:
 
     std::span<const HeldResource> all() const { return held_; }
 
-    /// Removes at its end the resources that were added during its lifetime. Don't call clear() in the meantime.
+    /// When destroyed, removes from a HeldResources what was added since its construction. Don't clear() it in between.
     class Scope {
     public:
         explicit Scope(HeldResources& resources) : held_(resources.held_), outerCount_(held_.size()) {}

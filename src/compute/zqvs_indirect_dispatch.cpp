@@ -1,6 +1,6 @@
 // Dispatches whose sizes lie in GPU memory. If a kernel does not depend on its threadgroup's size, the threadgroup
-// optimiser, a kernel of the driver's own, reads the sizes and writes those of a better launch. A serial pass runs it
-// before each such dispatch, and a concurrent pass once behind each barrier, for all dispatches up to the next.
+// optimiser, a kernel of the driver's own, first reads them and writes the sizes of a better launch. In a concurrent
+// pass, it runs once behind each barrier, for all dispatches up to the next.
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 
@@ -58,8 +58,8 @@ void ComputeContext::listIndirectArguments(const NYQResource* resource) {
 
 void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosition arguments, bool isThreadsDispatch,
                                                                       const NYQSize& threadsPerThreadgroup) {
-    // The threadgroup optimiser reads the indirect arguments, so the command that runs it must also list them.
     PoolRecord<> output;
+    // The driver's kernel that reads `arguments` must run in the command that makes them resident.
     withRoomInList([&] {
         if (!isConcurrent() || !optimizer_.tables.count) {
             insertIndirectTGOptKernel();
@@ -83,8 +83,8 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosi
     executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(Pool::ComputeState)});
 }
 
-/// Returns the tables for a run of the threadgroup optimiser. They are those of the run before if no dispatch has used
-/// it, since an acceleration-structure builder has hundreds of barriers, each with a run that nothing uses.
+/// Returns empty tables, in which later indirect dispatches make entries for the kernel that chooses their threadgroup
+/// sizes. In a concurrent pass, these are the latest tables if they are still empty.
 ComputeContext::OptimizerTables ComputeContext::optimizerTables() {
     if (isConcurrent() && optimizer_.isUnused()) {
         return optimizer_.tables;
@@ -106,8 +106,8 @@ void ComputeContext::insertIndirectTGOptKernel() {
     const DriverKernelScope scope(*this, createTGOptimizationDriverShaderAndBufferIfNeeded(device));
     const std::string_view label = capture() ? std::exchange(capture()->label, "driver-tg-opt") : std::string_view();
 
-    // The optimiser's launch may restart the pass, which inserts another launch of the optimiser. So each launch
-    // restores the two slots that it binds.
+    // If the resource list is full, the launch below first restarts the pass, which calls this function again. The
+    // inner call must leave the outer one's bindings as they were, so each restores what was bound.
     const BufferPosition outerEntries{arguments_.buffers.gpu(kComputeSlotOptimizerEntries),
                                       bindings_.resourceAt(kComputeSlotOptimizerEntries)};
     const BufferPosition outerCount{arguments_.buffers.gpu(kComputeSlotOptimizerCount),

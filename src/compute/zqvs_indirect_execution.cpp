@@ -35,10 +35,10 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     const PreparedKernelCommands prepared(buffer, range, {inheritsPipeline ? pipeline_ : nullptr, range.first});
     leaveSection();
     if (indirectBatch_.excludes(prepared)) {
-        waitForAllWork();  // An earlier execution still reads the commands as they are.
+        waitForAllWork();  // This execution rewrites indirect commands that an earlier one may still read.
     }
 
-    // The kernels and the call belong in one command, so all that they need is listed before the first is encoded.
+    // Makes room in the resource list first, as the pass must not restart between preparing commands and running them.
     withRoomInList([&] {
         prepareForIndirectCommands(buffer);
         getComputeRangeExecutionShader(device).bindResources(resourceList);
@@ -69,7 +69,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     }
 }
 
-/// Lists and binds all that the commands may use, since the driver does not know what they do.
+/// Makes resident and binds all that the commands may use, since the driver does not know what they do.
 void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
     if (!std::exchange(pass_.listsDevicePools, true)) {
         devicePools_.forgetPools();
@@ -115,7 +115,8 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
     }
 }
 
-/// Call this after the driver's own kernels: behind them, the encoder's pipeline binds its own table again.
+/// Binds the programs that emulate intersection function buffers for any compute pipeline, since indirect commands may
+/// use all of them. Encoding one of the driver's own kernels undoes this, so call this function afterwards.
 void ComputeContext::bindEmulationTableOfEveryKernel() {
     if (rayPayload_.hasPayloads() && IndirectPipelineNeeds::of(device).ifbEmulationInUse) {
         bindEmulationTable(RaytracingConstantsCommon::kAllEmulatedGroups);
@@ -128,7 +129,7 @@ void ComputeContext::listInheritedBuffers(const ArgumentMask& written) {
     }
 }
 
-/// Returns the address of the command list that the pass must call.
+/// Encodes the kernels that prepare the indirect commands. Returns the address that the pass must call to run these.
 GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
                                                   const IndirectExecutionRange& range) {
     const ComputePipeline& rangeKernel = getComputeRangeExecutionShader(device);

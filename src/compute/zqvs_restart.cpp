@@ -1,4 +1,4 @@
-// How a pass goes on in a new kernel command.
+// How a compute pass ends its command to the kernel-mode driver, and continues in a new one.
 #include "compute/zqvs_compute_context.h"
 
 namespace ZQV {
@@ -11,8 +11,7 @@ constexpr uint32_t kTracePassRestart = 0x42;
 void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
     sectionSuspended_ = keepLane();
     if (coalescingTracker_) {
-        // The end of a command forgets which barriers the encoder asked for, so the barrier before the encoder's work
-        // must stay.
+        // The tracker can only remove the barrier between two encoders while the command that contains it is open.
         coalescingTracker_->seamBarrier = nullptr;
     }
     listWithoutHolding(proxy, kUsageReadWrite);
@@ -29,7 +28,7 @@ void ComputeContext::resumeAfter(const TravikNyxelResource& proxy) {
     prepareCommand();
     listWithoutHolding(proxy, kUsageRead);
     if (substream != 0) {
-        selectSubstream(substream);  // A command begins outside of all substreams.
+        selectSubstream(substream);  // A new command begins with no substream selected.
     }
     if (sectionSuspended_) {
         const RestartsBlocked blocked(*this);
@@ -52,7 +51,7 @@ void ComputeContext::resumeComputePass() {
 }
 
 [[gnu::noinline]] bool ComputeContext::tryRestart() {
-    // No jump can lead from one command into the next.
+    // An open if-block or loop must end in the same command, as no jump can lead from one command into the next.
     if (restartsBlocked_ || controlFlow.hasOpenBlock()) {
         return false;
     }

@@ -18,7 +18,6 @@ uint32_t totalOf(const Extent& size) {
     return narrow<uint16_t>(volumeOf(size));
 }
 
-// The axis with the largest extent. If several are equal, the first one.
 size_t largestAxis(const Extent& size) {
     return static_cast<size_t>(std::ranges::max_element(size) - size.begin());
 }
@@ -33,7 +32,8 @@ struct Growth {
     uint32_t total = kCannotGrow;
 };
 
-// A size in whole SIMD groups grows by one group. Any other gains a factor of two.
+// Enlarges a threadgroup along one axis: by one SIMD group if it consists of whole SIMD groups, and otherwise until the
+// extent is divisible by a higher power of two.
 Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
     const uint32_t total = totalOf(size);
     const uint32_t others = size[(axis + 1) % 3] * size[(axis + 2) % 3];
@@ -53,14 +53,14 @@ Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
     const uint32_t leastThreads = divideRoundingUp<uint32_t>(limits.threadsPerCore, kThreadgroupsPerCore);
     for (size_t axis = 0; axis < 3; ++axis) {
         threadgroup[axis] = narrow<uint16_t>(threadgroup[axis]);
-        threadsPerGrid[axis] = static_cast<uint16_t>(threadsPerGrid[axis]);  // Only the low 16 bits count.
+        // This cuts off extents above 65,535, which can only make the chosen threadgroup slower, not wrong.
+        threadsPerGrid[axis] = static_cast<uint16_t>(threadsPerGrid[axis]);
     }
     const bool isCube = threadgroup[0] == threadgroup[1] && threadgroup[1] == threadgroup[2];
     const size_t gridAxis = largestAxis(threadsPerGrid);
     const size_t preferredAxis = isCube ? gridAxis : largestAxis(threadgroup);
 
     for (uint32_t total = totalOf(threadgroup); total < leastThreads || total % kSimdWidth != 0;) {
-        // Chooses the axis whose growth gives the fewest threads or, among equals, the first one in the list below.
         Growth best;
         size_t bestAxis = 0;
         for (const size_t axis : {preferredAxis, gridAxis, size_t{0}, size_t{1}, size_t{2}}) {

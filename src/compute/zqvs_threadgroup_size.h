@@ -11,8 +11,8 @@ struct ThreadgroupLimits {
     uint16_t threadsPerCore;  ///< not 0
 };
 
-/// Returns the threadgroup to launch with, as a dispatch in threads. Every extent is taken as 16 bits, and no extent
-/// of `threadgroup` is 0.
+/// Returns the size to use in place of `threadgroup`, whose extents must be from 1 to 65535. Only the low 16 bits of
+/// the grid's extents count.
 CDM::Extent directTGSizeOptimization(CDM::Extent threadgroup, CDM::Extent threadsPerGrid, ThreadgroupLimits limits);
 
 }  // namespace ZQV

@@ -13,7 +13,7 @@ namespace ZQV {
 template <class Interface, class Layout>
 class IndirectCommandBase : public Interface {
 public:
-    /// `layout` must be a part of `buffer`, which keeps it alive.
+    /// The command keeps a reference to `buffer`, of which `layout` must be a member.
     IndirectCommandBase(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const Layout& layout, uint32_t index)
         : buffer_(&buffer), layout_(layout), command_(buffer.command(index)) {}
 
@@ -36,7 +36,6 @@ protected:
             table[index] = (buffer ? buffer->res().programAddress : 0) + offset;
         }
     }
-    /// Reports a pipeline that indirect commands cannot run.
     static bool checkSupport(const auto& pipeline, const char* call = __builtin_FUNCTION()) {
         if (!pipeline.supportIndirectCommandBuffers()) {
             sys::reportFailure("%s has no effect: the pipeline was created without supportIndirectCommandBuffers",
@@ -49,7 +48,7 @@ protected:
         const uint32_t stride = command_.slot(layout_.attributeStrides, index, kStaticAttributeStride);
         return stride != kStaticAttributeStride ? int64_t{stride} : -1;
     }
-    /// Sets a driver argument by its index, since tools see the driver arguments as 64-bit slots.
+    /// Lets profiling tools overwrite the 64-bit word `index` of the arguments that the driver passes to a shader.
     template <class Arguments>
     void setDriverArgument(IndirectSection<Arguments> section, uint32_t index, uint64_t value) const {
         command_.setSlot(IndirectSection<uint64_t>{section.offset, section.stride}, index, value);

@@ -20,7 +20,6 @@ constexpr const char* commandTypeName(ZQVQ7TFamilyIndirectCommandBuffer::Type ty
     return type == ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute ? "compute" : "render";
 }
 
-/// Empties a compute command. Its attribute strides, dispatch arguments, flags and programs stay as they are.
 void resetCommand(const ComputeIndirectLayout& layout, const IndirectCommandView& command) {
     command.clear(layout.buffers);
     command.clear(layout.driverArguments);
@@ -44,7 +43,6 @@ void resetCommand(const ComputeIndirectLayout& layout, const IndirectCommandView
     command.at(layout.entries) = entry;
 }
 
-/// Empties a render command. Unlike its own reset(), this keeps object and mesh buffers and attribute strides.
 void resetCommand(const RenderIndirectLayout& layout, const IndirectCommandView& command) {
     std::ranges::fill(command.table(layout.entries), kIndirectPaddingWord);
     command.clear(layout.fragmentBuffers);
@@ -93,7 +91,7 @@ void writeInitialPipelineState(const RenderIndirectLayout& layout, const Indirec
     state.ppp.frontFace = state.ppp.backFace = ISPFaceWord::kNoDepthTest;
 }
 
-/// Ends the command list. `offset` is where one more command's entry would begin.
+/// Writes the word that makes the GPU return from the indirect command buffer. `offset` is the end of the last command.
 void writeReturnWord(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, uint64_t offset, uint32_t word) {
     storeUnaligned(buffer.command(0).cpuBase + offset, word);
 }

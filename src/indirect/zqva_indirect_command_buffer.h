@@ -1,5 +1,4 @@
-// An indirect command buffer: a GPU buffer with compute or render commands, and an entry in the device's table of
-// indirect command buffers. Encoders and blits use a layout record to find the parts of a command.
+// An indirect command buffer: a GPU buffer with compute or render commands.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_command_layout.h"
@@ -34,7 +33,6 @@ public:
     void resetWithRange(NYQRange range) override;
 
     Type type() const { return static_cast<Type>(layout_.index()); }
-    // The buffer's layout. Call only the one that matches type().
     const ComputeIndirectLayout& computeLayout() const { return std::get<ComputeIndirectLayout>(layout_); }
     const RenderIndirectLayout& renderLayout() const { return std::get<RenderIndirectLayout>(layout_); }
     IndirectLayoutFlags flags() const {
@@ -47,7 +45,7 @@ public:
     bool supportsRayTracing() const { return supportsRayTracing_; }
 
     ZQVBuffer& buffer() const { return *_buffer; }
-    /// The buffer's address for programs, which may lie in the aperture. Control streams use the address of `buffer()`.
+    /// The address for shaders. Control streams use buffer().gpuAddress(), which differs if isInAperture().
     GpuAddress programAddress() const { return _res.programAddress; }
     bool isInAperture() const { return programAddress() != _buffer->gpuAddress(); }
     IndirectCommandView command(uint32_t index) const {
@@ -62,21 +60,20 @@ private:
     template <class Command, class Layout>
     Ref<Command> commandAt(uint32_t index, const char* call) const;
 
-    std::variant<ComputeIndirectLayout, RenderIndirectLayout> layout_;  ///< The index of the alternative is a Type.
+    std::variant<ComputeIndirectLayout, RenderIndirectLayout> layout_;  ///< Its index() is also the type().
     NYQIndirectCommandType commandTypes_ = 0;
     bool supportsRayTracing_ = false;
-    uint64_t backingSize_ = 0;  ///< The size in bytes, not rounded up to pages.
+    uint64_t backingSize_ = 0;  ///< The buffer's size in bytes before rounding up to pages.
     Ref<ZQVQ7TFamilyBuffer> _buffer;
     Mempool::RangeAllocation slot_;
 };
 
-/// Whether the buffer exists and contains the commands in `range`. Reports it if not.
+/// Whether the buffer exists and contains the commands in `range`. Reports an error if not.
 bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const char* call = __builtin_FUNCTION());
-/// Whether the buffer's commands are of this type. Reports it if not.
+/// Whether the buffer's commands are of this type. Reports an error if not.
 bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                       const char* call = __builtin_FUNCTION());
-/// Whether a pass of this type can execute the buffer's commands. Reports it if not, except for a buffer outside the
-/// aperture, whose commands are skipped silently. `hasPipeline` tells whether the commands can inherit a pipeline.
+/// Whether a pass of this type can execute the buffer's commands. `hasPipeline`: the pass has one to inherit.
 bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                     bool hasPipeline);
 

@@ -87,7 +87,7 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
     }
     arguments.threadgroupMemoryBytes = bytes;
 
-    // The first instruction of the command's program sets its local memory.
+    // Rewrite the first instruction of the command's program, which sets the size of its local memory.
     const IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
     SpecLM()
         .setLocalMemory(bytes)

@@ -1,5 +1,5 @@
-// One dispatch of an indirect command buffer. Its entry launches the command's own state-load program, which loads the
-// addresses of the command's tables and branches to the pipeline's program.
+// One dispatch of an indirect command buffer. It launches a short GPU program of its own, which loads the addresses of
+// the command's buffers and arguments, and then branches to the pipeline's kernel.
 #pragma once
 
 #include "indirect/zqva_indirect_command.h"

@@ -1,5 +1,5 @@
-// One draw of an indirect command buffer. Its entry in the control stream is a barrier word, pointers to its two state
-// records, a block of state and a block for the draw. Padding words fill the rest of each.
+// One draw of an indirect command buffer. Its entry in the control stream has room for a barrier, pointers to fragment
+// and primitive state, vertex or mesh state, and the draw itself. Padding words fill what a command doesn't use.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_render_state.h"
@@ -31,7 +31,7 @@ public:
     void clearBarrier() override { *entryAt(0) = kIndirectPaddingWord; }
     void reset() override;
 
-    // These do nothing, since a command has no tile stage.
+    // These do nothing, since indirect commands cannot run tile shaders.
     void setTileArguments(const NYQBuffer*, uint64_t, uint32_t) override {}
     void setThreadgroupMemoryLength(uint32_t, uint32_t, uint32_t) override {}
 
@@ -82,7 +82,6 @@ public:
 private:
     uint32_t* entryAt(uint32_t offset) const { return &command_.at(layout_.entries) + offset / sizeof(uint32_t); }
     uint32_t* stateBlock() const { return entryAt(layout_.stateBlockOffset); }
-    /// Returns the position behind the words that it has written.
     template <class Words>
     static uint32_t* put(uint32_t* out, const Words& words) {
         storeUnaligned(out, words);
@@ -91,25 +90,24 @@ private:
     IndirectOwnPipelineState& ownState() const {
         return reinterpret_cast<IndirectOwnPipelineState&>(command_.at(layout_.pipelineState));
     }
-    /// Sets the kind of primitive in the state of the command's own pipeline.
+    /// Sets whether the command draws points, lines or triangles. Only for commands that don't inherit their pipeline.
     void setObjectType(ISPObjectType type) const;
-    /// Writes the pointers to the two state records. The first is padding if `fragmentBytes` is 0.
+    /// Points the command at its fragment state of `fragmentBytes` (0 if it has none), and at its primitive state,
+    /// which begins `secondOffset` bytes after the start of the fragment state.
     void pointAtStateRecords(size_t fragmentBytes, size_t secondOffset) const;
 
-    // The pipeline.
     void encodeVertexStage(const RenderExecuteIndirectRecord& pipeline);
     void encodeMeshStages(const RenderExecuteIndirectRecord& pipeline);
     void encodeStateRecords(const RenderExecuteIndirectRecord& pipeline);
     void branchToPipeline(IndirectStage stage, const RenderExecuteIndirectRecord::Branch& branch);
     void recalculateObjectThreadgroupMemory();
 
-    // Draws.
     uint32_t* beginVertexDraw(NYQPrimitiveType type, uint32_t baseVertex, uint32_t baseInstance);
     void encodeCommonDrawInherited(ISPObjectType objectType);
     void drawMesh(NYQSize grid, NYQSize objectGroupSize, NYQSize meshGroupSize, bool byThreads);
     template <class Draw>
     void finishDraw(uint32_t* stateEnd, const Draw& draw);
-    /// The command's draw, if it has one of these types.
+    /// The control-stream words of the command's draw, if it is of one of these types.
     template <class Draw>
     std::optional<Draw> drawOf(NYQIndirectCommandType types) const;
 };

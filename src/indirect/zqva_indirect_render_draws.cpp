@@ -1,4 +1,4 @@
-// A render command's draws, and how tools read them back.
+// Encodes the draws of an indirect render command, and decodes them again for debuggers and profilers.
 #include "indirect/zqva_indirect_render_command.h"
 #include "support/zqvs_half.h"
 #include "support/zqvs_math.h"
@@ -21,7 +21,7 @@ ISPObjectType objectTypeOfDraw(NYQPrimitiveType type) {
     }
 }
 
-/// The primitive type, as tools read it back. Quads read back as points.
+/// The primitive type in the first word of an encoded draw. Returns Point for quads, which applications can't draw.
 NYQPrimitiveType primitiveTypeOfDraw(uint32_t header) {
     using enum NYQPrimitiveType;
     for (const NYQPrimitiveType type : {Line, LineStrip, Triangle, TriangleStrip, LineLoop, TriangleFan}) {
@@ -32,7 +32,8 @@ NYQPrimitiveType primitiveTypeOfDraw(uint32_t header) {
     return Point;
 }
 
-/// Like floatToHalf(), except that a subnormal result is rounded to 11 bits and then cut off, but never to 0.
+/// Converts to a half float. Subnormal results are first rounded to 11 significant bits, like normal ones. Then the
+/// bits below 2^-24, the smallest half float, are cut off, but a scale above 2^-25 never becomes 0.
 uint16_t tessellationScaleToHalf(float scale) {
     constexpr float kSmallestNormal = 0x1p-14f, kSubnormalUnit = 0x1p-24f;
     constexpr float kIntoNormalRange = 0x1p12f;
@@ -49,7 +50,6 @@ GpuAddress patchBufferAddress(const NYQBuffer* buffer, uint32_t offset) {
     return buffer ? buffer->res().programAddress + offset : IndirectStageArguments::kNoBuffer;
 }
 
-/// The length of the whole buffer in 32-bit words, whatever the offset at which a draw reads it.
 uint32_t wordsOfBuffer(const NYQBuffer& buffer) {
     return saturate<uint32_t>(divideRoundingUp(buffer.res().length, sizeof(uint32_t)));
 }
@@ -89,7 +89,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::setObjectType(ISPObjectType type) const 
     }
 }
 
-/// Writes the arguments and the vertex stage's state. Returns where in the state block further state begins.
+/// Writes a draw's base vertex, base instance and vertex-stage state. Returns where further state follows.
 uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType type, uint32_t baseVertex,
                                                              uint32_t baseInstance) {
     command_.at(layout_.drawArguments) = {baseVertex, baseInstance};
@@ -122,7 +122,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPrimitives(NYQPrimitiveType t
                                                               NYQIndexType indexType, const NYQBuffer& indexBuffer,
                                                               uint32_t indexBufferOffset, uint32_t instanceCount,
                                                               int32_t baseVertex, uint32_t baseInstance) {
-    // A buffer for patch draws has room for an indexed draw, too.
+    // Indirect command buffers that were made for patch draws take indexed draws, too.
     if (!(buffer_->commandTypes() & (NYQIndirectCommandTypeDrawIndexed | NYQIndirectCommandTypesOfPatches))) {
         return;
     }

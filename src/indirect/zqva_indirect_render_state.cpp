@@ -1,5 +1,5 @@
-// Sets the pipeline and the bindings of an indirect render command. The pipeline's words are copied from its
-// RenderExecuteIndirectRecord, which the GPU also uses when it encodes commands. The command adds its own addresses.
+// Sets the pipeline and the bindings of an indirect render command. The pipeline's state is copied from its
+// RenderExecuteIndirectRecord, but points to the command's own short programs, which branch to the pipeline's shaders.
 #include "hardware/isa/zqvs_state_instructions.h"
 #include "indirect/zqva_indirect_render_command.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
@@ -79,7 +79,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::encodeStateRecords(const RenderExecuteIn
     const auto drawnObjects = ISPFaceWord::Objtype.get<ISPObjectType>(state.ppp.frontFace);
     state.ppp = pipeline.ppp;
     command_.at(layout_.pipelineIdentities).drawForbidsMerging = false;
-    // A mesh program decides the kind of primitive; otherwise the draw does, and may have done so already.
+    // Unless there is a mesh shader, the command's draw, not its pipeline, decides between points, lines and triangles.
     if (!(pipeline.flags & pipeline.kHasMesh)) {
         setObjectType(drawnObjects);
     }
@@ -132,7 +132,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
         bytes += memory.lengths[slot];
     }
 
-    // In an object program, a size of 64 KiB is encoded as 0, like no memory. Only kernels can have that much.
+    // An object shader that needs all 64 KiB of threadgroup memory gets none in indirect draws, unlike in direct ones.
     uint32_t total = alignUp(bytes, SpecLM::kGranuleBytes);
     if (total == SpecLM::kMaxLocalMemory) {
         total = 0;

@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// The slots that a command can inherit. An argument table may have more or fewer, and missing ones read as 0.
+/// The first kUserTableBuffers of `slots`, since indirect commands inherit no more. Those that `slots` lacks are 0.
 template <class Slot>
 std::array<Slot, kUserTableBuffers> inheritedSlots(std::span<const Slot> slots) {
     std::array<Slot, kUserTableBuffers> inherited{};

@@ -1,5 +1,4 @@
-// What compute and render passes share when they execute a range of an indirect command buffer: the range, copies of
-// what the commands inherit, and a record of how they were prepared.
+// What compute and render passes share when they execute a range of an indirect command buffer.
 #pragma once
 
 #include "bindings/zqvs_stage_bindings.h"
@@ -12,7 +11,6 @@
 
 namespace ZQV {
 
-/// The commands to run of an indirect command buffer.
 struct IndirectExecutionRange {
     static IndirectExecutionRange of(const NYQRange& range) {
         return {narrow<uint32_t>(range.location), narrow<uint32_t>(range.length)};
@@ -23,16 +21,14 @@ struct IndirectExecutionRange {
 
     uint32_t first = 0;
     uint32_t count = 0;
-    /// A NYQIndirectCommandBufferExecutionRange that the GPU reads, in place of `first` and `count`.
+    /// If set, where the GPU reads a NYQIndirectCommandBufferExecutionRange in place of `first` and `count`.
     std::optional<BufferPosition> inBuffer{};
 };
 
-// What the commands inherit
-
-/// What a stage of indirect commands inherits from the encoder, besides the driver's arguments.
+/// What a shader stage of indirect commands inherits from the encoder, besides the driver's own arguments.
 struct InheritedParts {
     bool buffers = false;
-    bool attributeStrides = false;  ///< Only set if `buffers` is.
+    bool attributeStrides = false;  ///< Ignored unless `buffers` is set.
     std::optional<IndirectPipelineResources> pipelineResources{};
 };
 
@@ -44,14 +40,12 @@ constexpr size_t inheritedArgumentBytes(size_t driverTableBytes) {
     return kRenderSlotCount * sizeof(GpuAddress) + driverTableBytes + kUserTableBuffers * sizeof(uint32_t) +
            sizeof(IndirectPipelineResources) + kBlocks * (kInheritedBlockAlignment - 1);
 }
-/// Copies what is bound to a stage into `pool`, which must have room. The commands' prologue loads the copies.
+/// Copies what indirect commands inherit from the encoder to `pool`, which must have inheritedArgumentBytes() left.
 ABIBufferAddresses copyInheritedArguments(const StageBindings& bindings, std::span<const std::byte> driverTable,
                                           const InheritedParts& parts, DataBuffer& pool);
 
-// How the commands were prepared
-
-/// Commands as the driver's programs rewrite them in place for one execution: the last of the range returns, and all
-/// take the encoder's `State`.
+/// How GPU programs of the driver rewrite a range of indirect commands before its execution: they store the encoder's
+/// `State` in each command, and a return after the last one.
 template <class State>
 struct PreparedCommands {
     PreparedCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const IndirectExecutionRange& range,
@@ -62,7 +56,7 @@ struct PreparedCommands {
           rangeInBuffer(range.inBuffer ? range.inBuffer->address : 0),
           state(taken) {}
 
-    /// Whether this execution and `other` need some command rewritten in different ways.
+    /// Whether this execution and `other` need the same indirect command to be rewritten in different ways.
     bool excludes(const PreparedCommands& other) const {
         const bool mayOverlap =
             (rangeInBuffer | other.rangeInBuffer) != 0 || (first <= other.last && other.first <= last);
@@ -73,7 +67,7 @@ struct PreparedCommands {
     const ZQVQ7TFamilyIndirectCommandBuffer* commands;
     uint32_t first;
     uint32_t last;
-    GpuAddress rangeInBuffer;  ///< Where the GPU reads the range, in place of `first` and `last`; or 0.
+    GpuAddress rangeInBuffer;  ///< The address of the range if it is in a GPU buffer; otherwise 0.
     State state;
 };
 
@@ -82,10 +76,10 @@ template <class State>
 class PreparedExecutions {
 public:
     void add(const PreparedCommands<State>& prepared) { executions_.push_back(prepared); }
-    /// Call this when later work waits for all executions in the list.
+    /// Call this once a barrier makes later work wait for all executions that were added.
     void clear() { executions_.clear(); }
     bool empty() const { return executions_.empty(); }
-    /// Whether the executions must end before `next` is prepared.
+    /// Whether rewriting the commands of `next` must wait until all added executions have ended.
     bool excludes(const PreparedCommands<State>& next) const {
         // Each execution is compared with all before it, so the list must not grow without end.
         constexpr size_t kMostExecutions = 1024;

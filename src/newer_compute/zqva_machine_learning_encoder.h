@@ -1,5 +1,4 @@
-// The machine-learning encoder. The platform does the machine-learning work. The driver only writes a kernel command
-// with fences, barriers and two events, which orders that work against the GPU's work.
+// The machine-learning encoder. The platform does the work: the driver only orders it against the GPU's other work.
 #pragma once
 
 #include "platform/travik/commands/compute_encoder.h"
@@ -9,7 +8,6 @@
 
 namespace ZQV {
 
-/// The record of a machine-learning command.
 struct ZQVMachineLearningCommandRec {
     uint64_t firstValue;
     uint64_t secondValue;
@@ -20,7 +18,6 @@ static_assert(sizeof(SegmentHead) + sizeof(ZQVMachineLearningCommandRec) == 224)
 
 class MLContext : public ContextCommon {
 public:
-    /// Opens the machine-learning command.
     explicit MLContext(const EncoderLinks& links);
 
     void endMLPass(const ZQVMachineLearningCommandRec& events);

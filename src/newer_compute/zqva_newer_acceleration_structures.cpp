@@ -1,4 +1,4 @@
-// The acceleration-structure commands of the newer compute encoder, which passes them to its builder.
+// The acceleration-structure commands of the newer interface's compute encoder.
 #include "newer_compute/zqva_newer_compute_encoder.h"
 
 namespace ZQV {
@@ -97,7 +97,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeDeserializedAccelerationStructureS
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeAccelerationStructureSerializationData(
     NYQAccelerationStructure& structure, NYQ4BufferRange buffer) {
-    // Profiling tools show this command under the same label as the query for sizes.
+    // No mistake: in profiling tools, writing serialization data has the same label as writing generic BVH sizes.
     build(kGenericSizesLabel,
           [&](RayTracingGPUBuilderGen1& builder) { builder.writeSerializationData(structure, buffer); });
 }

@@ -1,5 +1,4 @@
-// The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass. For the legacy back
-// end, which writes other commands, the pass is suspended.
+// The newer compute encoder's blits: dispatches in its compute pass, or separate passes by LegacyBlitContext.
 #include "newer_compute/zqva_newer_compute_encoder.h"
 #include "platform/nyxel/report_names.h"
 #include "support/zqvs_diagnostics.h"
@@ -25,7 +24,7 @@ constexpr std::string_view labelOf(BlitOperation operation) {
         case OptimizeCommands: return "driver-optimize-indirect-command-buffer";
         case Compress: return "driver-optimize-contents-for-gpu-access";
         case Decompress: return "driver-optimize-contents-for-cpu-access";
-        case Invalidate: break;  // Only the classic encoder has this operation.
+        case Invalidate: break;  // Only the classic interface's blit encoder has this operation.
     }
     return {};
 }
@@ -64,7 +63,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork wo
         return;
     }
     const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
-    // The shader back end reads texels as plain bits, which it cannot average.
+    // BlitContext copies texels as raw bits, so it cannot average them for mipmaps.
     if (call.operation != BlitOperation::GenerateMipmaps && !BlitUtil::requireLegacyBlit(CommandEncoding::Newer, call))
         [[likely]] {
         return work(createBlitContextIfNeeded());

@@ -14,8 +14,6 @@ constexpr eZQVBarrierVisibility visibilityOf(bool alias) {
 
 }  // namespace
 
-// Begin and end
-
 bool ZQVQ7TFamilyComputeContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                                                bool captureProgramAddressTable) {
     commandBuffer.commitEncoder();
@@ -54,7 +52,8 @@ Ref<_NYQProgramAddressTable> ZQVQ7TFamilyComputeContext_nyqnext::finish(bool ret
     performEndEncoding();
     Ref<_NYQProgramAddressTable> table = retrievesTable ? _impl->newProgramAddressTable() : nullptr;
 
-    // Later encoders do not invalidate caches for memory that aliases this encoder's. An empty pass in between does.
+    // If the application has set a barrier for later work that uses the same memory through other resources, an empty
+    // pass must invalidate the caches before that work.
     const StageBarrier owed = _impl->barriers.aliasFrontFacing;
     destroyImpl();
     if (!owed.empty()) {
@@ -95,8 +94,6 @@ void ZQVQ7TFamilyComputeContext_nyqnext::encodeSyncCompute(ZQVQ7TFamilyCommandBu
     encoder->endEncoding();
 }
 
-// Operations
-
 UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginOperation(NYQStages stage, std::string_view label) {
     hasWork_ = true;
     if (_bvh.barrierBeforeStages & stage) [[unlikely]] {
@@ -127,8 +124,6 @@ void ZQVQ7TFamilyComputeContext_nyqnext::dispatch(sys::FunctionRef<void()> work,
         work();
     }
 }
-
-// Dispatches
 
 void ZQVQ7TFamilyComputeContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* table) {
     if (!isEncoding()) {
@@ -181,8 +176,6 @@ void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndire
         dispatch([&] { _impl->executeCommandsInBuffer(*commands, {.inBuffer = BufferPosition{rangeAddress}}); });
     }
 }
-
-// Ordering
 
 void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
                                                                  NYQ4VisibilityOptions options) {
@@ -238,13 +231,11 @@ NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
     if (!isEncoding()) {
         return 0;
     }
-    // The bits for dispatches, blits and acceleration structures are adjacent in both StageMask and NYQStages, and in
-    // the same order.
     stagesUsed_ |= _impl->barriers.stages.work;
+    // StageMask has these three stages in its lowest bits, and NYQStages in the same order from NYQStageDispatch up.
+    // The multiplication shifts them there.
     return (stagesUsed_ & (kStageDispatch | kStageBlit | kStageAccelerationStructure)) * NYQStageDispatch;
 }
-
-// Timestamps
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity granularity,
                                                                        const NYQ4CounterHeap* heap, uint64_t index) {
@@ -253,7 +244,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4Times
     }
     const bool splits = hasWork_ && granularity == NYQ4TimestampGranularity::Precise;
     if (splits && _bvh_builder) {
-        _bvh_builder->flush();  // Deferred builds would otherwise run after the timestamp.
+        _bvh_builder->flush();  // Deferred BVH builds would otherwise run after the timestamp.
     }
     _impl->retainObject(heap);
     (hasWork_ ? _impl->endTimestamps : _impl->startTimestamps).push_back(ZQVTimestampEntry::in(*heap, index));
@@ -264,7 +255,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4Times
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index) {
-    // An empty pass would be skipped, so it gets a progress marker.
+    // Without a dispatch, the pass would be skipped, and its timestamp with it.
     _impl->issueProgressMarkerDispatch(globalTraceObjectID(), globalTraceObjectID());
     _impl->endTimestamps.push_back(ZQVTimestampEntry::in(heap, index));
     _impl->record().hasTimestamps = 1;

@@ -1,5 +1,4 @@
-// The newer interface's compute encoder, which also blits and builds acceleration structures. All three kinds of work
-// go into one compute pass.
+// The newer interface's compute encoder, which also blits and builds acceleration structures, all in one compute pass.
 #pragma once
 
 #include "blit/encoder/zqva_blit_selectors.h"
@@ -17,7 +16,7 @@ public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                bool captureProgramAddressTable = false);
 
-    /// Encodes a pass without work of its own, which orders earlier against later work, even for aliased memory.
+    /// Encodes an empty pass that makes later work wait for earlier work, and see its results even in aliased memory.
     static void encodeSyncCompute(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer, StageBarrier backFacing,
                                   StageBarrier frontFacing);
 
@@ -48,8 +47,6 @@ public:
     /// Uses the whole pass for one timestamp, which the GPU writes after all earlier work of the command buffer.
     void encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index);
 
-    // Blits.
-
     using BlitSelectors::copyFromTexture;
     void copyFromTexture(NYQTexture* source, NYQTexture* destination) final;
     void fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,
@@ -68,8 +65,6 @@ public:
     /// `offset` and `size` are in bytes.
     void internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset, uint64_t size,
                                     BufferPosition destination);
-
-    // Acceleration structures.
 
     void buildAccelerationStructure(NYQAccelerationStructure& structure,
                                     const NYQAccelerationStructureDescriptor& descriptor,
@@ -101,9 +96,9 @@ public:
 
 protected:
     /// Call this first in every operation. If `stage` has to wait for deferred acceleration-structure builds, they are
-    /// encoded first. A capture records all that is dispatched while the result lives as one command.
+    /// encoded first. Profiling tools see all dispatches during the result's lifetime as one command.
     [[nodiscard]] UserCommandScope beginOperation(NYQStages stage, std::string_view label = {});
-    /// Call this before the compute pass is suspended.
+    /// Call this before the compute pass is suspended. Encodes deferred BVH builds that a later pass may wait for.
     void prepareForSplit();
 
     // Each helper object is made by the first operation that needs it.
@@ -118,7 +113,7 @@ private:
     void routeToShader(sys::FunctionRef<void(BlitContext&)> work) final;
     void runLegacyBlit(sys::FunctionRef<void(LegacyBlitContext&)> work);
     BlitContext& createBlitContextIfNeeded();
-    /// `descriptor` may be null.
+    /// `descriptor` is null for commands other than builds and refits.
     void build(std::string_view label, const NYQAccelerationStructureDescriptor* descriptor,
                sys::FunctionRef<void(RayTracingGPUBuilderGen1&)> work, const char* call = __builtin_FUNCTION());
     void build(std::string_view label, sys::FunctionRef<void(RayTracingGPUBuilderGen1&)> work,
@@ -137,10 +132,10 @@ private:
         bool flushOnSplit = false;
     };
     DeferredOrder _bvh;
-    bool hasWork_ = false;  ///< Whether the encoder has any work, including deferred builds.
+    bool hasWork_ = false;  ///< Also set by acceleration-structure builds that are still deferred.
 };
 
-/// The encoder for profiling tools: it always captures the program address table.
+/// The encoder for profiling tools: it always records the addresses of the programs that it runs.
 class ZQVQ7TFamilySampledComputeContext_nyqnext final : public ZQVQ7TFamilyComputeContext_nyqnext {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer) {

@@ -1,4 +1,5 @@
-// The methods that the compute encoders of both generations share. They check the arguments and call the context.
+// The methods that the compute encoders of both application interfaces share. They check the arguments and call a
+// ComputeContext, which encodes the commands.
 #pragma once
 
 #include "bindings/zqvs_user_slots.h"
@@ -9,8 +10,7 @@
 
 namespace ZQV {
 
-/// `Platform` is the platform's compute encoder of one generation, and `Owned` holds what that generation's encoders
-/// own.
+/// `Platform` is the encoder class that applications see, and `Owned` the smart pointer that owns the context.
 template <class Platform, template <class> class Owned>
 class ComputeCommandsBase : public Platform {
 public:
@@ -43,7 +43,7 @@ public:
     }
 
 protected:
-    Owned<ComputeContext> _impl;  ///< Null once its pass has ended.
+    Owned<ComputeContext> _impl;  ///< Null once the encoder's pass has ended.
 };
 
 }  // namespace ZQV

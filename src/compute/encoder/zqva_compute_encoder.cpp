@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-// Life
+// Start and end
 
 bool ZQVQ7TFamilyComputeContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
                                                        const ComputeContextConfig& config) {
@@ -77,7 +77,7 @@ void ZQVQ7TFamilyComputeContext::deferredEndEncoding() {
         _impl->issueProgressMarkerDispatch(globalTraceObjectID(), _markerID);
     }
     _impl->endComputePass();
-    // Merged only now, since the end of the pass may have added to the usage.
+    // Merged again, since the end of the pass may have added to the usage.
     _impl->device.telemetry.merge(_impl->telemetryUsage);
     destroyImpl();
 }
@@ -147,7 +147,7 @@ void ZQVQ7TFamilyComputeContext::memoryBarrierWithResources(std::span<const NYQR
     memoryBarrierNotificationWithResources(resources);
 }
 
-// Tools
+// For debuggers and profilers
 
 NYQData ZQVQ7TFamilyComputeContext::newKernelDebugInfo() const {
     return whileEncoding([&] { return _impl->pipeline() ? binaryOf(_impl->pipeline()->variant()).binary : nullptr; });

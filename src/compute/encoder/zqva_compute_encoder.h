@@ -1,5 +1,5 @@
-// The classic interface's compute encoder. At its end it may leave its pass open and park with its command buffer,
-// which then hands it out again as the next compute encoder.
+// The compute encoder for applications that bind objects to slots. At its end it may leave its pass open. The command
+// buffer then hands it out again as the next compute encoder.
 #pragma once
 
 #include "compute/encoder/zqva_compute_commands.h"
@@ -12,7 +12,7 @@ class ZQVQ7TFamilyComputeContext : public ComputeCommandsBase<TravikNyxelCompute
                                    public CoalescingEncoder {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config);
-    /// Makes a parked encoder the command buffer's next one.
+    /// Reuses this encoder, which has ended without closing its pass, as the command buffer's next one.
     void reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config);
 
     void endEncoding() final;
@@ -63,7 +63,7 @@ public:
         whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, index); });
     }
     void enableNullBufferBinds(bool) final {
-        isEncoding();  // Reports a call after the encoder's end. Nothing to enable: empty slots always read as 0.
+        isEncoding();  // Null buffers can always be bound, so this only reports a call after the encoder's end.
     }
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final {
         if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
@@ -277,19 +277,18 @@ public:
                                                uint32_t endIndex) final;
 
 protected:
-    /// Encodes a dispatch and tells the profiling tool of it. `encode` returns whether it was not dropped.
+    /// Only called if `isSampled_`. Overrides encode a dispatch with `encode`, and tell a profiler which code it runs.
     virtual void sample(const NYQSize& /*threadsPerThreadgroup*/, sys::FunctionRef<bool()> /*encode*/) {}
     bool isSampled_ = false;
 
 private:
-    /// Every dispatch of the application's goes through here.
     template <class Encode>
     void dispatch(const NYQSize& threadsPerThreadgroup, Encode encode, const char* call = __builtin_FUNCTION()) {
         if (!isEncoding(call)) {
             return;
         }
         if (isSampled_) [[unlikely]] {
-            const Encode copy = encode;  // Only the copy has an address, so the usual path keeps `encode` in registers.
+            const Encode copy = encode;  // Only the copy's address is taken, so `encode` can stay in registers.
             return sample(threadsPerThreadgroup, copy);
         }
         encode();
@@ -297,7 +296,7 @@ private:
     bool checkCoalescingMemoryThreshold() const;
     void destroyImpl() { _impl.reset(); }
 
-    /// Identifies this encoder in progress markers. 0 unless the command buffer reports its encoders' status.
+    /// Identifies this encoder in the GPU's progress markers. 0 unless the command buffer reports its encoders' status.
     uint64_t _markerID = 0;
 };
 

@@ -1,4 +1,4 @@
-// The classic compute encoder for profiling tools: it also tells them which code each dispatch runs.
+// A compute encoder that also tells profiling tools which code each dispatch runs.
 #pragma once
 
 #include "compute/encoder/zqva_compute_encoder.h"

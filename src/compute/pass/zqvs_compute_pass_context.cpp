@@ -55,7 +55,6 @@ void ComputePassContext::finishCommand() {
     endPreparations();
     indirectBatch_.forgetExecutions();
 
-    // Adds the encoder's alias barriers to those of the command, which the command's end forgets.
     const StageBarrier owed = barriers.foldAliasBarriers();
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
                               !barriers.frontFacing.empty() || !owed.empty();
@@ -72,7 +71,7 @@ void ComputePassContext::finishCommand() {
     if (usesSubstreams()) {
         writeStreamWord(CDM::selectSubstreamWord(CDM::kNoSubstream));
     }
-    // Every buffer of the stream keeps room for this word behind its limit.
+    // The word always fits, since every buffer of a control stream keeps some bytes free at its end.
     pass_.record->controlStreamEnd = pools[Pool::ComputeStream].put(CDM::kTerminateWord);
 
     encodeSideRecords();
@@ -88,7 +87,7 @@ void ComputePassContext::finishCommand() {
 
     pass_.record = nullptr;
     endCommand();
-    ++substreams_.epoch;  // All signals have happened, and no later command repeats them.
+    ++substreams_.epoch;  // So waitForProgress() skips waits for signals of the command that has just ended.
     resourceGroupUsage.reset();
     endRunOfDispatches();
     device.telemetry.raise(Peak::ConcurrentComputeDispatchCount, std::exchange(pass_.longestRun, 0));
@@ -139,7 +138,7 @@ void ComputePassContext::waitForFence(const NYQFence& fence) {
 }
 
 void ComputePassContext::flushAndInvalidate() {
-    // On a substream, a flush is also a signal, which has to be counted.
+    // On a hardware substream, the word that flushes the caches is also a signal, which must be counted.
     if (usesSubstreams()) {
         leaveSection();
         endPreparations();
@@ -191,12 +190,12 @@ void ComputePassContext::setSubstream(uint32_t substream) {
     if (hasOpenSection()) {
         section_.setHardwareSubstream(substream);
     } else if (!laneInStream_) {
-        finishIndirectBatch();  // Indirect commands are prepared on the substream that runs them.
+        finishIndirectBatch();  // The previous substream must also prepare the indirect commands that it runs.
         selectSubstream(substream);
     }
 }
 
-/// Lets every substream end its work, and resets the signal counts. No substream is selected afterwards.
+/// Makes later work wait for both hardware substreams, and resets their signal counts. Leaves no substream selected.
 void ComputePassContext::joinSubstreams(DataBuffer& stream) {
     for (uint32_t substream = 0; substream < SubstreamProgress::kSubstreams; ++substream) {
         stream.put(CDM::selectSubstreamWord(substream));
@@ -206,7 +205,7 @@ void ComputePassContext::joinSubstreams(DataBuffer& stream) {
     indirectBatch_.forgetExecutions();
 }
 
-/// Returns how often the current substream had signalled before.
+/// Returns the number of earlier signals on the current substream since the last reset of the counts.
 uint32_t ComputePassContext::encodeSignal() {
     const uint32_t substream = substreams_.current;
     if (substreams_.signals[substream % SubstreamProgress::kSubstreams] >= SubstreamProgress::kMaxSignals) {
@@ -216,7 +215,7 @@ uint32_t ComputePassContext::encodeSignal() {
         selectSubstream(substream);
     }
     const uint32_t count = substreams_.signals[substream % SubstreamProgress::kSubstreams]++;
-    // Work that waits for the signal may read the textures.
+    // Compressed textures are flushed before the signal, as work that waits for it may read them.
     writeStreamWord(std::exchange(needsFlush(), false)
                         ? CDM::BarrierWord::withSignal(CDM::BarrierWord::make(true), count)
                         : CDM::BarrierWord::signal(count));
@@ -272,8 +271,7 @@ void ComputePassContext::beginVirtualSubstream() {
     reserveSchedule();
 }
 
-/// If the resource list is full, restarts the pass if it can, and returns whether it has. The current lane then waits
-/// for all work before it.
+/// Tries to restart the pass if the resource list is full. If it returns true, later work waits for all earlier work.
 bool ComputePassContext::restartFullSection() {
     return resourceList.isFull() && tryRestart();
 }
@@ -339,7 +337,7 @@ void ComputePassContext::closeSection() {
     }
 }
 
-// Tools
+// For profilers
 
 void ComputePassContext::traceBegin() const {
     traceEvent(kTracePassBegin);

@@ -1,5 +1,5 @@
-// The kernel commands of a compute encoder: what opens and closes one, and what orders the work in it. The derived
-// class ComputeContext knows what the application has bound, and encodes the dispatches.
+// Opens and closes the commands to the kernel-mode driver that hold a compute encoder's work, and orders that work. The
+// derived class ComputeContext knows what the application has bound, and encodes the dispatches.
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
@@ -25,37 +25,38 @@ struct ComputeContextConfig {
     NYQDispatchType dispatchType = NYQDispatchType::Serial;
     uint32_t substreamCount = 0;
     ComputeCounterSamplingContextGen1 counterSampling{};
-    /// Every pass counts as acceleration-structure work.
+    /// Whether the encoder's kernels emulate ray tracing, so that barriers for acceleration structures apply to them.
     bool usedForRaytracingEmulation = false;
     bool captureProgramAddressTable = false;
-    /// Requires `captureProgramAddressTable`.
+    /// Gives each dispatch intersection functions of its own, for profilers. Requires `captureProgramAddressTable`.
     bool cloneIntersectionFunctionTables = false;
 };
 
 class ComputePassContext : public ContextCommon {
 public:
-    /// The record of the open command.
+    /// The open command, as the kernel-mode driver will read it.
     ZQVComputeCommandRec& record() const { return *pass_.record; }
     bool isConcurrent() const { return dispatchType_ == NYQDispatchType::Concurrent; }
     CommandEncoding encoding() const { return encoding_; }
     uint32_t substreamCount() const { return substreamCount_; }
     bool usesSubstreams() const { return substreamCount_ != 0; }
 
-    /// 16-byte aligned memory for records. What kernels write goes into Pool::ComputeState, which is protected when the
-    /// command buffer is.
+    /// Returns memory that is aligned to 16 bytes. Use Pool::ComputeState for what compute kernels write, since it is
+    /// protected if the command buffer is.
     template <class T = uint8_t>
     PoolRecord<T> allocateDataBuffer(size_t size = sizeof(T), Pool pool = Pool::Arguments) {
         return pools.allocate<T>(pool, alignUp(size, 16), 16);
     }
-    /// The buffer that the pool's latest record lies in.
+    /// The buffer that holds the pool's latest allocation.
     const TravikNyxelResource* dataBufferResource(Pool pool = Pool::Arguments) const { return pools[pool].resource; }
     /// A resource that stands for all work of the encoder: commands that write it run one after the other.
     const TravikNyxelResource& getProxyResourceForRestart();
 
-    /// Ends the kernel command, and continues in a new one with all that is bound. Does nothing, and returns false,
-    /// while a control-flow block is open.
+    /// Ends the open command to the kernel-mode driver, and continues in a new one with the same bindings. Does
+    /// nothing, and returns false, while an if-block or a loop is open.
     virtual bool tryRestart() = 0;
-    /// Due before work that takes memory from pools: without room to list a new buffer, the command would be dropped.
+    /// Call this before work that takes memory from pools: if a pool needs another buffer while the resource list is
+    /// full, the whole command is dropped.
     void restartIfListIsNearlyFull() {
         if (isListNearlyFull()) [[unlikely]] {
             tryRestart();
@@ -64,8 +65,8 @@ public:
 
     // Barriers and fences.
 
-    /// Returns the barrier's word in the control stream, or null inside a section of virtual substreams. The caller may
-    /// blank that word, so the next barrier flushes the same textures again.
+    /// Returns the barrier's word in the control stream, or null if it is held back with earlier dispatches. The caller
+    /// may overwrite the word to remove the barrier, so the next one repeats its flush of compressed textures.
     uint32_t* encodeBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
         finishIndirectBatch();
         if (hasOpenSection()) [[unlikely]] {
@@ -79,8 +80,8 @@ public:
         return word;
     }
     void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
-    /// Writes a word that takes effect between the dispatches before and after it, even in a section of virtual
-    /// substreams. Later indirect dispatches also read their arguments only after this word.
+    /// Writes a control-stream word that takes effect between the dispatches before and after it, even in virtual
+    /// substreams. Later indirect dispatches also wait for it before they read their arguments.
     void writeWordInPlace(uint32_t word) {
         leaveSection();
         endPreparations();
@@ -94,12 +95,12 @@ public:
 
     // Substreams.
 
-    /// Selects the hardware substream. In a section of virtual substreams, this only affects the current virtual
-    /// substream.
+    /// Selects which of the GPU's two substreams runs later dispatches. Between beginVirtualSubstream() and
+    /// endVirtualSubstream(), selects it for the whole current virtual substream instead, with its earlier dispatches.
     void setSubstream(uint32_t substream);
     void signalProgress(uint32_t value);
     void waitForProgress(uint32_t value);
-    /// Whether dispatches go to virtual substreams.
+    /// Whether dispatches since beginVirtualSubstream() are held back, to be written to the control stream together.
     bool hasOpenSection() const { return section_.isOpen(); }
     void beginVirtualSubstream();
     uint32_t nextVirtualSubstream();
@@ -108,50 +109,49 @@ public:
 
     // For tools.
 
-    /// Null unless the encoder captures.
+    /// Null unless the encoder captures the addresses of its programs.
     ProgramAddressCapture* capture() const { return capture_.get(); }
     Ref<_NYQProgramAddressTable> newProgramAddressTable() const;
-    // Trace events, for an encoder and for each of its commands.
     void traceBegin() const;
     void traceEnd() const;
 
     ComputeCounterSamplingContextGen1 counterSampling;
-    /// Written when the open command starts and ends.
+    /// Where the GPU writes the times at which the open command starts and ends.
     std::vector<ZQVTimestampEntry> startTimestamps, endTimestamps;
     /// The features that the encoder has used. It adds them to the device's telemetry when it ends.
     UsageWords telemetryUsage;
-    // Copied into the record of each pass.
-    bool hasBuilderWork = false;
-    bool isBuilderPass = false;
+    bool hasBuilderWork = false;  ///< Whether the pass builds acceleration structures.
+    bool isBuilderPass = false;   ///< Whether an acceleration-structure encoder has opened the pass.
 
 protected:
-    /// All that belongs to the open kernel command. A new one begins with a new struct.
+    /// The state of the open command to the kernel-mode driver. Each command begins with a new Pass.
     struct Pass {
         /// Implicit, so that a pass begins as `= {device.spillFigures}`.
         Pass(const SpillCoreFigures& cores) : spill(cores) {}
 
         ZQVComputeCommandRec* record = nullptr;
         bool isEmpty = true;
-        // The command is skipped if one of these is set.
+        // The GPU skips the command if one of these two is set.
         bool listOverflowed = false;
         bool hasBrokenControlFlow = false;
-        bool listsDevicePools = false;  ///< Set once indirect commands run, which may read any pool.
+
+        bool listsDevicePools = false;  ///< Whether all device pools are resident, as indirect commands need.
         uint32_t dispatchesSinceBarrier = 0;
         uint32_t longestRun = 0;
-        const ComputePipeline* enqueuedPipeline = nullptr;  ///< The command lists this kernel's resources already.
+        const ComputePipeline* enqueuedPipeline = nullptr;  ///< Its resources are in the resource list already.
         ScsPerKickParameters* scsParameters = nullptr;
         PassDeviceTables* deviceTables = nullptr;
         SpillInfoGen3 spill;
     };
 
-    /// What one run of the threadgroup optimiser reads, the kernel that chooses threadgroups for indirect dispatches.
+    /// The input of one run of the threadgroup optimiser, the kernel that chooses threadgroups for indirect dispatches.
     struct OptimizerTables {
         PoolRecord<indirectTGOptParams> entries;
         PoolRecord<uint16_t> count;
         const TravikNyxelResource* entriesResource = nullptr;
         const TravikNyxelResource* countResource = nullptr;
     };
-    /// A run of the threadgroup optimiser, with the barrier behind it.
+    /// A launch of the kernel that chooses threadgroups for indirect dispatches, and the barrier after it.
     struct ThreadgroupOptimizer {
         bool isUnused() const { return tables.count && *tables.count.cpu == 0; }
 
@@ -164,15 +164,14 @@ protected:
                        const ComputeContextConfig& config);
 
     void beginCommand();
-    /// Closes the pass's control stream and its record.
     void finishCommand();
     /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
     bool isPassDropped() const { return pass_.listOverflowed || pass_.hasBrokenControlFlow; }
     void listCounterSampleBuffer();
-    /// Tells the command of the spill memory that its kernels need. Due when `pass_.spill` has grown.
+    /// Tells the kernel-mode driver how much spill memory the command needs. Call this when `pass_.spill` has grown.
     void bindComputeUSCSpillBuffer();
 
-    /// Runs `prepare`, which lists resources. If too little room is left in the list, runs it again in a new command.
+    /// Runs `prepare`, which adds to the resource list, and again in a new command if the list is nearly full then.
     template <class Prepare>
     void withRoomInList(Prepare prepare) {
         prepare();
@@ -184,12 +183,12 @@ protected:
         }
     }
 
-    /// Makes `size` bytes of a control stream writable.
+    /// Makes room for `size` contiguous bytes in a control stream, in a new buffer if need be.
     DataBuffer& reserveStream(size_t size, Pool stream = Pool::ComputeStream) {
         return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
     }
 
-    // Launches. Inside a section of virtual substreams they are only listed.
+    // Launches. Those in virtual substreams only reach the control stream in closeSection().
 
     void reserveLaunch(Pool stream, CDM::LaunchForm form) {
         if (hasOpenSection()) [[unlikely]] {
@@ -209,13 +208,13 @@ protected:
         ++pass_.dispatchesSinceBarrier;
         return words;
     }
-    /// The next barrier on the current substream has to flush compressed textures.
+    /// Makes the next barrier on the current substream flush compressed textures.
     void requireFlush() {
         needsFlush() = true;
         pass_.record->needsFlush = 1;
     }
 
-    /// Encodes a barrier that is never blanked, so later barriers need not flush the same textures again.
+    /// Like encodeBarrier(), but nothing may remove the barrier, so later ones need not flush the same textures.
     void encodeLastingBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
         encodeBarrier(visibility);
         needsFlush() = false;
@@ -223,11 +222,12 @@ protected:
             indirectBatch_.forgetExecutions();
         }
     }
-    /// Lets no later dispatch join the threadgroup optimiser's current run. A run that serves no dispatch is blanked.
+    /// Makes later indirect dispatches need a new launch of the kernel that chooses their threadgroups. Removes the
+    /// latest launch from the control stream if no dispatch uses its results.
     void retireThreadgroupOptimizer();
     void waitForAllWork();
-    /// Writes whatever the pass has put off until a later call. The GPU could jump over what that call writes, or run
-    /// it repeatedly, so this is due at each jump and at each target of one.
+    /// Writes all postponed launches, flushes and waits to the control stream. Call this at each jump and each jump
+    /// target, since the GPU could otherwise skip or repeat them.
     void settle();
 
     // Substreams, hardware and virtual.
@@ -236,10 +236,10 @@ protected:
     void selectSubstream(uint32_t substream);
     /// Whether beginVirtualSubstream() has had no endVirtualSubstream() yet.
     bool isInSection() const { return hasOpenSection() || laneInStream_; }
-    /// Has the next section begin with the current lane. Returns false if no section is open.
+    /// Lets the current virtual substream go on after a restart of the pass. Returns false if there is none.
     bool keepLane();
-    /// Closes the section before words that have their place between its launches, such as jumps and signals. The later
-    /// lanes run one after the other in the pass's own stream, and one that waits for another waits for all.
+    /// Writes the launches of virtual substreams to the control stream. Call this before writing a word that must stay
+    /// behind them, such as a jump. Until endVirtualSubstream(), later launches go straight to the control stream.
     void leaveSection() {
         if (hasOpenSection()) [[unlikely]] {
             laneInStream_ = section_.currentLane();
@@ -267,20 +267,20 @@ private:
         }
         return {.substream = usesSubstreams() ? substreams_.current : CDM::kNoSubstream};
     }
-    /// A barrier on the current substream has yet to flush compressed textures.
+    /// Whether the next barrier on the current substream must flush compressed textures.
     bool& needsFlush() { return needsFlush_[substreams_.current % SubstreamProgress::kSubstreams]; }
     void endRunOfDispatches() {
         pass_.longestRun = std::max(pass_.longestRun, std::exchange(pass_.dispatchesSinceBarrier, 0));
     }
-    /// Closes the side streams of the kernels that prepare indirect commands.
+    /// Closes the control streams of the kernels that prepare indirect commands.
     void finishIndirectBatch() {
         if (indirectBatch_.isOpen()) [[unlikely]] {
             indirectBatch_.patchCDMControlStreamAndReset();
             endRunOfDispatches();
         }
     }
-    /// Later indirect dispatches get new runs of the driver's kernels that prepare them. The current runs would read
-    /// their arguments too early, before a wait that comes now.
+    /// Makes later indirect dispatches use new runs of the kernels that prepare them. Call this before a wait, since
+    /// the current runs read the dispatches' arguments before it.
     void endPreparations() {
         retireThreadgroupOptimizer();
         finishIndirectBatch();
@@ -288,7 +288,7 @@ private:
     void encodeSideRecords();
     void joinSubstreams(DataBuffer& stream);
     uint32_t encodeSignal();
-    /// Makes room for the schedule with which a section closes.
+    /// Reserves memory for all that closeSection() writes.
     void reserveSchedule();
     bool restartFullSection();
     void addBarrierToSection();
@@ -305,7 +305,8 @@ private:
     VirtualSubstreamSection section_;
     GpuAddress sectionReturnPoint_ = 0;
     uint32_t savedSubstream_ = 0;
-    /// The current lane after leaveSection(), until the application ends its section.
+    /// The number of the current virtual substream. Only set while its launches go straight to the control stream: from
+    /// leaveSection() until endVirtualSubstream().
     std::optional<uint32_t> laneInStream_;
     std::map<uint32_t, ProgressPoint> progressPoints_;
     const TravikNyxelResource* proxy_ = nullptr;

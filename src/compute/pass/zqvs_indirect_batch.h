@@ -1,6 +1,6 @@
-// The kernels that prepare indirect commands before a pass calls them. The range kernel rewrites the commands in place:
-// the last of the range returns, and all take the inherited pipeline. If the range lies in GPU memory, the patch kernel
-// reads it first. Each has a side stream, which all executions between two barriers enter through one jump.
+// The driver's kernels that prepare indirect commands before a pass calls them. The *range kernel* rewrites a range of
+// commands in place. If the range is given in GPU memory, the *patch kernel* reads it first. Each of the two has a
+// control stream of its own, to which the pass jumps once for all executions between two barriers.
 #pragma once
 
 #include "indirect/zqvs_command_execution.h"
@@ -9,11 +9,11 @@ namespace ZQV {
 
 class ComputePipeline;
 
-/// What compute commands take from the encoder that executes them.
+/// What indirect compute commands inherit from the encoder that executes them.
 struct InheritedKernelState {
     const ComputePipeline* pipeline = nullptr;  ///< Null if the commands have their own.
-    /// The index of the first command in the range. Overlapping ranges cannot be prepared together, unless they are
-    /// equal.
+    /// The first command of the executed range. The GPU rewrites a range's commands before it executes them. If ranges
+    /// overlap but begin at different commands, the second is only rewritten after the first has been executed.
     uint32_t firstCommand = 0;
 
     bool operator==(const InheritedKernelState&) const = default;
@@ -25,8 +25,7 @@ public:
     explicit ComputeIndirectExecutionContextGen4(DataBufferAllocator& pools) : pools_(pools) {}
 
     bool isOpen() const { return static_cast<bool>(rangeEntry_); }
-    /// Opens the range kernel's side stream, and reserves room for the jump to it in the pass's stream. Does nothing if
-    /// the side stream is open already.
+    /// Opens the control stream of the kernel that prepares ranges of indirect commands, unless it is open already.
     void openRangeStream();
     void openPatchStream();
     void addExecution(const PreparedKernelCommands& prepared) {
@@ -34,15 +33,15 @@ public:
         ++executionCount_;
     }
     bool hasExecutions() const { return !executions_.empty(); }
-    /// Call this when later work waits for all executions so far.
+    /// Call this once a barrier makes later work wait for all indirect commands so far.
     void forgetExecutions() { executions_.clear(); }
     /// Whether preparing `next` would rewrite commands that an earlier execution may still read.
     bool excludes(const PreparedKernelCommands& next) const { return executions_.excludes(next); }
 
-    /// Links the pass's stream through the patch stream and the range stream, and back.
+    /// Ends the control streams of the kernels that prepare indirect commands, and makes the pass jump to them.
     void patchCDMControlStreamAndReset();
 
-    // What the compute command's record says about the range kernel's side stream.
+    /// The address of the control stream that launches the kernel which rewrites indirect commands.
     GpuAddress rangeEntry() const { return rangeEntry_.gpu; }
     uint32_t executionCount() const { return executionCount_; }
 
@@ -53,8 +52,8 @@ private:
     DataBufferAllocator& pools_;
     uint32_t* placeholder_ = nullptr;
     PoolRecord<> returnPoint_, rangeEntry_, patchEntry_;
-    uint32_t executionCount_ = 0;                          ///< Executions that the open side streams prepare.
-    PreparedExecutions<InheritedKernelState> executions_;  ///< Executions that may still be running.
+    uint32_t executionCount_ = 0;
+    PreparedExecutions<InheritedKernelState> executions_;  ///< Indirect commands that may still be running.
 };
 
 }  // namespace ZQV

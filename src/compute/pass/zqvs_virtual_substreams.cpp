@@ -78,7 +78,7 @@ private:
         return true;
     }
 
-    // Returns whether the lane has nothing left.
+    // Writes the virtual substream's launches up to its next barrier. Returns whether none are left.
     bool emitLaunches(VirtualSubstream& lane) {
         while (lane.emitted < lane.entryCount) {
             const VirtualSubstreamDispatch& launch = section_.launches_[lane.firstEntry + lane.emitted++];
@@ -140,8 +140,7 @@ uint32_t VirtualSubstreamSection::nextLane() {
     return currentLane();
 }
 
-// Rounds of launches end with barriers on the two hardware substreams only, so a lane on any other would never be
-// ordered.
+// Wraps higher numbers around, since close() only writes barriers on the first two hardware substreams.
 void VirtualSubstreamSection::setHardwareSubstream(uint32_t substream) {
     lanes_.back().hwSubstream = substream % SubstreamProgress::kSubstreams;
 }
@@ -176,7 +175,8 @@ void VirtualSubstreamSection::noteRounds() {
 }
 
 size_t VirtualSubstreamSection::reservationBytes() const {
-    // One more wait can put all of the current lane's rounds behind every other lane's.
+    // Launches are written in rounds, with a barrier after each. `lanes_.back()` may yet have to wait for the lane that
+    // ends last. Its own rounds would then follow all others, so they are added.
     const size_t rounds = roundsReserved_ + (isOpen() ? lanes_.back().barrierCount : 1);
     return launchBytes_ + kSelectBytes + CDM::launchBytes(CDM::LaunchForm::Direct) + (waits_.size() + 1) * kWaitBytes +
            rounds * kRoundBytes + kResetBytes + CDM::kJumpBytes;
