@@ -1,5 +1,5 @@
 // The newer interface's command allocator. It owns the memory of command buffers and the state blocks of their
-// encoders. From its first command buffer until its reset, the device counts as active.
+// encoders. From its first command buffer until its reset, the device counts as active and keeps its cached memory.
 #pragma once
 
 #include "memory/zqvs_pooled_allocator.h"
@@ -12,7 +12,7 @@ namespace ZQV {
 
 class Device;
 
-/// Destroys the object and returns its block. Keeps the command allocator alive until then.
+/// Keeps the command allocator alive until the object is destroyed and its block returned.
 struct LentDeleter {
     PooledAllocator* blocks = nullptr;
     void* object = nullptr;
@@ -29,12 +29,12 @@ struct LentDeleter {
 template <class T>
 using Lent = std::unique_ptr<T, LentDeleter>;
 
-/// A command allocator's blocks for one kind of state. Thread-safe, since one thread may commit while another encodes.
+/// Memory blocks for one kind of encoder state. Thread-safe, since one thread may commit while another encodes.
 class StateBlockCache : private PooledAllocator {
 public:
     explicit StateBlockCache(NYQObject& allocator) : PooledAllocator(SIZE_MAX, 0), allocator_(allocator) {}
 
-    /// Returns null when the host has no memory.
+    /// Returns null if there is no memory.
     template <class T, class... Arguments>
     Lent<T> make(Arguments&&... arguments) {
         T* const object = PooledAllocator::make<T>(std::forward<Arguments>(arguments)...).release();
@@ -65,7 +65,7 @@ public:
     StateBlockCache encoderBlock{*this};
     StateBlockCache framebufferBlock{*this};
     StateBlockCache auxiliaryBlock{*this};
-    // Parts of a pass keep their blocks until their command buffers are committed.
+    // For render passes that go on in the next command buffer. They keep their blocks until the commit.
     StateBlockCache renderChunks{*this};
     StateBlockCache framebufferChunks{*this};
 

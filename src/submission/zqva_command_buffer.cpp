@@ -20,7 +20,6 @@ struct CoalescingPreferences {
     bool blitDisabled = any || ZQVQ7TFamilyCommandBuffer::isBlitEncoderCoalescingDisabled();
 };
 
-/// `nextIsSkipped` tells whether the command buffer now asks for its work to be skipped.
 Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
                                      const EncoderCounterSamplingContext& nextSamples, bool nextIsSkipped) {
     if (!parked->canBeContinued() || !parked->counterSampling().canBeContinuedBy(nextSamples) ||
@@ -31,15 +30,13 @@ Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
     return parked.object();
 }
 
-/// Returns the group's number for the kernel. Keeps the group alive until completion, as its number is then reused.
+/// The group's number in the kernel. Keeps the group alive until completion, since a destroyed one's number is reused.
 uint16_t numberOf(const NYQResourceGroup& group, TravikNyxelCommandBufferStorage& storage) {
     NYQResourceListAddResource(storage.retainedResourceList(), &group);
     return group.groupIndex();
 }
 
 }  // namespace
-
-// Life
 
 bool ZQVQ7TFamilyCommandBuffer::initWithQueue(ZQVQ7TFamilyCommandQueue& queue, bool retainedReferences) {
     if (!TravikNyxelCommandBuffer::initWithQueue(queue, retainedReferences)) {
@@ -131,7 +128,8 @@ void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCo
 
 void ZQVQ7TFamilyCommandBuffer::reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers,
                                                  uint64_t kernelEncoderID, uint64_t parallelEncoderID) {
-    static constexpr uint8_t kNeverReached = 0;  // A marker that the GPU never sets.
+    // Stands in for the progress markers that render encoders don't write, so their work never counts as finished.
+    static constexpr uint8_t kNeverReached = 0;
     const auto takeStateOfKernelEncoder = [&](uint64_t encoderID) {
         if (reportsEncoderStatus()) {
             _impl->progressMarkers.push_back({&kNeverReached, encoderID, kernelEncoderID});
@@ -183,7 +181,7 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitComma
 
 bool ZQVQ7TFamilyCommandBuffer::checkCanBeginSampledEncoder(const char* encoderKind) const {
     if (!core().shaderSampling.isMapped() && !core().shaderSampling.isEmptyMapping()) {
-        // The encoder works, but takes no samples.
+        // The encoder is created all the same, but takes no samples.
         sys::reportFailure("Sampling not enabled on %sCommand.device", encoderKind);
     }
     return checkCanBeginEncoder("Already have uncommitted context");
@@ -276,7 +274,8 @@ void ZQVQ7TFamilyCommandBuffer::commit() {
         prepareDebugBuffer();
     }
     core().flushSparseMappings();
-    // The texture heap may have become sparse during encoding.
+    // The device's first texture view pool moves all texture descriptors to sparse memory. If it was created during
+    // encoding, that memory is not in this command buffer's residency sets yet.
     useDeviceResidencySet();
     _impl->resourceGroupUsage.releaseBindingBlock();
     gtpContinuePreParse({kernelCommandWindow().start, kernelCommandWindow().current});

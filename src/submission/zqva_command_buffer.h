@@ -1,5 +1,5 @@
-// The classic interface's command buffer. It keeps ended encoders open so that the next one can continue their pass,
-// writes resource-group commands, and commits. Its encoder factories are in the bundle.
+// The older interface's command buffer. It keeps ended encoders open so that the next one can continue their pass,
+// writes resource-group commands, and commits. A subclass in src/bundle creates its encoders.
 #pragma once
 
 #include "platform/travik/commands/command_buffer.h"
@@ -26,8 +26,6 @@ public:
     /// Adds to the telemetry that is reported at commit.
     void markUsage(Usage usage) { usage_.set(usage); }
 
-    // Parking.
-
     bool disableDeferredEndEncoding() const { return _disableDeferredEndEncoding; }
     void setDisableDeferredEndEncoding(bool disable) final { _disableDeferredEndEncoding = disable; }
     void setPreviousBlitCommandEncoder(Parked<CoalescingEncoder> encoder) { previousBlit_ = std::move(encoder); }
@@ -36,38 +34,34 @@ public:
         previousRender_ = std::move(encoder);
     }
 
-    /// Ends the passes of all parked encoders.
+    /// Ends the passes that ended encoders have left open.
     void commitEncoder() final;
     void endPreviousRenderCommandEncoder(const NYQRenderPassDescriptor* nextPass);
 
-    // Coalescing. These return the parked encoder if the next pass can continue its pass, and null otherwise. The
-    // caller then makes it the current encoder again. It takes over the next pass's counter samples.
+    // These return the previous encoder, for the caller to make current again, if the next pass can continue its pass.
 
     Ref<NYQCommandEncoder> tryCoalescingPreviousComputeCommandEncoder(const std::type_info& nextEncoderClass,
                                                                       const EncoderCounterSamplingContext& nextSamples,
                                                                       bool nextAllowsCoalescing);
     Ref<NYQCommandEncoder> tryCoalescingPreviousBlitCommandEncoder(const EncoderCounterSamplingContext& nextSamples);
 
-    // The current preferences. Coalescing reads them only once in a process.
     static bool isComputeEncoderCoalescingDisabled();
     static bool isBlitEncoderCoalescingDisabled();
     static bool isEncoderCoalescingDisabled();
 
-    /// The first check of the factories of sampled encoders. `encoderKind` is "Render" or "Compute".
+    /// Whether a sampled encoder, which is for profiling tools, can begin. `encoderKind` is "Render" or "Compute".
     bool checkCanBeginSampledEncoder(const char* encoderKind) const;
 
-    /// Copies the segments of a sub-encoder's command buffer, and keeps its memory until they have run.
+    /// Copies a sub-encoder's kernel commands, and keeps the memory that they use until they have run.
     void appendCommandsOf(TravikNyxelCommandBuffer& subCommandBuffer);
-    /// For sub-encoders whose parts were joined into one pass. They get the status of the kernel encoder
-    /// `kernelEncoderID`, and the parallel encoder gets the worst status of all sub-encoders.
+    /// Gives the sub-encoders of a joined pass the status that the GPU reports for `kernelEncoderID`, and the parallel
+    /// encoder the worst status of its sub-encoders.
     void reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers, uint64_t kernelEncoderID,
                           uint64_t parallelEncoderID);
 
     Ref<NYQDebugCommandEncoder> debugCommandEncoder() final;
 
-    // Resource groups.
-
-    /// For the command buffer of a sub-encoder.
+    /// For a sub-encoder's command buffer: copies the resource groups of `parent`, the parallel encoder's.
     void takeResourceGroupsOf(const ZQVQ7TFamilyCommandBuffer& parent) {
         _impl->resourceGroupUsage.takeGroupsOf(parent._impl->resourceGroupUsage);
     }
@@ -81,8 +75,6 @@ public:
     void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard,
                                                  std::span<const uint64_t> values,
                                                  std::span<const uint64_t> indices) final;
-
-    // Committing.
 
     uint64_t deadline = 0;
     uint32_t deadline_namespace_id = 0;

@@ -1,4 +1,4 @@
-// The common base of both generations' command buffers: the state block, and the links for their encoders.
+// The common base of the older and the newer interface's command buffers, with the state that their encoders share.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -24,7 +24,7 @@ public:
                 this->globalTraceObjectID()};
     }
 
-    /// Reports and returns false if no encoder can begin. Called first by whatever encodes.
+    /// Reports a failure and returns false if no encoder can begin.
     bool checkCanBeginEncoder(
         const char* complaint = "A command encoder is already encoding to this command buffer") const {
         if (!this->checkIsOpen()) {
@@ -49,7 +49,7 @@ protected:
         return _impl != nullptr;
     }
 
-    /// Keeps the pages of the device's sparse texture heap resident, if it has one.
+    /// Keeps the device's heap of texture descriptors resident if it is sparse.
     void useDeviceResidencySet() {
         if (NYQResidencySet* set = device_->internalResidencySet()) {
             this->useInternalResidencySet(set);

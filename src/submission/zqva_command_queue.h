@@ -1,4 +1,4 @@
-// The classic interface's command queue.
+// The older interface's command queue.
 #pragma once
 
 #include "device/profiling/zqva_telemetry.h"
@@ -46,13 +46,13 @@ public:
     void setStatEnabled(bool) final {}
 
     Device& core() const { return *device_; }
-    /// Counts a commit in the telemetry. The first one also reports where the queue was made.
+    /// Counts a commit in the telemetry. The first one also reports the backtrace of the queue's creation.
     void reportCommit();
 
 protected:
     ~ZQVQ7TFamilyCommandQueue() override;
 
-    /// Returns an uninitialised command buffer, of the bundle's class that can make encoders.
+    /// Returns an uninitialised command buffer, of the subclass that can create encoders.
     virtual Ref<ZQVQ7TFamilyCommandBuffer> allocCommandBuffer() const = 0;
 
 private:
@@ -66,7 +66,7 @@ private:
     std::atomic<bool> backtraceLogged_ = false;
 };
 
-/// Emits the signpost for the creation or destruction of a classic queue, if the preference asks for it.
+/// Emits a signpost when a command queue is created or destroyed, if a preference asks for it.
 void emitCommandQueueLifetime(const Device& device, const char* message);
 
 }  // namespace ZQV

@@ -103,7 +103,7 @@ void ContextCommon::skipCommand() {
 }
 
 void ContextCommon::dropCommandWithoutRoom() {
-    // Reported once, since the same resources will not fit into the encoder's later commands either.
+    // Report a full resource list only once: the encoder's later commands need the same resources.
     if (!command().skip && !std::exchange(hasReportedDrop_, true)) {
         ZQV_ERROR("A command needs more than the %u resources that its list can hold, and will not run",
                   resourceList.capacity());
@@ -188,7 +188,7 @@ void ContextCommon::declare(const Declaration& declaration) {
     listDeclaration(declarations_.emplace_back(declaration));
 }
 
-/// Applications repeat declarations before each piece of work. Only the last of equal ones is kept.
+/// Applications declare the same resources before each piece of work. Of equal declarations, only the last is kept.
 void ContextCommon::forgetRepeatedDeclarations() {
     std::set<Declaration> seen;
     const auto repeats =

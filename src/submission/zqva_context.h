@@ -1,5 +1,5 @@
 // The base class of all encoder implementations. It opens and closes the encoder's kernel commands, owns its
-// data-buffer pools, and lists the resources that each command uses.
+// data-buffer pools, and adds what each command uses to the command's resource list.
 #pragma once
 
 #include "hardware/shader/zqvs_ray_payload.h"
@@ -40,13 +40,13 @@ struct ScsParameters : PoolRecord<ScsPerKickParameters> {
     const TravikNyxelBuffer* resource = nullptr;
 };
 
-/// Numbers the application's draws, dispatches and blits. Tools ask which numbers a call used.
+/// Numbers an encoder's draws, dispatches and blits. Tools ask which numbers a call of the application took.
 struct CommandTokens {
-    uint32_t running = 0;  ///< The next token. The driver's own work takes some, too.
-    uint32_t first = 0;    ///< The first token that has not been reported.
+    uint32_t running = 0;  ///< The number of the next draw, dispatch or blit.
+    uint32_t first = 0;    ///< The number of the first command that the application's latest call encoded.
     uint32_t end = 0;
 
-    /// A command that is refused gets no tokens.
+    /// Call this before encoding a draw, dispatch or blit of the application, and endUserCommand() after it.
     void beginUserCommand() { first = end = running; }
     void endUserCommand() { end = running; }
 };
@@ -58,8 +58,8 @@ public:
 
     // Kernel commands.
 
-    /// Opens a command. Its record of `recordSize` bytes follows the head, and is not cleared. Pointers into the
-    /// command are valid until endCommand(), which may move it.
+    /// Opens a kernel command, and returns its head. An uninitialised record of `recordSize` bytes follows the head.
+    /// Pointers into the command are valid until endCommand(), which may move it.
     ZQVStreamHardwareCommandRec& newCommand(SegmentKind kind, uint32_t recordSize);
     /// Opens a command and returns its zeroed record.
     template <class Record>
@@ -68,7 +68,8 @@ public:
         std::memset(static_cast<void*>(record), 0, sizeof(Record));
         return *record;
     }
-    /// Also appends the pass's resource groups and write ranges. The encoder must reset their tracker afterwards.
+    /// Closes the open command, and reports to the kernel what the pass has written so far. After a pass's last
+    /// command, the encoder must also call resourceGroupUsage.reset(), which forgets these writes.
     void endCommand();
 
     bool isCommandOpen() const { return commandOpen_; }
@@ -76,23 +77,23 @@ public:
     ZQVStreamHardwareCommandRec& command() const {
         return reinterpret_cast<SegmentHead*>(storage.kernelCommands.start + commandOffset_)->command;
     }
-    /// Makes the GPU skip the open command. If it was the command buffer's first, the next one is marked as such.
+    /// Makes the GPU skip the open command. If it was the command buffer's first, the next is marked as first instead.
     void skipCommand();
     /// Skips the command because its resource list is full. Reported once for each encoder.
     void dropCommandWithoutRoom();
-    /// Skips the command because its rays need more stack memory than a pass has.
+    /// Skips the open command because its ray payloads are too large to trace even one group of rays.
     void dropCommandOfLargeRays();
 
-    /// Writes the timestamps to take at the start and the end of the open command. For a render command, `third` and
-    /// `fourth` are those at the start and the end of its fragment side.
+    /// Writes the timestamps to take at the start (`first`) and the end (`second`) of the open command or, for a render
+    /// command, of its tiling phase. `third` and `fourth` are those of its fragment phase.
     void encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third = {},
                               TimestampList fourth = {});
 
-    // Resources. What is listed for the GPU must live until completion, so most of these functions also retain it.
+    // Resources. Those in a command's list must live until it completes, so most of these functions also retain them.
 
     /// Keeps an application's object alive until completion, if the command buffer retains references.
     void retainObject(const NYQObject* object) { NYQResourceListAddResource(apiResourceList, object); }
-    /// Also retains the sparse heap of a texture, which the texture itself does not keep alive.
+    /// Retains a resource and, for a sparse texture, its heap, which the texture does not keep alive.
     void retainResource(const TravikNyxelResource* resource) {
         retainObject(resource);
         if (const TextureResidency* texture = resource ? TextureResidency::of(*resource) : nullptr;
@@ -100,18 +101,17 @@ public:
             retainSparseHeapOf(*texture);
         }
     }
-    /// Lists and retains a resource, without reporting it to the resource-group tracker.
+    /// Retains a resource and adds it to the open command's resource list, but not to `resourceGroupUsage`.
     uint32_t addResource(const TravikNyxelResource& resource, ResourceUsage usage) {
         retainResource(&resource);
         return listWithoutHolding(resource, usage);
     }
-    /// For a resource that only the driver owns. Kept alive even if the command buffer retains no references.
+    /// Lists and retains one of the driver's own resources, even if the command buffer retains no references.
     uint32_t addDriverResource(const TravikNyxelResource& resource, ResourceUsage usage = kUsageDriver) {
         storage.driverObjects.add(&resource);
         return listWithoutHolding(resource, usage);
     }
-    /// Only for resources that something else keeps alive until completion: the storage keeps its pools, the device its
-    /// tables and programs, a bound pipeline its memory, and a binding what is in its slot.
+    /// Adds a resource to the open command's resource list. Something else must keep it alive until completion.
     uint32_t listWithoutHolding(const TravikNyxelResource& resource, ResourceUsage usage) {
         return listWithoutHolding(resource.res().info, usage);
     }
@@ -119,37 +119,36 @@ public:
         return TravikResourceListAddResource(&resourceList, info, usage);
     }
 
-    /// Lists a resource with its auxiliary resources, and reports it to the resource-group tracker with `usage`.
+    /// Adds a resource to the open command's resource list with `listFlags`, and to `resourceGroupUsage` with `usage`.
+    /// With a sparse texture, also adds the heap that holds its pages.
     uint32_t useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
     void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags);
     void useResidencySets(std::span<NYQResidencySet* const> sets);
 
     // Declarations of memory that programs use without a binding. They hold for all further commands of the encoder.
 
-    /// Lists the resource as useResourceCommon() does. For a function table, also lists the memory of its functions.
+    /// Makes a resource, and the functions of a function table, resident for this and all later commands.
     void declareResource(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
         declare({&resource, nullptr, listFlags, usage});
     }
     void declareHeap(const NYQHeap& heap, ResourceUsage listFlags) {
         declare({nullptr, &heap, listFlags, ResourceUsage{}});
     }
-    /// Call this for each command after the first. Drops the oldest declarations if they leave no room for work.
+    /// Makes declared resources resident for a new command. Forgets the oldest if they leave others too little room.
     void relistDeclarations();
     void forgetDeclarations() { declarations_.clear(); }
-
-    // Ray tracing.
 
     /// Returns a zeroed record, which finalizeScsParameters() fills when the pass ends.
     ScsParameters createScsParameters(Pool pool);
     static void finalizeScsParameters(ScsPerKickParameters& record, const RayPayloadSizeAlignImpl& payload);
 
-    // Tools.
-
-    /// Gives this encoder an identifier for the GPU's program samples, unless the tool reads them itself.
+    /// Numbers this encoder in the GPU samples for a profiler. Does nothing if the profiler gave no buffer for them.
     void takeSamplingIdentifier();
-    /// Reports that this GPU samples counters only where a pass begins and ends, except to programs older than the GPU.
+    /// Reports that this GPU samples counters only at a pass's start and end. For compatibility, programs that were
+    /// built with an SDK before 10.16 get no report.
     void refuseCounterSample(const char* encoderKind) const;
-    /// Returns the first and last command token since the last call, or false if there are none.
+    /// Gets the first and last number that `commandTokens` gave to the application's latest draw, dispatch or blit.
+    /// Returns false if there are none, or if a tool has already asked for them.
     bool userDrawTokenIndex(uint32_t* tokenIndexMin, uint32_t* tokenIndexMax);
     /// Emits a trace event with the identifiers of the command buffer and the encoder, if a trace is being recorded.
     void traceEvent(uint32_t code, uint64_t third = 0, uint64_t fourth = 0) const {
@@ -165,10 +164,9 @@ public:
         trace.firstCounterBatch = firstBatch;
         trace.lastCounterBatch = lastBatch;
     }
-    /// Whether counters are limited to a range of batches. The range applies to a whole command, so the encoder then
-    /// cannot share its command with other encoders.
+    /// Whether filterCounters() limits this encoder's counters. No other encoder may then share its kernel command.
     bool filtersCounters() const { return trace.firstCounterBatch != 0 || trace.lastCounterBatch != UINT32_MAX; }
-    /// Whether the command buffer's protection options are still those with which the pools were made.
+    /// Whether the command buffer's protection options are still those with which `pools` was made.
     bool hasCurrentProtection() const;
     /// Call this before the encoder object is destroyed. Copies what the context still needs of it.
     void detachFromEncoder();
@@ -191,12 +189,12 @@ public:
                           .reserved5 = {},
                           .firstCounterBatch = 0,
                           .lastCounterBatch = UINT32_MAX};
-    /// Whether a compressed texture was declared as written. Programs may then write it through a handle in memory.
+    /// Whether a compressed texture was declared as written, so that programs may write it without a binding.
     bool declaresCompressedWrites = false;
     uint8_t writtenCompressionKinds = 0;
 
 private:
-    /// Either `resource` or `heap` is null.
+    /// Memory that programs use without a binding: either a resource or a heap.
     struct Declaration {
         const TravikNyxelResource* resource;
         const NYQHeap* heap;
@@ -218,7 +216,7 @@ private:
     std::string detachedLabel_;
     bool detachedSkipRender_ = false;
     const TravikResourceInfo profileControlBuffer_;
-    std::vector<Declaration> declarations_;  ///< In the order of the calls.
+    std::vector<Declaration> declarations_;  ///< The newest comes last.
     size_t distinctDeclarations_ = 0;        ///< The size of `declarations_` after repeats were last removed.
     size_t commandOffset_ = 0;
     bool commandOpen_ = false;

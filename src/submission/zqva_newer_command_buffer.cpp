@@ -39,14 +39,16 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::endCommandBuffer() {
     endForgottenEncoder();
-    ZQVQ7TFamilyCommandBuffer_nyqnext::commitEncoder();  // Leaves a part of a pass open.
+    // Ends only a pending sparse-mapping command. A render pass may stay open, to go on in the next command buffer.
+    ZQVQ7TFamilyCommandBuffer_nyqnext::commitEncoder();
     sparseMappingEncoder_.reset();
     if (commandAllocator()) {
-        // The texture heap may have become sparse during encoding.
+        // The device's first texture view pool moves all texture descriptors to sparse memory. If it was created during
+        // encoding, that memory is not in this command buffer's residency sets yet.
         useDeviceResidencySet();
     }
     for (const auto& part : partsSetAside_) {
-        // A residency set counts for the whole command buffer, even for work encoded before it was added.
+        // Residency sets also count for work that was encoded before they were added.
         static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*part).storage_->residencySets.add(storage_->residencySets);
     }
     TravikNyxel4CommandBuffer::endCommandBuffer();

@@ -1,4 +1,4 @@
-// The newer interface's command buffer. Its encoder factories are in the bundle.
+// The newer interface's command buffer. A subclass in src/bundle creates its encoders.
 #pragma once
 
 #include "submission/zqva_command_allocator.h"
@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// Writes the sparse-mapping commands of a queue that the GPU carries out.
+/// Writes the kernel commands with which the GPU carries out a queue's changes of sparse mappings.
 class SparseMappingEncoder {
 public:
     virtual ~SparseMappingEncoder() = default;
@@ -15,7 +15,7 @@ public:
                                        std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
     virtual void copyTextureMappings(NYQTexture& source, NYQTexture& destination,
                                      std::span<const NYQ4CopySparseTextureMappingOperation> operations) = 0;
-    /// Closes the open command. If fences are left over, adds a command with a single barrier for them.
+    /// Closes the open command. If fences are left over, adds a command with only a barrier for them.
     virtual void endPendingCommand() = 0;
 };
 
@@ -35,22 +35,21 @@ public:
     /// Registers a command that was written into space from reserveKernelCommandBufferSpace().
     void closeKernelCommands(size_t size, const uint8_t* kernelCommand);
 
-    // Parts of a pass that runs through several command buffers. The encoder leaves its context here, with its kernel
-    // command open. The parts are joined at the commit.
+    // Parts of a pass that runs through several command buffers. Encoders leave them here, and the commit joins them.
 
     void keepMergeableRender(Lent<void> context, Lent<void> framebuffer);
     void releaseMergeableRender();
     void* mergeableRender() const { return _mergeable_render.get(); }
-    /// Moves the open part into a command buffer of its own, so that other work can follow. False without memory.
+    /// Moves a render pass that is still open into a command buffer of its own. Returns false if there is no memory.
     bool setOpenPartAside();
     bool hasPartsSetAside() const { return !partsSetAside_.empty(); }
     /// The command buffers that setOpenPartAside() has made. They must be committed before this one.
     std::vector<Ref<NYQ4CommandBuffer>> takePartsSetAside() { return std::exchange(partsSetAside_, {}); }
 
-    /// Encodes a compute pass that orders the work before it and after it, including accesses through aliases.
+    /// Encodes an empty pass that makes later work wait for earlier work, and see its results even in aliased memory.
     virtual void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) = 0;
 
-    /// Reports a program-information buffer, which sampled encoders of this interface do not support.
+    /// Reports a failure if a profiling tool passes a buffer, which this interface does not support.
     static void checkNoProgramInfoBuffer(const void* buffer, uint64_t capacity);
 
 protected:

@@ -1,4 +1,4 @@
-// The newer interface's command queue.
+// The driver's NYQ4CommandQueue.
 #pragma once
 
 #include "platform/travik/commands/command_queue4.h"
@@ -10,10 +10,9 @@ class Device;
 
 class ZQVQ7TFamilyCommandQueue_nyqnext : public TravikNyxel4CommandQueue {
 public:
-    /// `isDriverInternal` is for the queue that carries the device's own sparse mappings.
+    /// `isDriverInternal` is for the queue that maps the pages of the device's own sparse heaps.
     bool initWithDevice(Device& device, const NYQ4CommandQueueDescriptor& descriptor, bool isDriverInternal = false);
 
-    /// Submits the command buffers without joining passes.
     void noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
 
     Device& core() const { return *device_; }

@@ -28,7 +28,7 @@ uint8_t* sampleAt(const ZQVBuffer& buffer, uint64_t index) {
 }
 
 NYQData resolveSamples(const ZQVBuffer& buffer, NYQRange range) {
-    // Private storage has no contents for the CPU.
+    // contents() is null for private storage.
     if (range.length == 0 || !buffer.contents() ||
         !rangeFits(range.location, range.length, buffer.length() / kCounterSampleBytes)) {
         return nullptr;

@@ -1,4 +1,4 @@
-// Timestamps: the two kinds of objects that hold them, and the samples that a pass descriptor asks for.
+// Objects that hold timestamps, and the samples that a pass descriptor asks for.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -56,7 +56,7 @@ struct CounterSamplingContextGen1 {
     bool setCounterSampleBuffer(const NYQCounterSampleBuffer* sampleBuffer);
     /// Returns false for kNoSample. An index that is too large is reported, and becomes kNoSample.
     static bool validateSampleIndex(const NYQCounterSampleBuffer& sampleBuffer, uint32_t& index);
-    /// Returns the samples for a command's record. Clears `start`, since only the first command samples it.
+    /// Returns a command's sample indices. Sets `start` to kNoSample, since only a pass's first command samples it.
     CounterSampleRec take(uint32_t& start, uint32_t end) const;
 
     Ref<ZQVBuffer> storage;
@@ -69,10 +69,10 @@ struct EncoderCounterSamplingContext : CounterSamplingContextGen1 {
 
     /// Later attachments override earlier ones.
     void attach(const NYQPassSampleBufferAttachments& attachments);
-    /// Returns false, with no buffer set, if there is none, if it is not this driver's, or if neither index is valid.
+    /// Returns false if there is no buffer, if it is not this driver's, or if neither index is valid.
     bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, uint64_t start, uint64_t end);
 
-    /// Whether one pass can take both passes' samples. It has only one sample at its start and one at its end.
+    /// Whether one pass can take these samples and those of `next`. It takes only one at its start and one at its end.
     bool canBeContinuedBy(const EncoderCounterSamplingContext& next) const {
         return next.startIndex == kNoSample && endIndex == kNoSample &&
                (!storage || !next.storage || storage == next.storage);
@@ -92,8 +92,8 @@ using BlitCounterSamplingContextGen1 = EncoderCounterSamplingContext;
 struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
     RenderCounterSamplingContextGen1() = default;
     explicit RenderCounterSamplingContextGen1(const NYQRenderPassSampleBufferAttachments& attachments);
-    /// `indices` are the start and end of the tiling side, and then of the fragment side. Returns false, with no buffer
-    /// set, if `sampleBuffer` is null or not this driver's, or if no index is valid.
+    /// `indices` are for the start and end of the tiling phase, and then of the fragment phase. Returns false if none
+    /// is valid, or if `sampleBuffer` is null or not this driver's.
     bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, const std::array<uint64_t, 4>& indices);
 
     CounterSampleRec takeVertex() { return take(vertexStartIndex, vertexEndIndex); }
@@ -105,7 +105,7 @@ struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
                (next.storage == storage && (next.vertexStartIndex & next.fragmentStartIndex) == kNoSample &&
                 next.vertexEndIndex == vertexEndIndex && next.fragmentEndIndex == fragmentEndIndex);
     }
-    /// For passes that are joined even if covers() is false. Takes what one buffer can hold of both passes' samples.
+    /// Replaces the samples at the end of this pass by those of `next`, unless they go to another buffer.
     void continueWith(const RenderCounterSamplingContextGen1& next) {
         if (!storage) {
             *this = next;

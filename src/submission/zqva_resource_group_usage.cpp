@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t kExpectedActiveResources = 128;
 
-/// A view belongs to its parent's groups, and is reported as the parent.
+/// Only the resource that owns the memory is a member of resource groups, not its views.
 const _TravikNyxelResource& ownerOf(const _TravikNyxelResource& record) {
     return record.parent ? *record.parent : record;
 }

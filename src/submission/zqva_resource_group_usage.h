@@ -1,5 +1,4 @@
-// Tracks which of a command buffer's resource groups each pass uses, and which address ranges it writes. Without
-// groups, it reports the largest written resources.
+// Tells the kernel which of a command buffer's resource groups each pass uses, and which address ranges it writes.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -36,11 +35,10 @@ struct ResourceGroupUsageList {
     void erase(uint16_t group) { words[group / 64] &= ~bit(group % 64); }
     bool empty() const { return (words[0] | words[1] | words[2] | words[3]) == 0; }
     uint32_t size() const;
-    /// The highest group in both sets.
+    /// The highest group number that is in both sets.
     std::optional<uint16_t> highestOf(const TravikGroupSet& others) const;
 };
 
-/// What one pass reports to the kernel.
 struct ResourceGroupReport {
     ResourceGroupUsageList groups;
     std::array<ZQVResourceGroupWriteRange, ResourceGroupSection::kMaxWriteRanges> ranges;
@@ -48,15 +46,16 @@ struct ResourceGroupReport {
     bool ungroupedWrites = false;
 
     bool empty() const { return rangeCount == 0 && groups.empty(); }
-    /// Returns false if the range overlaps or touches an earlier one.
+    /// Leaves out a range that overlaps or touches an earlier one, and returns false. The report needn't be complete:
+    /// it has room for only a few of the ranges that a pass writes.
     bool addRange(const ZQVResourceGroupWriteRange& range);
 };
 
-/// A tracked resource, or one subresource of an attachment.
+/// The memory that a pass uses: a whole resource, or one subresource of an attachment.
 struct TrackedRange {
     const _TravikNyxelResource* record;
-    GpuAddress address;  ///< Rounded up to the unit of write ranges.
-    uint32_t size;       ///< In units of write ranges.
+    GpuAddress address;  ///< A multiple of ZQVResourceGroupWriteRange::kUnit.
+    uint32_t size;       ///< In units of ZQVResourceGroupWriteRange::kUnit.
     ResourceUsage usage;
 
     static TrackedRange of(const _TravikNyxelResource& record, GpuAddress address, uint64_t bytes,
@@ -69,7 +68,7 @@ struct TrackedRange {
     }
 };
 
-/// The 15 largest written resources of a pass, and the one that was displaced last.
+/// The largest resources that a pass has written. The kernel gets them if the command buffer has no resource groups.
 class PassiveResourceGroupUsage {
 public:
     void bindPassiveResource(const TrackedRange& range);
@@ -86,34 +85,29 @@ private:
         uint32_t resourceID;
     };
 
-    /// A min-heap from index kRoot on. The entries from first_ to end_ are in use.
+    /// A min-heap by size from index kRoot on. kDisplaced holds one more entry: the last that the full heap dropped.
     std::array<Entry, kSlots> slots_;
     uint32_t first_ = kRoot;
     uint32_t end_ = kRoot;
 };
 
-/// Shared by the encoders of a command buffer. Allocates nothing until a group is declared.
+/// Shared by the encoders of a command buffer. Allocates nothing until a resource group is set.
 class ResourceGroupUsage {
 public:
     static constexpr uint32_t kSlotsPerBindingType = 128;
 
     explicit ResourceGroupUsage(PooledAllocator& bindingBlocks) : bindingBlocks_(bindingBlocks) {}
 
-    // Declaring groups.
-
-    /// Only groups with `tagOne` are reported to the kernel. The others select which writes are reported.
+    /// Reports writes to the group's resources to the kernel. With `tagOne`, the report also names the group.
     void setResourceGroup(uint16_t group, bool tagOne);
     void dropResourceGroup(uint16_t group, bool tagOne);
-    /// For groups that are declared for a dashboard.
+    /// Adds a group like setResourceGroup(), but does not report writes to its resources to the kernel.
     void setUntaggedGroup(uint16_t group);
     void clearUsedGroup(uint16_t group) { used_.erase(group); }
     bool groupsActive() const { return groupsActive_; }
-    /// For the command buffer of a sub-encoder, whose commands are copied into that of `parent`.
+    /// For a sub-encoder, whose commands are later copied into the command buffer of `parent`.
     void takeGroupsOf(const ResourceGroupUsage& parent);
 
-    // Within a pass.
-
-    /// Sets the resource of an argument slot. It may be null.
     void setResource(const TravikNyxelResource* resource, ResourceGroupBindingType type, uint32_t slot) {
         if (bindings_) [[unlikely]] {
             setSlotTags(resource, type, slot);
@@ -130,7 +124,7 @@ public:
         }
     }
 
-    /// For a resource without an argument slot.
+    /// Call this when a command uses a resource without an argument slot.
     void setAndBindResource(const TravikNyxelResource& resource, ResourceUsage usage) {
         if ((groupsActive_ || (usage & kPassiveWrites)) && resource.res().kind != TravikResourceKind::None) {
             setAndBind(TrackedRange::of(resource.res(), usage));
@@ -141,14 +135,12 @@ public:
         setAndBind(TrackedRange::of(resource.res(), address, bytes, kUsageFragmentReadWrite));
     }
 
-    // At the end of a pass.
-
     void join(const ResourceGroupUsage& part);
     ResourceGroupReport getUsedResourceGroupsAndWriteRanges() const;
-    /// Clears everything but the declared groups.
+    /// Forgets the resources of the pass that ends, and keeps the groups.
     void reset();
 
-    /// Frees the tags of the argument slots. Called at commit.
+    /// Frees `bindings_`. Called at commit.
     void releaseBindingBlock();
 
 private:
@@ -165,11 +157,11 @@ private:
         bool tagOne;
     };
 
-    /// The tags of the resource in each argument slot, as bits.
+    /// Each table has one bit for each argument slot.
     struct BindingBlock {
         using Table = std::array<uint64_t, toUnderlying(ResourceGroupBindingType::Count) * kSlotsPerBindingType / 64>;
-        Table tagOne{};
-        Table otherTag{};
+        Table tagOne{};    ///< Slots whose resource is in a group that was set with setResourceGroup(group, true).
+        Table otherTag{};  ///< Slots whose resource is in a group that was set with setResourceGroup(group, false).
     };
 
     void activateGroups();
@@ -189,7 +181,7 @@ private:
     void populateActiveWriteRanges(ResourceGroupReport& report) const;
 
     bool groupsActive_ = false;
-    Pooled<BindingBlock> bindings_;  ///< Null until a group is declared.
+    Pooled<BindingBlock> bindings_;  ///< Null until a resource group is set.
     PooledAllocator& bindingBlocks_;
     ResourceGroupUsageList used_, tagOne_, otherTag_;
     std::vector<ActiveEntry> active_;

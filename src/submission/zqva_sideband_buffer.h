@@ -27,8 +27,7 @@ private:
 struct FenceEncoder {
     enum class AfterEncoding : bool { Keep, Clear };
 
-    /// Writes the command's fence record. Returns false if there are no fences. Any list may be null. The last two
-    /// lists are for a render command's fragment side.
+    /// Returns false if there are no fences. `secondWaits` and `secondUpdates` are for a render's fragment phase.
     static bool encode(SidebandBufferAllocator& sideband, AfterEncoding after, ZQVStreamHardwareCommandRec& command,
                        FenceList* waits, FenceList* updates, FenceList* secondWaits = nullptr,
                        FenceList* secondUpdates = nullptr);

@@ -1,4 +1,4 @@
-// Three small objects around submission: deadline profiles, the debug encoder and late-evaluated events.
+// Deadline profiles, the debug encoder, and events whose value the GPU reads only when it reaches a wait for them.
 #pragma once
 
 #include "platform/travik/commands/command_encoder.h"
@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// Registered with the kernel for as long as it lives. Command buffers name it as the namespace of their deadlines.
+/// Registered with the kernel while it exists. The kernel gets its identifier with a command buffer's deadline.
 class ZQVQ7TFamilyDeadlineProfile final : public NYQDeadlineProfile {
 public:
     static Ref<ZQVQ7TFamilyDeadlineProfile> create(TravikDevice& device, uint64_t executionSize);

@@ -30,17 +30,17 @@ constexpr StageMask toStageMask(NYQStages stages) {
 }
 
 struct BarrierTracker {
-    StageBarrier backFacing{};   ///< Earlier work of the queue that the next command waits for.
-    StageBarrier frontFacing{};  ///< Later work of the queue that waits for the encoder. Counts for all its commands.
-    /// Earlier work that the next command waits for, in barriers that also cover aliasing resources.
+    StageBarrier backFacing{};   ///< Earlier work of the queue that the encoder's next command waits for.
+    StageBarrier frontFacing{};  ///< Later work of the queue that waits for all remaining commands of the encoder.
+    /// Earlier work that the next command waits for, from barriers with NYQ4VisibilityOptionResourceAlias.
     StageBarrier aliasBackFacing{};
     StageBarrier aliasFrontFacing{};
-    /// Set by the encoder, and copied into each of its commands.
+    /// The stages in which the encoder has work. Each of its kernel commands gets a copy.
     StageSummary stages{};
     bool aliasBarrierPending = false;
     bool aliasBarriersEnabled = true;
 
-    /// Returns true for a command's first alias barrier. The encoder must then write a barrier word.
+    /// Returns true for a command's first aliasing barrier, which the caller must write into the control stream.
     bool addBackFacingBarrier(NYQStages afterQueueStages, NYQStages beforeStages, NYQ4VisibilityOptions options) {
         const bool alias = isAlias(options);
         (alias ? aliasBackFacing : backFacing) |= {toStageMask(afterQueueStages), toStageMask(beforeStages)};
@@ -52,8 +52,7 @@ struct BarrierTracker {
             {toStageMask(afterStages), toStageMask(beforeQueueStages)};
     }
 
-    /// Call this when a command ends. Adds its alias barriers after earlier work to its other barriers. Returns the
-    /// alias barriers before later work, which take another command that invalidates caches.
+    /// Call this when a command ends. The caller must encode the returned barrier, for later work that reuses memory.
     [[nodiscard]] StageBarrier foldAliasBarriers() {
         backFacing |= aliasBackFacing;
         frontFacing |= aliasBackFacing;
@@ -62,7 +61,7 @@ struct BarrierTracker {
         return aliasFrontFacing;
     }
 
-    /// Adds the barriers of a part that is joined into this pass.
+    /// Adds the barriers of an encoder whose render pass is merged into this one.
     void join(const BarrierTracker& part) {
         backFacing |= part.backFacing;
         frontFacing |= part.frontFacing;

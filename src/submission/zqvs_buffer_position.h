@@ -1,4 +1,4 @@
-// The place of a command's data in memory: indirect arguments, indices, or a side of a blit.
+// The place of a command's data in memory: indirect arguments, indices, or the source or destination of a blit.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -8,7 +8,7 @@ namespace ZQV {
 
 struct BufferPosition {
     GpuAddress address = 0;
-    const NYQResource* resource = nullptr;  ///< Null if the memory is resident without being listed.
+    const NYQResource* resource = nullptr;  ///< Owns the memory. Null if the application keeps that resident itself.
 
     static BufferPosition in(const NYQResource& resource, uint64_t offset) {
         return {resource.res().hardwareAddress + offset, &resource};

@@ -1,4 +1,4 @@
-// The state that the encoders of a command buffer share, in both generations of the interface.
+// The state that the encoders of a command buffer share.
 #pragma once
 
 #include "submission/zqva_resource_group_usage.h"
@@ -14,10 +14,10 @@ namespace ZQV {
 
 class Device;
 
-/// One of several encoders in the same kernel command. The marker tells whether the GPU got that far.
+/// Tells whether the GPU has finished the work of one of several encoders that share a kernel command.
 struct ProgressMarker {
-    const uint8_t* marker;  ///< Points into the progress-marker pool. The byte is 0 until the GPU gets there.
-    uint64_t encoderID;     ///< The identifier that the application knows.
+    const uint8_t* marker;  ///< Points to 0 until the GPU has finished the encoder's work.
+    uint64_t encoderID;     ///< The application sees it as NYQCommandBufferEncoderInfo::uniqueID.
     uint64_t kernelEncoderID;
 };
 
@@ -25,12 +25,12 @@ struct CommandBuffer {
     CommandBuffer(PooledAllocator& bindingBlocks, const TravikNyxelCommandBuffer* classicObject, uint32_t queuePriority)
         : classic(classicObject), priority(queuePriority), resourceGroupUsage(bindingBlocks) {}
 
-    /// Returns the flags of a new kernel command, and marks the first one as such.
+    /// The flags for a new kernel command: ZQVStreamHardwareCommandRec::kFirstCommand or 0.
     uint32_t takeCommandFlags();
 
-    const TravikNyxelCommandBuffer* const classic;  ///< Null in the newer generation.
+    const TravikNyxelCommandBuffer* const classic;  ///< Null for an NYQ4CommandBuffer.
     const uint32_t priority;
-    /// Set again if the first command is skipped.
+    /// Set again if the first kernel command is skipped, so that the next one counts as the first.
     bool firstKernelCommandPending = true;
     bool computeEncoderCreated = false;
     uint32_t deadlineProfileID = 0;
@@ -38,13 +38,13 @@ struct CommandBuffer {
     ResourceGroupUsage resourceGroupUsage;
 };
 
-/// What an encoder's context needs of its command buffer, which returns it from linksFor(encoder).
+/// What an encoder needs of its command buffer.
 struct EncoderLinks {
     Device& device;
     CommandBuffer& commandBuffer;
     TravikNyxelCommandBufferStorage& storage;
     const NYQCommandEncoder& encoder;
-    /// The memory of the profile-control programs, which any command may run.
+    /// Holds code that shaders call first, with an instruction that configures their core as the kernel driver asks.
     TravikResourceInfo profileControlBuffer;
     uint32_t protectionOptions;
     uint64_t commandBufferTraceID;

@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// Pools of the storage that are set up at their first use instead of with every command. Includes all protected ones.
+/// The pools that get no buffer before their first use, as a bit for each storagePoolIndex().
 constexpr uint64_t kOnDemandPools =
     poolSet(Pool::DepthBias, Pool::ComputeState, Pool::IndirectRender, Pool::Bounce, Pool::Proxy, Pool::ProgressMarkers,
             Pool::SparseRequests, Pool::CpuOnly, Pool::SubstreamStream) |
@@ -57,8 +57,8 @@ void DataBufferAllocator::beginCommand() {
 void DataBufferAllocator::endCommand() {
     for (uint8_t index = 0; index < kLogicalPoolCount; ++index) {
         if (const DataBuffer& buffer = pools_[index]; buffer.resource) {
-            // The storage already has the new buffer even if the resource list refused it, and the pool kept the old.
             TravikNyxelCommandBufferResourceInfo& info = storage_.resourceInfo[storageIndexOf(Pool{index})];
+            // They differ after a failed grow(): `buffer.cursor` lies in the old buffer, but `info` has a new one.
             if (info.resource == buffer.resource) {
                 info.current = buffer.cursor;
             }
@@ -72,7 +72,7 @@ void DataBufferAllocator::retire(Pool pool) {
     }
 }
 
-/// Ends the process without memory. Callers would take a failure for a full resource list, and skip work.
+/// Ends the process if there is no memory, since callers would take a failure for a full resource list, and skip work.
 void DataBufferAllocator::takeFreshBuffer(Pool pool) {
     TravikNyxelCommandBufferStorageAllocResourceAtIndex(storage_, storageIndexOf(pool));
     if (!storage_.resourceInfo[storageIndexOf(pool)].resource) {
@@ -98,7 +98,7 @@ void DataBufferAllocator::useStorageBuffer(Pool pool) {
 }
 
 void DataBufferAllocator::useCPUOnlyBuffer(size_t usableSize) {
-    // The low half of a record's CPU address identifies it.
+    // Records in Pool::CpuOnly have no GPU address. PoolRecord::gpu is the low half of their CPU address instead.
     uint8_t* start = cpuOnlyBuffers_.back().get();
     (*this)[Pool::CpuOnly] = {.cursor = start,
                               .limit = start + usableSize,
@@ -195,7 +195,7 @@ bool DataBufferAllocator::resize(Pool pool) {
 void zqvaSwitchCDMBuffer(Pool pool, DataBufferAllocator& allocator, size_t size, CDMLinkStyle link) {
     DataBuffer& stream = allocator.initialized(pool);
     if (!stream.cursor) {
-        allocator.reserve(pool, size);  // No stream has begun, so there is no link to write.
+        allocator.reserve(pool, size);  // The stream's first buffer: there is none before it that must jump to it.
     }
     if (stream.fits(size)) {
         return;

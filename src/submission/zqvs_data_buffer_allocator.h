@@ -1,5 +1,4 @@
-// An encoder's bump allocators for GPU memory, one for each data-buffer pool. A hot path reserves once, which takes a
-// compare and an add, and then writes without further checks.
+// An encoder's bump allocators for GPU memory, one for each pool. Hot paths reserve once, then write without checks.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -11,7 +10,6 @@ namespace ZQV {
 
 struct ZQVComputeCommandRec;
 
-/// A record in a pool, as the CPU and the GPU see it.
 template <class T = uint8_t>
 struct PoolRecord {
     T* cpu = nullptr;
@@ -24,7 +22,7 @@ struct PoolRecord {
 /// The current buffer of a pool. Everything is null until the pool is set up.
 struct DataBuffer {
     uint8_t* cursor = nullptr;
-    /// The end of usable memory. The tail behind it always has room for a link or a closing word.
+    /// Memory from here on is kept free for a control stream's jump to the next buffer, or for its last word.
     uint8_t* limit = nullptr;
     uint8_t* reservedEnd = nullptr;
     uint64_t gpuOffset = 0;   ///< The GPU address minus the CPU address.
@@ -38,8 +36,7 @@ struct DataBuffer {
         return size <= PTRDIFF_MAX && static_cast<ptrdiff_t>(size) <= limit - position;
     }
 
-    // Writing into memory that has been reserved.
-
+    /// Call DataBufferAllocator::reserve() before this, put() and words().
     template <class T = uint8_t>
     PoolRecord<T> take(size_t size = sizeof(T), size_t alignment = 1) {
         uint8_t* start = cursor + (-reinterpret_cast<uintptr_t>(cursor) & (alignment - 1));
@@ -80,8 +77,7 @@ public:
         return (*this)[pool];
     }
 
-    /// Returns false, with the pool unchanged, if it needs a new buffer and the resource list is full. Ends the process
-    /// if the request exceeds a buffer. A changed `resource` shows that the pool has a new buffer.
+    /// Returns false if a new buffer is needed and the resource list is full. `size` must fit in an empty buffer.
     [[nodiscard]] bool tryReserve(Pool pool, size_t size, Growth growth = Growth::Fresh) {
         DataBuffer& buffer = (*this)[pool];
         if (!buffer.fits(size) && !growFor(pool, size, growth)) [[unlikely]] {
@@ -91,19 +87,18 @@ public:
         return true;
     }
 
-    /// Like tryReserve(), but adds to what is reserved and not yet taken.
+    /// Extends the last reservation by `size` bytes, where tryReserve() would replace it.
     [[nodiscard]] bool tryReserveMore(Pool pool, size_t size) {
         const DataBuffer& buffer = (*this)[pool];
         return tryReserve(pool,
                           size + static_cast<size_t>(std::max(buffer.reservedEnd, buffer.cursor) - buffer.cursor));
     }
 
-    /// Reserves memory in the pool and takes it.
     template <class T = uint8_t>
     PoolRecord<T> allocate(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
         return reserve(pool, size + alignment - 1).template take<T>(size, alignment);
     }
-    /// Returns null if the resource list is full.
+    /// Returns null if the pool needs a new buffer and the command buffer's resource list is full.
     template <class T = uint8_t>
     PoolRecord<T> tryAllocate(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
         return tryReserve(pool, size + alignment - 1) ? (*this)[pool].template take<T>(size, alignment)
@@ -114,7 +109,7 @@ public:
         return reserve(pool, sizeof value + alignment - 1).put(value, alignment);
     }
 
-    /// Returns the pool, and sets up an on-demand one at its first use.
+    /// Returns the pool's buffer, and sets it up at the pool's first use.
     DataBuffer& initialized(Pool pool) {
         if (!(*this)[pool].cursor) [[unlikely]] {
             initializeOnDemandDataBufferSlow(pool);
@@ -125,25 +120,24 @@ public:
     uint8_t* getPointer(Pool pool) { return initialized(pool).cursor; }
     uint8_t* getBasePointer(Pool pool) { return initialized(pool).base; }
 
-    /// Gives the pool a new buffer. Returns false, with the pool unchanged, if the resource list is full.
+    /// Gives the pool a new buffer, or returns false if the command buffer's resource list is full.
     [[nodiscard]] bool grow(Pool pool, Growth growth = Growth::Fresh);
-    /// Like grow(), but doubles the size of this and all later buffers of the pool.
+    /// Gives the pool a new buffer, and doubles the size of this and all later ones.
     [[nodiscard]] bool resize(Pool pool);
 
-    /// For contexts that can skip a command. With a full resource list, reserve() then takes memory that the GPU cannot
-    /// read.
+    /// With a full resource list, reserve() then takes memory that the GPU cannot read, instead of ending the process.
     void allowUnlistedMemory() { allowsUnlistedMemory_ = true; }
-    /// Whether the open command has data in memory that the GPU cannot read, and must be skipped.
+    /// Whether the current command must be skipped, since some of its data is in memory that the GPU cannot read.
     bool hasUnlistedMemory() const { return hasUnlistedMemory_; }
-    /// Takes the buffer that the resource list has just refused, or ends the process.
+    /// Uses a buffer that the resource list has no room for. Ends the process unless allowUnlistedMemory() was called.
     void moveToUnlistedBuffer(Pool pool, size_t size);
 
-    /// Only between commands. Gives the pool's buffer up, so that no later encoder shares it.
+    /// Gives up the pool's buffer, so that later encoders take a new one. Call this only between commands.
     void retire(Pool pool);
 
-    /// Sets up all pools that are not on demand, or are in use.
+    /// Sets up all pools, except unused ones that get a buffer only at their first use.
     void beginCommand();
-    /// Tells the storage how much of each buffer is used.
+    /// Tells the command buffer's storage how much of each buffer is used.
     void endCommand();
 
     [[noreturn, gnu::cold]] static void exhausted(Pool pool, size_t size, const char* cause);
@@ -168,27 +162,26 @@ private:
     const uint32_t protectionOptions_;
     bool allowsUnlistedMemory_ = false;
     bool hasUnlistedMemory_ = false;
-    /// The buffers of Pool::CpuOnly, the current one last. Records in earlier buffers may still wait to be scheduled.
+    /// The buffers of Pool::CpuOnly, the current one last. Earlier ones may hold records that are still needed.
     std::vector<std::unique_ptr<uint8_t[]>> cpuOnlyBuffers_;
 };
 
 enum eZQVDataBufferReserveFlags : uint32_t {
     kReserveAtCursor = 0,
-    /// Adds to what is reserved and not yet taken.
+    /// Extends the last reservation instead of replacing it.
     kReserveExtend = 1,
 };
 
 /// How a compute control stream continues in a new buffer.
 struct CDMLinkStyle {
     bool withCpuPointer = false;
-    /// The substream to select again after the link, as a link must not lie within a substream.
+    /// No substream may be selected at a jump, so this one is selected again in the new buffer.
     uint32_t substream = CDM::kNoSubstream;
 };
 
 void zqvaSwitchCDMBuffer(Pool pool, DataBufferAllocator& allocator, size_t size, CDMLinkStyle link);
 
-/// Reserves `size` bytes of a compute control stream, or ends the process. A full buffer ends with a jump to the new
-/// one.
+/// Reserves `size` bytes of a compute control stream. If its buffer is full, the stream jumps to a new one.
 inline DataBuffer& zqvaReserveCDMTokenSpace(Pool pool, DataBufferAllocator& allocator, size_t size,
                                             CDMLinkStyle link = {},
                                             eZQVDataBufferReserveFlags flags = kReserveAtCursor) {

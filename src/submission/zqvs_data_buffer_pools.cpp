@@ -14,7 +14,7 @@ using enum eZQVDataBufferPools;
 
 constexpr uint64_t kMinimumBytes = 8192;
 
-// Pools that are set up for every command, though nothing writes to them on this GPU.
+// Pools 13 and 15 get buffers like the others, but nothing writes to them on this GPU.
 constexpr Pool kIdleLinked{13};
 constexpr Pool kIdleRender{15};
 

@@ -6,11 +6,11 @@
 namespace ZQV {
 
 struct DataBufferConfig {
-    /// If a pool's buffer has less room at the start of a command, the pool gets a new buffer.
+    /// At the start of a command, a pool whose buffer has less room than this gets a new one.
     uint64_t minimumBytes = 0;
     /// Stays free at the end of every buffer, since the GPU reads ahead.
     uint64_t tailReserveBytes = 0;
-    /// Stays free at the end of every buffer, for the link to the next one.
+    /// Stays free at the end of every buffer, for a control stream's jump to the next one.
     uint64_t linkReserveBytes = 0;
     /// 0 if the encoder does not use the pool.
     uint32_t resourceUsageFlags = 0;
@@ -18,12 +18,12 @@ struct DataBufferConfig {
     constexpr uint64_t reservedBytes() const { return tailReserveBytes + linkReserveBytes; }
 };
 
-/// Indexed by logical pool. Alternate pools are set up like the pools that they replace.
+/// Indexed by Pool. A pool's version in protected memory has the same setup.
 using DataBufferConfigs = std::array<DataBufferConfig, kLogicalPoolCount>;
 
-// Each of these tables is built once, from the `core` of the first call.
+// This function and those below build their table at the first call, and ignore `core` in later ones.
 const DataBufferConfigs& computeDataBufferConfigs(const ZQVGPUCoreConfig& core);
-/// For the newer interface's compute encoder, which also blits.
+/// For NYQ4ComputeCommandEncoder, which also blits.
 const DataBufferConfigs& unifiedComputeDataBufferConfigs(const ZQVGPUCoreConfig& core);
 const DataBufferConfigs& renderDataBufferConfigs(const ZQVGPUCoreConfig& core);
 const DataBufferConfigs& blitDataBufferConfigs(const ZQVGPUCoreConfig& core);

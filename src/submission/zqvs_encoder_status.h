@@ -12,7 +12,7 @@ struct DebugBufferHead {
     uint32_t entryCount;
     uint32_t reserved;
 
-    /// The size for the two entries that the GPU may write for each segment.
+    /// The GPU may write two entries for each segment, which is one kernel command.
     static constexpr uint64_t bytesFor(uint64_t segmentCount) {
         return sizeof(DebugBufferHead) + 2 * segmentCount * sizeof(uint64_t);
     }

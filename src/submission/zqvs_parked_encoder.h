@@ -1,5 +1,4 @@
-// Interfaces of classic encoders that leave their pass open at endEncoding(). The command buffer parks them, and later
-// either ends the pass or lets the next encoder continue it.
+// Interfaces of encoders that leave their pass open at endEncoding(), so that the next encoder can continue it.
 #pragma once
 
 #include "submission/zqva_nyq_counters.h"
@@ -12,7 +11,7 @@ struct NYQRenderPassDescriptor;
 
 namespace ZQV {
 
-/// A compute or blit encoder.
+/// A compute or blit encoder whose pass the next encoder may continue.
 class CoalescingEncoder {
 public:
     virtual void deferredEndEncoding() = 0;
@@ -26,14 +25,14 @@ protected:
 
 class DeferringRenderEncoder {
 public:
-    /// `nextPass` is the render pass that follows, or null. Store actions that are still open depend on it.
+    /// `nextPass` is the render pass that follows, or null. Undecided store actions depend on it.
     virtual void deferredEndEncoding(const NYQRenderPassDescriptor* nextPass) = 0;
 
 protected:
     ~DeferringRenderEncoder() = default;
 };
 
-/// Owns an encoder that also derives from `View`, or is empty.
+/// Owns a command encoder, or is empty. `->` calls functions of the encoder's base class `View`.
 template <class View>
 class Parked {
 public:

@@ -61,7 +61,7 @@ void gtpContinuePreParse(std::span<uint8_t> kernelCommands) {
         } else if (endsSequence(header.type)) {
             sequence.end();
         }
-        // A size of 0 must not keep the loop from ending. The kernel refuses it anyway.
+        // A size of 0 must not keep the loop from ending. The kernel refuses such a command anyway.
         offset += header.size != 0 ? header.size : kernelCommands.size();
     }
 }

@@ -1,4 +1,4 @@
-// Marks render passes that continue the one before on the same attachments, so that the GPU keeps its tiles.
+// Marks render passes that continue the previous one on the same attachments, so that the pixels can stay on chip.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,4 @@
-// How commands use resources, for the kernel's lists and the resource-group tracker, and which further resources a
-// texture or a function table needs.
+// How commands use resources, and which further resources a texture or a function table needs.
 #pragma once
 
 #include "platform/travik/resources/resource.h"
@@ -17,18 +16,18 @@ using ResourceUsage = uint32_t;
 
 /// The names tell what the driver uses each bit for. The kernel's meaning of some is unknown.
 enum eZQVAllocationListResourceFlags : ResourceUsage {
-    /// Use and writes by compute, or by the vertex, object and mesh stages.
+    /// kUsageRead and kUsageWrite are for compute, and for the vertex, object and mesh stages.
     kUsageRead = 0x1,
     kUsageWrite = 0x2,
     kUsageReadWrite = kUsageRead | kUsageWrite,
-    /// Use and writes by the fragment and tile stages.
+    /// kUsageFragmentRead and kUsageFragmentWrite are for the fragment and tile stages.
     kUsageFragmentRead = 0x4,
     kUsageFragmentWrite = 0x8,
     kUsageFragmentReadWrite = kUsageFragmentRead | kUsageFragmentWrite,
     kUsageFirmware = 0x10,
     kUsageFirmwareWrite = 0x20,
     kUsageIndirect = 0x40,
-    /// Code and tables of the driver.
+    /// Memory with the driver's own GPU programs and tables.
     kUsageDriver = 0x80,
     kUsageCounters = 0x100,
     kUsageIndirectCommands = 0x200,
@@ -41,13 +40,12 @@ enum eZQVAllocationListResourceFlags : ResourceUsage {
     kUsageShaderWrites = kUsageWrite | kUsageFragmentWrite,
 };
 
-/// The `driverData` of a texture's record. Null if everything would be zero.
+/// What encoders need to know to make a texture resident. _TravikNyxelResource::driverData points to it.
 struct TextureResidency {
-    /// The pages and the page queue of the texture's sparse heap. Null if there is no heap or it has been destroyed.
+    /// The sparse heap's buffers: its pages, and its queue of free pages. Null pointers once the heap is destroyed.
     std::span<TravikNyxelResource* const> auxiliaryResources;
     bool isCompressed = false;
     uint8_t compressionKind = 0;
-    /// The sparse heap. The texture does not keep it alive.
     const WeakRef<NYQHeap>* sparseHeap = nullptr;
 
     static const TextureResidency* of(const TravikNyxelResource& resource) {
@@ -57,12 +55,12 @@ struct TextureResidency {
     }
 };
 
-/// The `driverData` of an intersection function table's record.
+/// What an intersection function table needs resident. _TravikNyxelResource::driverData points to it.
 class FunctionTableResidency {
 public:
-    /// Lists the memory of the table's functions. `objects` may be null.
+    /// Adds all memory that the table needs to `kernelList`, but only companionResource() to `objects`, if not null.
     virtual void bindResources(NYQResourceList* objects, TravikResourceList* kernelList, ResourceUsage usage) const = 0;
-    /// The memory of the table's buffer slots.
+    /// The buffer with the addresses of the buffers that the application has set for the table's functions.
     virtual const TravikNyxelResource& companionResource() const = 0;
 
     static const FunctionTableResidency* of(const TravikNyxelResource& resource) {

@@ -71,7 +71,7 @@ NYQCoordinate2D ClipRectContextGen3::screenSize() const {
     if (rateMapMutable) {
         return size(rateMapImpl->horizontal(0).screenSize, rateMapImpl->vertical().screenSize);
     }
-    // The part of the screen that every layer has pixels for.
+    // Finds the part of the screen that all layers of the rate map cover. They differ in width, but not in height.
     NYQCoordinate2D screen{INFINITY, 0};
     for (uint32_t layer = 0; layer < layerCount; ++layer) {
         const uint32_t width = std::min(renderTargetRect.maxX, rateMapImpl->horizontal(layer).physicalSize);
@@ -130,7 +130,7 @@ ScreenRect ClipRectContextGen3::scissorOf(uint32_t viewport) const {
 bool ClipRectContextGen3::updateClipRegions(uint64_t& renderStateBits) {
     allRegionsFullTarget_ = allRegionsTileAligned_ = !rateMapMutable;
     anyRegionPartial_ = rateMapMutable;
-    // A viewport that has been added needs an entry in the scissor table, even if its region is unchanged.
+    // More viewports than at the last update need more scissor-table entries, even if no clip region has changed.
     bool changed = std::exchange(regionCount_, viewportCount_) < viewportCount_;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {
         changed |= rateMapMutable ? updateScreenRegion(entry, renderStateBits) : updateRegion(entry, renderStateBits);
@@ -155,7 +155,7 @@ bool ClipRectContextGen3::updateRegion(uint32_t entry, uint64_t& renderStateBits
     return std::exchange(clipRegions_[entry], region) != region;
 }
 
-/// Any change of the region sets the raster token's dirty bit, since the region may then touch other tiles.
+/// `rasterToken` holds the range of tiles that a clip region touches, so each change of the region makes it dirty.
 bool ClipRectContextGen3::updateScreenRegion(uint32_t entry, uint64_t& renderStateBits) {
     const uint32_t viewport = entry / layerCount;
     const ScreenRect region = intersect(viewportRects_[viewport], scissorOf(viewport));

@@ -1,5 +1,5 @@
-// An encoder's viewports and scissors, and the clip regions that result. With a rate map they are in screen pixels, and
-// each viewport has one entry for each layer of the map. With a mutable rate map, the GPU maps the regions.
+// An encoder's viewports and scissors, in screen pixels, and the clip regions that result: one for each viewport and
+// layer of the rate map. If the map is mutable, the GPU converts the regions to pixels of the render target.
 #pragma once
 
 #include "device/objects/zqva_rasterization_rate_map.h"
@@ -19,12 +19,13 @@ public:
     /// The most viewports or scissors that can be set.
     uint32_t capacity() const { return kMaxViewports / layerCount; }
 
-    /// Returns whether a region or depth range has changed. Sets the raster token's bit if its clip words have.
+    /// Returns whether a clip region or depth range has changed. Sets RenderStateBit::kRasterToken if the next draw
+    /// needs a new record of viewports and the tiles that they touch.
     bool updateClipRegions(uint64_t& renderStateBits);
 
     // Results of the last updateClipRegions().
 
-    /// Whether the raster token, which clips to tiles, clips exactly. No scissor test is then needed.
+    /// Whether all clip regions consist of whole tiles. `rasterToken` then clips exactly, without a scissor test.
     bool allRegionsTileAligned() const { return allRegionsTileAligned_; }
     bool canUseScissorConfigReg() const { return allRegionsFullTarget_ && hasDefaultDepthRanges(); }
     bool anyPartialScreenClip() const { return anyRegionPartial_ || !hasDefaultDepthRanges(); }
@@ -53,7 +54,7 @@ private:
     using PerEntry = std::array<T, kMaxViewports>;
 
     NYQCoordinate2D screenSize() const;
-    /// Must not be called with a mutable rate map.
+    /// Not for mutable rate maps, whose contents only the GPU knows.
     ClipRect toTarget(const ScreenRect& screen, uint32_t layer) const;
     ScreenRect scissorOf(uint32_t viewport) const;
     void encodeViewportState(std::span<const NYQViewport> viewports);
@@ -61,13 +62,13 @@ private:
     bool updateScreenRegion(uint32_t entry, uint64_t& renderStateBits);
     bool hasDefaultDepthRanges() const;
 
-    // Indexed by viewport. Without a rate map, the screen is the target.
+    // Indexed by viewport, in screen pixels. Without a rate map, these are the render target's pixels.
     PerEntry<ScreenRect> viewportRects_;
     PerEntry<ScreenRect> scissorRects_;
     uint32_t scissorCount_ = 0;
 
     PerEntry<ClipRect> clipRegions_;
-    PerEntry<ScreenRect> screenRegions_;  ///< Only with a mutable rate map.
+    PerEntry<ScreenRect> screenRegions_;  ///< Used only with a mutable rate map.
     PerEntry<DepthRange> depthRanges_;
     PerEntry<DepthRange> emittedDepthRanges_;
     uint32_t viewportCount_ = 0;

@@ -1,4 +1,4 @@
-// An encoder's fixed-function state, as the records that a draw copies. Setters also set the records' dirty bits.
+// A render encoder's fixed-function state, kept as hardware records. Setters also mark changed records as dirty.
 #pragma once
 
 #include "hardware/raster/zqvs_clip_records.h"
@@ -20,7 +20,7 @@ public:
     void setLineWidth(float width) { setWidth(lineWidth_, width); }
     void setPointSize(float size) { setWidth(pointSize_, size); }
     void setTriangleFillMode(NYQTriangleFillMode mode);
-    /// Returns whether the bias is new and not zero.
+    /// Returns whether telemetry counts this as a use of depth bias: if the bias is new and not zero.
     bool setDepthBias(const DepthBiasBits& bias);
     void setDepthStencilState(const DepthStencilState& state);
     void setStencilReferences(uint32_t front, uint32_t back);
@@ -37,7 +37,7 @@ public:
     const WindingRecord& windingRecord() const { return winding_; }
     const DepthBiasBits& depthBias() const { return depthBias_; }
     NYQDepthClipMode depthClipMode() const { return depthClipMode_; }
-    /// Selects the variant of a vertex program's words and of a fragment program's varying table.
+    /// The provoking vertex, as ProgramVaryingTable::blockAddress() takes it. 0: first, 1: last, 2: second.
     uint32_t provokingVertexCode() const { return WindingRecord::FlatshadeVtx.get(winding_.control) - 1; }
 
     // Records that are written when a pipeline is bound, which also sets their dirty bits.

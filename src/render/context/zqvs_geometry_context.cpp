@@ -81,8 +81,6 @@ void HWGeometryPipelineContext::setAmplificationCount(uint32_t count,
     context_.dirty.markValue(RenderStage::Mesh, RenderStateValue::Amplification);
 }
 
-// Draws
-
 bool HWGeometryPipelineContext::accepts(NYQSize objectGroup, NYQSize meshGroup) const {
     return objectVariant() && meshVariant() && checkThreadgroup("mesh", meshGroup, meshVariant()->max_threads) &&
            checkMeshDepth(meshGroup.depth) &&
@@ -149,7 +147,9 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferPos
         return;
     }
     if (!hasObjectStage()) {
-        return drawDirect({}, {}, toExtent(meshGroup));  // The mesh program reads the counts from the buffer.
+        // The pipeline has no object stage, so the driver's own object program runs. It reads the grid's size from the
+        // indirect buffer, so none is passed here.
+        return drawDirect({}, {}, toExtent(meshGroup));
     }
     context_.useIndirectBuffer(indirect);
     if (beginDraw(toExtentOrZeros(objectGroup), toExtent(meshGroup))) {
@@ -177,15 +177,13 @@ bool HWGeometryPipelineContext::beginDraw(const Extent& objectGroup, const Exten
     return true;
 }
 
-// The flush
-
 bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup,
                                                              RenderContext::FlushKind kind) {
     RenderContext::PendingDraw draw{kind};
     const ProgramView& object = objectVariant()->view();
     const ProgramView& mesh = meshVariant()->view();
     layOutThreadgroupMemory(object);
-    // Indirect commands set their own threadgroup-memory lengths.
+    // Indirect commands don't use this length of threadgroup memory, but set their own.
     if (!draw.isIndirect() && objectTable_.threadgroupBytes > SpecLM::kMaxLocalMemory) [[unlikely]] {
         sys::reportFailure("A mesh draw with %u bytes of threadgroup memory has no effect: there are %u",
                            objectTable_.threadgroupBytes, SpecLM::kMaxLocalMemory);

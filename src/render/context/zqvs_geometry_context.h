@@ -1,19 +1,18 @@
-// The object and mesh stages of a render context: bindings, draws and flush. Allocated on first use, as few passes have
-// them.
+// The object and mesh stages of a render context: bindings, draws and flush. Created on first use.
 #pragma once
 
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 
-/// The interface for executing indirect commands. Each default implementation ends the process.
+/// What the execution of indirect commands needs of the object and mesh stages.
 class GeometryPipelineContext {
 public:
     virtual const ObjectDriverArgumentTable& getObjectDriverArguments() const;
     virtual const MeshDriverArgumentTable& getMeshDriverArguments() const;
     virtual const StageBindings& getObjectArguments() const;
     virtual const StageBindings& getMeshArguments() const;
-    /// Flushes all state except programs. False when there is no room.
+    /// Flushes all state except programs. False when the pass has no room for it.
     virtual bool emitICBRenderState();
     /// Reserves spill memory for the largest threadgroups that the bound pipeline allows.
     virtual void checkSpill();
@@ -35,7 +34,7 @@ public:
             context_.dirty.renderStateBits |= RenderStateBit::kObjectProgram;
         }
     }
-    /// False for a pipeline without an object function, which runs a pass-through program instead.
+    /// False for a pipeline without an object function, in whose place the driver runs a program of its own.
     bool hasObjectStage() const { return objectVariant() && !objectVariant()->isPassThrough; }
 
     void drawMeshThreadgroups(NYQSize grid);

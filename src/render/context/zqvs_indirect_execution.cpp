@@ -1,5 +1,5 @@
 // Executing a range of an indirect command buffer. The encoder's state is copied to memory, a prologue for each stage
-// loads its addresses for the commands' programs, and the control stream calls the commands.
+// passes the copies' addresses to the commands' programs, and the control stream calls the commands.
 #include "hardware/isa/zqvs_abi_state_load.h"
 #include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "indirect/zqva_indirect_command_buffer.h"
@@ -10,8 +10,7 @@
 
 namespace ZQV {
 
-/// One execution. Like a draw's flush it has two halves: the first lists resources and reserves room, and can be
-/// repeated in a new hardware pass; the second writes.
+/// Executes a range of commands. prepare() makes resources resident, and reserves memory for all that emit() writes.
 class IndirectRenderExecution {
 public:
     IndirectRenderExecution(RenderContext& context, const ZQVQ7TFamilyIndirectCommandBuffer& commands,
@@ -48,7 +47,7 @@ public:
     }
 
 private:
-    /// The result of prepare(). Unless it is Ready, what was listed and reserved is lost with the hardware pass.
+    /// The result of prepare(). Unless it is Ready, prepare() must be repeated in a new hardware pass.
     enum class Outcome { Ready, PassRestarted, NoRoom };
 
     bool inheritsPipeline() const { return commands_.flags().inheritsPipeline(); }
@@ -88,8 +87,8 @@ private:
     RenderContext& context_;
     const ZQVQ7TFamilyIndirectCommandBuffer& commands_;
     const IndirectExecutionRange& range_;
-    StaticVector<RenderStage, 4> stages_;  ///< The stages that the commands run.
-    uint32_t hardwarePass_ = 0;            ///< The hardware pass that prepare() has begun in.
+    StaticVector<RenderStage, 4> stages_;
+    uint32_t hardwarePass_ = 0;  ///< The number of the hardware pass in which prepare() began.
 };
 
 void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& buffer,
@@ -112,8 +111,6 @@ std::span<const std::byte> IndirectRenderExecution::driverTableOf(RenderStage wh
         default: return bytesOf(context_.fragmentTable_);
     }
 }
-
-// The first half of an execution: listing resources and reserving room
 
 PreparedRenderCommands IndirectRenderExecution::describePrepared() const {
     InheritedRenderState state{.colorAttachmentMap = context_.colorAttachmentMap_,
@@ -150,7 +147,7 @@ bool IndirectRenderExecution::listAndReserve() {
     if (!flush() || passHasRestarted()) {
         return false;
     }
-    // This cannot fail: the flush has made sure that the resource list has room.
+    // setUpRangeRecords() cannot fail: the flush has made sure that the resource list has room.
     if (range_.inBuffer) {
         batch.setUpRangeRecords();
     }
@@ -158,7 +155,8 @@ bool IndirectRenderExecution::listAndReserve() {
 }
 
 void IndirectRenderExecution::listCommands() {
-    // Commands may read any of the device's resource pools. forgetPools() makes the flush list them all.
+    // Indirect commands may read any of the device's resource pools. After forgetPools(), the next flush treats all
+    // pools as new, and makes them resident.
     if (!std::exchange(context_.pass_.executesIndirectCommands, true)) {
         context_.devicePools.forgetPools();
     }
@@ -173,7 +171,7 @@ void IndirectRenderExecution::listCommands() {
         pipeline->bindResources(context_.resourceList);
     }
     for (const RenderStage which : stages_) {
-        // The open command may not list these buffers yet: they may have been bound in an earlier hardware pass.
+        // These buffers may have been bound in an earlier hardware pass, and not be resident in this one.
         for (const uint32_t index : {kRenderSlotViewMappings, kRenderSlotPipelineMetadata, kRenderSlotEmulationTable}) {
             bindingsOf(which).bindBufferResource(index, false, NullResources::Skip);
         }
@@ -223,7 +221,7 @@ void IndirectRenderExecution::allowForRayTracing() {
     }
 }
 
-/// Flushes fixed-function state, which the batch's draws overwrite, but no programs: the commands start their own.
+/// Emits all fixed-function state, since the driver's own draws that prepare the indirect commands overwrite it.
 bool IndirectRenderExecution::flush() {
     constexpr uint64_t kProgramBits = RenderStateBit::kEmitVertex | kVertexDirtyBits.argumentsChanged() |
                                       RenderStateBit::kEmitFragment | kFragmentDirtyBits.argumentsChanged() |
@@ -240,8 +238,8 @@ bool IndirectRenderExecution::flush() {
             : context_.encodeAndEmitRenderState(inheritsPipeline() ? RenderContext::FlushKind::CommandsOfPipeline
                                                                    : RenderContext::FlushKind::Commands);
     if (!inheritsPipeline() && passType != 0) {
-        // The commands' pipelines decide the type of the pass control mask if all of them have image blocks. Otherwise,
-        // a later draw decides it.
+        // How the GPU loads tiles depends on whether the pass's first fragment program has an image block. These
+        // commands settle that only if all programs that they can use have one. If not, the next draw's program does.
         const IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
         const bool hasImageBlock = needs.hasImageBlock && !needs.lacksImageBlock;
         context_.loader_.backgroundWordIndex =
@@ -268,10 +266,9 @@ bool IndirectRenderExecution::reserve() {
            reserveDrawStream(pools, Pool::DrawStream, kStreamBytes);
 }
 
-// The second half of an execution: writing
-
 void IndirectRenderExecution::emit() {
-    // Set only now, since a pass with visibility groups cannot be split.
+    // Set this only once all memory is reserved. Reserving may have to split the pass, which is impossible once the
+    // pass has a pipeline with an explicitVisibilityGroupID.
     context_.totals_.hasVisibilityGroups |=
         !inheritsPipeline() && IndirectPipelineNeeds::of(context_.device).hasVisibilityGroup;
     const GpuAddress target = appendToBatch(emitPatchUpParameters());
@@ -287,7 +284,7 @@ void IndirectRenderExecution::emit() {
     context_.stream().put(VDM::Link::call(target));
 }
 
-/// Returns the address that the main stream calls.
+/// Returns the address that the pass's control stream must call to run the commands.
 GpuAddress IndirectRenderExecution::appendToBatch(GpuAddress parameters) {
     RenderIndirectExecutionContextGen4& batch = context_.indirectBatch_;
     if (range_.inBuffer) {
@@ -354,8 +351,8 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     return copyInheritedArguments(bindings, driverTableOf(which), parts, context_.pools[bindings.recordPool()]);
 }
 
-/// With an inherited pipeline, this prologue calls the command's and then starts the pipeline's program.
-/// Otherwise, the command's prologue calls this one.
+/// Writes a program that loads the encoder's arguments for the stage. With an inherited pipeline, it calls the program
+/// that loads an indirect command's own arguments, and otherwise is called by it.
 GpuAddress IndirectRenderExecution::emitPrologue(RenderStage which) {
     using Common = IndirectExecutionCommonGen4;
     constexpr uint64_t kNoFragmentProgram = kNoContinuation - 1;

@@ -1,5 +1,5 @@
 // The implementation of all render encoders. It turns draws and tile dispatches into control-stream words. A draw first
-// lists resources and reserves room, splitting the pass if that fails, and then writes without checks.
+// makes resources resident and reserves room, splitting the pass if that fails, and then writes without checks.
 #pragma once
 
 #include "indirect/zqvs_command_execution.h"
@@ -24,8 +24,6 @@ class RenderContext : public RenderStateContext {
 public:
     RenderContext(const EncoderLinks& links, const RenderContextConfig& config);
 
-    // Draws.
-
     void drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitivesIndirectArguments& draw);
     void drawPrimitives(NYQPrimitiveType type, BufferPosition indirect);
     /// Ignores the draw's `indexStart`, since `indices` is where its indices begin.
@@ -34,14 +32,10 @@ public:
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferPosition indirect);
     void executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& commands, const IndirectExecutionRange& range);
 
-    // Tile dispatches.
-
     /// Covers the whole framebuffer, and ignores a rate map.
     void dispatchThreadsPerTile(NYQSize threadsPerTile);
     /// `region` is in screen pixels. Covers all layers if `layer` is empty.
     void dispatchWarpedThreads(NYQSize threadsPerTile, const NYQRegion& region, std::optional<uint32_t> layer);
-
-    // Ordering.
 
     void memoryBarrier(NYQRenderStages after, NYQRenderStages before, NYQ4VisibilityOptions options = 0);
     void barrierAfterQueueStages(NYQStages after, NYQStages before, NYQ4VisibilityOptions options);
@@ -56,17 +50,16 @@ private:
     /// The most that a flush and its draw append to the control stream.
     static constexpr size_t kDrawStreamBytes = 184;
 
-    /// What a flush is for. If indirect commands inherit the pipeline, their prologue starts its programs, not the
-    /// flush.
+    /// What a flush is for: a draw, indirect commands that set pipelines, or ones that inherit the bound pipeline.
     enum class FlushKind : uint8_t { Draw, Commands, CommandsOfPipeline };
 
-    /// What the first half of a flush has found out for the second.
+    /// What a flush finds out while it reserves room, and needs when it writes.
     struct PendingDraw {
         bool isIndirect() const { return kind != FlushKind::Draw; }
         bool emitsPrograms() const { return kind != FlushKind::CommandsOfPipeline; }
 
         FlushKind kind;
-        uint64_t groups = 0;  ///< The argument groups that have changed, as dirty bits.
+        uint64_t groups = 0;  ///< Dirty bits of the stages whose program arguments have changed.
         const ProgramView* fragment = nullptr;
     };
 
@@ -92,8 +85,6 @@ private:
     [[gnu::noinline]] void emitFixedFunctionState(uint64_t changed, PendingDraw draw, Pool rasterTokenPool);
     Pool vertexRasterTokenPool() const { return pools.protectionOptions() ? Pool::RenderState : Pool::GeometryState; }
 
-    // Draws.
-
     bool beginDraw(NYQPrimitiveType type, bool indexed);
     void encodeISPPrimitiveType(NYQPrimitiveType type);
     bool readsDrawArguments() const {
@@ -101,7 +92,7 @@ private:
                (bit(kRenderSlotBaseVertex) | bit(kRenderSlotBaseInstance) | bit(kRenderSlotBaseInstanceValue));
     }
     bool bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance);
-    /// The offsets are those of the values in the indirect arguments. Without an offset, the base vertex is 0.
+    /// The offsets count from `indirect`. If `baseVertexOffset` is empty, the base vertex is 0.
     bool bindDrawArguments(BufferPosition indirect, std::optional<uint32_t> baseVertexOffset,
                            uint32_t baseInstanceOffset);
     bool bindUnindexedDrawArguments(BufferPosition indirect);
@@ -111,7 +102,7 @@ private:
     VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
 
     void dispatchThreadsImpl(const TileDispatch& dispatch);
-    // False when the pass must be split first.
+    // False if the pass has no room for the dispatch, and must be split.
     bool encodeTileDispatch(const TileDispatch& dispatch);
     bool bindTilePipelineResources();
 

@@ -32,8 +32,6 @@ void RenderContext::encodeISPPrimitiveType(NYQPrimitiveType type) {
     fixedFunction.encodeISPPrimitiveType(type);
 }
 
-// Draw arguments that vertex programs may read
-
 bool RenderContext::bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance) {
     const auto values = allocateBetweenDraws<std::array<uint32_t, 2>>(Pool::Arguments);
     if (!values) {
@@ -58,7 +56,7 @@ bool RenderContext::bindDrawArguments(BufferPosition indirect, std::optional<uin
         return false;
     }
     vertex_.setListedMemory(kRenderSlotBaseInstance, indirect.address + baseInstanceOffset, indirect.resource);
-    vertex_.setListedMemory(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU knows the value.
+    vertex_.setListedMemory(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU knows it for an indirect draw.
     return true;
 }
 
@@ -74,8 +72,6 @@ VDM::Indices RenderContext::emitIndexState(NYQPrimitiveType type, const IndexBuf
     return {indices.type, indices.address, indices.bound,
             restartsByTopology_ ? VDM::isStrip(type) : primitiveRestartEnabled};
 }
-
-// Draws
 
 void RenderContext::drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitivesIndirectArguments& draw) {
     if (readsDrawArguments() &&

@@ -1,6 +1,5 @@
-// The flush, which turns changed state into records and control-stream words before a draw. Its first half lists
-// resources and reserves room. It clears no dirty bits, so it can be repeated after a split. The second half only
-// writes.
+// The flush, which turns changed state into records and control-stream words before a draw. Its first half reserves
+// room, and clears no dirty bits, so that it can be repeated after a split of the pass. The second half only writes.
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "render/context/zqvs_render_context.h"
 
@@ -17,7 +16,7 @@ constexpr size_t kSmallRecordAlignment = 16;
 
 }  // namespace
 
-/// Flattened, so that `which` is a constant in the functions shared with the mesh flush. Rare steps are `noinline`.
+/// Flattened, so that the stage is a constant in the functions that vertex and mesh draws share.
 [[gnu::flatten]] bool RenderContext::encodeAndEmitRenderState(FlushKind kind) {
     const VertexProgramVariant* vertex = vertexVariant();
     // Keep the dirty bits: without any, the next draw would skip the flush, and run without a vertex program.
@@ -49,7 +48,7 @@ constexpr size_t kSmallRecordAlignment = 16;
     return true;
 }
 
-// The first half of a flush: listing resources and reserving room
+// The first half of a flush: making resources resident and reserving room
 
 bool RenderContext::prepareVertexDraw(PendingDraw& draw, const ProgramView* vertex) {
     if (!prepareSharedArguments(draw) || !prepareStage(RenderStage::Vertex, draw) ||
@@ -87,7 +86,7 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
         hasDepthRanges_ = false;
     }
     const bool needsDepthRanges = draw.isIndirect() || (fragment && fragment->usesDepthRanges);
-    // With a mutable rate map, each viewport may need a patch record for its scissor and another for its tiles.
+    // With a mutable rate map, the GPU may have to patch two records for each viewport: its scissor and its tile range.
     return (!needsDepthRanges || hasDepthRanges_ || emitDepthRanges()) &&
            (!clipRects_.rateMapMutable || reserveRatePatches(2 * clipRects_.viewportCount()));
 }
@@ -159,7 +158,8 @@ void RenderContext::acquireDepthBounceBuffer() {
     if (state == DepthReadWriteWAState::Possible && fragment_.depthAttachmentSampled && framebuffer.canStoreDepth())
         [[unlikely]] {
         buffer = device.depthBounceBuffer.getBufferInfo(framebuffer.getDepthRWBounceBufferSize());
-        if (!buffer) {  // Without the buffer, the draw would read depth that the pass is overwriting.
+        if (!buffer) {
+            // The pass's draws sample its depth attachment, so new depth must go to this buffer instead.
             ZQV_FATAL("Failed to allocate the depth bounce buffer");
         }
         addDriverResource(*buffer, kUsageFragmentReadWrite);
@@ -176,7 +176,7 @@ bool RenderContext::reserveSharedSpace(const PendingDraw& draw) {
            tables_.reserveDepthBiasSpace() && !resourceList.isFull();
 }
 
-// The second half of a flush: writing
+// The second half of a flush: writing records and the control stream
 
 uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initializer_list<RenderStage> stages) {
     if (totals_.depthBounce.state == DepthReadWriteWAState::Acquired) [[unlikely]] {
@@ -197,7 +197,7 @@ uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initiali
         StageDirtyState& marks = dirty[which];
         marks.arguments = {};
         marks.residencyTextures = {};
-        // Executing indirect commands does not list the marked buffers, so the next draw must do that.
+        // A flush for indirect commands doesn't make newly bound buffers resident: the next direct draw does.
         if (!draw.isIndirect()) {
             marks.residencyBuffers = {};
         } else if (marks.residencyBuffers.any()) {

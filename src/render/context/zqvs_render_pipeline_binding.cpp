@@ -32,7 +32,7 @@ namespace {
 
 void RenderStateContext::setRenderPipelineStateCommon(const RenderPipeline& pipeline) {
     checkTargets(pipeline);
-    // Create the geometry sub-context before any state changes, since this may split the pass.
+    // Create the context for mesh draws before any state changes, since this may split the pass.
     if (pipeline.mesh_variant()) {
         geometry();
     }
@@ -70,9 +70,8 @@ void RenderStateContext::setRenderPipelineStateCommon(const RenderPipeline& pipe
     }
 }
 
-/// Reports attachments that do not match the pipeline, which is bound all the same. Drawing to attachments behind the
-/// pass's last is valid, and has no effect. Drawing to an earlier one that the pass lacks is not, since a pixel has no
-/// place for it.
+/// Reports attachments that do not match the pipeline, which is bound all the same. A pipeline may draw to colour
+/// attachments behind the pass's last, without effect, but not to a missing one before the last.
 void RenderStateContext::checkTargets(const RenderPipeline& pipeline) const {
     const AttachmentMask colorTargets = framebuffer.masks().attachmentMask & kColorAttachmentMask;
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {
@@ -128,7 +127,7 @@ void RenderStateContext::markVariant(RenderStage which) {
     }
 }
 
-/// Pipelines with the same fragment variant may still differ in varyings, ISP words and specialised state.
+/// Pipelines with the same fragment program may still differ in varyings and fixed-function state.
 bool RenderStateContext::fragmentStateDiffers(const RenderPipeline* previous) const {
     if (!previous) {
         return true;
@@ -161,8 +160,6 @@ void RenderStateContext::bindSampleCoverage() {
         dirty.markValue(RenderStage::Fragment, RenderStateValue::SampleCoverage);
     }
 }
-
-// Resources and tables of the pipeline
 
 void RenderStateContext::listPipelineResources() {
     if (const auto& varyings = pipeline_->program_varying_table) {
@@ -228,8 +225,6 @@ void RenderStateContext::bindEmulationTable(RenderStage which, uint32_t groups) 
     }
 }
 
-// Amplification
-
 void RenderStateContext::setVertexAmplificationCount(uint64_t count,
                                                      const NYQVertexAmplificationViewMapping* mappings) {
     if (count == 0 || count > viewMappings_.size()) {
@@ -279,8 +274,6 @@ void RenderStateContext::updateVertexOutputs() {
     }
     dirty.renderStateBits |= RenderStateBit::kVertexOutput;
 }
-
-// Fragment programs that are compiled without knowing the render targets
 
 void RenderStateContext::setColorAttachmentMap(const RenderTargetIndexMap& map) {
     colorAttachmentMap_ = map;

@@ -1,11 +1,9 @@
-// The life of a pass, from its first hardware pass over splits to its last, with all bound state.
+// Begins, splits and ends render passes. After a split, the new hardware pass takes over all bound state.
 #include "render/context/zqvs_tessellation_context.h"
 #include "render/pass/zqvs_render_trace.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
-
-// Begin and end
 
 void RenderStateContext::beginRenderPass() {
     beginHardwarePass();
@@ -48,7 +46,7 @@ void RenderStateContext::endRenderPassCommon(PassEnd end) {
     const bool stores = end != PassEnd::Suspended && role.passStores();
     const bool isWholePass = stores && role.passLoads();
     if (!isWholePass && framebuffer.anyMemoryless()) {
-        // Another command could not load what this one has drawn to a memoryless attachment.
+        // A following hardware pass could not load what this one has drawn to a memoryless attachment.
         ZQV_ERROR("A render pass with memoryless attachments cannot be cut in two, and will not run");
         skipCommand();
     }
@@ -59,8 +57,8 @@ void RenderStateContext::endRenderPassCommon(PassEnd end) {
     const bool onlyClears =
         storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
-        // The end-of-tile dispatch comes before the store actions are final: it may split the pass, whose first half
-        // must not store depth into the resolve target. Colour actions no longer change.
+        // Call this before finishPass() directs depth stores to the resolve target: it may split the pass, whose second
+        // half loads the depth that the first half has stored in the attachment.
         emitSWEndOfTileIfNeeded();
     }
     if (!command().skip) {
@@ -88,11 +86,11 @@ void RenderStateContext::emitSWEndOfTileIfNeeded() {
             }
             return draw.has_value();
         });
-        closeSequences();  // The dispatch may have begun a new hardware pass.
+        // withRoom() may have split the pass. The new hardware pass may begin with another draw that clears visibility
+        // results, which closeSequences() completes.
+        closeSequences();
     }
 }
-
-// Splits
 
 bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullResources nulls) {
     if (callsSplitHandlers_ || !canSplit()) {
@@ -109,7 +107,7 @@ bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullReso
     storeAsPartialRender();
     const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
     listWithoutHolding(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
-    std::ignore = barriers.foldAliasBarriers();  // The encoder's end folds them again and takes the result.
+    std::ignore = barriers.foldAliasBarriers();  // Only the encoder's end needs the result.
     endRenderPassCommon(PassEnd::Suspended);
     role.resumesPass = true;
     traceEvent(kRenderTraceSplit, reasons);
@@ -128,7 +126,7 @@ void RenderStateContext::dropPass() {
         ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");
         return;
     }
-    // If nothing is full, a split has just begun a new hardware pass, whose resource list is too short for the work.
+    // 0 if the pass has just been split, but the work needs more room than even an empty resource list has.
     const NYQRenderSplitReasons missing = pendingSplitReasons();
     if (command().skip || missing == 0 || (missing & NYQRenderSplitResourceListFull)) {
         return dropCommandWithoutRoom();

@@ -1,4 +1,4 @@
-// The creation of the bound state, and the setters of what affects more than the fixed-function records.
+// RenderStateContext's constructor, and its setters for state that affects more than the fixed-function records.
 #include "render/context/zqvs_geometry_context.h"
 #include "render/context/zqvs_tessellation_context.h"
 #include "texture/zqva_family_texture.h"
@@ -10,13 +10,13 @@ RenderStateContext::RenderStateContext(const EncoderLinks& links, const RenderCo
       devicePools(device),
       fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
-    // Applications of the newer interface do not declare which textures programs write, so it may be any.
+    // The newer interface's argument tables don't say which textures programs write, so assume compressed ones.
     declaresCompressedWrites = encoding == CommandEncoding::Newer;
     describeFramebufferToStages();
     retainObject(clipRects_.rateMap.get());
 
     beginRenderPass();
-    // The sub-encoders of a parallel encoder share a framebuffer, whose data the first one places.
+    // The sub-encoders of a parallel encoder share a framebuffer, whose layer data only the first one writes.
     const bool ownsFramebufferData = encoding == CommandEncoding::Newer || role.passLoads();
     if (ownsFramebufferData && !framebuffer.allocateDatabufferResources(pools)) {
         dropCommandWithoutRoom();
@@ -35,8 +35,6 @@ void RenderStateContext::describeFramebufferToStages() {
         fragment_.depthAttachmentID = depth->res().info.resourceID;
     }
 }
-
-// Sub-contexts
 
 RenderContext& RenderStateContext::wholeContext() {
     return static_cast<RenderContext&>(*this);
@@ -68,8 +66,6 @@ HWTessellationContext& RenderStateContext::tessellation() {
     return *tessellation_;
 }
 
-// Binding
-
 void RenderStateContext::setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index,
                                   uint32_t stride) {
     constexpr size_t kAlignment = 16;
@@ -91,7 +87,7 @@ void RenderStateContext::setThreadgroupMemoryOffset(uint32_t offset, uint32_t in
 }
 
 void RenderStateContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages) {
-    // Tools pass negative numbers to reach the application's slots.
+    // Tools pass a negative `which` to set one of the application's buffer slots.
     const uint32_t index = kRenderSlotToolsDispatch + which;
     for (const RenderStage target : kRenderStages) {
         if (testBit(stages, target)) {
@@ -124,8 +120,6 @@ void RenderStateContext::listBuffer(const NYQResource* buffer, ResourceUsage use
         addResource(*buffer, use);
     }
 }
-
-// State
 
 void RenderStateContext::setViewports(std::span<const NYQViewport> viewports) {
     if (viewports.empty()) {

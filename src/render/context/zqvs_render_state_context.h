@@ -19,14 +19,12 @@ class RenderStateContext : public RenderPassContext {
 public:
     using SplitHandler = std::function<void(NYQRenderSplitReasons)>;
 
-    // The pass.
-
     /// Ends the last hardware pass and commits it. Not for the context of a sub-encoder.
     void endRenderPass();
     /// Ends the hardware pass and begins another with the same state. Returns false if the pass cannot be split.
     [[gnu::noinline]] bool splitIfPossible(NYQRenderSplitReasons reasons = 0,
                                            NullResources nulls = NullResources::Bind);
-    /// For work that finds no room. Skips a pass that cannot be split.
+    /// Splits the pass because its resource list is full. If that's impossible, the open hardware pass will not run.
     bool splitForRoom() {
         const bool isSplit = splitIfPossible();
         if (!isSplit) {
@@ -35,12 +33,10 @@ public:
         return isSplit;
     }
     void addSplitHandler(SplitHandler handler) { splitHandlers_.push_back(std::move(handler)); }
-    /// Call this when the encoder has ended. Its pass may still be split, but handlers can no longer encode.
+    /// Call this when the encoder has ended. Its pass may still be split, but split handlers could no longer draw.
     void forgetSplitHandlers() { splitHandlers_.clear(); }
 
-    // Binding.
-
-    /// The first call for the object or mesh stage creates the geometry sub-context.
+    /// The first call for the object or mesh stage creates the HWGeometryPipelineContext.
     StageBindings& stage(RenderStage which) { return stages_[which] ? *stages_[which] : createStage(which); }
     void setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index, uint32_t stride = 0);
     void setThreadgroupMemoryOffset(uint32_t offset, uint32_t index);
@@ -50,18 +46,18 @@ public:
     /// Binds the pipeline again even if it is already bound, so ask needsBinding() first.
     void setRenderPipelineStateCommon(const RenderPipeline& pipeline);
     const RenderPipeline* pipeline() const { return pipeline_; }
-    /// Also true for the bound pipeline if it calls functions through buffers: more may have been compiled since.
+    /// Also true for the bound pipeline if it calls intersection functions in buffers, which may need more stack now.
     bool needsBinding(const RenderPipeline& pipeline) const { return &pipeline != pipeline_ || callsThroughBuffers_; }
     void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings);
     void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value);
     void setColorAttachmentMap(const RenderTargetIndexMap& map);
 
-    // Creates the sub-context on first use.
+    // Create the contexts for mesh draws and for tessellated draws on first use.
     HWGeometryPipelineContext& geometry();
     HWTessellationContext& tessellation();
     HWGeometryPipelineContext* geometryIfCreated() const { return geometry_.get(); }
 
-    // State that affects more than `fixedFunction`.
+    // Use the setters below, not those of `fixedFunction` with the same names, which change only part of the state.
 
     void setViewports(std::span<const NYQViewport> viewports);
     void setScissorRects(std::span<const NYQScissorRect> rects);
@@ -96,10 +92,7 @@ protected:
         return {*this, encoding, StageBindingRules::of(which, device), dirty.marksOf(which), table, table.head.buffers};
     }
 
-    // Making room by splitting the pass.
-
-    /// Calls `reserve`. If that fails, splits the pass and calls it again. If that fails, too, drops the pass and
-    /// returns false.
+    /// Calls `reserve`. If that fails, splits the pass and calls it again. If that fails, too, drops the pass.
     template <class Reserve>
     bool withRoom(Reserve reserve) {
         if (reserve() || (splitIfPossible() && reserve())) [[likely]] {
@@ -116,16 +109,13 @@ protected:
         return record;
     }
     NYQRenderSplitReasons pendingSplitReasons() const;
-    /// Reports that work finds no room, and skips the open hardware pass. If the work is a split handler's, only the
-    /// work is left out.
+    /// Gives up on work for which the pass's resource list, tables or memory pools have no room. Skips the hardware
+    /// pass, or only the current draw if the pass is already being split.
     [[gnu::cold]] void dropPass();
     void join(RenderStateContext& part);
     void endRenderPassCommon(PassEnd end);
-    /// Dispatches the software end-of-tile program if the pass needs it. Must come last in the pass, which it may
-    /// split.
+    /// Dispatches the software end-of-tile program if needed. Must come last in the pass, which it may split.
     void emitSWEndOfTileIfNeeded();
-
-    // The bound programs.
 
     template <class Variant>
     const Variant* variantOf(RenderStage which) const {
@@ -137,13 +127,12 @@ protected:
     }
     const TileProgramVariant* tileVariant() const { return variantOf<TileProgramVariant>(RenderStage::Tile); }
     bool rasterizes() const { return !pipeline_ || pipeline_->rasterization_enabled; }
-    /// The stage's needs after the pipeline was linked.
+    /// How much memory the stage's linked program needs for register spills, and for the interface registers that each
+    /// level of function calls takes.
     ShaderAllocation allocationOf(RenderStage which) const {
         const SpillBytes bytes = pipeline_->stage(which).spillBytes();
         return ShaderAllocation::fromBytes(bytes.linked, bytes.ipr);
     }
-
-    // For draws and dispatches.
 
     /// Call this after work that has overwritten all state records and programs.
     void markAllStateDirty();
@@ -155,12 +144,12 @@ protected:
     }
     void updateVertexOutputs();
     void updateVirtualMapping(bool usesPipelineMap = true);
-    /// Writes the StatelessPipelineMetadata for the bound fragment program, or all of it with `forAnyProgram`.
+    /// Updates the StatelessPipelineMetadata: only what the bound fragment program reads, or all with `forAnyProgram`.
     void bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram);
     void bindEmulationTable(RenderStage which, uint32_t groups);
 
 private:
-    /// For the sub-contexts, which hold bound state but also draw.
+    /// This object as a RenderContext, which the geometry and tessellation contexts need for their draws.
     RenderContext& wholeContext();
     void describeFramebufferToStages();
     /// Begins a hardware pass, the first one or the next after a split.
@@ -182,7 +171,7 @@ private:
     void updateFragmentShaderISPState();
     void updateDepthDirection();
 
-    /// Whether the bound pipeline calls functions through an emulation table, which may change after the binding.
+    /// Whether the bound pipeline calls functions through intersection function buffers.
     bool callsThroughBuffers_ = false;
     uint16_t boundDepthStencilUse_ = 0;
     std::array<NYQVertexAmplificationViewMapping, 8> viewMappings_{};
@@ -194,7 +183,7 @@ protected:
     const RenderPipeline* pipeline_ = nullptr;
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
-    /// Set when a tools buffer has been set and no draw has written its record yet.
+    /// For each stage, whether the next draw must pass its program the address of a buffer that a tool has set.
     PerRenderStage<bool> toolsRecordPending_{};
     const NYQResource* lastIndexBuffer_ = nullptr;
     const NYQResource* lastIndirectBuffer_ = nullptr;

@@ -5,7 +5,7 @@
 namespace ZQV {
 
 void RenderContext::emitBarrierWord(uint32_t word) {
-    // Close the batch of indirect executions: draws before the barrier may write commands that are executed after it.
+    // Indirect commands after the barrier must be prepared after it, too, since draws before it may write them.
     indirectBatch_.patchVDMControlStreamAndReset();
     if (withRoom([this] { return loader_.reserveVertexBarrier(); })) {
         stream().put(word);

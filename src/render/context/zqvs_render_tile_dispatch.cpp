@@ -1,10 +1,10 @@
-// The application's tile dispatches, whose regions are mapped through a rate map.
+// The application's tile dispatches. A rasterization rate map turns their regions of the screen into physical pixels.
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 namespace {
 
-/// Grows the region to whole physical pixels. An end that lies exactly halfway is rounded down.
+/// The physical pixels that `screen` touches. A last row or column of which it covers exactly half is left out.
 NYQRegion warpedRegion(const WarpFunction& rateMap, const NYQRegion& screen, uint32_t layer) {
     const auto map = [&](uint64_t x, uint64_t y) {
         return rateMap.toPhysical({static_cast<float>(x), static_cast<float>(y)}, layer);
@@ -90,7 +90,7 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
         sys::reportFailure("A tile dispatch with %u x %u threads has no effect: the pipeline allows up to %u",
                            dispatch.threadsWidth, dispatch.threadsHeight, variant->max_total_threads_per_threadgroup);
     }
-    // The dispatch has overwritten all state records, and the programs of draws.
+    // The tile dispatch has replaced the GPU's state and programs, so the next draw must set all of them again.
     markAllStateDirty();
 }
 
@@ -116,7 +116,7 @@ bool RenderContext::encodeTileDispatch(const TileDispatch& dispatch) {
     return draw.has_value();
 }
 
-/// Lists everything that the tile program uses, since the tile stage has no dirty bits.
+/// Makes everything resident that the tile program uses, since nothing tracks which tile bindings have changed.
 bool RenderContext::bindTilePipelineResources() {
     if (!devicePools.isCurrent()) {
         bindDevicePools();

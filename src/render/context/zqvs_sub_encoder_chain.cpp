@@ -26,8 +26,7 @@ void SubEncoderChainingContext::join(std::span<RenderContext* const> parts, Join
     }
 }
 
-/// Applies the store decisions to every part's framebuffer, since any part may come to store the attachments. These are
-/// listed in the last part, which the storing command always includes.
+/// Applies `decisions` to the framebuffers of `parts`, and makes attachments resident for the command that stores them.
 void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> parts, const PassDecisions& decisions) {
     const Framebuffer* settled = nullptr;
     for (RenderContext* part : parts) {
@@ -37,6 +36,7 @@ void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> par
             part->framebuffer.applyLateDiscards();
         }
     }
+    // Whether or not all parts fit into one command, the one that stores the attachments includes the last part.
     RenderContext& last = *parts.back();
     last.framebuffer.updateResourceGroupUsage(last.resourceGroupUsage);
     last.framebuffer.addGPUResources(last, Framebuffer::kAllAttachments);
@@ -50,7 +50,7 @@ bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& part) {
     if (!head_.makeRoomFor(part)) {
         return false;
     }
-    // Needs no reservation: the stream's pool keeps room for the link behind its limit.
+    // Needs no reservation: the stream's pool always keeps room for a link.
     last_->stream().put(VDM::Link::to(part.pass_.record->tiling.controlStream));
     last_ = &part;
     head_.join(part);
@@ -70,7 +70,7 @@ void SubEncoderChainingContext::end(std::span<RenderContext* const> appended, bo
     }
     last_->emitEndCommandStream(last_->role.passStores(), head_.fragment_.depthAttachmentSampled);
     head_.endRenderPassCommon(RenderContext::PassEnd::Joined);
-    // Copies the depth attachment now, since the next hardware pass does not know the bounce buffer.
+    // If depth was written to a temporary buffer, copies it back now: the next hardware pass does not know the buffer.
     head_.commitCommon(true);
     for (RenderContext* part : appended) {
         part->reportEnd();

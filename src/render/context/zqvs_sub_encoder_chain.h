@@ -1,19 +1,16 @@
-// Joins the parts of a pass that several encoders have encoded. Their control streams are linked where they lie; only
-// table entries are copied. The first part's command then covers them all.
+// Joins the parts of a pass that several encoders have encoded, by linking their control streams.
 #pragma once
 
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 
-/// One hardware pass, made of the open passes of several contexts.
 class SubEncoderChainingContext {
 public:
     using DidJoin = sys::FunctionRef<void(size_t head, size_t count)>;
 
-    /// Makes as few hardware passes as tables and lists allow. `didJoin` is called for each, and may destroy its parts.
-    /// Adds the parts' decisions to those of earlier parts in `pass`. Without `endsPass`, more parts follow, which make
-    /// the final stores.
+    /// Joins a render pass's parts into as few hardware passes as possible. `didJoin` is called for each hardware pass,
+    /// and may destroy its parts. If a render pass takes several calls, give all the same `pass`, the last `endsPass`.
     static void join(std::span<RenderContext* const> parts, JoinedPass& pass, bool endsPass, DidJoin didJoin);
 
 private:
@@ -23,11 +20,11 @@ private:
 
     /// Returns false, with the part unchanged, if it must begin a hardware pass of its own.
     bool appendSubEncoderToChain(RenderContext& part);
-    /// Ends and commits the head's hardware pass. Without `endsPass`, it stores everything for later parts.
+    /// Ends and commits the joined hardware pass. Without `endsPass`, it stores all attachments for the next one.
     void end(std::span<RenderContext* const> appended, bool endsPass);
 
     RenderContext& head_;
-    RenderContext* last_;  ///< The part that was appended last.
+    RenderContext* last_;
 };
 
 }  // namespace ZQV

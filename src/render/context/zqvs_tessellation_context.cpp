@@ -54,8 +54,7 @@ void HWTessellationContext::bindSource(const PatchSource& source, uint32_t baseI
 }
 
 bool HWTessellationContext::beginDraw() {
-    // Drop the draw if the pipeline has no vertex program, since its function was compiled as a mesh program.
-    // Otherwise, an earlier draw's vertex program would run.
+    // Drop the draw if the pipeline has only a mesh program: otherwise, an earlier draw's vertex program would run.
     if (context_.pipeline() && !context_.vertexVariant()) {
         return false;
     }

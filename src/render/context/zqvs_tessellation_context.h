@@ -25,13 +25,12 @@ public:
     void drawPatches(const PatchSource& source, const NYQDrawPatchIndirectArguments& patches);
     void drawPatches(const PatchSource& source, BufferPosition indirect);
 
-    /// Lists the factor buffer for a new hardware pass, and has the tessellator's settings sent again.
+    /// Makes the factor buffer resident in a new hardware pass, and has the tessellator's settings sent again.
     void bindAllResources();
     /// Call this after other work has changed the tessellator's settings.
     void forgetWords() { wordsAreStale_ = true; }
 
 private:
-    /// `baseInstance` is 0 for indirect draws.
     void bindSource(const PatchSource& source, uint32_t baseInstance);
     /// False when the draw must be dropped.
     bool beginDraw();

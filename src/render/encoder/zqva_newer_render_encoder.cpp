@@ -60,7 +60,8 @@ void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {
     destroyImpl();
     TravikCommandEncoder::endEncoding();
 
-    // Later work cannot be told to invalidate its caches, so a compute pass in between does that.
+    // Barriers for later work that uses this pass's memory through other resources need an empty compute pass, which
+    // invalidates the caches.
     if (!owed.empty()) {
         owner->encodeSyncCompute(owed, owed);
     }

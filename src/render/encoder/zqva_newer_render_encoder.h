@@ -1,5 +1,4 @@
-// The newer interface's render encoder. Its pass ends with the encoding, unless it is a part of a pass that runs
-// through several command buffers. The command buffer then keeps the render context open until the commit.
+// The render encoder that takes argument tables. A pass through several command buffers stays open until the commit.
 #pragma once
 
 #include "render/encoder/zqva_render_commands.h"
@@ -21,8 +20,6 @@ public:
 
     void setArgumentTable(NYQ4ArgumentTable* table, NYQRenderStages stages) final;
 
-    // Draws.
-
     using RenderCommands::drawPrimitives;
     void drawPrimitives(NYQPrimitiveType type, uint64_t indirectBuffer) final;
     void drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount, NYQIndexType indexType, uint64_t indexBuffer,
@@ -36,14 +33,12 @@ public:
         whileEncoding([&] { _impl->executeCommandsInBufferCommon(commands, {.inBuffer = BufferPosition{range}}); });
     }
 
-    // Ordering.
-
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
                                  NYQ4VisibilityOptions options) final {
         whileEncoding([&] { _impl->barrierAfterQueueStages(afterQueueStages, beforeStages, options); });
     }
     void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages, NYQ4VisibilityOptions options) final {
-        // An alias barrier takes a compute pass of its own, and none can come between the parts of a pass.
+        // A barrier for aliased memory takes a compute pass, which cannot run between the parts of a render pass.
         const NYQ4VisibilityOptions unsupported = _mergeable ? NYQ4VisibilityOptionResourceAlias : 0;
         whileEncoding(
             [&] { _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options & ~unsupported); });

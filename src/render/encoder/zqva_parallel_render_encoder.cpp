@@ -9,7 +9,7 @@
 namespace ZQV {
 namespace {
 
-/// Gives each segment whose sub-encoder has no label the label of the whole pass.
+/// Sets `label` for all commands in `storage` that have none.
 void labelSegments(TravikNyxelCommandBufferStorage& storage, std::string_view label) {
     for (const TravikSegmentInfo& segment : storage.segments()) {
         char(&field)[128] =
@@ -54,7 +54,7 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const
         }
         const auto encoder = makeRef<Encoder>();
         const size_t index = subCommandBuffers_.size() - 1;
-        // The first sub-encoder places data of a layered framebuffer, which the others read.
+        // The first sub-encoder writes data about the framebuffer's layers that the others use, so it begins at once.
         const bool placesData = index == 0 && (framebuffer_->rateMap || framebuffer_->layerCount > 1);
         const bool beginsLater = std::same_as<Encoder, ZQVQ7TFamilyRenderContext> && !placesData;
         if (!(beginsLater ? encoder->initWithoutBeginning(*subCommandBuffer, descriptor_, index, framebuffer_.get())
@@ -105,13 +105,13 @@ void ZQVQ7TFamilyThreadedRenderPass::endForgottenSubEncoders() {
     }
 }
 
-/// Removes sub-encoders for which there was no memory. Returns false if the pass cannot run.
+/// Removes sub-encoders that were never used or had no memory. Returns false if the pass cannot run.
 bool ZQVQ7TFamilyThreadedRenderPass::settleFailedSubEncoders() {
     auto& encoders = _subRenderCommandEncoderObjects;
     if (encoders.empty()) {
         return false;  // There was no memory for any sub-encoder.
     }
-    // The first part must exist in any case, since it loads and clears the attachments.
+    // The first sub-encoder must begin even if it was never used, since it loads and clears the attachments.
     if (!encoders[0]->getImpl() &&
         encoders[0]->initWithCommandBuffer(static_cast<ZQVQ7TFamilyCommandBuffer&>(*subCommandBuffers_[0]), descriptor_,
                                            0, framebuffer_.get())) {
@@ -144,7 +144,7 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
     std::vector<RenderContext*> subRenderCommandEncoders(_subRenderCommandEncoderObjects.size());
     std::ranges::transform(_subRenderCommandEncoderObjects, subRenderCommandEncoders.begin(),
                            [](const auto& encoder) { return encoder->getImpl(); });
-    // Decisions made on the parallel encoder overrule those of its sub-encoders.
+    // Store actions set on the parallel encoder overrule those of its sub-encoders.
     for (const PassDecision& decision : std::exchange(decisions_, {})) {
         subRenderCommandEncoders.back()->decide(decision);
     }

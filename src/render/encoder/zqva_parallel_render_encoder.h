@@ -29,7 +29,7 @@ public:
     bool separateCommits() const override { return _separateCommits; }
     void setSeparateCommits(bool separate) override { _separateCommits = separate; }
 
-    // Has an effect only on sub-encoders.
+    // No effect on a parallel encoder, only on its sub-encoders.
     void barrierAfterQueueStages(NYQStages, NYQStages) override {}
     void filterCounterRangeWithFirstBatch(uint32_t, uint32_t, uint32_t) override {}
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t) override { return false; }

@@ -1,4 +1,4 @@
-// What the render encoders of both generations share: functions that check their arguments and call the render context.
+// The calls that both application interfaces' render encoders share. They check arguments and call a RenderContext.
 #pragma once
 
 #include "bindings/zqvs_user_slots.h"
@@ -11,8 +11,7 @@
 
 namespace ZQV {
 
-/// Returns null for a pass without a size or with invalid images, and when there is no memory. With `storeActions`, the
-/// descriptor's store actions go there, and are left open in the framebuffer.
+/// Returns null for an invalid pass or without free memory. With `storeActions`, moves the pass's store actions there.
 template <class Blocks, class Owner>
 auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                     eZQVLoadStorePatchMode patchMode, PassDecisions* storeActions = nullptr) {
@@ -32,13 +31,12 @@ auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDes
                : nullptr;
 }
 
-/// `Platform` is the platform's encoder class for one of the two interfaces. `Owned` is the pointer type for its state.
+/// `Platform` is the platform's encoder class, `Owned` the smart pointer to the framebuffer and the render context.
 template <class Platform, template <class> class Owned>
 class RenderCommands : public Platform {
 public:
     /// Null once the pass has ended.
     RenderContext* getImpl() const { return _impl.get(); }
-    /// Releases the render context and the framebuffer. Later calls do nothing.
     void destroyImpl() {
         _impl.reset();
         _framebuffer.reset();
@@ -183,7 +181,7 @@ public:
         invoke([&] { _impl->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
     }
 
-    // For tools.
+    // For profilers and debuggers.
 
     bool isMemorylessRender() const final {
         return this->whileEncoding([&] { return _impl->framebuffer.anyMemoryless(); });
@@ -215,7 +213,7 @@ protected:
             return;
         }
         if (_sampled_impl) [[unlikely]] {
-            const Encode copy = encode;  // A copy, so that `encode` can stay in registers on the usual path.
+            const Encode copy = encode;  // Passing `encode` itself would keep it out of registers below.
             return sample(copy);
         }
         _impl->commandTokens.beginUserCommand();
@@ -229,7 +227,7 @@ protected:
             invoke([&] { encode(*geometry); });
         }
     }
-    /// Returns null, with a report, without a mesh pipeline.
+    /// Reports a failure and returns null if no mesh pipeline is bound.
     HWGeometryPipelineContext* geometryForDraw(const char* call) const {
         if (!this->isEncoding(call)) {
             return nullptr;
@@ -244,7 +242,8 @@ protected:
     void encodeIndexedDraw(NYQPrimitiveType type, const IndexBuffer& indices, uint64_t indexCount,
                            uint64_t instanceCount, int64_t baseVertex, uint64_t baseInstance,
                            const char* call = __builtin_FUNCTION()) {
-        // The GPU adds the base modulo 2^32, so a large positive number is valid, too.
+        // Any signed or unsigned 32-bit base vertex is valid, since the GPU adds it modulo 2^32. For others, UINT64_MAX
+        // makes checkNumbers() reject the draw.
         const uint64_t wideBase = fitsBits(baseVertex, 32) ? 0 : UINT64_MAX;
         if (!checkNumbers(indexCount | instanceCount | baseInstance | wideBase, call)) {
             return;

@@ -8,7 +8,7 @@
 namespace ZQV {
 namespace {
 
-/// Whether the pass has the texture as an attachment of the same kind.
+/// Whether `texture` is an attachment of `pass`, of the same kind as `attachment`: colour, depth or stencil.
 bool passUsesAttachment(const NYQRenderPassDescriptor& pass, uint32_t attachment, const NYQResource* texture) {
     const auto holdsIt = [&](const NYQRenderPassAttachmentDescriptor& other) { return other.texture.get() == texture; };
     return attachment == kDepthAttachment     ? holdsIt(pass.depthAttachment)
@@ -16,7 +16,8 @@ bool passUsesAttachment(const NYQRenderPassDescriptor& pass, uint32_t attachment
                                               : std::ranges::any_of(pass.colorAttachments, holdsIt);
 }
 
-/// If `stages` has geometry and fragment stages, a write is listed only for the fragment side.
+/// Converts `usage` to the kernel's flags. By their convention, a resource that both geometry and fragment stages write
+/// has only the flag for fragment writes.
 ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
     const bool geometry = stages & kGeometrySideStages;
     const bool fragment = stages & kFragmentSideStages;
@@ -30,7 +31,7 @@ ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
     return flags;
 }
 
-/// Keeps the memory of one encoder for each thread. Not owned by the device, whose last reference an encoder may hold.
+/// Keeps one encoder's memory per thread for reuse. Global, as the device may be gone before its last encoder's memory.
 struct SpareEncoderMemory : sys::Stock<void*, sys::ProcessLock<sys::UnfairLock>> {
     SpareEncoderMemory() : Stock(1) {}
 };
@@ -51,7 +52,7 @@ void ZQVQ7TFamilyRenderContext::operator delete(void* memory, size_t size) {
     }
 }
 
-// Life
+// Life cycle
 
 bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
                                                       const NYQRenderPassDescriptor& descriptor,

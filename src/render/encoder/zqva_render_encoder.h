@@ -1,5 +1,5 @@
-// The classic interface's render encoder. After its end the pass stays open until the next one begins or the command
-// buffer is committed. Store actions that the application left undecided can then depend on the next pass.
+// The render encoder for applications that bind objects to slots. Its pass stays open until the next encoder begins or
+// the command buffer is committed, so that store actions left undecided can depend on the next pass.
 #pragma once
 
 #include "render/encoder/zqva_render_commands.h"
@@ -14,11 +14,10 @@ public:
     static void* operator new(size_t size);
     static void operator delete(void* memory, size_t size);
 
-    /// `framebuffer` is the parallel encoder's for a sub-encoder, else null.
+    /// `framebuffer` is null unless this is a sub-encoder, which uses that of its parallel encoder.
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                                uint64_t subEncoderIndex = 0, Framebuffer* framebuffer = nullptr);
-    /// For a sub-encoder that begins with its first call, on the thread that encodes, so that it writes into that
-    /// thread's memory. The arguments must stay valid until then.
+    /// Makes a sub-encoder that takes its memory only when a thread first uses it. The arguments must live until then.
     bool initWithoutBeginning(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                               uint64_t subEncoderIndex, Framebuffer* framebuffer);
     /// Whether endEncoding() is still to be called.
@@ -152,7 +151,7 @@ public:
     }
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t, uint32_t) final;
 
-    // Tile dispatches with a condition take no command tokens.
+    // Does not call invoke(), since profiling tools do not count tile dispatches that have a condition.
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQTileCondition) final {
         whileEncoding([&] { _impl->dispatchThreadsPerTile(threadsPerTile); });
     }

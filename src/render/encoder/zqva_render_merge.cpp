@@ -15,7 +15,7 @@ RenderContext* mergeableRenderOf(NYQ4CommandBuffer* commandBuffer) {
     return static_cast<RenderContext*>(implOf(commandBuffer).mergeableRender());
 }
 
-/// The contexts of the first command buffer's pass, up to the first command buffer that does not continue it.
+/// Returns the parts of the render pass with which `commandBuffers` begin, or nothing if they begin with other work.
 std::vector<RenderContext*> leadingPartsOf(CommandBuffers commandBuffers) {
     std::vector<RenderContext*> parts;
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
@@ -28,7 +28,7 @@ std::vector<RenderContext*> leadingPartsOf(CommandBuffers commandBuffers) {
     return parts;
 }
 
-/// Releases the parts of one hardware pass, and resets all command buffers but the first, which has its commands.
+/// Releases the joined parts of a render pass. The joined command is in the first command buffer: the others are reset.
 void finishGroup(CommandBuffers group) {
     for (NYQ4CommandBuffer* commandBuffer : group) {
         implOf(commandBuffer).releaseMergeableRender();
@@ -49,7 +49,8 @@ void mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
         return queue.noMergeCommit(commandBuffers, feedback);
     }
 
-    // Command buffers with one part of a pass each, moved there because other work follows the part in its old one.
+    // Each of these command buffers holds one part of a render pass. The driver moved the part out of the application's
+    // command buffer when another encoder began there.
     std::vector<Ref<NYQ4CommandBuffer>> partsSetAside;
     std::vector<NYQ4CommandBuffer*> all;
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {

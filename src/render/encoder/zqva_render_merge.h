@@ -1,5 +1,4 @@
-// Joins passes of the newer interface that run through several command buffers. Each command buffer keeps its part open
-// until they are committed together. The parts then become as few hardware passes as possible.
+// Joins the parts of render passes that run through several command buffers, when these are committed together.
 #pragma once
 
 #include "submission/zqva_newer_command_buffer.h"

@@ -1,4 +1,4 @@
-// Render encoders for profiling tools. They encode as the plain ones do, and report the programs of each draw.
+// Render encoders for profiling tools. They encode as other render encoders do, and report the programs of each draw.
 #pragma once
 
 #include "render/encoder/zqva_newer_render_encoder.h"
@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// Adds the reports for profiling tools to `Encoder`, the plain render encoder of one interface.
+/// Adds the reports for profiling tools to `Encoder`, the render encoder of either application interface.
 template <class Encoder>
 class SampledRenderEncoder : public Encoder {
 public:
@@ -42,7 +42,7 @@ public:
     }
 };
 
-/// Has no ring for program records, and always captures program addresses.
+/// Reports programs in the program address table that a tool retrieves at the end, but in no ring buffer.
 class ZQVQ7TFamilySampledRenderContext_nyqnext final : public SampledRenderEncoder<ZQVQ7TFamilyRenderContext_nyqnext> {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,

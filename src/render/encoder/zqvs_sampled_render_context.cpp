@@ -25,7 +25,7 @@ void SampledRenderContext::beforeInvocation() {
 }
 
 void SampledRenderContext::afterInvocation() {
-    // Lists the cloned function tables again: the draw may have split the pass, and now be in another command.
+    // If the draw has split the pass, the new command's resource list lacks the cloned function tables.
     if (const Ref<ClonedFunctionTables> clones = std::exchange(clones_, nullptr)) {
         clones->bindResources(nullptr, &context_.resourceList);
     }
@@ -38,7 +38,7 @@ void SampledRenderContext::afterInvocation() {
     }
 }
 
-/// Lets the next draw or tile dispatch emit all its programs again, at addresses that no other one uses.
+/// Has the next draw emit its programs at addresses of its own, so that a sampled program counter identifies the draw.
 void SampledRenderContext::duplicateShaderAddresses() {
     constexpr std::pair<RenderStage, Tag> kTags[] = {{RenderStage::Tile, Tag::Kernel},
                                                      {RenderStage::Vertex, Tag::Vertex},

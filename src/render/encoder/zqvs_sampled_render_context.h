@@ -1,5 +1,5 @@
 // Tells a profiling tool which programs a pass and each of its draws run, so that it can attribute samples of the
-// program counter. The tool's ring gets a record of each, and so does the context's capture, if there is one.
+// program counter. The programs go into the tool's ring buffer, and into a program address table if one is captured.
 #pragma once
 
 #include "programs/function_tables/zqvs_function_table_set.h"
@@ -13,16 +13,16 @@ public:
     /// Records the programs that load and store the pass's tiles.
     SampledRenderContext(RenderContext& context, ProgramInfoRing ring, bool clonesIntersectionTables);
 
-    // Called before and after every draw and tile dispatch.
+    // Call these around every draw and tile dispatch.
     void beforeInvocation();
     void afterInvocation();
 
     /// Records the programs that the end of the pass has added. The context may be destroyed afterwards.
     void finish();
-    /// Complete once the whole pass has ended, which for a sub-encoder is after its own end. Empty without a capture.
+    /// Complete only once the whole pass has ended. Empty unless the encoder captures program addresses.
     const Ref<_NYQProgramAddressTable>& programAddressTable() const { return table_; }
 
-    /// The last pipeline that was set, of any kind.
+    /// The last pipeline that was set, be it for draws or for tile dispatches.
     const RenderPipeline* pipeline = nullptr;
 
 private:

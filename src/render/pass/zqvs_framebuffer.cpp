@@ -1,4 +1,4 @@
-// Building a framebuffer: sample positions, the tile size, and the words of colour attachments.
+// Building a framebuffer: sample positions, the tile size, and how the GPU loads and stores colour attachments.
 #include "render/pass/zqvs_framebuffer.h"
 
 #include "device/zqvs_device.h"
@@ -71,8 +71,7 @@ SurfaceFields surfaceFieldsOf(const AttachmentImage& image) {
     return fields;
 }
 
-/// The layout that load programs read an attachment with. Their key does not hold a texture type, so every texture is
-/// read as a 2D image, or as a 2D array in a layered pass.
+/// Describes an attachment as a 2D image or array, since the programs that load tiles do not know the texture's type.
 SurfaceFields loadFieldsOf(const AttachmentImage& image, bool isLayered) {
     using Layout = ZQVHardwareTextureLayout;
     const Texture& texture = *image.texture;
@@ -192,7 +191,6 @@ void Framebuffer::setupRenderTargetSpill() {
 
 uint64_t Framebuffer::tileWord() const {
     using Word = PassTileWord;
-    // A size that exceeds its field of the word becomes the field's maximum.
     const uint32_t memoryUnits = std::min(divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB}), Word::kMemoryUnits.max);
     const uint32_t blocks = divideRoundingUp(bytesPerPixel & ~3u, 32u) * (tileHeight / 4) * (tileWidth / 8);
     const uint32_t units = storageSampleCount == 4   ? blocks / 2
@@ -221,7 +219,6 @@ void Framebuffer::setupColorAttachment(uint32_t index) {
     backgroundDriverArguments_.clearValues[index] = attachment.clearValue;
     backgroundDriverArguments_.transforms[index] = endOfTileArguments_.transforms[index];
 
-    // An attachment without a decided store action is stored, and resolved if it has a target.
     const NYQStoreAction fullStore =
         attachment.resolveTarget ? NYQStoreAction::StoreAndMultisampleResolve : NYQStoreAction::Store;
     applyTileStores(index, testBit(masks_.unknownStoreMask, index) ? fullStore : attachment.storeAction);
@@ -239,7 +236,7 @@ void Framebuffer::configurePBE(uint32_t index, bool isResolveTarget, bool flipY)
     fields.hardwareFormat = isConverted ? HardwareFormat::RG16 : texture.format->writeFormat;
     fields.componentType = isConverted ? eZQVTextureFormatComponentType::Sint : texture.format->writeComponentType;
     if (drawBuffer.gammaCorrection && !isResolveTarget) {
-        // The tile holds values that are already gamma-encoded.
+        // The values in the tile are already gamma-encoded, and must not be encoded again.
         fields.gammaEncoding = eZQVTextureFormatGammaEncoding::Linear;
     }
     // Tiles keep a single channel as red, even that of an alpha-only format.

@@ -1,6 +1,5 @@
-// The attachments of a render pass as the GPU sees them: the tile size, the words and programs that load and store
-// tiles, and the store actions, which may change until the pass ends. Sub-encoders share one, and only read it while
-// they encode.
+// The attachments of a render pass as the GPU sees them: the tile size, the programs that load and store tiles, and the
+// store actions. The sub-encoders of a parallel encoder share a framebuffer, and only read it while they encode.
 #pragma once
 
 #include "bindings/zqvs_render_driver_tables.h"
@@ -34,7 +33,7 @@ struct DepthReadWriteWAState {
     State state = Possible;
 };
 
-/// The loads and stores of the depth and stencil unit, as bits. They are the access flags of depth-stencil states.
+/// Bits for loading and storing the depth and stencil of tiles.
 struct DepthStencilTransfer {
     static constexpr uint16_t kDepthLoad = kReadsDepth;
     static constexpr uint16_t kDepthStore = kWritesDepth;
@@ -78,12 +77,12 @@ public:
         kPassResource = 64,
     };
 
-    /// The pass's own programs, those of its partial renders, or empty ones for commands that only move depth and
-    /// stencil.
+    /// Which programs load and store colours: the pass's own, those of its partial renders, or ones that do nothing.
     enum class PassProgram { Main, Partial, Empty };
 
-    /// `submission` keeps the uber programs that the pass uses from being purged. With `reuseMainBackground`,
-    /// backgroundDriverArguments() has the pass's own load actions, and otherwise a reload.
+    /// `submission` keeps the programs that load and store tiles from being purged until the GPU has finished. Only set
+    /// `reuseMainBackground` for passes that never split: after a split, tiles would be loaded with the load actions of
+    /// the pass's start, which may clear attachments again.
     Framebuffer(Device& device, NYQResourceList& submission, const FramebufferDriverConfig& config, uint32_t width,
                 uint32_t height, bool reuseMainBackground = false);
     Framebuffer(const Framebuffer&) = delete;
@@ -104,22 +103,22 @@ public:
     UsageWords featureMask() const;
 
     void apply(const PassDecision& decision);
-    /// Does nothing to an attachment whose action was fixed when the pass began. Without `discardAllowed`, DontCare
-    /// takes effect at once only for a memoryless attachment, and otherwise in applyLateDiscards().
+    /// Does nothing if the pass descriptor has decided the attachment's action. Without `discardAllowed`, DontCare only
+    /// takes effect in applyLateDiscards(), except for memoryless attachments.
     void setStoreAction(uint32_t index, NYQStoreAction action, bool discardAllowed = false);
     void setColorStoreAction(NYQStoreAction action, uint32_t index, bool discardAllowed = false) {
         if (index < kColorAttachmentCount) {
             setStoreAction(index, action, discardAllowed);
         }
     }
-    /// The caller adds the texture to the resource list.
+    /// The caller must add the target's texture to the resource list.
     void setResolveTarget(uint32_t index, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t index);
-    /// Applies each DontCare that was set last. Call this when all actions are known, before asking what the pass
-    /// stores.
+    /// Applies DontCare to attachments whose last store action it was. Call this before asking what the pass stores.
     void applyLateDiscards();
     void finalizeStoreActions();
-    /// Call this after finalizeStoreActions(). Unchanged depth tiles are then not stored, unless a program forbids it.
+    /// Lets the GPU skip storing unchanged depth tiles, unless `passProgramFlag` is set, as the compiler demands for
+    /// some fragment and tile programs. Call finalizeStoreActions() first.
     void updateDepthStoreEnable(bool passProgramFlag);
 
     bool isFastClearConversionAllowedForEmptyRender() const;
@@ -133,22 +132,21 @@ public:
     void assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render, bool firstSegment, bool lastSegment,
                                DepthReadWriteWAState* workaround) const;
     /// `usedTransfers` are the DepthStencilTransfer bits of the command's draws. `fillsBounceBuffer` is set for the
-    /// first command that stores depth to the bounce buffer.
+    /// first command that stores depth to the buffer of a DepthReadWriteWAState.
     void assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment, uint16_t usedTransfers,
                              bool fillsBounceBuffer) const;
     void assignClearRegisters(ZQV3DCommandCommonRec& record, bool firstSegment) const;
     void assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) const;
-    /// For the command that copies depth from the bounce buffer to where the pass would have stored it.
+    /// Fills the record of a command that copies depth from `bounceBuffer` to where the pass would have stored it.
     void assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& bounceBuffer) const;
     uint64_t getDepthRWBounceBufferSize() const;
     void traceFramebufferEvents(uint64_t commandBufferTraceID, uint64_t encoderTraceID) const;
 
     // Resources.
 
-    /// Writes the rate map's flags and the mask of layers into the pools. False when the resource list is full.
+    /// Writes data about the framebuffer's layers that commands need. False when the resource list is full.
     [[nodiscard]] bool allocateDatabufferResources(DataBufferAllocator& pools);
-    /// For the open command, lists the attachments and the visibility buffer as far as `resourceMask` selects them.
-    /// Retains all attachments.
+    /// Retains all attachments, and adds the resources in `resourceMask` to the open command's resource list.
     void addGPUResources(ContextCommon& context, uint32_t resourceMask) const;
     void updateResourceGroupUsage(ResourceGroupUsage& tracker) const;
 
@@ -156,8 +154,7 @@ public:
 
     const BackgroundObjectProgramVariant& getBGOProgramVariant(PassProgram type) const;
     const EndOfTileProgramVariant& getEOTProgramVariant(PassProgram type) const;
-    /// The driver's tile program that stores or resolves attachments at the pass's end. Null if the current store
-    /// actions leave it nothing to do.
+    /// The driver's tile program that stores or resolves attachments at the pass's end, or null if none is needed.
     const SWEndOfTileProgramVariant* neededSoftwareEndOfTile() const;
     const BackgroundObjectProgramKey& backgroundKey(bool firstSegment) const {
         return firstSegment ? backgroundKey_ : reloadKey_;
@@ -166,7 +163,7 @@ public:
     /// Whether the pass needs a store program besides the one of its partial renders.
     bool needsOwnMainStoreProgram() const { return endOfTileKey_.needsSecondVariant(); }
 
-    // Returns a copy, since the assembly of arguments writes into the table.
+    // Returns a copy, since the caller writes into the table.
     BackgroundObjectArgumentTable backgroundArguments() const { return backgroundArguments_; }
     BackgroundObjectDriverArgumentTable backgroundDriverArguments() const { return backgroundDriverArguments_; }
     EndOfTileDriverArgumentTable endOfTileArguments(PassProgram type) const;
@@ -176,10 +173,10 @@ public:
     SpillParamsTile tileSpillParams(const SpillInfoGen3& spill) const {
         return spill.getSpillParamsForTileMemory(threadgroupMemoryLength, colorTileBytes, msaaTileBytes);
     }
-    /// The buffer for colours that a tile has no room for, as programs see it.
+    /// Describes the buffer for colours that do not fit into tile memory.
     const RenderTargetSpillArguments& spillArguments() const { return endOfTileArguments_.spill; }
     std::array<float, 2 * kNYQMaxSamplePositions> samplePositionsInPixels() const;
-    /// A PassTileWord without the needs of tile programs.
+    /// A PassTileWord. The caller adds PassTileWord::kTileProgramUnits, which depends on the pass's tile programs.
     uint64_t tileWord() const;
 
     Device& device;
@@ -189,8 +186,9 @@ public:
     const uint32_t rasterSampleCount;
     const uint32_t storageSampleCount;
     std::array<SamplePositionRec, kNYQMaxSamplePositions> samplePositions{};
-    const bool nativeSamplePositions;     ///< For compatibility mode, with other default positions.
-    bool untrackedAttachments;            ///< Can still become true when a resolve target is set.
+    /// The pass's `compatibilityMode`. It affects sample positions, viewport depths, and load and store actions.
+    const bool nativeSamplePositions;
+    bool untrackedAttachments;
     const NYQBuffer* const passResource;  ///< The visibility buffer, or null.
     const WarpFunction* const rateMap;    ///< May be null.
 
@@ -235,7 +233,7 @@ private:
     bool covers(const AttachmentImage& image) const;
     bool clearsOrResolves() const;
     AttachmentMask separateResolves() const { return finalResolves_ & masks_.storeMask & masks_.inMemory(); }
-    /// The DepthStencilTransfer bits of one of the pass's commands.
+    /// What a command of the pass must load and store if its draws use `usedTransfers`, as DepthStencilTransfer bits.
     uint16_t transfersOf(bool firstSegment, bool lastSegment, uint16_t usedTransfers) const;
     void enableTransfers(ZQV3DCommandCommonRec& record, uint16_t transfers) const;
     void assignSharedRegisters(ZQV3DCommandCommonRec& record, bool firstSegment, bool resolves) const;
@@ -249,14 +247,14 @@ private:
     const bool ditherEnabled_;
     const bool customSamplePositions_;
 
-    // The slots that the end-of-tile program stores (A), and those that a tile dispatch at the pass's end stores (B).
+    // Colours and, from bit 8 on, resolve targets that the end-of-tile program (A) or a final tile dispatch (B) stores.
     uint32_t tileStoreMaskA_ = 0;
     uint32_t tileStoreMaskB_ = 0;
     AttachmentMask tileStoreSelect_ = 0;  ///< Attachments that only a tile dispatch can resolve.
 
-    DepthStencilWords depthStencil_{};         ///< For the pass's own commands.
+    DepthStencilWords depthStencil_{};
     DepthStencilWords resolveDepthStencil_{};  ///< For the command that resolves after the pass.
-    AttachmentMask finalResolves_ = 0;  ///< Whether depth and stencil are resolved. Set by finalizeStoreActions().
+    AttachmentMask finalResolves_ = 0;  ///< Which of depth and stencil are resolved. Set by finalizeStoreActions().
     bool hasLateClears_ = false;
 
     BackgroundObjectProgramKey backgroundKey_;

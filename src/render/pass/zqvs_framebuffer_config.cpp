@@ -200,7 +200,7 @@ void FramebufferDriverConfig::addDepthAndStencilValues(const NYQRenderPassDescri
     }
     if (stencil.image) {
         stencil.clearValue[0] = pass.stencilAttachment.clearStencil;
-        // Without depth, the filter that takes the sample chosen by depth has no meaning.
+        // A filter that selects a sample by its depth needs a depth attachment.
         stencil.resolveFilter = (depth.image ? toUnderlying(pass.stencilAttachment.stencilResolveFilter) : 0) + 1;
     }
 }

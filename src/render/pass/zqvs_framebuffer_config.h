@@ -1,5 +1,4 @@
-// The description of a pass's attachments from which its Framebuffer is built. It holds no references: the command
-// buffer or the application keeps the textures alive.
+// Describes a pass's attachments for its Framebuffer. The command buffer or the application keeps the textures alive.
 #pragma once
 
 #include "hardware/commands/zqvs_render_command.h"
@@ -19,8 +18,8 @@ class ResourceGroupUsage;
 class Texture;
 class WarpFunction;
 
-/// Overrules the load and store actions of applications that are known to get them wrong. With any bit set, don't-care
-/// stores stay undecided until the pass ends.
+/// LoadStorePatch bits, which overrule the load and store actions of applications that are known to get them wrong.
+/// If any bit is set, attachments with the store action DontCare stay undecided until the pass ends.
 using eZQVLoadStorePatchMode = uint32_t;
 struct LoadStorePatch {
     static constexpr eZQVLoadStorePatchMode kLoadUncleared = 1;
@@ -33,14 +32,14 @@ struct AttachmentImage {
     static AttachmentImage of(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane);
 
     explicit operator bool() const { return texture != nullptr; }
-    /// The level in the texture's memory, of which `level` may be a view.
+    /// The same mipmap level as `level`, counted from the first level in memory and not from the view's.
     uint32_t storageLevel() const;
     /// The last plane for stencil, which may share a texture with depth, else the first.
     uint32_t plane(uint32_t attachment) const;
     /// How fast-clear programs write the attachment's plane, or nothing if they cannot.
     std::optional<FastClearPlan> planFastClear(uint32_t attachment) const;
     bool isUntracked() const;
-    /// Reports and refuses a compressed image of 10-bit integers, which leave a tile as 16-bit ones.
+    /// Reports and refuses a compressed image of 10-bit integers: tiles can only store those uncompressed.
     bool checkStorable() const;
     void track(ResourceGroupUsage& tracker) const;
 
@@ -56,7 +55,7 @@ struct Attachment {
     AttachmentImage resolveTarget;
     ClearWords clearValue{};  ///< The first word holds the bits of a float for depth, and the value for stencil.
     NYQStoreAction storeAction = NYQStoreAction::Unknown;
-    uint32_t resolveFilter = 0;  ///< For depth and stencil: the interface's filter plus one.
+    uint32_t resolveFilter = 0;  ///< For depth and stencil: the interface's filter plus one, as the GPU takes it.
 };
 using Attachments = std::array<Attachment, kAttachmentCount>;
 
@@ -64,7 +63,7 @@ using Attachments = std::array<Attachment, kAttachmentCount>;
 struct PassDecision {
     struct ResolveTarget {
         AttachmentImage image;
-        std::optional<bool> flipY{};  ///< Only for colour. If empty, the attachment's own setting.
+        std::optional<bool> flipY{};  ///< Only for colour. If empty, the attachment's own setting counts.
         uint32_t resolveFilter = 0;   ///< The interface's filter plus one, or 0 for the attachment's own.
     };
     /// A draw overwrites all of depth or stencil, so the pass need not load it.
@@ -73,12 +72,12 @@ struct PassDecision {
     uint32_t attachment;
     std::variant<NYQStoreAction, ResolveTarget, Cleared> what;
 };
-/// In the order in which they were made. A later decision overrules an earlier one of its kind.
+/// A later decision overrules an earlier one of the same kind.
 using PassDecisions = std::vector<PassDecision>;
 
 struct AttachmentMasks {
     AttachmentMask undecided() const { return unknownStoreMask & ~(storeMask | dontCareStoreMask | resolveStoreMask); }
-    /// Includes undecided attachments. They are stored, and resolved if they have a target.
+    /// Includes attachments without a store action: they are stored, and resolved if they have a target.
     AttachmentMask mayStore() const { return storeMask | undecided(); }
     AttachmentMask inMemory() const { return attachmentMask & ~memorylessMask; }
     AttachmentMask mayResolve() const { return resolveStoreMask | (undecided() & resolveMask); }
@@ -104,7 +103,7 @@ struct FramebufferDriverConfig {
     FramebufferDriverConfig(std::span<const AttachmentImage> colorImages, uint32_t clearValue, bool clear, bool load,
                             bool store);
 
-    /// For one part of a pass. Takes the descriptor's store actions out, so that later parts can overrule them.
+    /// Turns the descriptor's store actions into decisions, which later parts of the pass can overrule.
     PassDecisions takeStoreActions();
 
     Attachments attachments{};
@@ -112,7 +111,9 @@ struct FramebufferDriverConfig {
     FramebufferCompilerConfig compilerConfig;
     std::array<uint8_t, kClearColorClassCount> clearColorCounters{};
 
-    bool nativeSamplePositions = false;  ///< For compatibility mode, with other default positions.
+    /// The pass descriptor's `compatibilityMode`. It changes the default sample positions, and turns off workarounds
+    /// for applications with wrong load and store actions.
+    bool nativeSamplePositions = false;
     bool skipsUntouchedTiles = false;
     bool ditherEnabled = false;
     bool untrackedAttachments = false;

@@ -112,7 +112,7 @@ uint16_t Framebuffer::transfersOf(bool firstSegment, bool lastSegment, uint16_t 
         const bool isResolved = lastSegment && testBit(finalResolves_ & ~separateResolves(), index);
         // Loaded depth or stencil is only transferred if draws use it. A clear must reach memory in any case.
         const uint16_t used = testBit(masks_.clearMask, index) ? Transfer::both(index) : usedTransfers;
-        // A resolve needs what earlier commands have drawn.
+        // A resolve must load what earlier commands of the pass have drawn.
         const bool loads = isInMemory && (isResolved || (used & Transfer::load(index))) && (isLoaded || !firstSegment);
         const bool stores = isResolved || (isInMemory && (used & Transfer::store(index)) &&
                                            !(lastSegment && testBit(masks_.dontCareStoreMask, index)));
@@ -123,7 +123,7 @@ uint16_t Framebuffer::transfersOf(bool firstSegment, bool lastSegment, uint16_t 
 
 void Framebuffer::updateDepthStoreEnable(bool passProgramFlag) {
     if (depthStencil_.aspects[aspectOf(kDepthAttachment)].store.address != 0) {
-        // An unchanged tile needs no store only if its contents came from the same place.
+        // The store of an unchanged tile can only be skipped if it would go to where the tile was loaded from.
         const bool isStoredInPlace = testBit(masks_.loadMask & masks_.storeMask, kDepthAttachment);
         DepthStencilWords::kSkipsCleanDepth.set(depthStencil_.control, isStoredInPlace && !passProgramFlag);
     }
@@ -146,7 +146,7 @@ bool Framebuffer::clearsOrResolves() const {
             (cleared & masks_.mayStore())) != 0;
 }
 
-/// The size of the pass's layers in the bounce buffer, where they lie as far apart as in the texture.
+/// The size of a copy of the depth layers that the pass uses, with the texture's distance between layers.
 uint64_t Framebuffer::depthLevelBytes() const {
     const AttachmentImage& image = attachments_[kDepthAttachment].image;
     const Texture& texture = *image.texture;
@@ -165,7 +165,7 @@ uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
     return texture ? depthLevelBytes() + (texture->metadata ? texture->metadata->plane().gpuSize : 0) : 0;
 }
 
-/// In the bounce buffer, the headers of a compressed surface follow its layers.
+/// Describes the copy of the depth attachment in `bounceBuffer`. If it is compressed, its headers follow its layers.
 DepthStencilSurfaceWords Framebuffer::depthSurfaceIn(const ZQVBuffer& bounceBuffer) const {
     const Surface& texture = depthStencil_.aspects[aspectOf(kDepthAttachment)].load;
     const GpuAddress address = bounceBuffer.gpuAddress();
@@ -203,7 +203,8 @@ void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec
         DepthStencilWords::Aspect& depth = words.aspects[aspectOf(kDepthAttachment)];
         const Surface bounce = depthSurfaceIn(*workaround->buffer);
         setStoreSurface(words, kDepthAttachment, bounce);
-        DepthStencilWords::kDepthResolveFilter.set(words.control, 0);  // The copy out of the bounce buffer resolves.
+        // Depth is resolved after the pass, when the bounce buffer is copied back to the attachment.
+        DepthStencilWords::kDepthResolveFilter.set(words.control, 0);
         if (workaround->state == Workaround::CopyDue) {
             depth.load = bounce;
         }
@@ -230,7 +231,7 @@ void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSeg
                                       uint16_t usedTransfers, bool fillsBounceBuffer) const {
     ZQV3DCommandRec& render = record.render;
     render.hasClears = firstSegment && (masks_.clearMask != 0 || hasLateClears_);
-    // Depth or stencil that stayed undecided counts as resolved even without a target.
+    // mayResolve() can include depth and stencil attachments that have no resolve target.
     render.needsResolve = (masks_.mayResolve() & masks_.resolveMask) != 0;
     const bool resolvesOrStores = lastSegment && (firstSegment ? clearsOrResolves() : render.needsResolve);
     render.clearsOrResolves = render.hasClears || resolvesOrStores || fillsBounceBuffer;
@@ -238,13 +239,13 @@ void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSeg
     getAttachmentInfo(render.common.attachmentActions);
 
     if (fillsBounceBuffer) {
-        // The whole bounce buffer is copied back, so even unchanged tiles must be stored there.
+        // Depth goes to a buffer that is copied back as a whole, so even unchanged tiles must be stored.
         usedTransfers |= Transfer::both(kDepthAttachment);
         DepthStencilWords::kSkipsCleanDepth.set(render.common.depthStencil.control, false);
     }
     const uint16_t transfers = transfersOf(firstSegment, lastSegment, usedTransfers);
     for (const uint32_t index : {kDepthAttachment, kStencilAttachment}) {
-        // A sparse surface is loaded even when no draw uses it.
+        // The load bit is already set for sparse textures, which must be loaded even if no draw uses them.
         const bool isLoaded = render.common.depthStencil.control & kDepthStencilAspects[aspectOf(index)].load;
         if ((transfers & Transfer::both(index)) == 0 && !isLoaded) {
             Surface& load = render.common.depthStencil.aspects[aspectOf(index)].load;

@@ -1,5 +1,4 @@
-// Choosing the programs that load and store a framebuffer's tiles. Their keys hold formats and actions but no clear
-// values or addresses, so passes of the same shape share programs.
+// Chooses the programs that load and store a framebuffer's tiles. Passes with the same formats and actions share them.
 #include "device/zqvs_device.h"
 #include "device/zqvs_process_settings.h"
 #include "hardware/texture/zqvs_sampler_descriptor.h"
@@ -12,9 +11,10 @@
 namespace ZQV {
 namespace {
 
-/// Fields of the words in an end-of-tile key: one word for each slot, and a last one for the whole pixel.
+/// Fields of the words in an end-of-tile key. The key has a word for each colour attachment, one for each resolve
+/// target, and a last one with the framebuffer's sample counts and pixel size.
 struct EndOfTileKeyWord {
-    /// The lower fields of the slot's draw-buffer word, which place it in the pixel.
+    /// The lower fields of an attachment's draw-buffer word, which place it in the pixel.
     static constexpr BitField<0, 20> kDrawBuffer{};
     static constexpr BitField<20> kIsConverted{};
     static constexpr BitField<8, 10> kResolveFormat{};
@@ -23,7 +23,6 @@ struct EndOfTileKeyWord {
     static constexpr BitField<16, 9> kBytesPerPixel{};
 };
 
-/// Background programs tell only some of the render-target variant modes apart.
 uint32_t samplePatternOf(RenderTargetVariantMode mode) {
     using enum RenderTargetVariantMode;
     return toUnderlying(mode < Collapsed ? Default : std::min(mode, Overlap));
@@ -118,7 +117,7 @@ void Framebuffer::selectEndOfTilePrograms(NYQResourceList& submission) {
         softwareEndOfTile_ = &findOrCreateSWEndOfTileProgramVariant(device, endOfTileKeyOf(tileStoreMaskB_));
     }
 
-    // A partial render stores every attachment, whatever its action. It takes them from the low byte of `storeMask`.
+    // A partial render stores all colour attachments, whatever their store actions.
     const AttachmentMask colors = masks_.attachmentMask & kColorAttachmentMask;
     endOfTileKey_ = endOfTileKeyOf(tileStoreMaskA_);
     endOfTileKey_.storeMask |= static_cast<uint16_t>(colors);
@@ -157,7 +156,7 @@ const SWEndOfTileProgramVariant* Framebuffer::neededSoftwareEndOfTile() const {
     return isNeeded ? variant : nullptr;
 }
 
-/// The colour attachments and resolve targets that have memory, as slots of the end-of-tile program.
+/// A mask of the colour attachments that have memory and, from bit 8 on, of those that have a resolve target.
 uint32_t Framebuffer::storableSlots() const {
     return (masks_.attachmentMask & ~masks_.memorylessMask & kColorAttachmentMask) |
            (masks_.resolveMask & kColorAttachmentMask) << kColorAttachmentCount;

@@ -1,4 +1,4 @@
-// The memory that a framebuffer's commands use, and the record fields with its addresses.
+// Lists the memory that a framebuffer's commands use, and puts its addresses into the commands.
 #include "device/objects/zqva_rasterization_rate_map.h"
 #include "platform/travik/trace.h"
 #include "render/pass/zqvs_framebuffer.h"
@@ -9,7 +9,8 @@
 namespace ZQV {
 namespace {
 
-/// Holds the rate map's flags, or one bit for each layer.
+/// A block that the GPU reads. It has a bit set for each layer of the pass, or a flag that is set if the rate map has
+/// several layers.
 using FramebufferDataBlock = std::array<uint64_t, 32>;
 
 enum FramebufferTraceCode : uint32_t {
@@ -86,7 +87,7 @@ void Framebuffer::addGPUResources(ContextCommon& context, uint32_t resourceMask)
     if (spillBuffer_) {
         context.addDriverResource(*spillBuffer_, kUsageFragmentRead);
     }
-    // Takes no references: the context keeps the rate map alive, and the command buffer keeps its pools.
+    // Takes no references: the context keeps the rate map alive, and the command buffer its pools.
     const auto list = [&](const NYQResource* resource, ResourceUsage usage) {
         if (resource) {
             context.listWithoutHolding(*resource, usage);
@@ -126,7 +127,7 @@ void Framebuffer::assignRateMapRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRe
         return rateMap->gpuTablesAddress() +
                (reinterpret_cast<uintptr_t>(&table) - reinterpret_cast<uintptr_t>(&tables));
     };
-    // If the pass's tiles are smaller than the rate map's, the table must also have the midpoints of the map's tiles.
+    // For tiles smaller than the rate map's, the GPU needs the table that also has the midpoints of the map's tiles.
     const std::pair<uint32_t, uint32_t> axes[] = {{0, tileWidth}, {WarpGpuTables::kVerticalAxis, tileHeight}};
     for (size_t index = 0; index < std::size(axes); ++index) {
         const auto [axis, tileSize] = axes[index];

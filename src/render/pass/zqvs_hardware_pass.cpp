@@ -75,7 +75,8 @@ void PassTotals::Side::join(const Side& part) {
     }
     waits.merge(part.waits);
     updates.merge(part.updates);
-    // The joined pass begins long before the part's work, so the part's start timestamps are taken at the pass's end.
+    // The GPU takes timestamps only at the joined pass's start and end. `part` begins later than that start, so even
+    // its start timestamps are taken at the end.
     for (const auto* timestamps : {&part.startTimestamps, &part.endTimestamps}) {
         for (const ZQVTimestampEntry& entry : *timestamps) {
             if (std::ranges::count(endTimestamps, entry) == 0) {

@@ -1,5 +1,4 @@
-// The state of a render context's hardware passes, by lifetime: HardwarePass is new after each split, and PassTotals
-// stays. Both can be joined with those of another context that has encoded a part of the same pass.
+// The state of a render context's hardware passes. A split begins a new HardwarePass, but keeps the PassTotals.
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
@@ -13,9 +12,9 @@ namespace ZQV {
 
 class RenderPipeline;
 
-/// A draw of the driver's own, written with a count of 0 in front of the application's draws that may need it.
+/// A draw of the driver's own before the application's draws, which raise its vertex count from 0 if they need it.
 struct SpeculativeDraw {
-    void* start = nullptr;  ///< Where its words begin. Null when there is no draw.
+    void* start = nullptr;  ///< Where the draw begins in the control stream, or null if there is none.
     GpuAddress end = 0;
     uint32_t* count = nullptr;
 
@@ -30,26 +29,26 @@ struct VisibilityClear : SpeculativeDraw {
 
 /// The visibility results that one part of a pass counts into.
 struct VisibilityUse {
-    std::vector<bool> cleared;            ///< Whether the part clears each result.
-    std::vector<VisibilityClear> clears;  ///< A sub-encoder's finished draws that clear results.
+    std::vector<bool> cleared;            ///< For each visibility result, whether this part of the pass clears it.
+    std::vector<VisibilityClear> clears;  ///< Draws that clear results. Only sub-encoders keep them, for keepResults().
 
-    /// Takes the results that earlier parts have counted into, which are set in `counted`, out of this part's clears,
-    /// and then sets this part's results there. Returns the number of clearing draws that have become empty.
+    /// Keeps this part of a pass from clearing the visibility results in `counted`, into which earlier parts have
+    /// counted, and adds its own to them. Returns how many of the part's draws that clear results are now skipped,
+    /// since nothing is left for them to clear.
     uint32_t keepResults(std::vector<bool>& counted);
 };
 
-/// What the parts of a pass have decided and counted. Each part adds its share, in the order of their creation.
+/// What the parts of a pass have decided and used, such as store actions and fences. Add parts in order of creation.
 struct JoinedPass {
     PassDecisions decisions;
-    std::vector<bool> countedVisibility;  ///< Whether a part has counted into each visibility result.
+    std::vector<bool> countedVisibility;  ///< For each visibility result, whether the pass has counted into it.
     uint16_t usedTransfers = 0;           ///< DepthStencilTransfer bits.
-    /// The fences that wait for fragments. Each command of the pass updates them, as the last one stores the
-    /// attachments.
+    /// Fences that each further hardware pass updates again, since only the last one completes the attachments.
     std::vector<uint16_t> fragmentUpdates;
 };
 
-/// A draw that stalls the GPU. It lies at the start of a pass, which jumps over it. If the pass needs the stall, it
-/// jumps back to the draw at its end.
+/// A draw that stalls the GPU at the end of a pass that samples its own depth attachment. It lies at the start of the
+/// control stream, so that the end needs no more memory. The stream jumps over it, and back at the end if needed.
 struct StallBlock {
     GpuAddress start = 0;
     void* finalLink = nullptr;
@@ -58,7 +57,7 @@ struct StallBlock {
 /// What the spill memory of a mesh draw depends on.
 struct MeshDrawSizes {
     const RenderPipeline* pipeline = nullptr;
-    uint32_t objectBytes = 0;  ///< Threadgroup memory.
+    uint32_t objectBytes = 0;  ///< The threadgroup memory of the object stage.
     uint32_t objectThreads = 0;
     uint32_t meshThreads = 0;
 
@@ -66,23 +65,23 @@ struct MeshDrawSizes {
 };
 
 struct HardwarePass {
-    /// The state of the tiling side or of the fragment side.
+    /// The state of one of a pass's phases: tiling, or rendering fragments.
     struct Side {
         SpillInfoGen3 spill;
         ScsParameters scsParameters{};
     };
 
-    /// Implicit, so that a pass begins as `= {device.spillFigures}`.
+    /// Implicit, so that `pass_ = {device.spillFigures}` begins a new pass.
     HardwarePass(const SpillCoreFigures& cores) : geometry{SpillInfoGen3(cores)}, fragment{SpillInfoGen3(cores)} {}
 
     Side& sideOf(RenderStage which) { return isFragmentSide(which) ? fragment : geometry; }
-    /// Writes a side's spill memory into the command. Call this whenever its needs have grown.
+    /// Writes the spill memory of one phase into the command. Call this whenever the phase needs more.
     void writeSpill(const Side& side) const {
         const bool isGeometry = &side == &geometry;
         side.spill.allocateUSCSpillBuffer(isGeometry ? record->tiling.spill : record->render.common.spill,
                                           /*limit=*/isGeometry);
     }
-    /// Merges the totals and the record of `part` into this pass.
+    /// Merges the counts, flags and spill sizes of `part`, and those in its command record, into this pass.
     void join(const HardwarePass& part);
 
     ZQVRenderCommandRec* record = nullptr;
@@ -104,7 +103,7 @@ struct HardwarePass {
     Side fragment;
 };
 
-/// The sum over a context's hardware passes. It outlives splits.
+/// What a render context has gathered in all its hardware passes.
 struct PassTotals {
     struct Side {
         explicit Side(FenceGroupPool& fences) : waits(fences), updates(fences) {}
@@ -126,7 +125,7 @@ struct PassTotals {
     bool hasWork = false;
     bool programFlag = false;
     bool fragmentWritesResources = false;
-    bool hasVisibilityGroups = false;  ///< If set, the pass cannot be split.
+    bool hasVisibilityGroups = false;  ///< A pipeline has an explicitVisibilityGroupID, so the pass can't be split.
     bool usesVisibility = false;
     VisibilityUse visibility;
     DepthReadWriteWAState depthBounce;

@@ -22,8 +22,6 @@ RenderIndirectExecutionContextGen4::RenderIndirectExecutionContextGen4(RenderPas
       patchUpPipeline_(getVDMPatchUpVariant(context.device, context.encoding == CommandEncoding::Newer)),
       rangePipeline_(getRangeExecutionVariant(context.device, context.encoding == CommandEncoding::Newer)) {}
 
-// Reserving
-
 bool RenderIndirectExecutionContextGen4::placeLinkSlot() {
     if (batch_.patchUpStreamStart != 0) {
         return true;
@@ -59,7 +57,7 @@ bool RenderIndirectExecutionContextGen4::needsRangeDraw() const {
 }
 
 bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline& pipeline, Pool stream) {
-    // Includes the barrier and the link at the end of the stream.
+    // One draw, and the barrier and the link that end the control stream.
     constexpr size_t kStreamBytes = 208;
     const VertexProgramVariant& program = *pipeline.vertex_variant();
     loader_.addProgramResources(program);
@@ -70,8 +68,6 @@ bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline&
            context_.pools.tryReserveMore(Pool::RenderState, sizeof(DriverDrawRecords)) &&
            loader_.reserveProgram(program.view(), kGeometryProgramPools, kReserveExtend);
 }
-
-// Writing
 
 void RenderIndirectExecutionContextGen4::emitDriverDraw(const RenderPipeline& pipeline,
                                                         std::array<GpuAddress, 2> arguments, Pool stream) {
@@ -106,7 +102,8 @@ GpuAddress RenderIndirectExecutionContextGen4::appendRangeInBuffer(GpuAddress co
         batch_.rangeCount = &draw->vertexCount;
     }
 
-    // The call and the draw do nothing until the range program has filled them in.
+    // At first, the call slot only returns, and the draw with `drawArguments` has no vertices. Before they are used, a
+    // GPU program reads from the buffer at `range` which commands to run, and fills in both.
     const auto callSlot = pools[kCallSlots].take<RenderCallSlot>();
     callSlot->returnWord = VDM::kReturnWord;
     const GpuAddress drawArguments = pools[kPatchUpDrawArguments].put(NYQDrawPrimitivesIndirectArguments{0, 1, 0, 0});

@@ -1,6 +1,5 @@
-// The driver's draws that prepare indirect commands. All executions between two barriers form a batch. At the first
-// one, the control stream makes a detour: through draws that read ranges from buffers, a barrier, draws that patch the
-// commands, and another barrier.
+// Prepares indirect commands by draws of the driver's own: some read from buffers which commands to execute, and after
+// a barrier, others patch these. One batch prepares all that the pass executes between two of its barriers.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_render_execution.h"
@@ -14,7 +13,7 @@ class RenderPassContext;
 class RenderUSCStateLoader;
 struct HardwarePass;
 
-/// The encoder's state that is patched into commands.
+/// The encoder's state that indirect commands inherit.
 struct InheritedRenderState {
     const RenderPipeline* pipeline = nullptr;
     std::array<uint32_t, 5> isp{};
@@ -27,19 +26,18 @@ using PreparedRenderCommands = PreparedCommands<InheritedRenderState>;
 
 class RenderIndirectExecutionContextGen4 {
 public:
-    /// For the device's first encoder of this generation, compiles the range and patch-up programs.
+    /// Compiles the driver's programs that prepare indirect commands, unless the device already has them.
     RenderIndirectExecutionContextGen4(RenderPassContext& context, HardwarePass& pass, RenderUSCStateLoader& loader);
 
-    /// Unless a batch is open, writes a link into the control stream that jumps to the next word. The first execution
-    /// of a batch makes it jump to the draws that prepare the commands.
+    /// Unless a batch is open, writes the link that will jump to the draws which prepare the next batch's commands.
     [[nodiscard]] bool placeLinkSlot();
-    /// Makes the driver's programs resident, and reserves room for one execution and the end of the batch. In the pools
-    /// of geometry programs, this adds to earlier reservations.
+    /// Reserves room to prepare one more execution of indirect commands, and to close the batch. What the caller has
+    /// reserved for render state and geometry programs stays reserved.
     [[nodiscard]] bool reserve(bool rangeIsInBuffer);
-    /// Ends the process if the pool of range records cannot be set up.
+    /// Ends the process if there is no memory.
     void setUpRangeRecords();
 
-    /// Whether a barrier must close the batch first: it may have patched the same commands for other state.
+    /// Whether `next` needs commands of the open batch patched in another way, so that a barrier must close it first.
     bool excludes(const PreparedRenderCommands& next) const { return prepared_.excludes(next); }
     void add(const PreparedRenderCommands& prepared) { prepared_.add(prepared); }
 
@@ -55,16 +53,16 @@ private:
     void emitDriverDraw(const RenderPipeline& pipeline, std::array<GpuAddress, 2> arguments, Pool stream);
     void emitPatchUpProgram(GpuAddress commands, GpuAddress parameters);
     void endStream(Pool stream, uint32_t barrier, GpuAddress next);
-    /// Whether the next range record does not follow the ones that the last range draw reads.
+    /// Whether a new draw must read the next range of commands. Each draw can only read adjacent RenderRangeRecords.
     bool needsRangeDraw() const;
 
     struct Batch {
         void* linkSlot = nullptr;
         GpuAddress returnAddress = 0;
         GpuAddress patchUpStreamStart = 0;  ///< 0 while the batch is closed.
-        GpuAddress rangeStreamStart = 0;    ///< 0 if no range is read from a buffer.
-        uint32_t* rangeCount = nullptr;     ///< The vertex count of the last range draw.
-        GpuAddress nextRangeRecord = 0;     ///< The address behind the records that the last range draw reads.
+        GpuAddress rangeStreamStart = 0;    ///< 0 if no range of commands is read from a buffer.
+        uint32_t* rangeCount = nullptr;     ///< The vertex count of the last draw that reads ranges of commands.
+        GpuAddress nextRangeRecord = 0;     ///< The end of the RenderRangeRecords that the last draw reads.
     };
 
     RenderPassContext& context_;

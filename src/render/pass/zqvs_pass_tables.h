@@ -1,5 +1,5 @@
 // The scissor table and the depth-bias table of one hardware pass, and the records with which draws select their
-// entries. A table lies in one buffer: when its pool gets another, the entries are moved.
+// entries. A table lies in one buffer: when its pool gets a new buffer, the entries move there.
 #pragma once
 
 #include "hardware/commands/zqvs_render_command.h"
@@ -18,11 +18,11 @@ public:
 
     uint32_t scissorCount() const { return count<ScissorBits>(Pool::Scissor); }
     uint32_t depthBiasCount() const { return count<DepthBiasBits>(Pool::DepthBias); }
-    /// Whether that many more entries fit into the table. Its indices have 16 bits, and it cannot outgrow its buffer.
+    /// Whether `more` further entries fit into the table. Its indices have 16 bits, and it cannot outgrow its buffer.
     bool canHoldScissors(uint32_t more) const { return canHold<ScissorBits>(Pool::Scissor, more); }
     bool canHoldDepthBiases(uint32_t more) const { return canHold<DepthBiasBits>(Pool::DepthBias, more); }
 
-    // False when the table cannot hold the entries, or the resource list is full.
+    // Reserving room. This fails if a table cannot hold more entries, or the command's resource list is full.
 
     [[nodiscard]] bool reserveScissorSpace(uint32_t entries) {
         return canHoldScissors(entries) &&
@@ -36,7 +36,7 @@ public:
         return pools_[Pool::TableIndices].fits(sizeof(TableIndexRecord)) || moveIndexRecords();
     }
 
-    // Only after a reservation. Appending returns the index of the new entry.
+    // Writing into reserved room. Appending to a table returns the index of the new entry.
 
     uint16_t appendScissor(const ScissorBits& entry) { return append(Pool::Scissor, entry); }
     uint16_t appendDepthBias(const DepthBiasBits& entry) { return append(Pool::DepthBias, entry); }
@@ -46,10 +46,10 @@ public:
     }
 
     GpuAddress scissorAddress(uint32_t index) const { return record_->scissorTable + index * sizeof(ScissorBits); }
-    /// Call this for a patch record that holds the address of a scissor entry. It is corrected when the table moves.
+    /// Has the address of a scissor entry in `patch` corrected when the table moves.
     void trackScissorPatch(VRRPatchRecord& patch) { scissorPatches_.push_back(&patch); }
 
-    /// Appends the table entries of another pass, and corrects its index records. Room for them must be reserved.
+    /// Appends the entries of another pass, for which room must be reserved, and corrects their indices in its records.
     void join(PassTables& part);
 
 private:
@@ -79,7 +79,7 @@ private:
 
     DataBufferAllocator& pools_;
     ZQV3DCommandCommonRec* record_ = nullptr;
-    std::vector<std::span<uint8_t>> earlierIndexRecords_;  ///< Index records in full buffers.
+    std::vector<std::span<uint8_t>> earlierIndexRecords_;  ///< This pass's TableIndexRecords in earlier, full buffers.
     std::vector<VRRPatchRecord*> scissorPatches_;
 };
 

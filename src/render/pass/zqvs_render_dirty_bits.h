@@ -31,7 +31,7 @@ struct RenderStateBit {
         bit(54);  ///< The scissor table is new, or the depth clip mode has changed.
     static constexpr uint64_t kDepthRanges = bit(55);
 
-    /// For changes without a bit of their own. Keeps the next draw from taking the short path.
+    /// For changes that have no bit of their own. Draws look for changes only if some bit is set.
     static constexpr uint64_t kFullFlush = bit(63);
 
     /// `stage` must not be the tile stage.
@@ -40,14 +40,13 @@ struct RenderStateBit {
         return kBits[toUnderlying(stage)];
     }
 
-    /// Any of these bits lets the draw emit the stage's program.
+    /// If any of these bits is set, the next draw emits the vertex program.
     static constexpr uint64_t kEmitVertex = kVertexProgram | kVertexDirtyBits.reemitMask();
     static constexpr uint64_t kEmitFragment = kFragmentProgram | kFragmentDirtyBits.reemitMask();
     /// The bits that setting a buffer, texture or sampler of the vertex or fragment stage can set.
     static constexpr uint64_t kBindings = kVertexDirtyBits.bindingMask() | kFragmentDirtyBits.bindingMask();
-    /// Each of these bits stands for a state record.
     static constexpr uint64_t kAllFixedFunction = kVertexOutput | kISPState | kRasterToken | kCullState | kTableIndices;
-    /// All fixed-function state, for a new encoder.
+    /// The state that an encoder's first draw must write.
     static constexpr uint64_t kInitial = kAllFixedFunction | kDepthBias | kScissorEntries;
     /// The state that a tile dispatch overwrites.
     static constexpr uint64_t kAfterTileDispatch = kInitial | kScissor;
@@ -56,9 +55,9 @@ struct RenderStateBit {
 };
 
 struct RenderPassBit {
-    /// No draw has rasterised yet, so the type of the background's pass control mask is undecided.
+    /// Set until the first draw that rasterises decides the pass's PassControlMaskType.
     static constexpr uint32_t kPassType = 1 << 0;
-    static constexpr uint32_t kVisibilityBuffer = 1 << 1;  ///< The visibility buffer is not in the resource list yet.
+    static constexpr uint32_t kVisibilityBuffer = 1 << 1;  ///< The command's resource list lacks this buffer.
     static constexpr uint32_t kDefaultAmplification = 1 << 2;
 };
 
@@ -78,7 +77,7 @@ struct RenderDirtyBits {
         (*this)[stage].markValue(value);
         renderStateBits |= dirtyBitsOf(stage).argumentsChanged();
     }
-    /// The bits with which the draw emits a program again, because arguments in these groups have changed.
+    /// If arguments in `groups` have changed, returns bits that make the next draw emit the stage's program again.
     [[gnu::always_inline]] uint64_t reemitBits(RenderStage stage, const ArgumentGroups& groups) const {
         const StageDirtyBits bits = dirtyBitsOf(stage);
         return renderStateBits & bits.argumentsChanged()

@@ -1,5 +1,5 @@
 // The driver's draws at the start of a pass. One clears the visibility results that the application's draws count into,
-// and one maps their rectangles through a mutable rate map. Each begins with a count of 0.
+// and one maps viewports, scissors and tile dispatches through a mutable rate map. Each is skipped if nothing needs it.
 #include "device/objects/zqva_rasterization_rate_map.h"
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "render/pass/zqvs_render_pass_context.h"
@@ -66,8 +66,8 @@ void RenderPassContext::appendVisibilitySlot(uint16_t slot) {
 }
 
 void RenderPassContext::finalizeVisibilityClear() {
-    // The draw that clears the results is a line strip, which needs two slots, so a single slot is repeated. The pool
-    // keeps room for that behind its limit.
+    // The draw that clears visibility results is a line strip with a vertex for each result. A strip needs two
+    // vertices, so a single result is repeated. The index buffer always keeps room for the second index.
     if (pass_.visibilityClear.start && *pass_.visibilityClear.count == 1) {
         appendVisibilitySlot(pass_.visibilityClear.slots[0]);
     }
@@ -106,7 +106,7 @@ bool RenderPassContext::reserveRatePatches(uint32_t count) {
     if (pass_.ratePatchDraw.start && pools[Pool::TileDispatch].fits(size)) {
         return true;
     }
-    // A draw reads contiguous records, so a new buffer needs another draw.
+    // A draw can read VRRPatchRecords from only one buffer, so a new buffer needs a new draw.
     skipIfUnused(pass_.ratePatchDraw);
     return pools.tryReserve(Pool::TileDispatch, size) && emitVRRPatchDraw();
 }

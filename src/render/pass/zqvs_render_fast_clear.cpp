@@ -33,7 +33,7 @@ void RenderPassContext::convertToFastClear() {
     tiling.rayTracing.traversalDepth = render.common.rayTracing.traversalDepth =
         ZQVRayTracingStackRec::kIdleTraversalDepth;
 
-    // All of the work is on the tiling side.
+    // A fast clear runs only vertex programs, so the tiling phase takes over all fences.
     totals_.geometry.waits.merge(totals_.fragment.waits);
     totals_.geometry.updates.merge(totals_.fragment.updates);
     telemetryUsage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),
@@ -69,7 +69,7 @@ bool RenderPassContext::emitFastClearDraws() {
         }
     }
 
-    // Sorted by program, and then from the last attachment to the first.
+    // Images of the same texel size share a program, which is then made resident only once.
     std::stable_sort(images.begin(), images.end(), [](const FastClearImage& left, const FastClearImage& right) {
         return std::tie(left.texelSize, right.attachment) < std::tie(right.texelSize, left.attachment);
     });

@@ -1,4 +1,3 @@
-// Beginning a hardware pass.
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "render/pass/zqvs_render_pass_context.h"
 #include "render/pass/zqvs_render_trace.h"

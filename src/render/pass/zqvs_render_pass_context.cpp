@@ -1,4 +1,4 @@
-// What concerns all hardware passes of a render encoder: fences, timestamps, decisions about attachments, and joining.
+// Fences, timestamps and attachment actions of a render encoder, and joining sub-encoders in one hardware pass.
 #include "render/pass/zqvs_render_pass_context.h"
 
 #include "platform/travik/commands/sync.h"
@@ -65,7 +65,7 @@ bool RenderPassContext::setCounterSampleLocation(const NYQCounterSampleBuffer* b
 
 void RenderPassContext::decide(const PassDecision& decision) {
     if (const auto* target = std::get_if<PassDecision::ResolveTarget>(&decision.what)) {
-        retainResource(target->image.resource);  // A part of the pass in another command buffer may use the target.
+        retainResource(target->image.resource);  // Another command buffer may continue the pass and write the target.
     }
     if (role.isParallelSubEncoder) {
         decisions_.push_back(decision);
@@ -109,7 +109,7 @@ void RenderPassContext::addDecisionsTo(JoinedPass& pass) {
     closeSequences();
     linkPatchCount_ += totals_.visibility.keepResults(pass.countedVisibility);
     for (const PassDecision& decision : std::exchange(decisions_, {})) {
-        // The attachment must be loaded after all if an earlier part needs its contents.
+        // An attachment that this sub-encoder clears need not be loaded, unless an earlier sub-encoder uses it.
         if (!std::holds_alternative<PassDecision::Cleared>(decision.what) ||
             !(pass.usedTransfers & DepthStencilTransfer::load(decision.attachment))) {
             pass.decisions.push_back(decision);
@@ -120,8 +120,7 @@ void RenderPassContext::addDecisionsTo(JoinedPass& pass) {
 
 bool RenderPassContext::makeRoomFor(RenderPassContext& part) {
     const bool samplesOnItsOwn = !counterSampling_.covers(part.counterSampling_) && canSplit();
-    // The part's command buffer must hold nothing but the part. The resource lists are merged last: their objects are
-    // released when this hardware pass has run, which is too early for a part that runs in a hardware pass of its own.
+    // Merge the resources last, as it can't be undone: if `part` needs its own hardware pass, it must keep them.
     return !samplesOnItsOwn && part.storage.segments().size() == 1 &&
            tables_.reserveScissorSpace(part.tables_.scissorCount()) &&
            tables_.reserveDepthBiasSpace(part.tables_.depthBiasCount()) &&

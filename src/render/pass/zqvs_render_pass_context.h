@@ -22,8 +22,8 @@ inline constexpr NYQRenderStages kGeometrySideStages = NYQRenderStageVertex | NY
 inline constexpr NYQRenderStages kFragmentSideStages = NYQRenderStageFragment | NYQRenderStageTile;
 inline constexpr NYQRenderStages kAllRenderStages = kGeometrySideStages | kFragmentSideStages;
 
-/// Decides which hardware pass applies the load actions, and which one the store actions. The others reload and store
-/// everything. A sub-encoder belongs to a parallel encoder, or to a pass that runs through several command buffers.
+/// Decides which hardware pass applies the load actions, and which the store actions. The others reload and store all.
+/// A sub-encoder belongs to a parallel encoder, or to a pass that runs through several command buffers.
 struct PassRole {
     bool isParallelSubEncoder = false;
     bool isFirstSubEncoder = false;
@@ -45,7 +45,7 @@ struct RenderContextConfig {
 
 class RenderPassContext : public ContextCommon {
 public:
-    /// `handler` is called once the whole pass has been written. For a sub-encoder, that is after its own end.
+    /// `handler` is called once the whole render pass is encoded. For a sub-encoder, that is after its own end.
     void setEndHandler(std::function<void()> handler) { endHandler_ = std::move(handler); }
 
     // Ordering. Each of the encoder's hardware passes waits for all its fences, and updates them all.
@@ -63,15 +63,13 @@ public:
     void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
     bool setCounterSampleLocation(const NYQCounterSampleBuffer* buffer, const std::array<uint64_t, 4>& indices);
 
-    // Decisions about attachments. A part of a pass only records them, until addDecisionsTo() joins them.
+    // Store actions, resolve targets and clears of attachments. A sub-encoder only records them for addDecisionsTo().
 
     void decide(const PassDecision& decision);
     void setStoreAction(uint32_t attachment, NYQStoreAction action);
-    /// Lists the target. The caller must split the pass if that has filled the resource list.
+    /// Adds the target to the resource list. The caller must split the pass if the list is then full.
     void setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t attachment);
-
-    // For tools.
 
     /// Null unless the encoder captures program addresses.
     ProgramAddressCapture* capture() const { return capture_.get(); }
@@ -80,17 +78,17 @@ public:
     }
     /// The programs of a pass that has become a fast clear, else empty.
     std::span<const DriverVertexProgramVariant* const> fastClearPrograms() const { return fastClearPrograms_; }
-    /// The number of the driver's draws that the GPU jumps over.
+    /// How many of the driver's own draws were unneeded, so that a link in the control stream skips them.
     uint32_t linkPatchCount() const { return linkPatchCount_; }
 
     const CommandEncoding encoding;
     Framebuffer& framebuffer;
     PassRole role;
-    RenderDirtyBits dirty;  ///< In this class, since the driver's draws overwrite state.
+    RenderDirtyBits dirty;  ///< The state that the next draw must write.
     UsageWords telemetryUsage{Usage::Render};
 
 protected:
-    /// A split suspends the pass. The control stream of a joined pass has already been ended, in its last part.
+    /// Suspended: the render pass goes on in another hardware pass. Joined: this one runs several sub-encoders' work.
     enum class PassEnd { Suspended, Last, Joined };
 
     RenderPassContext(const EncoderLinks& links, const RenderContextConfig& config);
@@ -116,25 +114,22 @@ protected:
         return record.gpu;
     }
 
-    // Begin.
-
     /// Opens a command for a new hardware pass. If the resource list has no room for it, `pass_.isSetUp` is false.
     void beginHardwarePass();
 
     // What programs and draws need of the open command: resources, spill memory and flags.
 
     void allowFor(const RenderPipeline& pipeline, RenderStage which);
-    /// Reserves the spill memory that the functions of an emulation table need. `table` may be null. Later hardware
-    /// passes reserve it, too, as long as the stage has a program.
+    /// Reserves spill memory, in this and later hardware passes, for the functions in `table`, with which the driver
+    /// emulates intersection function buffers. `table` may be null.
     void allowForEmulation(const EmulationTable* table, RenderStage which);
     void allowForMeshDraw(const MeshDrawSizes& sizes) {
         if (pass_.spilledMeshDraw != sizes) {
             growSpillFor(sizes);
         }
     }
-    /// For indirect commands with pipelines of their own, which may be any of the device's.
+    /// Prepares the open command for any pipeline, since indirect commands can set their own.
     void allowForEveryPipeline(bool hasVertexDraws, bool hasMeshDraws);
-    /// For a draw with this fragment program.
     void allowForFragments(const FragmentProgramVariant& variant, const ProgramView& view) {
         FragmentFeature& feature = pass_.record->render.common.fragmentFeature;
         if (feature == FragmentFeature::None && (variant.accessesMemory || view.needs.writtenTextures.any())) {
@@ -158,26 +153,26 @@ protected:
     }
     [[nodiscard]] bool reserveVisibilityClear();
     void clearVisibility(uint32_t result);
-    /// Only for a pass with a mutable rate map.
+    /// Reserves room for `count` VRRPatchRecords. The pass must have a mutable rate map.
     [[nodiscard]] bool reserveRatePatches(uint32_t count);
     VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
 
-    // Joining a later part of the pass, whose hardware pass another context has left open.
+    // Joining the work of a render pass's sub-encoders in one hardware pass.
 
-    /// Call this once the part's encoder has ended.
+    /// Adds the attachment actions of this sub-encoder, which must have ended, to `pass`.
     void addDecisionsTo(JoinedPass& pass);
-    /// False if the part must run in a hardware pass of its own. Otherwise, adds the part's resources to this pass.
+    /// Returns false if the sub-encoder `part` needs a hardware pass of its own. Else adds its resources to this one.
     [[nodiscard]] bool makeRoomFor(RenderPassContext& part);
-    /// Makes this hardware pass cover the part's work. The caller links the control streams.
+    /// Makes this hardware pass also run the sub-encoder `part`. The caller links the control streams.
     void join(RenderPassContext& part);
 
-    // End. `stores` is true for the hardware pass that applies the store actions.
+    // End. `stores` is true for the hardware pass that applies the application's store actions.
 
-    /// Completes what was written ahead of draws: the clears of visibility results, and the batch of indirect commands.
+    /// Completes the draw that clears visibility results, and the batch of indirect commands.
     void closeSequences();
-    /// Takes the place of finishPass() if the pass has drawn nothing and stores only clears.
+    /// Takes the place of finishPass() if the pass draws nothing and only clears attachments.
     void convertToFastClear();
-    /// Whether another hardware pass can go on with what the tiles hold.
+    /// Whether another hardware pass can continue the render pass.
     bool canSplit() const { return !framebuffer.anyMemoryless() && !totals_.hasVisibilityGroups; }
     /// Makes the hardware pass store everything, for the next one to reload.
     void storeAsPartialRender();
@@ -185,7 +180,7 @@ protected:
     void emitEndCommandStream(bool stores, bool samplesDepth);
     void finalizeScsParametersFrom(const RenderPassContext& head);
     void writePassTail();
-    /// With `copiesDepth`, depth in the bounce buffer is copied back now.
+    /// With `copiesDepth`, copies depth to its attachment if the pass has written it to a bounce buffer instead.
     void commitCommon(bool copiesDepth);
     void reportEnd();
 
@@ -231,7 +226,7 @@ private:
     const std::unique_ptr<ProgramAddressCapture> capture_;
     SpillParamsTile tileSpillParams_;
     uint32_t linkPatchCount_ = 0;
-    PerRenderStage<const EmulationTable*> emulationTables_{};  ///< The last table that each stage has needed.
+    PerRenderStage<const EmulationTable*> emulationTables_{};
     StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
     RenderCounterSamplingContextGen1 counterSampling_;
     PassDecisions decisions_;
@@ -249,7 +244,7 @@ protected:
     RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, pass_};
 };
 
-/// The telemetry of a store action that is set while the pass is open.
+/// What telemetry records when a store action is set while the pass is open.
 Usage usageOfStoreAction(uint32_t attachment, NYQStoreAction action);
 
 }  // namespace ZQV

@@ -77,7 +77,7 @@ void RenderPassContext::writeLoadsAndStores(bool stores) {
                                        pass_.maxTileProgramRegisters);
 }
 
-/// Needs no reservation: the stream's pool keeps room for these words behind its limit.
+/// Needs no reservation: the pool always keeps room for the stream's end.
 void RenderPassContext::emitEndCommandStream(bool stores, bool samplesDepth) {
     if (pass_.stallBlock.finalLink && samplesDepth && !(stores && framebuffer.discardsDepth())) {
         stream().put(VDM::Link::to(pass_.stallBlock.start));
@@ -118,7 +118,7 @@ void RenderPassContext::writePassTail() {
         encodeTimestampLists(totals_.geometry.startTimestamps, totals_.geometry.endTimestamps,
                              totals_.fragment.startTimestamps, totals_.fragment.endTimestamps);
     }
-    totals_.geometry.startTimestamps.clear();  // Only the first command takes them.
+    totals_.geometry.startTimestamps.clear();  // Only the first command takes start timestamps.
     totals_.fragment.startTimestamps.clear();
     render.trace = trace;
     tiling.fixed184 = ZQVTACommandRec::kFixed184;

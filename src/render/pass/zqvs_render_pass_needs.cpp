@@ -1,5 +1,5 @@
-// What programs need of the command that they run in: resources, spill memory and flags. Asked for when a pipeline is
-// bound, and for each new hardware pass.
+// What programs need of the command that they run in: resources, spill memory and flags. Added when a pipeline is
+// bound, and again to each new hardware pass.
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"

@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// The (x, y, z) of three vertices, whose triangle covers the whole target.
+/// The vertices (x, y, z) of a StallBlock's draw: a triangle that covers the whole target.
 constexpr std::array<float, 9> kStallTriangle{-1, 1, 0, 3, 1, 0, -1, -3, 0};
 
 constexpr Framebuffer::PassProgram startingType(bool firstSegment) {
@@ -22,8 +22,6 @@ RenderUSCStateLoader::RenderUSCStateLoader(const Framebuffer& framebuffer, DataB
                                           framebuffer.tileWidth, framebuffer.tileHeight,
                                           framebuffer.threadgroupMemoryLength)
                       .specLM) {}
-
-// Any program
 
 void RenderUSCStateLoader::addProgramResources(const ProgramVariant& variant) {
     variant.esl_state.forEachResource([&](const TravikNyxelResource* resource) {

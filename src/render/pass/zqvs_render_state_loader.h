@@ -1,6 +1,5 @@
-// Writes the state-load programs of a render pass and their arguments, both for the programs that load and store tiles
-// and for draws. Draws reserve first and then emit without checks; the other functions reserve for themselves. They
-// return false when the resource list is full, and have then written nothing more.
+// Writes the state-load programs of a render pass and their arguments. For draws, the caller must reserve room first.
+// Functions for the programs that load and store tiles reserve it, and return false if the resource list is full.
 #pragma once
 
 #include "hardware/raster/zqvs_ppp_records.h"
@@ -19,7 +18,7 @@ struct ProgramPools {
     Pool program;
 };
 inline constexpr ProgramPools kGeometryProgramPools{Pool::Arguments, Pool::StateLoad};
-/// For fragment-side programs of the driver's own.
+/// For programs of the fragment phase, except those of direct draws and tile dispatches: see fragmentPools().
 inline constexpr ProgramPools kTileProgramPools{Pool::FragmentArguments, Pool::FragmentStateLoad};
 
 /// Reserves room in a control stream of draws. If that takes a new buffer, the old one ends with a link to it.
@@ -43,7 +42,6 @@ void emitStateRecord(DataBufferAllocator& pools, const Record& record, Pool reco
     pools[stream].put(StateRecordPointer::make(pools[recordPool].put(record), sizeof record));
 }
 
-/// Writes the fixed-function state of a draw of the driver's own.
 inline void emitDriverDrawState(DataBufferAllocator& pools, const DriverDrawRecords& records,
                                 Pool stream = Pool::DrawStream) {
     records.forEach([&](const auto& record) { emitStateRecord(pools, record, Pool::RenderState, stream); });
@@ -55,20 +53,17 @@ public:
     RenderUSCStateLoader(const Framebuffer& framebuffer, DataBufferAllocator& pools, TravikResourceList& resourceList,
                          StateLoaderProgramsTracker* tracker = nullptr);
 
-    // The programs that load and store tiles.
-
-    /// Called when a command begins. `firstSegment` is false if it reloads what an earlier command has stored.
+    /// Writes the programs that load and store tiles. Without `firstSegment`, they load what an earlier command stored.
     [[nodiscard]] bool setupRenderCommand(ZQVRenderCommandRec& record, bool firstSegment);
-    /// Called when the command ends and its store actions are final. With `fixedIndex`, the background has no pass
-    /// control mask. `maxTileProgramRegisters` is the largest count of the pass's tile programs.
+    /// Writes the arguments of the programs that load and store tiles. The command's store actions must be final.
+    /// Set `fixedIndex` if a pipeline has an explicitVisibilityGroupID. The GPU then gets a fixed pass control mask of
+    /// 0, instead of one that says which render targets the programs that load tiles write.
     void emitDriverProgramArguments(ZQVRenderCommandRec& record, bool firstSegment, bool fixedIndex,
                                     uint32_t maxTileProgramRegisters);
-    /// For a fast render command that only moves depth and stencil. Raises `fastRenderSpillBytes`.
+    /// For a command without draws that only copies or resolves depth and stencil.
     [[nodiscard]] bool setupResolveCommand(ZQV3DCommandCommonRec& record);
-    /// For a fast render command that loads and stores the framebuffer. The store actions must be final.
+    /// For a command without draws that loads and stores the framebuffer. The store actions must be final.
     [[nodiscard]] bool setupBlitCommand(ZQV3DCommandCommonRec& record);
-
-    // Any program.
 
     void addProgramResources(const ProgramVariant& variant);
     [[nodiscard]] bool reserveProgram(const ProgramView& view, ProgramPools where,
@@ -87,12 +82,10 @@ public:
     ProgramPools fragmentPools() const {
         return {pools_.protectionOptions() ? Pool::FragmentArguments : Pool::FragmentState, Pool::FragmentStateLoad};
     }
-    /// `allocation` is what the pipeline has linked, if that differs from the variant's own.
+    /// The memory sizes to write into the code that starts a shader. Set `allocation` if linking has changed them.
     LdShdrTransform fragmentLoadTransform(std::optional<ShaderAllocation> allocation = {}) const {
         return {allocation, tileMemory_};
     }
-
-    // Draws.
 
     /// The argument groups that have changed since the last draw. Variants may be null.
     uint64_t extractProgramVariantArgumentDirtyBits(const VertexProgramVariant* vertex,
@@ -121,36 +114,32 @@ public:
         bool rasterizes = true;
         uint32_t provokingVertex = 0;
         uint32_t amplificationCount = 1;
-        bool withStateRecord = false;  ///< Also writes the word that names the variant's state record.
+        bool withStateRecord = false;  ///< Whether to write a pointer to the variant's VaryingStateRecord.
         Pool stream = Pool::DrawStream;
     };
     void emitVertexProgramVariantAndArguments(const VertexProgramVariant& variant, const ProgramView& view,
                                               const ArgumentSections& sections, const VertexDraw& draw);
-    /// For the vertex programs of fast clears, visibility clears and tile dispatches.
     void emitVertexProgramVariantAndArguments(const DriverVertexProgramVariant& variant,
                                               const ArgumentSections& sections);
-    /// Makes the program resident, and writes a draw up to its draw word. `arguments` become the program's two buffers.
+    /// Begins a draw whose `program` only completes commands or state in GPU memory. The caller adds the VDM::Draw.
+    /// `arguments` are the addresses of the program's buffers.
     void emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
                              std::array<GpuAddress, 2> arguments, Pool stream);
-    /// For any program of the fragment stage. `varyingTable` is the address of the table for the draw's provoking
-    /// vertex.
+    /// Also for tile programs. `varyingTable` is the ProgramVaryingTable::blockAddress() for the provoking vertex.
     void emitFragmentProgramVariantAndArguments(const ProgramVariant& variant, const ProgramView& view,
                                                 const FragmentStateWords& words, GpuAddress varyingTable,
                                                 const ArgumentSections& sections, const LdShdrTransform& transform,
                                                 ProgramVariantType type = ProgramVariantType::Fragment);
-
-    // Reservations.
 
     [[nodiscard]] bool reserveVertexBarrier(Pool stream = Pool::DrawStream,
                                             eZQVDataBufferReserveFlags flags = kReserveAtCursor) {
         return reserveDrawStream(pools_, stream, sizeof(uint32_t), flags);
     }
     [[nodiscard]] bool reserveBatchingDrawDataBufferSpace(const ProgramView& vertex);
-    /// Reserves room for the stalling draw with its programs and state records. Call this only before the command's
-    /// control stream begins, since a new buffer gets no link from the old one.
+    /// Reserves room for a StallBlock's draw. Call this before anything is written to the control stream, since it may
+    /// move the stream to a new buffer without a link from the old one.
     [[nodiscard]] bool reserveStallZStoreWA(const PassthroughVertexProgramVariant& vertex,
                                             const DummyFeedbackFragmentProgramVariant& fragment);
-    /// Lists and emits the vertex and the fragment program, with their state words.
     void setupForceStallZStoreWAShaders(const PassthroughVertexProgramVariant& vertex,
                                         const DummyFeedbackFragmentProgramVariant& fragment);
 
@@ -159,7 +148,7 @@ public:
     TravikResourceList& resourceList() const { return resourceList_; }
 
     PassControlMaskType backgroundWordIndex = PassControlMaskType::RenderTargets;
-    SpillBytes fastRenderSpillBytes;
+    SpillBytes fastRenderSpillBytes;  ///< The spill memory of commands without draws.
 
 private:
     struct PlacedProgram {
@@ -179,10 +168,10 @@ private:
 
     PlacedProgram place(const ProgramView& view, ProgramPools where);
     void track(const ProgramVariant& variant, const ProgramView& view, PoolRecord<> program, ProgramVariantType type);
-    /// Returns 0 when there is no room. An uber program is told `key`, if given, instead of the framebuffer's own.
+    /// Returns 0 if the resource list is full. If `key` is set, an uber program takes its load actions from it.
     GpuAddress emitBackgroundObjectArguments(const BackgroundObjectProgramVariant& variant,
                                              const BackgroundObjectProgramKey* key = nullptr);
-    /// Places the program when the command begins. emitEndOfTileArgumentsLate() fills its arguments in when it ends.
+    /// Writes the program. At the command's end, emitEndOfTileArgumentsLate() writes its arguments.
     bool emitEndOfTileArgumentsEarly(const EndOfTileProgramVariant& variant, PlacedProgram& placed,
                                      EndOfTileRec& record);
     void emitEndOfTileArgumentsLate(const EndOfTileProgramVariant& variant, Framebuffer::PassProgram type,
@@ -195,8 +184,8 @@ private:
     StateLoaderProgramsTracker* const tracker_;
     const std::optional<uint64_t> tileMemory_;
 
-    // The open command's programs for loading and storing tiles. A main one is empty if that for partial renders also
-    // serves the pass itself.
+    // Programs that load and store the open command's tiles. The partial ones run when the GPU must render before it
+    // has all geometry, and also stand in for main ones that are unset.
     GpuAddress mainBackgroundProgramAddress_ = 0;
     GpuAddress partialBackgroundProgramAddress_ = 0;
     PlacedProgram mainEndOfTile_;

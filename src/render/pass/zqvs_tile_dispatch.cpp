@@ -17,7 +17,7 @@ constexpr std::array<uint32_t, 9> kTileDispatchISPRecord{0x000000FC, 0x24950000,
                                                          0x0E000000, 0x77200F00, 0x77200F00, 0x0E000000};
 constexpr std::array<uint32_t, 4> kTileDispatchRasterRecord{0x00610000, 0xC0, 0xC0, 0};
 
-/// The tiles that a region touches along one axis.
+/// The tiles that a range of pixels touches along one axis.
 struct TileSpan {
     TileSpan(uint64_t origin, uint64_t size, uint32_t tileSize)
         : first(narrow<uint32_t>(origin) / tileSize),
@@ -27,9 +27,9 @@ struct TileSpan {
     uint32_t count;
 };
 
-/// Returns the most triangles that a region needs: one if each pixel has a thread, else one for each tile.
+/// Returns the triangles to draw per layer: one if each pixel has a thread, else one per tile of the largest layer.
 uint32_t fillRegionBlock(TileRegionBlock& block, const TileDispatch& dispatch, const Framebuffer& framebuffer) {
-    // Keeps an edge that lies on a tile's border out of the next tile.
+    // Keeps an edge on a tile's border out of the next tile. In indirect dispatches, the GPU replaces the extents.
     const double inset = dispatch.isIndirect ? 0 : 1.0 / 256;
     const bool isFullTile =
         dispatch.threadsWidth == framebuffer.tileWidth && dispatch.threadsHeight == framebuffer.tileHeight;
@@ -115,7 +115,7 @@ std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2
 
     loader_.addProgramResources(variant);
     EndOfTileDriverArgumentTable table = framebuffer.endOfTileArguments(Framebuffer::PassProgram::Main);
-    // Only set for the software end-of-tile program. The meaning is unknown.
+    // A field of the instruction that describes local memory, set only for the driver's program that ends tiles.
     constexpr BitField<40, 8> kEndOfTileMark{};
     LdShdrTransform transform = loader_.fragmentLoadTransform();
     kEndOfTileMark.set(*transform.specLM, true);

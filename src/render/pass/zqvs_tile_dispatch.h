@@ -20,32 +20,32 @@ struct TileProgram {
 struct TileDispatch {
     uint32_t threadsWidth = 0;
     uint32_t threadsHeight = 0;
-    std::span<const NYQRegion> regions{};  ///< In pixels. One region, or one for each layer of a rate map.
+    std::span<const NYQRegion> regions{};  ///< The pixels to cover: one region, or one for each layer of a rate map.
     std::optional<uint32_t> layer{};       ///< All layers if empty.
-    /// The GPU reads the regions from memory, where an earlier draw maps them through a mutable rate map.
+    /// Whether the GPU must compute the regions when the pass runs, since the rate map may change until then.
     bool isIndirect = false;
 };
 
-/// The number of tiles that a region touches in each direction.
+/// How many tiles `region`, which is in pixels, touches in each direction.
 std::array<uint32_t, 2> tilesIn(const NYQRegion& region, const Framebuffer& framebuffer);
 
 class RenderTileDispatchEncoderGen2 {
 public:
     struct Draw {
         uint32_t primitives = 0;
-        GpuAddress regionBlock = 0;  ///< Only for an indirect dispatch.
+        GpuAddress regionBlock = 0;  ///< Where the GPU puts the pixel regions of an indirect dispatch.
     };
 
-    /// `pass` is the context's open hardware pass, whose spill memory grows with each dispatch.
+    /// Dispatches raise the spill memory of `pass`, the context's open hardware pass, to what their programs need.
     RenderTileDispatchEncoderGen2(RenderUSCStateLoader& loader, PassTables& tables, HardwarePass& pass)
         : loader_(loader), tables_(tables), pass_(pass) {}
 
-    // Dispatches write and return nothing if the pass must be split first.
+    // Dispatches write and return nothing if the open hardware pass has no room. The caller must then begin another.
 
-    /// With a null `program`, the draw keeps the fragment program that is set. The open command must list the program's
-    /// resources already.
+    /// With a null `program`, the draw keeps the fragment program that is set. The resources of `program` must already
+    /// be in the open command's resource list.
     std::optional<Draw> dispatchThreads(const TileProgram* program, const TileDispatch& dispatch);
-    /// Covers the whole framebuffer with one thread for each pixel.
+    /// Runs the driver's program that stores attachments at the pass's end, with one thread for each pixel.
     std::optional<Draw> dispatchSoftwareEndOfTile(const SWEndOfTileProgramVariant& variant);
 
 private:
