@@ -10,15 +10,15 @@ namespace {
 
 using InstanceType = NYQAccelerationStructureInstanceDescriptorType;
 
-/// An entry of an instance structure's reference table.
+/// Says which acceleration structure the instance record at `recordOffset` refers to.
 struct InstanceReference {
     uint64_t recordOffset;
-    uint32_t structure;  ///< In stored form an index into the caller's array, in memory a resource identifier.
+    uint32_t structure;  ///< A resource index. When serialized, an index into the application's list of structures.
     uint32_t reserved;
 };
 static_assert(sizeof(InstanceReference) == 16);
 
-/// Where an instance record holds the structure's address. Records of moving instances have none.
+/// The offset, in an instance record, of the instanced structure's GPU address. Records of moving instances have none.
 constexpr uint64_t kInstanceAddressOffset = 84;
 
 bool refuseStoredData(const char* reason) {
@@ -81,7 +81,8 @@ bool SerializedBVH::restoreInstances(NYQAccelerationStructure& destination,
     if (header.referenceSection > header.refitSection || header.refitSection > data_.size()) {
         return refuseStoredData("its reference table lies outside the data");
     }
-    // Copied before the checks, as restoring a record could change a table that overlaps it.
+    // Copied before the checks, since patching an instance below could change a table that overlaps it. The
+    // application's data may also be unaligned.
     std::vector<InstanceReference> references((header.refitSection - header.referenceSection) /
                                               sizeof(InstanceReference));
     std::ranges::copy(data_.subspan(header.referenceSection, references.size() * sizeof(InstanceReference)),

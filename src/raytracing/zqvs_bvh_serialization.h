@@ -1,4 +1,4 @@
-// Reads the stored form of an acceleration structure with the CPU.
+// Restores serialized acceleration structures with the CPU.
 #pragma once
 
 #include "raytracing/layout/zqvs_bvh_format.h"
@@ -13,13 +13,13 @@ namespace ZQV {
 
 /// Empty if the CPU cannot access the structure.
 std::span<std::byte> contentsOf(const NYQAccelerationStructure& structure);
-/// Writes the structure's own identifier into a header that was copied from another structure.
+/// Writes the structure's own identifier into its header. Needed after copying another structure's bytes into it.
 void stampIdentifier(const NYQAccelerationStructure& structure);
 
-/// Whether this GPU can use a stored structure, of which `identity` is the first eight bytes.
+/// Whether this GPU can use a serialized structure, of which `identity` is the first eight bytes.
 bool isCompatibleBVH(uint64_t identity);
 
-/// A stored structure from outside the process, whose contents may be invalid.
+/// A serialized acceleration structure from the application. Its contents may be invalid.
 class SerializedBVH {
 public:
     /// Empty, with a diagnostic, if the lengths in the data don't fit its size.
@@ -27,7 +27,7 @@ public:
 
     uint64_t structureSize() const { return structureSize_; }
 
-    // Returns false, with a diagnostic, if it has left the destination unchanged.
+    // Returns false, with a diagnostic, on failure. The destination is then unchanged.
     bool restorePrimitives(NYQAccelerationStructure& destination) const;
     bool restoreInstances(NYQAccelerationStructure& destination, std::span<NYQAccelerationStructure* const> primitives,
                           NYQAccelerationStructureInstanceDescriptorType type) const;

@@ -1,5 +1,4 @@
-// Commands wait in batches until the builder is flushed. Those of one batch are independent, so they may be reordered
-// and share launches. A command that depends on another is in a later batch.
+// Batches of independent acceleration-structure commands, which can be reordered and share kernel launches.
 #pragma once
 
 #include "raytracing/passes/zqvs_bottom_up_build.h"
@@ -11,12 +10,11 @@
 
 namespace ZQV {
 
-/// What a command gets of a buffer: the part from `offset` on.
+/// A buffer, of which a command may use the part from `offset` on.
 struct BufferPart {
     static BufferPart of(const NYQBuffer& buffer, uint64_t offset) {
         return {buffer.gpuAddress(), buffer.length(), offset};
     }
-    /// A range of the newer interface already begins at the command's part.
     BufferPart(NYQ4BufferRange range) : BufferPart(range.bufferAddress, range.length, 0) {}
     BufferPart(GpuAddress buffer, uint64_t length, uint64_t offset) : buffer(buffer), length(length), offset(offset) {}
 
@@ -37,11 +35,12 @@ struct CommandRange {
     uint64_t size;
 };
 
-/// Remembers the newest batch that uses each byte, so that a command needn't be compared with every batch.
+/// Remembers, for each byte of GPU memory, the newest batch of commands that uses it.
 class BatchesOfMemory {
 public:
     void note(const CommandRange& range, size_t batch);
-    /// The index of the first batch after all that use the range, or 0. Use of the byte right after the range counts.
+    /// The index of the first batch after all those that use a part of the range. Errs on the safe side: memory that
+    /// only begins where the range ends counts, too.
     size_t firstBehind(const CommandRange& range) const;
     void clear() { runs_.clear(); }
 
@@ -52,18 +51,18 @@ private:
     };
     using Runs = std::map<std::pair<GpuAddress, uint64_t>, Run>;
 
-    /// If a run of bytes extends over the offset, splits it there. Returns the first run that begins at the offset or
-    /// later.
+    /// Splits the memory range in `runs_` that spans the offset, if any. Returns the first range from the offset on.
     Runs::iterator splitAt(GpuAddress buffer, uint64_t offset);
 
-    Runs runs_;  ///< Runs of bytes with the same newest batch, by buffer and start offset. They don't overlap.
+    Runs runs_;  ///< Memory ranges by buffer address and start offset. They don't overlap.
 };
 
 /// The memory that a command touches.
 struct CommandAccess {
     std::optional<CommandRange> read{};
     CommandRange written;
-    std::optional<CommandRange> scratch{};  ///< Also written, but only compared with other writes.
+    /// A build's scratch memory. The build waits only for earlier writes to it, since no other command should read it.
+    std::optional<CommandRange> scratch{};
 };
 
 struct DeferredBatch {
@@ -76,14 +75,13 @@ struct DeferredBatch {
     std::vector<BottomUpBuild> mediumBuilds;
 };
 
-/// The batches that wait for a flush, oldest first.
+/// The batches of commands that RayTracingGPUBuilderGen1::flush() will encode, oldest first.
 class DeferredBatches {
 public:
-    /// The oldest batch that the command can join without passing one that it depends on. Commands on instance
-    /// structures must be `isolated`, as they also read structures outside `access`. No later command joins or passes
-    /// them.
+    /// Returns the oldest batch in which the command can run. Set `isolated` if it also reads structures that `access`
+    /// doesn't name, such as those of instances. It then runs after all earlier commands and before all later ones.
     DeferredBatch& getBatchForCommand(const CommandAccess& access, bool isolated = false);
-    /// For commands that the application orders with barriers.
+    /// Only for commands that the application orders with barriers, since this checks no dependencies.
     DeferredBatch& first() { return batches_.empty() ? batches_.emplace_back() : batches_.front(); }
     bool isFirst(const DeferredBatch& batch) const { return &batch == &batches_.front(); }
 

@@ -8,12 +8,11 @@ namespace ZQV {
 namespace {
 
 constexpr uint32_t kTraceBuild = 0x300;
-/// The most commands that share a launch.
+/// The most acceleration-structure commands that share a kernel launch.
 constexpr size_t kGroupSize = 256;
-/// Waiting commands leave this many entries of a resource list free, for the kernels and buffers of their launches.
+/// makeRoomFor() keeps up to this many entries of the resource list free for buffers that flush() allocates.
 constexpr uint32_t kEntriesForLaunches = 1024;
 
-/// Calls `encode` with the commands, at most `count` at a time.
 template <class Command, class Encode>
 void forEachGroup(std::vector<Command>& commands, size_t count, Encode encode) {
     for (size_t first = 0; first < commands.size(); first += count) {
@@ -27,7 +26,7 @@ public:
         : gpu_(gpu), context_(gpu.context()), useSubstreams_(useSubstreams) {}
     ~BatchSection() { context_.endVirtualSubstream(); }
 
-    /// Encodes work in a virtual substream of its own, which runs on a hardware substream if the pass has any.
+    /// Lets the launches in `encode` overlap with those of other calls, on the GPU's `substream` if `useSubstreams_`.
     template <class Encode>
     void encodeLane(std::string_view label, uint32_t substream, Encode encode) {
         context_.hasOpenSection() ? void(context_.nextVirtualSubstream()) : context_.beginVirtualSubstream();
@@ -48,7 +47,7 @@ public:
         }
     }
 
-    /// Encodes commands of one kind in groups, each in its own virtual substream.
+    /// Calls `encode` with up to `groupSize` commands at a time. The launches of different calls can overlap.
     template <class Command, class Encode>
     void encodeKind(std::vector<Command>& commands, std::string_view label, uint32_t substream, size_t groupSize,
                     Encode encode) {
@@ -70,7 +69,7 @@ bool hasRoom(const BufferPart& part, uint64_t bytes, const char* call) {
     return checkRange(part.offset, bytes, part.length, "bytes in the buffer", call);
 }
 
-/// Checks that a structure has room for a header and the copied data. Only the GPU knows its full size.
+/// Checks for room for the header and `copiedBytes` only, since just the GPU knows the size of the structure's tree.
 bool hasRoom(const NYQAccelerationStructure& structure, const char* call, uint64_t copiedBytes = 0) {
     return checkRange(0, sizeof(BVHHeader) + copiedBytes, structure.size(), "bytes in the structure", call);
 }
@@ -90,12 +89,13 @@ RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)
 }
 
 void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescriptor* descriptor) {
-    constexpr uint64_t kMostArguments = 10;  // For an export: the structure, its buffer, and eight targets.
+    // Exports have the most: the structure, its buffer, and the 8 buffers of an NYQGenericBVHDescriptor.
+    constexpr uint64_t kMostArguments = 10;
     const uint64_t resourceCount = kMostArguments + (descriptor ? maxResourceCountOf(*descriptor) : 0);
     ComputeContext& context = gpu_.context();
     const TravikResourceList& list = context.resourceList;
     const uint32_t spare = std::min(list.capacity() / 4, kEntriesForLaunches);
-    // If the open command's list is nearly empty, a new one would offer no more room.
+    // A new kernel command begins with an empty resource list, which is no help if the old one is nearly empty, too.
     const bool needsNewCommand = list.remaining() < resourceCount + spare && list.capacity() - list.remaining() > spare;
     if (needsNewCommand) {
         flush();
@@ -112,7 +112,7 @@ DeferredBatch& RayTracingGPUBuilderGen1::batchForBuild(const CommandAccess& acce
     if (gpu_.context().encoding() == CommandEncoding::Classic) {
         return batches_.getBatchForCommand(access, isolated);
     }
-    // In the newer interface the application orders builds by barriers, and each barrier flushes.
+    // Dependent NYQ4 builds have a barrier between them, which calls flush(). So all waiting builds are independent.
     return batches_.first();
 }
 
@@ -126,7 +126,7 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
     const BVHDescriptor bvh(source, false);
     const BVHLayout layout(bvh);
     const ScratchAddresses addresses(layout.allocator, structure.gpuAddress(), scratchPart.buffer, scratchPart.offset);
-    // Without the slack for alignment that the reported size includes, which the application's offset may use up.
+    // buildScratchSize() would add room for alignment, but `addresses.start()` is already aligned.
     const uint64_t scratchBytes = layout.allocator.temporaryBytes() + layout.allocator.persistentBytes();
     if (!checkRange(0, layout.size.structureSize, structure.size(), "bytes in the structure", kCall) ||
         !checkRange(addresses.start() - scratchPart.buffer, scratchBytes, scratchPart.length, "bytes of scratch memory",
@@ -157,7 +157,7 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
         return;
     }
     TopDownBuild& build = batch.topDownBuilds.emplace_back(gpu_, inputs, std::get<TopDownScratchInfo>(layout.scratch));
-    // In a later batch, an earlier build may still use this scratch memory, so it must be initialised later.
+    // For later batches, flush() initializes the scratch memory, as builds before them may use the same memory.
     if (batches_.isFirst(batch)) {
         initializeScratch(gpu_, build);
     }

@@ -1,5 +1,5 @@
-// Turns acceleration-structure commands into kernel launches on a compute context, for both interface generations. The
-// encoder that owns the builder makes the application's structures and buffers resident.
+// Turns acceleration-structure commands into kernel launches on a compute context, for the classic and the NYQ4
+// interface. Callers make a command's structures and buffers resident, except those in a classic descriptor.
 #pragma once
 
 #include "compute/zqvs_held_resources.h"
@@ -15,6 +15,7 @@ inline constexpr std::string_view kCopyLabel = "driver-copy-acceleration-structu
 inline constexpr std::string_view kCopyAndCompactLabel = "driver-copy-compact-acceleration-structure";
 inline constexpr std::string_view kCompactedSizeLabel = "driver-write-compacted-acceleration-structure-size";
 
+/// A command that would go beyond the end of a buffer or structure is reported and has no effect.
 class RayTracingGPUBuilderGen1 {
 public:
     using Structure = NYQAccelerationStructure;
@@ -23,42 +24,37 @@ public:
 
     BuilderDispatcher& dispatcher() { return gpu_; }
 
-    /// Call this before each command. If the resource list may be too short for the command's resources, it flushes the
-    /// waiting commands and begins a new kernel command. `descriptor` may be null.
+    /// Call this before each command. If the resource list may be too short, flushes and begins a new kernel command.
     void makeRoomFor(const NYQAccelerationStructureDescriptor* descriptor);
 
-    // A command that would go beyond the end of its memory is reported and has no effect.
-
-    // The commands up to flush() wait in a batch, which keeps their structures alive. With a null destination, a refit
-    // or copy works in place.
-
+    // These commands wait for flush(). Until then, builds, refits and copies keep their structures alive. With a null
+    // `destination`, refit() updates `source`, and copy() changes nothing.
     void encodeBuildAndEncodeRiaBvh(Structure& structure, const NYQAccelerationStructureDescriptor& source,
                                     const BufferPart& scratch);
     void refit(Structure& source, const NYQAccelerationStructureDescriptor& descriptor, Structure* destination,
                NYQAccelerationStructureRefitOptions options);
     void copy(Structure& source, Structure* destination);
     void copyAndCompact(Structure& source, Structure& destination);
-    /// Writes the size as a value of `width` bytes.
+    /// Writes the size as a number of `width` bytes.
     void writeCompactedSize(Structure& structure, const BufferPart& destination, uint32_t width);
 
-    /// Encodes the waiting commands.
+    /// Encodes all commands that wait in a DeferredBatch.
     void flush();
 
-    // The following commands do not wait: each flushes the waiting ones, and is then encoded at once.
-
+    // These call flush(), and then encode their own command at once.
     void serialize(const Structure& structure, ReferencedStructures referenced, const BufferPart& destination);
     void deserialize(const Structure& structure, ReferencedStructures referenced, const BufferPart& serialized);
     void writeSerializedSize(const Structure& structure, const BufferPart& destination);
     void writeDeserializedSize(const BufferPart& serialized, const BufferPart& destination);
     void writeSerializationData(const Structure& structure, const BufferPart& destination);
     void writeTraversalDepth(const Structure& structure, const BufferPart& destination);
-    // The version of the generic form must be valid.
+    // These export a structure to a format for tools. The format's version must pass isGenericBVHVersion().
     void writeGenericSizes(const Structure& structure, uint64_t version, const BufferPart& destination);
     void writeGenericForm(const Structure& structure, const NYQGenericBVHDescriptor& descriptor);
 
 private:
     DeferredBatch& batchForBuild(const CommandAccess& access, bool isolated);
-    /// Flushes the waiting commands. The result keeps the new command's resources resident until it is destroyed.
+    /// Calls flush(). Until the result is destroyed, it keeps the resources resident that the next command uses.
     [[nodiscard]] HeldResources::Scope beginImmediateCommand();
     /// Runs one thread of a kernel that reads at `source` and writes its answer to the buffer.
     void query(BuilderKernel kernel, GpuAddress source, const BufferPart& destination, uint64_t answerBytes,

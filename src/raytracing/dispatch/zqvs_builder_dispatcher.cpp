@@ -13,7 +13,7 @@ static_assert(std::max({ZQV_BUILDER_KERNELS(ZQV_KERNEL_INDEX)}) < BVHKernelWord:
               "the driver-shader file would lack a kernel");
 #undef ZQV_KERNEL_INDEX
 
-/// Arrays of this size or more get a buffer of their own.
+/// Arrays of at least this many bytes get a buffer of their own, and not memory from a pool.
 constexpr size_t kPrivateBufferThreshold = 4096;
 
 enum ThreadCountSlot : uint32_t { kCountSource, kCountRule, kCountShape, kCountSecondSource };

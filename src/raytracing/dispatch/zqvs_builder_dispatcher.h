@@ -1,5 +1,4 @@
-// What all builder passes are made of: records in GPU memory, bindings, launches and barriers on a compute context.
-// Only this class knows how the two interface generations differ in binding.
+// Encodes the kernel launches of acceleration-structure commands, with their arguments, bindings and barriers.
 #pragma once
 
 #include "compute/zqvs_held_resources.h"
@@ -30,7 +29,7 @@ struct BuilderBuffer {
     T& operator[](size_t index) const { return cpu[index]; }
 };
 
-/// An address for a kernel, and the buffer to list with it if that isn't resident yet.
+/// An address to bind for a kernel. `resource` is the buffer to make resident for it, or null if it already is.
 struct BuilderView {
     BuilderView(GpuAddress address = 0, const NYQResource* resource = nullptr) : address(address), resource(resource) {}
     template <class T>
@@ -45,7 +44,7 @@ struct BuilderView {
 /// Memory that kernels write comes from another pool than memory that they only read.
 enum class KernelAccess : bool { Read, ReadWrite };
 
-/// An array in a kernel's record. The count has 64 bits there, of which the kernel reads only a `Count`.
+/// An array's address and length, for kernels. They read `count` as a value of type `Count`.
 template <class Count>
 struct GpuArray {
     GpuArray() = default;
@@ -60,7 +59,7 @@ using GpuArray16 = GpuArray<uint16_t>;
 using GpuArray32 = GpuArray<uint32_t>;
 using GpuArray64 = GpuArray<uint64_t>;
 
-/// The shape of an indirect launch. A kernel writes it.
+/// The sizes of an indirect launch. An earlier kernel writes them.
 struct IndirectThreads {
     uint32_t threadsPerGrid[3] = {0, 1, 1};
     uint32_t threadsPerThreadgroup[3] = {32, 1, 1};
@@ -78,10 +77,10 @@ struct KernelChoice {
     KernelChoice(BuilderKernel kernel, bool alternative = false) : kernel(kernel), alternative(alternative) {}
 
     BuilderKernel kernel;
-    bool alternative;  ///< Selects the kernel's second form, if it has one.
+    bool alternative;  ///< Selects the variant of a refit kernel for instance structures, if it has one.
 };
 
-/// An indirect launch. `block` is its index in an array of shapes that earlier passes write.
+/// An indirect launch, with its sizes at index `block` of an array of IndirectThreads that earlier kernels write.
 struct PlannedPass {
     BuilderKernel kernel;
     uint32_t block;
@@ -95,9 +94,7 @@ public:
     Device& device() const;
     NYQBuffer& qtbTablesBuffer() const { return qtbTablesBuffer_; }
 
-    // Failed allocations end the process.
-
-    /// A zeroed record in the context's pools.
+    /// Allocates a zeroed record. Ends the process if there is no memory.
     template <class T>
     BuilderBuffer<T> newRecord(KernelAccess access = KernelAccess::Read) {
         return zeroed<T>(allocateInline(sizeof(T), access), 1);
@@ -108,21 +105,21 @@ public:
         *record = value;
         return record;
     }
-    /// At least one zeroed element, in the pools or in a buffer of its own.
+    /// Allocates at least one zeroed element. Ends the process if there is no memory.
     template <class T>
     BuilderBuffer<T> newArray(size_t count, KernelAccess access = KernelAccess::Read) {
         count = std::max<size_t>(count, 1);
         return zeroed<T>(BuilderBufferForPrivateAllocation(count * sizeof(T), access), count);
     }
 
-    /// Keeps a resource resident until the next flush ends, even in later kernel commands. Ignores null.
+    /// Keeps a resource resident until RayTracingGPUBuilderGen1::flush() ends, even in new kernel commands.
     void use(const NYQResource* resource, ResourceUsage usage);
     void useQtbTables() { use(&qtbTablesBuffer_, kUsageRead); }
 
     /// Resources that are used or allocated from now on stay resident until the result is destroyed.
     [[nodiscard]] HeldResources::Scope beginLaunches() const;
 
-    // Bindings stay until they are replaced.
+    // Bindings stay until they are replaced, even after a launch.
 
     void bind(uint32_t index, BuilderView view);
     /// Binds a buffer of the application, or none if it is null.
@@ -133,7 +130,7 @@ public:
     }
     void setThreadgroupMemory(uint32_t index, uint32_t bytes);
 
-    // On a concurrent context, each launch is followed by a barrier.
+    // In a concurrent pass, where launches can overlap, functions that launch a kernel encode a barrier behind it.
 
     const ComputePipeline& getOrCreatePipeline(KernelChoice kernel) const;
     uint32_t maxThreadgroupSize(KernelChoice kernel) const;
@@ -146,14 +143,13 @@ public:
     void runPlanned(PlannedPass pass, GpuAddress blocks) {
         runIndirect(pass.kernel, blocks + pass.block * sizeof(IndirectThreads));
     }
-    /// Launches threads for a count that only the GPU knows. Rebinds indices 0 to 3.
+    /// Launches threads for a count that only the GPU knows. Rebinds the buffers 0 to 3.
     void dispatchWithIndirectThreadCountExtended(KernelChoice kernel, BuilderView count, ThreadCountRule rule = {},
                                                  BuilderView secondCount = {});
-    /// Makes earlier launches visible to everything that follows in this virtual substream.
+    /// Makes later launches wait for earlier ones, unless a nextVirtualSubstream() lies between them.
     void barrier();
 
-    // The substream functions, for use between ComputeContext::beginVirtualSubstream() and endVirtualSubstream().
-
+    // Call these only between ComputeContext::beginVirtualSubstream() and endVirtualSubstream().
     uint32_t nextVirtualSubstream();
     void waitForVirtualSubstream(uint32_t substream);
 

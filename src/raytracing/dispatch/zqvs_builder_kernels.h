@@ -3,13 +3,14 @@
 
 #include "support/zqvs_bits.h"
 
-// Comments list kernels that are alternative forms of the one before them. kernelForm() selects them.
+// The comment after a kernel gives the indices of its variants, which kernelForm() selects. "By components" is for
+// moving instances whose transforms are not matrices.
 // clang-format off
 #define ZQV_BUILDER_KERNELS(X)                                                              \
-    /* The final encoding of a narrow top-down build. */                                    \
+    /* The final encoding of top-down builds for motion or curves. */                       \
     X(FinishLeaves, 0)                                                                      \
     X(EncodeCurves, 8)                                                                      \
-    X(EncodeMotionInstances, 12)         /* 13: indirect; 14, 15: component transforms */   \
+    X(EncodeMotionInstances, 12)         /* 13: indirect; 14: by components; 15: both */    \
     X(BeginEncoding, 23)                                                                    \
     X(EncodeInnerNodes, 25)              /* 26: place; 27: advance */                       \
     X(FinishMotionLeaves, 102)           /* 103: triangles */                               \
@@ -24,8 +25,8 @@
     X(PrepareInstances, 16)                                                                 \
     X(PrepareUserIDInstances, 17)                                                           \
     X(PrepareIndirectInstances, 18)                                                         \
-    X(PrepareMotionInstances, 19)        /* 20: indirect; 21, 22: component transforms */   \
-    /* The stored form. */                                                                  \
+    X(PrepareMotionInstances, 19)        /* 20: indirect; 21: by components; 22: both */    \
+    /* Serialization. */                                                                    \
     X(RebindReferences, 28)                                                                 \
     X(Deserialize, 121)                                                                     \
     X(UnbindReferences, 122)                                                                \
@@ -34,7 +35,7 @@
     X(WriteDeserializedSize, 176)                                                           \
     X(EndSerialization, 177)                                                                \
     X(WriteSerializationData, 178)                                                          \
-    /* The generic form. */                                                                 \
+    /* The export to a format for tools. */                                                 \
     X(ExportHeader, 30)                  /* 31 to 35: later versions */                     \
     X(WriteExportSizes, 36)              /* 37 to 41: later versions */                     \
     X(ExportCountNodes, 42)                                                                 \
@@ -123,7 +124,7 @@
 
 namespace ZQV {
 
-/// Names say when a kernel runs in its command. The driver doesn't know what it computes.
+/// The kernels' code is not in this repository.
 enum class BuilderKernel : uint32_t {
 #define ZQV_KERNEL_ENUMERATOR(name, index) name = index,
     ZQV_BUILDER_KERNELS(ZQV_KERNEL_ENUMERATOR)

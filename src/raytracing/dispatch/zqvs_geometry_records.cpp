@@ -57,10 +57,10 @@ private:
         return range.address();
     }
 
-    /// Returns the address only, since applications of the newer interface make buffers resident themselves.
+    /// Returns the address only, since NYQ4 applications make buffers resident themselves.
     GpuAddress resident(const NYQ4BufferRange& range) { return range.isSet() ? range.address() : 0; }
 
-    /// Returns the address of a table with one address per keyframe, or 0 for missing ones.
+    /// Returns the first buffer's address or, with motion, that of an array with an NYQ4BufferRange for each keyframe.
     GpuAddress resident(const NYQClassicMemory::Keyframes& keyframes) {
         const size_t given = std::min<size_t>(keyframes.size(), bvh_.motionKeyframeCount);
         if (!bvh_.hasKeyframes()) {
@@ -168,7 +168,7 @@ private:
     const BVHDescriptor& bvh_;
     BuilderBuffer<std::byte> memory_;
     uint64_t nextKeyframeOffset_;
-    // Totals of the geometries so far.
+    // Summed over all geometries whose GeometryRecord has been written.
     uint32_t primitives_ = 0;
     uint32_t controlPoints_ = 0;
     uint64_t dataBytes_ = 0;
@@ -199,7 +199,7 @@ GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& b
 }
 
 bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const char* call) {
-    constexpr uint64_t kMostKeyframes = 1 << 26;  // The limit for all geometries together.
+    constexpr uint64_t kMostKeyframes = 1 << 26;  // For all geometries of a structure together.
     uint64_t keyframes = 1, geometries = 1;
     source.visit([&](const auto& descriptor) {
         if constexpr (requires { descriptor.geometryDescriptors; }) {

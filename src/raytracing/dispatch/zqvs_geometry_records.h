@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// With motion, each of the first four addresses points to an array of ranges, one for each keyframe.
+/// With motion, `vertices` to `radii` are addresses of arrays with an NYQ4BufferRange for each keyframe.
 struct GeometryRecord {
     static constexpr BitField<0> kOpaque{};
     static constexpr BitField<1> kMotion{};
@@ -51,22 +51,20 @@ static_assert(offsetof(GeometryRecord, data) == 112 && sizeof(GeometryRecord) ==
 
 using GeometryRecords = BuilderBuffer<GeometryRecord>;
 
-/// Describes all geometries, and makes a classic descriptor's buffers resident. An instance structure gets one record,
-/// with its bounding boxes at `instanceBounds`.
+/// Returns a record for each geometry, or one for all instances. Makes their buffers resident, except for NYQ4.
 GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
                                   const NYQAccelerationStructureDescriptor& source, GpuAddress instanceBounds = 0);
 
 /// Reports an absurd number of keyframes, since a build would allocate an address for each.
 bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const char* call);
 
-/// Reports counts, strides and offsets that the records cannot hold.
+/// Reports counts, strides and offsets that don't fit into 32 bits.
 bool checkNumbersOf(const NYQAccelerationStructureDescriptor& source, const char* call);
 
-/// An upper bound for the resources that a classic descriptor refers to. 0 for a newer one, which has only addresses.
+/// An upper bound for the resources that a classic descriptor refers to. 0 for an NYQ4 one, which has only addresses.
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source);
 
-/// The address and the resource index of each structure to which instances refer by its position in a list. Without a
-/// list, there are no tables.
+/// Arrays with a value for each structure in the list that instances index. Null if they have resource identifiers.
 struct InstanceTables {
     BuilderView addresses;
     BuilderView resourceIndices;
@@ -85,7 +83,6 @@ InstanceTables newInstanceTables(BuilderDispatcher& gpu, const Structures& struc
     return {addresses, resourceIndices};
 }
 
-/// Returns tables only if the descriptor's instances refer to structures by position.
 InstanceTables newInstanceTables(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
                                  const NYQAccelerationStructureDescriptor& source);
 

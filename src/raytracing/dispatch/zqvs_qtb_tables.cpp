@@ -57,7 +57,7 @@ constexpr void writeQtbOffsets(QtbTablesRecord& tables) {
     }
 }
 
-/// Entries that are not set here belong with the kernels' code, which this repository doesn't have.
+/// Entries whose values depend on the kernels' code stay 0, since that code is not in this repository.
 constexpr QtbTablesRecord kQtbTables = [] {
     QtbTablesRecord tables{};
     writeQtbOffsets(tables);
@@ -66,7 +66,7 @@ constexpr QtbTablesRecord kQtbTables = [] {
     }
     std::ranges::copy(std::array<uint32_t, 12>{0, 7, 1, 21, 7, 0, 1, ~0u, ~0u, ~0u, ~0u, 1},
                       tables.qtbEncodingProperties[0]);
-    // Nine coordinates of seven bits in each word, from the top down.
+    // Nine coordinates of seven bits in each word, from the highest bit down.
     for (uint32_t field = 0; field < std::size(tables.qtb7bTri_Vertex.wordOffsets); ++field) {
         tables.qtb7bTri_Vertex.wordOffsets[field] = 1 + field / 9;
         tables.qtb7bTri_Vertex.bitOffsets[field] = narrow<uint8_t>(57 - 7 * (field % 9));

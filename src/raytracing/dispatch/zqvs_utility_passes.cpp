@@ -76,7 +76,7 @@ void encodePrefixSum(BuilderDispatcher& gpu, GpuAddress data, GpuAddress scratch
         bindScan(gpu, data, scratch, count, maxCount);
         gpu.runThreads(BuilderKernel::ScanBlocksWithTotals, blocks * kScanThreadgroupSize, kScanThreadgroupSize);
         encodePrefixSum(gpu, scratch, scratch + blocks * sizeof(uint32_t), 0, blocks);
-        // Adds the total of all earlier blocks to each block but the first.
+        // From the second block on, add the sum of all earlier blocks to each word.
         bindScan(gpu, data, scratch, count, maxCount);
         gpu.runThreads(BuilderKernel::AddBlockTotals, (blocks - 1) * kScanThreadgroupSize, kScanThreadgroupSize);
     }

@@ -7,10 +7,10 @@
 
 namespace ZQV {
 
-/// Computes a prefix sum over up to `maxCount` words in place. `count` is the address of the real count, or 0.
+/// Computes a prefix sum in place. `count` is the address of the number of words, or 0 if there are `maxCount`.
 void encodePrefixSum(BuilderDispatcher& gpu, GpuAddress data, GpuAddress scratch, GpuAddress count, uint32_t maxCount);
 
-/// One side of a strided copy. It begins at `base` plus the 64-bit word at `offsetWord`.
+/// The source or the destination of a strided copy. It begins at `base` plus the 64-bit word at `offsetWord`.
 struct StridedRange {
     GpuAddress base;
     GpuAddress offsetWord;
@@ -28,7 +28,7 @@ using BuilderBufferOrValue = std::variant<KnownCount, CountInMemory>;
 
 void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange destination,
                        BuilderBufferOrValue count, uint32_t elementSize);
-/// An `offsetWord` for a range that begins at its base.
+/// Returns the address of a zero, for use as StridedRange::offsetWord.
 inline GpuAddress newZeroOffset(BuilderDispatcher& gpu) {
     return gpu.newRecord<uint64_t>().address;
 }

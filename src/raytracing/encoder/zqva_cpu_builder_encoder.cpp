@@ -31,7 +31,7 @@ bool holdsBytes(const NYQAccelerationStructure& structure, uint64_t size) {
     return fits;
 }
 
-/// Empty if the header's size exceeds the memory, as it can if the data comes from outside.
+/// Empty, with a diagnostic, if the CPU cannot access the structure, or if the header states more bytes than it has.
 std::optional<BVHHeader> headerOf(const NYQAccelerationStructure& structure) {
     if (!holdsBytes(structure, sizeof(BVHHeader))) {
         return std::nullopt;

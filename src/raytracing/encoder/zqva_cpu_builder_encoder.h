@@ -1,5 +1,5 @@
-// An acceleration-structure encoder that measures, copies and serialises structures at once, with the CPU. It builds
-// none. The driver doesn't use it: a host's framework creates it for work without a command buffer.
+// An acceleration-structure encoder that measures, copies and serialises structures with the CPU, during the call. It
+// builds none. The driver doesn't use it: a framework of the system creates it for work without a command buffer.
 #pragma once
 
 #include "platform/nyxel/acceleration_structure_encoder.h"

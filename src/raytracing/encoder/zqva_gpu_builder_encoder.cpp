@@ -22,7 +22,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(TravikNyxelCommandB
     }
     context.isBuilderPass = true;
     _commandBuffer = &commandBuffer;
-    commandBuffer.setCurrentCommandEncoder(this);  // Replaces the compute encoder, which endEncoding() also ends.
+    commandBuffer.setCurrentCommandEncoder(this);  // Instead of `_computeEncoder`, which is only used through this one.
     return true;
 }
 
@@ -249,7 +249,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureOfAccelerationStr
     }
     use(*structure, kUsageReadWrite);
     for (const NYQBufferAndOffset* target : into->buffers()) {
-        // The header buffer is added to the resource list when it is bound.
+        // Skip the header buffer, which becomes resident when it is bound.
         if (target != &into->headerBuffer && target->isSet()) {
             use(*target->buffer, kUsageReadWrite);
         }

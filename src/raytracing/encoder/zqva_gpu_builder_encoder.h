@@ -1,4 +1,4 @@
-// The classic interface's acceleration-structure encoder. It makes resources resident, and has a compute encoder.
+// The classic interface's acceleration-structure encoder, which encodes through a compute encoder of its own.
 #pragma once
 
 #include "memory/zqvs_pooled_allocator.h"
@@ -13,7 +13,6 @@ namespace ZQV {
 
 class ZQVQ7TFamilyRayTracingGPUBuilder final : public _NYQAccelerationStructureCommandEncoder {
 public:
-    /// `descriptor` may be null.
     bool initWithCommandBuffer(TravikNyxelCommandBuffer& commandBuffer,
                                const NYQAccelerationStructurePassDescriptor* descriptor);
 

@@ -17,8 +17,6 @@ constexpr uint64_t kBlockAlignment = 32;
 /// A pair of triangles has four indices. If no two triangles share an edge, each of them takes that many.
 constexpr uint64_t kIndicesPerLeaf = 4;
 
-// Counts and strides that exceed a field are set to its maximum, so that none wraps around to a small value.
-
 template <class Memory>
 void readInstances(BVHDescriptor& bvh, const Instances<Memory>& source, uint64_t instances, uint64_t transforms) {
     bvh.allGeometriesIndexed = false;
@@ -54,7 +52,7 @@ void read(BVHDescriptor& bvh, const IndirectInstanceStructure<Memory>& source) {
     bvh.leafKind = BVHLeafKind::IndirectInstance;
     readInstances(bvh, source, source.maxInstanceCount, source.maxMotionTransformCount);
     bvh.instanceCountBufferAddress = source.instanceCountBuffer.address();
-    // Without a count of its own, there are as many transforms as instances.
+    // If the application gives no buffer for the number of transforms, there are as many as instances.
     const GpuAddress transformCount = source.motionTransformCountBuffer.address();
     bvh.motionTransformCountBufferAddress = transformCount != 0 ? transformCount : bvh.instanceCountBufferAddress;
 }
@@ -77,7 +75,7 @@ void checkKeyframeBuffers(uint64_t keyframes, uint64_t buffers, const char* subj
     }
 }
 
-/// Reports keyframe counts that don't match. Motion bounding boxes and newer descriptors are not checked.
+/// Reports a geometry that hasn't as many keyframes as its structure.
 template <class Kind>
 void checkKeyframes(const Kind& geometry, uint64_t keyframes) {
     if constexpr (std::is_same_v<Kind, NYQAccelerationStructureTriangleGeometryDescriptor>) {
@@ -184,7 +182,7 @@ BVHDescriptor::BVHDescriptor(const NYQAccelerationStructureDescriptor& source, b
     chooseSplitMode();
     choosePairing(forRefit);
     sahAwareWideBuild = !hasMotion && !hasCurveLeaves();
-    // A pair of triangles is never split.
+    // Spatial splits never divide a pair of triangles.
     splitCapacity = useSpatialSplits() && leafTypeIndex() == BVHLeafType::Triangle ? 2.0f : 1.0f;
     if (builderKind == BVHBuilderKind::TopDown && !sahAwareWideBuild) {
         chooseNarrowTopDownLimits();

@@ -1,5 +1,4 @@
-// The builder's flat copy of an acceleration-structure descriptor, with all policy decisions already made. Sizes,
-// scratch layouts and kernel records follow from it alone. It owns nothing.
+// An acceleration-structure descriptor's counts, formats and addresses, and how to build it. Owns none of the buffers.
 #pragma once
 
 #include <nyxel/acceleration_structure_descriptor.h>
@@ -8,7 +7,7 @@
 
 namespace ZQV {
 
-/// Builds of at least this many references are binned in batches.
+/// Top-down builds of at least this many primitives bin them in batches.
 constexpr uint32_t batchingThreshold = 2048;
 
 constexpr uint32_t kPackedTransformBytes = 48;
@@ -28,7 +27,7 @@ constexpr uint64_t bytesOf(uint64_t count, uint64_t elementSize) {
 /// Small and medium builds cluster bottom-up (PLOC).
 enum class BVHBuilderKind : uint32_t { TopDown, Small, Medium };
 
-/// The geometry kinds are in the order of the interface's geometry descriptors.
+/// The kinds before `Instance` are in the order of descriptors::AnyGeometry.
 enum class BVHLeafKind : uint8_t {
     Triangle,
     BoundingBox,
@@ -40,7 +39,7 @@ enum class BVHLeafKind : uint8_t {
     IndirectInstance,
 };
 
-/// What a leaf holds, moving or not. LeafTypeCode has two values for each, in this order.
+/// What a leaf holds. LeafTypeCode has two values for each, without and with motion, in this order.
 enum class BVHLeafType : uint8_t { Triangle, TrianglePair, BoundingBox, Curve, Instance };
 
 enum class TopDownSplitMode : uint8_t { Objects = 2, Spatial = 3 };
@@ -55,7 +54,7 @@ struct SAHLeafCost {
 };
 
 struct BVHDescriptor {
-    /// Reports problems in `source` and continues.
+    /// Reports mistakes in `source`, but never fails.
     BVHDescriptor(const NYQAccelerationStructureDescriptor& source, bool forRefit);
 
     bool isRefittable() const { return usage & NYQAccelerationStructureUsageRefit; }
@@ -63,7 +62,7 @@ struct BVHDescriptor {
     bool isExtendedLimits() const { return usage & NYQAccelerationStructureUsageExtendedLimits; }
     bool isFastIntersection() const { return usage & NYQAccelerationStructureUsagePreferFastIntersection; }
     bool isMinimizeMemory() const { return usage & NYQAccelerationStructureUsageMinimizeMemory; }
-    /// The usage flags for kernels and trace events.
+    /// The bits of `usage` that kernels and trace events get.
     uint32_t bvhBuildFlags() const;
 
     BVHLeafType leafTypeIndex() const;
@@ -74,7 +73,7 @@ struct BVHDescriptor {
     }
     bool hasCurveLeaves() const { return leafKind == BVHLeafKind::Curve || leafKind == BVHLeafKind::MotionCurve; }
     bool pairsTriangles() const { return trianglePairingMode == TrianglePairingMode::Paired; }
-    /// Whether a primitive is referenced once for each span between two keyframes.
+    /// If true, each primitive gets a leaf for each interval between two keyframes.
     bool hasKeyframes() const { return isPrimitiveStructure && motionKeyframeCount >= 2; }
 
     /// Whether instances refer to structures by resource identifier.
@@ -93,11 +92,10 @@ struct BVHDescriptor {
     uint64_t controlPointBytes() const {
         return bytesOf(uint64_t{std::max(motionKeyframeCount, 1u)} * controlPointCount, kControlPointBytes);
     }
-    /// The size of one motion transform in the structure.
     uint32_t motionTransformSize() const {
         return hasComponentTransforms() ? kComponentTransformBytes : kPackedTransformBytes;
     }
-    /// The least data that a build or refit copies into the structure unchanged.
+    /// The size of the structure's copy of primitive data, control points or motion transforms. 0 if not yet known.
     uint64_t copiedBytes() const {
         if (isInstanceStructure()) {
             const bool countIsKnown = leafKind == BVHLeafKind::Instance;
@@ -119,34 +117,34 @@ struct BVHDescriptor {
     bool isVertDeduplicationOnPositionEnabled() const;
     SAHLeafCost getSAHLeafCost() const;
 
-    /// The most geometries, and the most references that splits may make.
+    /// The most geometries, and the most leaves that spatial splits may lead to.
     uint32_t geometryLimit() const { return isExtendedLimits() ? 0x3FFFFFFF : 0x0FFFFFFF; }
     /// The number of primitives, with room for those that spatial splits add.
     uint32_t splitReferenceCount() const;
-    /// splitReferenceCount() for all keyframe spans together.
+    /// The sum of splitReferenceCount() over all intervals between two keyframes.
     uint32_t referenceCount() const;
     uint32_t leafCount() const { return referenceCount() != 0 ? referenceCount() : 1; }
-    /// referenceCount() after temporal subdivision. At least 1.
+    /// The most leaves after those of moving primitives have been split in time. At least 1.
     uint64_t temporalReferenceCount() const;
     uint32_t topDownLeafNodeCapacity() const;
     uint64_t maxInnerNodeCount() const;
-    /// How many groups of `plocGroupCount` primitives a medium build clusters.
+    /// The most groups, each with a subtree, in a medium build. `plocGroupCount` is the least size of a group.
     uint32_t mediumGroupCount() const;
-    /// Log2 of the size, in bytes, of a reference to a geometry and one of `count` primitives.
+    /// Log2 of the size, in bytes, of a leaf reference: a geometry's index, and a primitive's index below `count`.
     unsigned leafReferenceShift(uint32_t count) const;
-    /// 0, 1 or 2. Several kernels have a form for each width of a leaf reference.
+    /// 0, 1 or 2 for leaf references of 2, 4 or 8 bytes. Several kernels have a variant for each.
     uint32_t sizeClass() const { return leafReferenceShift(primitiveCount) - 1; }
 
     uint32_t maxDepth = 16;
     BVHBuilderKind builderKind = BVHBuilderKind::TopDown;
     TopDownSplitMode topDownSplitMode = TopDownSplitMode::Spatial;
-    uint8_t temporalSplitShift = 1;  ///< Log2 of the temporal subdivision of motion leaves.
+    uint8_t temporalSplitShift = 1;  ///< Log2 of how many time intervals a moving primitive's leaf may be split into.
     static constexpr uint8_t nodeWidth = 8;
     TrianglePairingMode trianglePairingMode = TrianglePairingMode::None;
     BVHLeafKind leafKind = BVHLeafKind::Triangle;
     uint16_t minPrimitivesPerLeaf = 1;
     uint16_t maxPrimitivesPerLeaf = 1;
-    /// Except in narrow top-down builds, this is the leaf packing code, 3 to 7.
+    /// The kernels need 3 to 7 here, except in top-down builds with motion or curves.
     uint16_t minPrimitivesPerInnerNode = 0;
     uint16_t maxPrimitivesPerInnerNode = 0;
     uint32_t usage;
@@ -201,18 +199,17 @@ private:
     uint64_t mediumInnerNodeCount() const;
 };
 
-/// The number of nodes in a complete 8-ary tree over `count` nodes, which are included.
+/// The number of all nodes in an 8-ary tree with `count` nodes on its lowest level.
 uint64_t wideTreeNodeCount(uint64_t count);
 
 /// The size of the narrowest index or offset field that holds the value: 1, 2, 3, 4 or 8 bytes.
 unsigned byteWidthOf(uint64_t largestValue);
 
-/// The size of one geometry's indices once its triangles are paired.
 uint64_t pairedIndexBytes(uint64_t triangleCount, uint64_t bytesPerIndex);
 
-/// The size of one element of per-primitive data in the builder's copy.
+/// The size of one element of per-primitive data in an acceleration structure.
 uint64_t alignedPrimitiveDataElementSize(uint64_t elementSize);
-/// The size of one geometry's per-primitive data in the builder's copy.
+/// The size of one geometry's per-primitive data in an acceleration structure.
 uint64_t primitiveDataBlockSize(uint32_t primitiveCount, uint64_t elementSize);
 
 template <class Memory>
@@ -228,7 +225,7 @@ uint64_t primitiveCountOf(const descriptors::Curves<Memory>& geometry) {
     return geometry.segmentCount;
 }
 
-/// Calls the visitor with each geometry, or with an empty one if its class is not that of the first.
+/// Calls the visitor with each geometry descriptor, or with an empty one if its class differs from the first one's.
 template <class Memory, class Visitor>
 void forEachGeometry(const descriptors::PrimitiveStructure<Memory>& structure, Visitor&& visitor) {
     if (structure.geometryDescriptors.empty()) {

@@ -1,15 +1,15 @@
-// The parts of a structure's memory, and of its stored form, that the CPU knows.
+// The memory layout of acceleration structures and of their serialized data, as far as the CPU uses it.
 #pragma once
 
 #include "support/zqvs_base.h"
 
 namespace ZQV {
 
-/// A stored structure is only compatible if it has the same chip code and version.
+/// Serialized structures for the driver's GPUs begin with this number.
 inline constexpr uint32_t kBvhChipCode = 0x71A16;
 inline constexpr uint32_t kBvhVersion = 0x02001006;
 
-/// The start of a structure, which the builder's kernels write. Sections are offsets into the structure.
+/// The start of an acceleration structure. The members `...Section` are offsets from here.
 struct BVHHeader {
     // Flags in `version`.
     static constexpr uint32_t kPairedTriangles = 1u << 29;
@@ -19,12 +19,12 @@ struct BVHHeader {
     std::byte root[64];
     uint32_t version;
     uint32_t reserved68;
-    uint64_t size;  ///< Also the compacted size.
+    uint64_t size;  ///< The size that a compacted copy needs.
     std::byte reserved80[32];
     uint64_t geometrySection;
     uint64_t refitSection;
-    uint64_t referenceSection;  ///< Only in an instance structure. It ends where the refit section begins.
-    uint64_t payloadSection;    ///< Per-primitive data, or motion transforms.
+    uint64_t referenceSection;  ///< Lists the structures that instances refer to. Ends at `refitSection`.
+    uint64_t payloadSection;    ///< Per-primitive data, or the instances' motion transforms.
     uint64_t uniqueIdentifier;
     uint64_t controlPointSection;
 };
@@ -41,7 +41,7 @@ struct BVHGeometryHeader {
 };
 static_assert(offsetof(BVHGeometryHeader, primitiveDataWords) == 0x28 && sizeof(BVHGeometryHeader) == 0x50);
 
-/// The start of the refit section of a top-down structure. The offsets of its nodes follow.
+/// The start of the refit section of a top-down structure. The offsets of the structure's nodes follow.
 struct BVHRefitHeader {
     uint32_t levelStarts[32];
     uint32_t levelSizes[32];
@@ -50,7 +50,7 @@ struct BVHRefitHeader {
 };
 static_assert(sizeof(BVHRefitHeader) == 272);
 
-/// Precedes the structure's bytes in its stored form.
+/// Precedes the structure's bytes in serialized data.
 struct SerializedBVHHeader {
     uint32_t chipCode;
     uint32_t version;

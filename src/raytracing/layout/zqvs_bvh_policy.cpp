@@ -19,7 +19,7 @@ constexpr uint32_t compactionFragmentThreshold = 262144;
 constexpr uint32_t kMaxDepth = 16;
 constexpr uint16_t kMaxTrianglesPerLeaf = 4;
 
-/// Indexed by the bit length of the last primitive's index.
+/// Values of BVHDescriptor::plocGroupCount, by the bit length of the last primitive's index.
 constexpr uint16_t kPLOCGroupCounts[] = {1,    2,    4,    8,    16,   32,   64,   64,  64,   64,
                                          64,   64,   128,  256,  256,  512,  512,  512, 1024, 1024,
                                          1024, 2048, 2048, 2048, 4096, 4096, 8192, 8192};
@@ -30,7 +30,7 @@ struct LeafTypeRow {
     uint16_t packingCodeForLeastMemory;
 };
 
-/// Indexed by BVHLeafType.
+/// For each BVHLeafType: its SAHLeafCost, then `minPrimitivesPerInnerNode` without and with `isMinimizeMemory()`.
 constexpr LeafTypeRow kLeafTypes[] = {
     {{0.5f, 0.5f, 0.5f, 0.1f}, 4, 6},     // Triangle
     {{16.0f, 16.0f, 16.0f, 0.1f}, 5, 7},  // TrianglePair
@@ -208,7 +208,7 @@ uint64_t BVHDescriptor::topDownInnerNodeCount() const {
 }
 
 uint64_t BVHDescriptor::mediumInnerNodeCount() const {
-    // The groups' trees have the most nodes if all groups are either as small or as large as possible.
+    // Groups have `plocGroupCount` to `plocGroupSize` primitives. Either extreme can lead to the most nodes.
     const uint64_t groups = mediumGroupCount();
     const uint64_t inSmallGroups = nodesOver(plocGroupCount, minPrimitivesPerInnerNode) * groups;
     const uint64_t inLargeGroups =

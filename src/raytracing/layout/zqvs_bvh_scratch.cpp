@@ -1,4 +1,4 @@
-// Lays out a build's scratch memory. Its size, which applications see, depends on the order of the allocations.
+// Lays out a build's scratch memory. Keep the order of allocations: the size, which applications see, depends on it.
 #include "raytracing/layout/zqvs_bvh_scratch.h"
 
 #include "support/zqvs_bits.h"
@@ -106,15 +106,15 @@ private:
     }
 
     uint64_t wideLeafReferenceBytes() const { return counts_.leaves << bvh_.leafReferenceShift(bvh_.referenceCount()); }
-    /// Allocates an array for the binary tree, unless a wide build can use another array of `lentBytes`, which it fills
-    /// only later.
+    /// Allocates an array. Returns an empty entry if it fits into the `lentBytes` bytes of an array that only wide
+    /// builds have: allocateWideBuild() then lets both share that memory.
     ScratchEntry temporaryUnlessLent(uint64_t count, uint32_t elementSize, uint64_t lentBytes) {
         return bvh_.sahAwareWideBuild && lentBytes >= count * elementSize ? ScratchEntry()
                                                                           : temporary(count, elementSize);
     }
 
     void allocateTree() {
-        // A narrow build encodes straight from the binary tree, which must therefore outlive the build area.
+        // Without `sahAwareWideBuild`, the tree is read while its nodes are encoded, which overwrites the `Build` area.
         const ScratchArea area = bvh_.sahAwareWideBuild ? Build : Persistent;
         info_.leafNodeRecords = temporary(counts_.leafCapacity * (bvh_.hasMotion ? 136 : 72));
         info_.fixedBlockF = allocator_.allocate(area, 1, 16);

@@ -17,12 +17,11 @@ struct ScratchEntry {
     bool allocated = false;
     ScratchArea area = ScratchArea::Pairing;
     ScratchMember member = ScratchMember::Structure;
-    uint32_t elementSize = 0;  ///< 1 if kernels take the array's size in bytes.
-    uint64_t offset = 0;       ///< The offset in the area's part of `member`.
+    uint32_t elementSize = 0;  ///< 1 for an array whose length kernels take in bytes.
+    uint64_t offset = 0;       ///< From the start of the memory that `area` and `member` name.
     uint64_t size = 0;
 
     uint64_t count() const { return allocated ? size / elementSize : 0; }
-    /// Returns the same memory, for elements of another size.
     ScratchEntry reusedFor(uint32_t otherElementSize) const {
         ScratchEntry entry = *this;
         entry.elementSize = otherElementSize;
@@ -41,7 +40,7 @@ public:
     /// The size of the largest temporary area in the scratch buffer.
     uint64_t temporaryBytes() const;
     uint64_t persistentBytes() const { return persistentCursor_; }
-    /// The size that applications are told, with room for aligning their offset.
+    /// The scratch size that applications are told, with room to align the offset that they choose.
     uint64_t buildScratchSize() const { return temporaryBytes() + persistentBytes() + kAlignment; }
 
 private:
@@ -55,7 +54,6 @@ private:
     uint64_t persistentCursor_ = 0;
 };
 
-/// Arrays are numbered as in the kernels.
 struct TrianglePairingScratch {
     ScratchEntry pairingArea1, pairingArea6, pairingArea2, pairingArea3, pairingArea4, pairedIndices;
 };
@@ -73,13 +71,12 @@ struct PLOCScratchInfo {
     ScratchEntry binnedKeys, binnedNodes, binnedBlocks, binnedBins, binnedGroupWords;
 };
 
-/// The arrays of a top-down build. In a wide build, some of them share memory in different phases.
+/// The arrays of a top-down build. Some can share memory, which they use in different phases.
 struct TopDownScratchInfo {
     TrianglePairingScratch pairing;
     ScratchEntry scratchInitBlock, instanceScratch;
     uint32_t structureOffsetWidth = 0;
 
-    // For the binary tree.
     ScratchEntry referenceRecords, referenceWordsA, referenceWordsB, referenceKeys, referenceBlockWords;
     ScratchEntry nodeWords, nodeRecords, leafNodeRecords, leafReferences, leafListA, leafListB;
     ScratchEntry batchListA, batchListB, splitBatchWords, batchRecords, batchPairRecords;
@@ -87,22 +84,20 @@ struct TopDownScratchInfo {
     // Only the kernels know what these blocks contain.
     ScratchEntry fixedBlockA, fixedBlockB, fixedBlockD, fixedBlockF, fixedBlockG, fixedBlockH;
 
-    // Only for motion.
     ScratchEntry motionBlockA, motionBlockB, motionWordA, motionWordB, motionWordC;
     ScratchEntry motionBatchRecords, motionLeafRecords;
 
-    // Only for narrow builds.
+    // Only for builds with motion or curves.
     ScratchEntry childIndices, innerNodeWords, innerPrefixA, innerPrefixB, innerPrefixBlocksA, innerPrefixBlocksB;
     ScratchEntry nodeOffsets, encodeNodeWordsA, encodeNodeWordsB, encodeCounterBlock, refitBlock, refitNodeOffsets;
     uint32_t innerNodeCount = 0;
     uint32_t nodeOffsetWidth = 0;
 
-    // Only for wide builds.
+    // Only for builds without motion and curves.
     ScratchEntry wideNodeRecords, wideInnerRecordsA, wideInnerRecordsB, wideLeafReferences, wideNodeOffsets;
     ScratchEntry wideReferenceRecords, wideGroupWords, wideNodeKeys, wideFixedBlock, wideArgumentBlock, wideStatusWord;
 };
 
-/// The counts from which the sizes of a top-down build's arrays follow.
 struct TopDownCounts {
     explicit TopDownCounts(const BVHDescriptor& bvh);
 
@@ -112,7 +107,7 @@ struct TopDownCounts {
     uint64_t temporalReferences;
     uint64_t leafCapacity;
     uint64_t innerNodes;
-    uint64_t nodes;  ///< Leaves and inner nodes of the binary tree.
+    uint64_t nodes;  ///< Leaves and inner nodes. Without motion and curves, of a binary tree that is widened later.
     uint64_t batchSize;
     uint64_t batches;
 };
@@ -128,7 +123,6 @@ struct BVHLayout {
     std::variant<PLOCScratchInfo, TopDownScratchInfo> scratch;
 };
 
-/// The answer to the device's size query.
 NYQAccelerationStructureSizes accelerationStructureSizes(const NYQAccelerationStructureDescriptor& descriptor);
 
 }  // namespace ZQV

@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-/// The kernels' code for what a leaf holds. The code for moving contents follows that for static ones.
+/// The numbers by which kernels know the kinds of leaves. Each kind is followed by its variant for motion.
 enum class LeafTypeCode : uint32_t {
     Triangle,
     MotionTriangle,
@@ -28,21 +28,21 @@ struct LeafFormat {
 uint32_t leafStrideOf(LeafTypeCode code, bool hasPrimitiveData);
 LeafFormat leafFormatOf(const BVHDescriptor& bvh);
 
-/// Whether curve leaves carry a coarse bound beside the curve.
+/// Whether a leaf with a curve also holds a coarse bounding volume for it.
 bool usesCoarseCurveLeaves(const BVHDescriptor& bvh);
 
-/// The number of compressed leaf blocks in a wide or bottom-up build, which spreads leaves evenly over nodes.
+/// The number of compressed leaf blocks in a build that spreads leaves evenly over nodes.
 uint32_t qtbBlockCount(uint32_t leafCount, uint32_t innerNodeCount, uint32_t qtbGroupSize);
 
-/// The size, in bytes, of an offset into a tree of that size. Offsets count units of 64 bytes.
+/// The size, in bytes, of an offset into a tree of `treeBytes` bytes. Offsets count units of 64 bytes.
 unsigned structureOffsetWidth(uint64_t treeBytes);
 
-/// Returns a multiple of 64.
+/// The size of all leaves in bytes, rounded up to a multiple of 64.
 uint64_t bvhComputeSizeForLeaves(uint64_t leafCount, uint64_t innerNodeCount, uint64_t leafStride);
 
 struct BVHSize {
     uint64_t structureSize;
-    uint64_t treeBytes;  ///< The header, nodes and leaves, which come first.
+    uint64_t treeBytes;  ///< The size of the structure's first part: its header, nodes and leaves.
 };
 
 BVHSize calcRiaBvhSize(const BVHDescriptor& bvh);

@@ -9,9 +9,10 @@
 namespace ZQV {
 namespace {
 
-/// Entries with this ID are neither printed nor counted.
+/// Log entries with this ID are not printed.
 constexpr uint32_t kSilentLogID = 1;
-/// If the log's two counters disagree, this many further slots may be in use.
+/// The kernels keep two counters of a log's entries. If these differ, both may be too low, so the printer also searches
+/// this many slots behind the larger count, as a margin.
 constexpr uint64_t kUncountedSlots = 4;
 constexpr size_t kMaxHeaderLength = 255;
 constexpr int kLaneWidth = 23;

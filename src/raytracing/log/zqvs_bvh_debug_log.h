@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// What one SIMD group logged.
+/// The values that the lanes of a SIMD group logged in one call.
 struct BVHDebugLogEntry {
     static constexpr unsigned kLaneCount = 32;
 
@@ -22,7 +22,7 @@ struct BVHDebugLogEntry {
 static_assert(offsetof(BVHDebugLogEntry, wave) == 16 && offsetof(BVHDebugLogEntry, values) == 32);
 static_assert(sizeof(BVHDebugLogEntry) == 288);
 
-/// Default-constructed, it is ready for the kernels.
+/// A default-constructed log is empty, and ready for kernels to write to.
 struct BVHDebugLog {
     static constexpr uint32_t kNoLine = 0xFFFFFFFF;
     static constexpr size_t kSlotCount = 16384;
@@ -47,8 +47,8 @@ static_assert(offsetof(BVHDebugLog, assertLine0) == 12 && offsetof(BVHDebugLog, 
 static_assert(offsetof(BVHDebugLog, assertContext) == 312 && offsetof(BVHDebugLog, entries) == 400);
 static_assert(sizeof(BVHDebugLog) == 4718992);
 
-/// If an assertion failed, prints it with its threadgroup's log entries to standard error and the system log. `label`
-/// names the operation and may be null. Only kernels with built-in checks, which this repository lacks, keep a log.
+/// If an assertion failed in a kernel, prints it, with all log entries of the same threadgroup. `label` may be null.
+/// Only kernels that are built with assertions write a log, and this repository has no such kernels.
 void bvhPrintDebugBufferContents(const BVHDebugLog* log, const char* label);
 
 }  // namespace ZQV

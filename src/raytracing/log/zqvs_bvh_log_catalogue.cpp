@@ -75,12 +75,10 @@ std::string boundsFormatter(uint64_t value) {
 
 // Tools search logs for these labels, so their spelling stays as it is.
 constexpr DebugLogEntryMetadata kCatalogue[] = {
-    // General entries
     {0x0000, "UNINITIALIZED", nothingFormatter},
     {0x0002, "span AssertInBounds", int32x2Formatter},
     {0x0003, "array AssertInBounds", int32x2Formatter},
 
-    // Start of a build
     {0x0100, "Start w/ PrimCount, WideNodeCount", int32x2Formatter},
     {0x0101, "WriteNullHeader", nothingFormatter},
     {0x0102, "EarlyOut", nothingFormatter},
@@ -88,7 +86,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0110, "BVHOutPtr", hex64Formatter},
     {0x0111, "BVHOutSize", hex64Formatter},
 
-    // Radix sort
     {0x0200, "Sort(PassCount,Mask)", int32_hex32_Formatter},
     {0x0201, "SimdMatchPass I->O (PassIndex,Mask)", int32_hex32_Formatter},
     {0x0202, "SimdMatchPass O->T (PassIndex,Mask)", int32_hex32_Formatter},
@@ -101,7 +98,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0284, "digit, digitCount", int32x2Formatter},
     {0x0285, "OutputIndex,currentKeyValue", int32x2Formatter},
 
-    // BVH2 build by PLOC
     {0x0300, "StartBVH2", nothingFormatter},
     {0x0302, "StartPLOCIteration", intFormatter},
     {0x0303, "Candidate,NodeCounts", int32x2Formatter},
@@ -117,7 +113,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0323, "LeafIndex,UpperX,UpperY,UpperZ", boundsFormatter},
     {0x0324, "NodeIndex,Records", int32_hex32_Formatter},
 
-    // Wide tree by levels
     {0x0400, "BVH8 Level,NodeCount", int32x2Formatter},
     {0x0401, "BVH8 Node Start,End", int32x2Formatter},
     {0x0402, "BVH2,BVH8 Node Index", int32x2Formatter},
@@ -127,7 +122,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0410, "Final LevelCount,NodeCount", int32x2Formatter},
     {0x0411, "Final LeafCount", intFormatter},
 
-    // Wide build by path ranks
     {0x0500, "BVH8 Level,NodeCount", int32x2Formatter},
     {0x0501, "BVH8 Node Start,End", int32x2Formatter},
     {0x0502, "BVH2Node,BVH8Node", int32x2Formatter},
@@ -162,7 +156,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0550, "BVH8NodeIndex,LowerX,LowerY,LowerZ", boundsFormatter},
     {0x0551, "BVH8NodeIndex,UpperX,UpperY,UpperZ", boundsFormatter},
 
-    // Wide-tree listing
     {0x0600, "PrintBVH8Level", intFormatter},
     {0x0601, "StartNode,EndNode", int32x2Formatter},
     {0x0602, "WideNode,InnerChildOffset", int32x2Formatter},
@@ -173,7 +166,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0607, "LeafIndex,PrimIndex", int32x2Formatter},
     {0x0608, "LeafIndex,GeomIndex", int32x2Formatter},
 
-    // Phase completion markers
     {0x0701, "Complete LoadLeafs", nothingFormatter},
     {0x0702, "Complete GenerateMortonCodes", nothingFormatter},
     {0x0703, "Complete RadixSort", nothingFormatter},
@@ -185,7 +177,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0709, "Complete InnerNodeBounds", nothingFormatter},
     {0x070A, "Complete EncodeNode", nothingFormatter},
 
-    // Node space and child offsets
     {0x0800, "Load InnerNode", intFormatter},
     {0x0801, "InnerChildCount,NodeLeafSpaceReq", int32x2Formatter},
     {0x0802, "PreClampQTBCount", intFormatter},
@@ -213,24 +204,19 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0861, "nodesCount,levelIndex", int32x2Formatter},
     {0x0862, "NodeID,ChildOffset,ChildSize,QtbCount", int16x4Formatter},
 
-    // QTB encoding
     {0x0900, "nodeIndex,threadIndexInNode", int32x2Formatter},
     {0x0902, "nodeWithQtbOffset", intFormatter},
     {0x0903, "Completed QTB encode", intFormatter},
 
-    // Subtree offsets
     {0x0A00, "Lower Subtree offset", hex64Formatter},
     {0x0A01, "Upper Subtree offset", hex64Formatter},
 
-    // Leaf spans
     {0x0B00, "LeafCount,MaxSpanCount", int32x2Formatter},
 
-    // Leaf indices
     {0x0C00, "LeafIndex,PrimIndex", int32x2Formatter},
     {0x0C01, "LeafIndex,GeomIndex", int32x2Formatter},
     {0x0C02, "LeafIndex,Invalid", int32x2Formatter},
 
-    // Work-queue partitions
     {0x0D00, "WorkQueueCount, OutputCount", int32x2Formatter},
     {0x0D01, "InRange Start,Count", int32x2Formatter},
     {0x0D02, "LeftRange Start,Count", int32x2Formatter},
@@ -242,7 +228,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0D08, "NextPartitionValue", hex32Formatter},
     {0x0D10, "FinalOutCount", intFormatter},
 
-    // Subtree splits
     {0x0F00, "InputStart,InputCount", int32x2Formatter},
     {0x0F01, "Local,Lower Subtree Index", int32x2Formatter},
     {0x0F02, "LeafStart,LeafCount", int32x2Formatter},
@@ -253,13 +238,11 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x0F13, "ChildOffset,ChildCount", int32x2Formatter},
     {0x0F14, "LeftOffset,RightOffset", int32x2Formatter},
 
-    // Inner nodes and child memory
     {0x1F80, "innerNodeIndex", intFormatter},
     {0x1F81, "innerNodeChildMemOffset", intFormatter},
     {0x1F82, "childInnerNodeIndex", intFormatter},
     {0x1F83, "offsetInBytes", intFormatter},
 
-    // Compressed leaves
     {0x4F00, "nodeLeafCount", intFormatter},
     {0x4F01, "numLeavesInQtb", intFormatter},
     {0x4F02, "firstUniqueVertex", intFormatter},
@@ -285,7 +268,6 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x4F26, "vrbEncodedComponent", hex32Formatter},
     {0x4F27, "currentBitOffsetInVrb", intFormatter},
 
-    // Node encoding
     {0x8F00, "NodeIndex,NodeOffset", int32x2Formatter},
     {0x8F01, "LeafOffset,LeafOffset,LeafCount,qtbCount", int16x4Formatter},
     {0x8F02, "NodesOffset,EndOfNodesOrQtbs", int32x2Formatter},
@@ -299,12 +281,10 @@ constexpr DebugLogEntryMetadata kCatalogue[] = {
     {0x8F10, "SwLeavesOffset,LhbOffset", int32x2Formatter},
     {0x8F11, "LeafIndex,SwLeafOffset", int32x2Formatter},
 
-    // Structure size and section offsets
     {0xCF00, "Size,SubTreeSize", int32x2Formatter},
     {0xCF01, "offsetToRefitData,offsetToMetadata", int32x2Formatter},
     {0xCF02, "offsetToNodeCompactionSizes,offsetToTransformsOrPerPrimitiveData", int32x2Formatter},
 
-    // Compaction, copy, header values and leaf layouts
     {0xFF00, "NodeIndex,leafSlotStrideInBytes", int32x2Formatter},
     {0xFF01, "LeafCount,InnerChildCount", int32x2Formatter},
     {0xFF02, "childSpaceSize, qtbCount", int32x2Formatter},

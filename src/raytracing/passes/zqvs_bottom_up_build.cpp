@@ -53,7 +53,7 @@ void encodeFinalPasses(BuilderDispatcher& gpu, const BottomUpBuild& build) {
     }
 }
 
-/// Builds several small structures in one launch. The passes before and after it have a substream for each build.
+/// Builds all trees in one kernel launch. Pairing triangles and writing leaves takes launches for each structure.
 void encodeCoalescedSmallBuilds(BuilderDispatcher& gpu, std::span<const BottomUpBuild> builds) {
     const auto count = narrow<uint32_t>(builds.size());
     const uint32_t firstPairing = gpu.nextVirtualSubstream();
@@ -112,7 +112,7 @@ void encodeBuildMediumBVH(BuilderDispatcher& gpu, const BottomUpBuild& build) {
     gpu.barrier();
     runEachWithBarrier(gpu, build, std::array{kSeedClusters});
 
-    // Each iteration begins by binning, except the first, for which the seeding pass has done so.
+    // The first iteration skips ClusterRebin, since MediumSeed has already binned the clusters.
     for (uint32_t iteration = 0; iteration < build.params->plocIterationCount; ++iteration) {
         runEachWithBarrier(gpu, build, std::span(kClusterIteration).subspan(iteration == 0 ? 1 : 0));
     }

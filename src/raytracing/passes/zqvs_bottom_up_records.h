@@ -1,11 +1,11 @@
-// Records that the kernels of small and medium builds read. Arrays are named like their scratch entries.
+// The parameters that the kernels of small and medium builds read.
 #pragma once
 
 #include "raytracing/passes/zqvs_build_inputs.h"
 
 namespace ZQV {
 
-/// One tree that a single threadgroup builds.
+/// Describes a tree that a single threadgroup builds.
 struct SmallBuilderRecord {
     std::byte reserved0[16];
     uint16_t primitiveCount;
@@ -62,7 +62,7 @@ struct BVHSmallBuildParams {
     uint32_t smallBuilderVariant;
     uint32_t leafReferenceBytes;
     GpuAddress resourceBufferAddress;
-    // The counts of these arrays are in bytes.
+    // `pairingCounters`, `pairingArea3` and `pairingArea4` have their size in bytes as `count`.
     GpuArray32 pairingCounters;
     GpuArray32 pairingArea3;
     GpuArray32 pairingArea4;

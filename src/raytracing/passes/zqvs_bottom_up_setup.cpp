@@ -1,4 +1,4 @@
-// Writes the records of small and medium builds.
+// Fills in the parameters for the kernels of small and medium builds.
 #include "raytracing/passes/zqvs_bottom_up_build.h"
 #include "support/zqvs_math.h"
 

@@ -1,4 +1,4 @@
-// The inputs of all builders, and the record fields that they share.
+// What all builds of acceleration structures have in common: inputs, some kernel parameters, and triangle pairing.
 #pragma once
 
 #include "raytracing/dispatch/zqvs_geometry_records.h"
@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// Converts entries of a scratch layout to addresses, or to 0 if they were not allocated.
+/// Converts each ScratchEntry of a build to its GPU address, or to 0 if it was not allocated.
 class ScratchAddresses {
 public:
     ScratchAddresses(const ScratchAllocator& allocator, GpuAddress structure, GpuAddress scratchBuffer,
@@ -17,7 +17,7 @@ public:
     GpuAddress address(const ScratchEntry& entry) const;
     GpuArray64 array(const ScratchEntry& entry) const { return {address(entry), entry.count()}; }
     GpuArray64 bytes(const ScratchEntry& entry) const { return {address(entry), entry.size}; }
-    /// Returns `count` elements, for kernels that use a part of the entry or another element size.
+    /// The array at `entry`, for kernels that expect another element count than the entry's own.
     GpuArray64 counted(const ScratchEntry& entry, uint64_t count) const {
         return {address(entry), entry.allocated ? count : 0};
     }
@@ -29,7 +29,7 @@ private:
 };
 
 struct BuildInputs {
-    /// The structure's memory, extended to the end of its buffer.
+    /// The memory from the structure to its buffer's end. Kernels expect that size, but only write in the structure.
     GpuArray64 structureWithRoom() const {
         return {structure.gpuAddress(), structure.buffer().length() - structure.bufferOffset()};
     }
@@ -39,7 +39,7 @@ struct BuildInputs {
     NYQAccelerationStructure& structure;
     ScratchAddresses scratch;
     InstanceTables instances;
-    GpuAddress pairingCounters;  ///< A zeroed word for each geometry; 0 unless triangles are paired.
+    GpuAddress pairingCounters;  ///< The geometries' primitive counts after triangle pairing, or 0 without pairing.
 };
 
 struct InstanceInputsRecord {
@@ -52,7 +52,7 @@ struct InstanceInputsRecord {
     GpuAddress addresses;
     uint32_t descriptorStride;
     uint32_t extendedLimitsMask;
-    GpuAddress count;  ///< Where the GPU finds the count, or 0 if the CPU knows it.
+    GpuAddress count;  ///< The address of the number of instances, or 0 if the CPU knows it.
 };
 static_assert(sizeof(InstanceInputsRecord) == 40);
 
@@ -61,7 +61,7 @@ inline constexpr uint8_t kNoQtbEncodingOverride = 0xFF;
 
 /// The version word of a structure's header, without the motion flag.
 uint32_t versionWordOf(const BVHDescriptor& bvh);
-/// The threadgroup memory for writing the leaves of a bottom-up or wide build.
+/// The bytes of threadgroup memory for writing leaves. Not for top-down builds with motion or curves.
 uint16_t leafThreadgroupMemoryLength(const BVHDescriptor& bvh);
 
 struct TrianglePairingAddresses {

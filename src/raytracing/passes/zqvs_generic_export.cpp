@@ -8,7 +8,7 @@ namespace {
 
 enum ExportSlot : uint32_t { kExportStructure = 7, kExportVersion, kExportState, kExportFirstBuffer };
 
-/// The greatest depth of a tree. Rounds below its leaves launch no threads.
+/// One round for each level of the deepest possible tree. Rounds below a tree's leaves launch no threads.
 constexpr uint32_t kExportRounds = 31;
 
 /// Counters that the export's kernels write. They decide how many threads later kernels have.
@@ -23,7 +23,7 @@ struct ExportState {
 };
 static_assert(offsetof(ExportState, geometries) == 44 && sizeof(ExportState) == 48);
 
-/// A section that is copied unchanged. The geometry section contains its element count.
+/// A section that is exported unchanged. Its element count lies in the geometry section, at `countOffset`.
 struct ExportedSection {
     uint64_t countOffset;
     uint32_t countSize;
@@ -88,7 +88,7 @@ void encodeWriteGenericBVHStructures(BuilderDispatcher& gpu, const NYQAccelerati
     exportSection(gpu, structure.gpuAddress(), kExportedPrimitiveData, descriptor.perPrimitiveDataBuffer, zero);
     exportSection(gpu, structure.gpuAddress(), kExportedControlPoints, descriptor.controlPointBuffer, zero);
 
-    // The last kernel reads the header and the inner nodes. The copies may have replaced these bindings.
+    // ExportFinish reads the exported header and inner nodes, whose bindings exportSection() may have replaced.
     bindTargets(2);
     gpu.runOneThread(BuilderKernel::ExportFinish);
 }

@@ -24,7 +24,7 @@ enum RefitSlot : uint32_t {
 constexpr uint32_t kTraceRefit = 0x301;
 constexpr uint32_t kLevelRefitThreadgroupMemory = 1536;
 
-/// Asks a kernel for the shape of one launch, which has `threadsPerNode` threads for each node of a level.
+/// From this, a kernel computes the size of a launch with `threadsPerNode` threads for each node of a tree level.
 struct RefitLevelArgs {
     GpuAddress source;
     GpuAddress shape;
@@ -72,8 +72,7 @@ void describeRefitPrimitives(RefitParams& params, const BVHDescriptor& bvh) {
         params.leafFormatCode = static_cast<uint16_t>(leaves.code);
         params.leafSize = params.secondaryLeafSize = leaves.stride;
     } else if (params.motion.keyframeCount >= 2) {
-        // Only the structure's header says whether triangles are paired. So the kernels get the leaf sizes for a single
-        // triangle and for a pair, and always the format code for pairs.
+        // Also for unpaired triangles: kernels learn from the structure's header whether they are paired.
         params.leafFormatCode = toUnderlying(LeafTypeCode::MotionTrianglePair);
         params.leafSize = strideOf(LeafTypeCode::MotionTriangle);
         params.secondaryLeafSize = strideOf(LeafTypeCode::MotionTrianglePair);
@@ -164,7 +163,6 @@ PlocRefitSizes plocRefitSizesOf(const Refit& refit) {
     const auto threadgroupOf = [](uint64_t threads) {
         return alignUp(narrow<uint16_t>(std::min<uint64_t>(threads, kMaxThreadsPerThreadgroup)), kSimdWidth);
     };
-    // A small structure has a single group with all of its primitives.
     const uint16_t threadgroupSize = threadgroupOf(std::max(bvh.plocGroupSize / 16, 64u));
     if (!refitsQtbs(refit)) {
         return {threadgroupSize};

@@ -20,7 +20,7 @@ struct RefitParams {
     uint32_t hasGeometry;
     uint32_t reserved84;
     uint32_t leafSize;
-    uint32_t secondaryLeafSize;  ///< For triangles, the size of a leaf with a pair.
+    uint32_t secondaryLeafSize;  ///< The size of a leaf with two triangles. Without triangles, equals `leafSize`.
     uint32_t hasPrimitiveLeaves;
     uint8_t hasQtbLeaves;
     uint8_t refitVertexData;
@@ -41,7 +41,7 @@ struct RefitParams {
 static_assert(offsetof(RefitParams, motion) == 56 && offsetof(RefitParams, hasQtbLeaves) == 100);
 static_assert(offsetof(RefitParams, leafFormatCode) == 120 && sizeof(RefitParams) == 128);
 
-/// A refit whose records are written and whose kernels are still to be launched.
+/// A refit whose kernel parameters are written, but whose kernels are not launched yet.
 struct Refit {
     /// The target may be the source.
     Refit(BuilderDispatcher& gpu, NYQAccelerationStructure& source, NYQAccelerationStructure& target,
@@ -56,7 +56,7 @@ struct Refit {
     bool refitPerPrimitiveData;
 };
 
-/// Above level `refitLevelSplit`, each child of a node has its own thread.
+/// In levels nearer to the root than level `refitLevelSplit`, each child of a node is refitted by its own thread.
 void encodeRefit(BuilderDispatcher& gpu, const Refit& refit, uint32_t refitLevelSplit);
 
 }  // namespace ZQV

@@ -67,7 +67,7 @@ struct SerializeArgs {
     GpuAddress source;
     GpuAddress destination;
     GpuAddress referenceIndexTable = 0;
-    uint32_t referenceCount = 0;  ///< Written by the kernels.
+    uint32_t referenceCount = 0;  ///< Written by the serialization kernels.
     uint32_t chipCode = kBvhChipCode;
     uint32_t version = kBvhVersion;
     uint32_t reserved = 0;
@@ -125,7 +125,7 @@ void encodeCoalescedCopies(BuilderDispatcher& gpu, std::span<const StructureCopy
     }
 }
 
-/// Returns a table that maps resource indices to positions in the list.
+/// Returns a table that maps the structures' resource indices to their positions in `referenced`.
 GpuAddress newReferenceIndexTable(BuilderDispatcher& gpu, std::span<NYQAccelerationStructure* const> referenced) {
     const auto table = gpu.newArray<uint32_t>(size_t{gpu.device().accelerationStructureStateHeap.highestIndex()} + 1);
     for (uint32_t position = 0; position < referenced.size(); ++position) {

@@ -1,4 +1,4 @@
-// The passes that move or measure finished structures: copies, compaction, and the stored form.
+// Copies, compacts, measures and serializes finished acceleration structures.
 #pragma once
 
 #include "raytracing/dispatch/zqvs_builder_dispatcher.h"
@@ -15,16 +15,16 @@ struct StructureCopy {
     Ref<NYQAccelerationStructure> destination;
 };
 
-/// All copies share a launch.
+/// The copies may run concurrently, so they must be independent.
 void encodeCopies(BuilderDispatcher& gpu, std::span<const StructureCopy> copies);
 void encodeCopyAndCompact(BuilderDispatcher& gpu, const StructureCopy& copy);
 
-/// Creates a record that asks for a compacted size of `width` bytes at `destination`.
+/// Creates a request to write the structure's compacted size to `destination`, as an integer of `width` bytes.
 GpuAddress newCompactedSizeRequest(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure,
                                    GpuAddress destination, uint32_t width);
 void encodeWriteCompactedSizes(BuilderDispatcher& gpu, std::span<const GpuAddress> requests);
 
-/// The structures to which an instance structure's stored form refers by position. Empty for a primitive structure.
+/// The structures to which a serialized instance structure refers by position. Empty for a primitive structure.
 using ReferencedStructures = std::optional<std::span<NYQAccelerationStructure* const>>;
 
 void encodeSerialize(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure, ReferencedStructures referenced,

@@ -9,7 +9,7 @@ namespace {
 
 enum TopDownSlot : uint32_t { kTreeBindings = 0, kTreeSettings = 1, kTreeLevels = 2, kTreeInstances = 6 };
 
-/// Indices of threadgroup memory, named for the pass that uses them.
+/// Binding indices of threadgroup memory.
 enum TopDownMemory : uint32_t {
     kMemoryRootA,
     kMemoryRootB,
@@ -52,7 +52,6 @@ std::optional<BuilderKernel> instanceKernelOf(const BVHDescriptor& bvh) {
     return std::nullopt;
 }
 
-/// The size of `words` words for each SIMD group of a threadgroup.
 uint32_t bytesPerSimdGroups(uint32_t threads, uint32_t words) {
     return alignUp<uint32_t>(threads / kSimdWidth * words * sizeof(uint32_t), 16);
 }
@@ -65,7 +64,7 @@ public:
         if (!bvh_.sahAwareWideBuild) {
             return bvh_.maxDepth;
         }
-        // A binary tree may have 7/4 of the levels of a balanced one.
+        // Allow a binary tree 7/4 times the levels of a balanced one.
         const uint32_t balanced = std::max(ceilLog2(build_.counts.temporalReferences), 1u) + 1;
         return std::min(divideRoundingUp(7 * balanced, 4), 32u);
     }
@@ -193,7 +192,7 @@ private:
     }
 
     void runLevels() {
-        // Each step splits nodes in two. In a two-pass build, the subtree pass handles the lowest level.
+        // With `twoPassSubtrees_`, the kernel BuildSubtrees makes the tree's lowest level.
         const LevelRecord loop{narrow<uint16_t>(levelCount() - twoPassSubtrees_), log2TreeWidth()};
         const uint32_t spatialLevels = std::max(std::min(levelCount() / 2, 16u / log2TreeWidth()), 1u);
         gpu_.bindValue(kTreeLevels, loop);
@@ -241,7 +240,7 @@ private:
     const GpuAddress levelBlocks_ = build_.bindings->levelArguments.address;
     const bool twoPassSubtrees_ = !bvh_.sahAwareWideBuild && bvh_.maxPrimitivesPerInnerNode != 0 &&
                                   bvh_.maxPrimitivesPerInnerNode < bvh_.referenceCount();
-    bool spatialSplits_ = bvh_.useSpatialSplits();  ///< Cleared below the upper levels.
+    bool spatialSplits_ = bvh_.useSpatialSplits();  ///< Cleared for the tree's lower levels.
 };
 
 }  // namespace

@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// A build whose records are written and whose kernels are still to be launched.
+/// A top-down build whose kernel parameters are written, but whose kernels are not launched yet.
 struct TopDownBuild {
     TopDownBuild(BuilderDispatcher& gpu, const BuildInputs& inputs, const TopDownScratchInfo& entries);
 
@@ -24,13 +24,13 @@ struct TopDownBuild {
     std::array<GpuAddress, 2> prefixSumScratch{};
 };
 
-/// Call this after all earlier work in the same scratch memory. Later calls do nothing.
+/// Call this after all earlier work in the same scratch memory. Has an effect only once for each build.
 void initializeScratch(BuilderDispatcher& gpu, TopDownBuild& build);
 void encodeTopDownBuild(BuilderDispatcher& gpu, TopDownBuild& build);
 
-/// The final part of encodeTopDownBuild() for wide builds.
+/// The final part of encodeTopDownBuild() for builds without motion and curves.
 void encodeBuildSAHAwareBVH8(BuilderDispatcher& gpu, const TopDownBuild& build, uint32_t levelCount);
-/// The final part of encodeTopDownBuild() for narrow builds.
+/// The final part of encodeTopDownBuild() for builds with motion or curves.
 void encodeEncodeRiaBvh(BuilderDispatcher& gpu, const TopDownBuild& build);
 
 /// Selects the kernel for moving instances: 0 or 1 for direct or indirect ones, plus 2 for component transforms.

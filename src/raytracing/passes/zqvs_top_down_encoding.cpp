@@ -27,7 +27,7 @@ constexpr PlannedPass kWideLeaves{BuilderKernel::WideWriteLeaves, 11};
 constexpr PlannedPass kWideHeader{BuilderKernel::WideWriteHeader, 12};
 constexpr PlannedPass kWideCompactionMetadata{BuilderKernel::WideWriteCompactionMetadata, 13};
 
-/// Encodes a narrow build. Its leaves are never compressed, so `innerThreadgroupMemoryLength` stays 0.
+/// Encodes the tree of a top-down build with motion or curves.
 class NarrowEncoding {
 public:
     NarrowEncoding(BuilderDispatcher& gpu, const TopDownBuild& build)
@@ -93,7 +93,7 @@ private:
     }
 
     void encodeLeaves() {
-        // The prefix-sum passes have replaced the binding of the QTB tables.
+        // Binds the tables for compressed leaves again, since the prefix-sum passes have used their slot.
         bindQtbTables();
         encodeCopyControlPoints(gpu_, bvh_, build_.resourceBuffer, structure_);
         gpu_.bind(kEncodeStructure, structure_);
@@ -127,7 +127,7 @@ private:
         }
     }
 
-    /// Copies each geometry's element size and first primitive to the end of the geometry section's header.
+    /// Copies the `alignedDataElementSize` and `firstPrimitive` of each geometry behind the geometry section's header.
     void copyGeometryWords() {
         const GpuAddress words = build_.resourceBuffer.address + offsetof(GeometryRecord, alignedDataElementSize);
         const GpuAddress section = structure_ + offsetof(BVHHeader, geometrySection);

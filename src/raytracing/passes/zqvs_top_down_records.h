@@ -1,4 +1,4 @@
-// Records that the kernels of a top-down build read. Arrays are named like their scratch entries.
+// The parameters that the kernels of top-down builds read.
 #pragma once
 
 #include "raytracing/passes/zqvs_build_inputs.h"
@@ -23,7 +23,7 @@ static_assert(offsetof(TopDownInstanceRecord, isRowMajor) == 60 && sizeof(TopDow
 struct GBVHBindings {
     std::byte reserved0[16];
     GpuAddress fixedBlockD;
-    GpuArray32 primitiveCounts;  ///< One count per geometry, if only the GPU knows them.
+    GpuArray32 primitiveCounts;  ///< Each geometry's primitive count, if only the GPU knows it.
     GpuArray32 geometries;
     GpuArray32 referenceRecords;
     GpuArray32 referenceWordsB;
@@ -87,7 +87,7 @@ struct GBVHSettings {
     uint16_t treeWidth;
     uint16_t log2TreeWidth;
     uint8_t levelCount;
-    uint8_t flags[2];  ///< The fields kTwoPassSubtrees to kDeterministicWideMode, low byte first.
+    uint8_t flags[2];  ///< The BitFields of this struct, as a 16-bit number with the low byte first.
     uint8_t reserved47 = 0;
     uint32_t motionKeyframeCount;
     float motionStartTime;
@@ -108,7 +108,7 @@ struct GBVHSettings {
 static_assert(offsetof(GBVHSettings, flags) == 45 && offsetof(GBVHSettings, sizeClass) == 68);
 static_assert(sizeof(GBVHSettings) == 88);
 
-/// For the passes that encode the tree of a narrow build.
+/// The parameters of the passes that encode the tree of a build with motion or curves.
 struct EncodeParams {
     GpuArray64 structure;
     GpuArray64 nodeOffsets;
@@ -136,7 +136,7 @@ struct EncodeParams {
     GpuAddress motionTransforms;
     GpuAddress instanceBounds;
     MotionRecord motion;
-    uint32_t oneAfterMotion;  ///< Must be 1, like `oneAfterLeafFormat`. The reason is unknown.
+    uint32_t oneAfterMotion;  ///< Must be 1, like `oneAfterLeafFormat`. What kernels use them for is unknown.
     NYQTransformType motionTransformType;
     uint32_t leafSize;
     LeafTypeCode leafTypeCode;
@@ -198,7 +198,7 @@ struct EncodeCounters {
 };
 static_assert(offsetof(EncodeCounters, nodesOfLevel) == 28);
 
-/// For the passes that regroup a binary tree into wide nodes. There is no motion in such a tree.
+/// The parameters of the passes that regroup a binary tree into wide nodes.
 struct WideBuildParams {
     GpuArray64 structure;
     GpuAddress fixedBlockF;

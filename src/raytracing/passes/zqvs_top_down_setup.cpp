@@ -1,4 +1,4 @@
-// Writes the records of a top-down build.
+// Fills in the parameters for the kernels of top-down builds.
 #include "raytracing/layout/zqvs_bvh_format.h"
 #include "raytracing/passes/zqvs_top_down_build.h"
 #include "support/zqvs_math.h"
