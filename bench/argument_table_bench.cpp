@@ -13,8 +13,7 @@ using namespace nyxel;
 
 enum class Tables { Shared, PerStage };
 
-/// Sets one of `addresses` addresses in the argument table and draws. The fragment program reads another slot. The pass
-/// around the draws is not timed.
+/// Before each draw, sets the buffer address that the vertex program reads to one of `addresses` values.
 void setAddressAndDraw(benchmark::State& state, Tables tables, uint64_t addresses) {
     const RenderScene scene("buffers: [1]");
     const auto allocator = scene.device->newCommandAllocator();
@@ -45,7 +44,7 @@ void setAddressAndDraw(benchmark::State& state, Tables tables, uint64_t addresse
         commandBuffer->endCommandBuffer();
         NYQ4CommandBuffer* const committed[] = {commandBuffer.get()};
         queue->commit(committed);
-        sys::waitUntilIdle();  // The next pass reuses the allocator's memory.
+        sys::waitUntilIdle();  // The GPU must not be using the allocator when the next pass resets it.
         state.ResumeTiming();
     }
     reportCostInMemcpyBytes(state, RenderScene::kDrawsPerPass);

@@ -33,10 +33,9 @@ struct SizeRatio {
     double smallCost = 0;
 };
 
-/// Copies with the classic encoder, which uses the legacy back end, or with the newer one, which uses the shader back
-/// end.
+/// Encodes copies for an NYQCommandQueue, or with shaders for an NYQ4CommandQueue if `state.range(0)` is 1.
 void measureCopies(benchmark::State& state, NYQDevice& device, auto copy) {
-    // One ratio for each back end. Every kind of copy instantiates this function again, and so has its own ratios.
+    // One ratio for each type of queue. Every kind of copy instantiates this function again, and so has its own ratios.
     static SizeRatio ratios[2];
     const std::clock_t start = std::clock();
     const auto encodeAll = [&](const auto& encoder) {

@@ -25,8 +25,7 @@ uint32_t toHalfPrecision(float number) {
     return number == 0 ? 0 : (std::bit_cast<uint32_t>(number) >> 13) - (kBiasDifference << 10);
 }
 
-/// Converts the photograph to a pixel class. A component is the top bits of a channel, repeated if it is wider, or its
-/// value in half precision. The samples of a pixel are adjacent pixels of the photograph.
+/// Converts the photograph to a test case's format. In multisample formats, adjacent pixels become samples of one.
 Pixels pictureFor(const Case& test) {
     const PixelFormatInfo& info = pixelFormatInfo(test.config.pixelClass);
     std::mt19937 random(1);
@@ -102,8 +101,7 @@ void measure(benchmark::State& state, const Case& test, bool encodes) {
         return;
     }
     const CodecTarget target(hwy::SupportedTargets() & ~test.missing);
-    // The last picture is kept, because a case runs several times in a row, and converting takes much longer than
-    // measuring.
+    // Keeps the last picture, as a case runs several times in a row, and converting takes longer than measuring.
     static std::pair<std::string, std::optional<Pixels>> converted;
     if (converted.first != test.name + describe(test.config)) {
         converted = {test.name + describe(test.config), pictureFor(test)};

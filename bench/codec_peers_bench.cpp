@@ -1,4 +1,4 @@
-// Coders to compare the texture codec with: a fast lossless one, and a block coder of fixed size.
+// Coders to compare the texture codec with: a fast lossless one, and one with blocks of fixed size.
 #include "bench/picture.h"
 
 #include <cstdlib>

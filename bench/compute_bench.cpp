@@ -11,7 +11,6 @@
 namespace bench {
 namespace {
 
-/// Encodes passes with a classic serial encoder. Each pass repeatedly binds a buffer and dispatches.
 void bindAndDispatch(benchmark::State& state) {
     constexpr int kDispatchesPerPass = 1000;
     const auto device = loadDevice();

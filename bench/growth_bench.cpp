@@ -1,5 +1,4 @@
-// Operations on objects that applications have many of, at two sizes that differ by a factor of eight. The time for one
-// operation must hardly depend on the number of objects.
+// Measures operations on many objects, and on eight times as many. The time for one object must hardly differ.
 #include "bench/loaded_device.h"
 #include "bench/yardstick.h"
 
@@ -23,7 +22,7 @@ std::string nameOf(int64_t index) {
     return "f" + std::to_string(index);
 }
 
-/// `fieldsOf` gets the index of each function, and returns further fields for it.
+/// Compiles a library of `count` functions. `fieldsOf(index)` returns additional JSON fields for one of them.
 template <class FieldsOf>
 Ref<NYQLibrary> libraryOf(NYQDevice& device, int64_t count, const std::string& fields, FieldsOf fieldsOf) {
     std::string source = "{" + fields + "functions: [";
@@ -68,7 +67,6 @@ void linkFunctions(benchmark::State& state) {
 }
 BENCHMARK(linkFunctions)->Name("growth/link_functions")->Arg(1'000)->Arg(8'000);
 
-/// Replaces one structure after another, like a scene that changes.
 void replaceStructures(benchmark::State& state) {
     const auto device = loadDevice();
     std::vector<Ref<NYQAccelerationStructure>> structures(state.range());
@@ -96,7 +94,7 @@ void replaceHeapBuffers(benchmark::State& state) {
         buffer = heap->newBufferWithLength(1 + random() % kLargest, NYQResourceStorageModePrivate);
     };
     std::ranges::for_each(buffers, replace);
-    // Fragments the free memory as much as it ever will be.
+    // Fragments the free memory, so that the cost no longer changes while it is measured.
     for (size_t round = 0; round < 10 * buffers.size(); ++round) {
         replace(buffers[random() % buffers.size()]);
     }
@@ -133,7 +131,7 @@ void executeDispatches(benchmark::State& state) {
 }
 BENCHMARK(executeDispatches)->Name("growth/indirect_dispatches")->Arg(2'000)->Arg(16'000);
 
-/// Builds structures one after the other in the same scratch memory, and asks for their compacted sizes.
+/// Builds acceleration structures one after the other in the same scratch memory, and asks for their compacted sizes.
 void writeCompactedSizes(benchmark::State& state) {
     const auto device = loadDevice();
     const auto queue = device->newCommandQueue();

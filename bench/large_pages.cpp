@@ -1,5 +1,4 @@
-// Gives large allocations, such as pictures, large pages of their own. On small pages, the speed of a copy varies by up
-// to a third with the pages that the system chooses.
+// Puts large allocations on large pages. On small ones, the speed of a copy varies by up to a third between runs.
 #include <sys/mman.h>
 
 #include <cstdlib>

@@ -8,8 +8,8 @@
 
 namespace bench {
 
-/// Returns the device, and disables the platform's checks, so that only the driver is measured. The device is never
-/// released, because a new one would have to get all its memory from the host again.
+/// Returns the device, and disables the simulated kernel-mode driver's checks, so that only the driver is measured. The
+/// device is never released, because a new one would have to get all its memory from the operating system again.
 inline nyxel::Ref<nyxel::NYQDevice> loadDevice() {
     static const nyxel::Ref<nyxel::NYQDevice> device = [] {
         nyxel::travikControl().checkSubmissions = false;

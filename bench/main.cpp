@@ -14,7 +14,7 @@ public:
     void ReportRuns(const std::vector<Run>& reports) override {
         std::vector<Run> runs = reports;
         for (Run& run : runs) {
-            // The library would print this cost in seconds, because it is computed as an inverted rate.
+            // The benchmark library would print this counter in seconds, because it is computed as an inverted rate.
             if (const auto cost = run.counters.find("memcpy_bytes"); cost != run.counters.end()) {
                 cost->second.flags = benchmark::Counter::kDefaults;
             }
@@ -24,7 +24,7 @@ public:
     }
 
 private:
-    /// Reports how much faster several threads are than one, and how much more CPU time each item takes.
+    /// Reports how much faster several threads are than one, and how much more CPU time each iteration takes.
     void compareWithOneThread(Run& run) {
         if (run.aggregate_unit == benchmark::kPercentage || run.aggregate_name == "stddev") {
             return;

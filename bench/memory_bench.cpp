@@ -48,8 +48,7 @@ void addresses(benchmark::State& state) {
     bench::reportCostInMemcpyBytes(state);
 }
 
-/// Looks for room with a large alignment, as a ray-traced game does before it streams a structure. The heap's holes,
-/// which freed meshes have left, start in the middle of pages.
+/// Looks for heap memory that is aligned to 16 KiB, as for an acceleration structure, among free ranges that are not.
 void heapRoom(benchmark::State& state) {
     constexpr uint64_t kMeshBytes = 20 * KiB;
     RangeAllocator heap(kMeshBytes / 2, (2 * state.range(0) + 1) * kMeshBytes, RangeAllocator::Packing::Tight);
@@ -65,8 +64,7 @@ void heapRoom(benchmark::State& state) {
     bench::reportCostInMemcpyBytes(state);
 }
 
-/// Allocates in a heap that is full of small constants. The gaps between them are longer than a constant, but not
-/// aligned for one.
+/// Tries to allocate in a heap whose gaps are all long enough, but not aligned.
 void fullHeap(benchmark::State& state) {
     RangeAllocator heap(0, state.range(0) * 256, RangeAllocator::Packing::Tight);
     while (heap.allocate(64, 256)) {

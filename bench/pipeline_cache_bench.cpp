@@ -7,7 +7,7 @@
 namespace nyxel {
 namespace {
 
-/// Creates a pipeline from the oldest of `state.range()` cached variants.
+/// Creates a compute pipeline whose compiled program is the oldest of `state.range()` variants in the cache.
 void createCachedPipeline(benchmark::State& state) {
     const Ref<NYQDevice> device = bench::loadDevice();
     NYQComputePipelineDescriptor descriptor;

@@ -31,7 +31,7 @@ void structureSizes(benchmark::State& state) {
 }
 BENCHMARK(structureSizes)->Name("raytracing/sizes")->Arg(1)->Arg(100)->Arg(10000);
 
-/// Encodes and commits small builds, each of which has its own part of one scratch buffer.
+/// Encodes and commits builds of small acceleration structures, each with its own part of one scratch buffer.
 void encodeBuilds(benchmark::State& state) {
     const auto device = loadDevice();
     const auto queue = device->newCommandQueue();
@@ -56,8 +56,7 @@ void encodeBuilds(benchmark::State& state) {
 }
 BENCHMARK(encodeBuilds)->Name("raytracing/encode_builds")->Arg(16)->Arg(256)->Arg(4096);
 
-/// Replaces one function table after another, like a game whose materials change. The number of tables must hardly
-/// affect the cost.
+/// Replaces one function table after another. The number of tables must hardly affect the cost.
 void replaceFunctionTables(benchmark::State& state) {
     const auto device = loadDevice();
     NYQComputePipelineDescriptor descriptor;

@@ -4,8 +4,7 @@
 namespace bench {
 namespace {
 
-/// Measures `draw`, which encodes `kDrawsPerPass` draws. This includes the growth of the encoder's pools, but neither
-/// the pass around the draws nor its commit.
+/// Measures only `draw`, which must encode `kDrawsPerPass` draws in a pass that this function begins and ends.
 template <class Draw>
 void timeDraws(benchmark::State& state, const RenderScene& scene, Draw draw) {
     for (auto _ : state) {

@@ -9,7 +9,7 @@ namespace {
 
 using namespace nyxel;
 
-/// Binds and draws with `state.range()` sub-encoders, each on its own thread. The merge is timed, but not the commit.
+/// Binds and draws with `state.range()` sub-encoders, each on its own thread, and merges their commands.
 void parallelDraws(benchmark::State& state) {
     constexpr int kRounds = 3;
     const RenderScene scene;

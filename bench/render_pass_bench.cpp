@@ -11,7 +11,7 @@ namespace {
 
 using namespace nyxel;
 
-/// The texture is not compressed, because a pass that clears a compressed one ends in a special way.
+/// The texture is not compressed, because a fast clear would replace an empty pass that clears compressed textures.
 NYQRenderPassAttachmentDescriptor clearedAttachment(NYQDevice& device, NYQPixelFormat format) {
     auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, 1920, 1080, false);
     descriptor.usage = NYQTextureUsageRenderTarget;

@@ -1,5 +1,4 @@
-// A scene for the benchmarks of render encoders: a pipeline whose vertex program reads one buffer, and two buffers for
-// it.
+// A scene for benchmarks of render encoders: a pipeline, and two buffers of which its vertex program reads one.
 #pragma once
 
 #include "bench/loaded_device.h"
@@ -40,7 +39,7 @@ struct RenderScene {
         encoder.setVertexBuffer(buffers[1].get(), 0, 0);
     }
 
-    /// Encodes `kDrawsPerPass` draws. With `rebinds`, the buffer changes before each one.
+    /// Encodes `kDrawsPerPass` draws. With `rebinds`, the vertex buffer changes before each one.
     void draw(nyxel::NYQRenderCommandEncoder& encoder, bool rebinds) const {
         for (int index = 0; index < kDrawsPerPass; ++index) {
             if (rebinds) {

@@ -12,7 +12,7 @@ namespace {
 using nyxel::NYQCommandBuffer;
 using nyxel::Ref;
 
-/// Creates, commits and completes a classic command buffer without encoders.
+/// Creates, commits and completes a command buffer without encoders.
 void emptyCommit(benchmark::State& state) {
     const auto queue = loadDevice()->newCommandQueue();
     for (auto _ : state) {
@@ -24,7 +24,7 @@ void emptyCommit(benchmark::State& state) {
 }
 BENCHMARK(emptyCommit)->Name("submission/empty_commit");
 
-/// Measures the time from the call of commit() to the start of the handler, which runs on another thread.
+/// Measures the time from the call of commit() to the start of the completion handler, which runs on another thread.
 void commitToHandler(benchmark::State& state) {
     using Clock = std::chrono::steady_clock;
     const auto queue = loadDevice()->newCommandQueue();

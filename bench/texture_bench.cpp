@@ -1,5 +1,4 @@
-// Writes and reads whole uncompressed levels through the interface, on one thread, in bytes per second. Also creates
-// render targets.
+// Creates render targets, and writes and reads whole uncompressed texture levels on one thread.
 #include "bench/loaded_device.h"
 #include "bench/yardstick.h"
 #include "platform/paneo/paneo.h"
@@ -67,7 +66,7 @@ BENCHMARK(createTarget)->Name("texture/create");
     for (const auto& [order, make] : orders) {
         for (const auto& [format, bytes] : formats) {
             if (make == makeInterchange && format == RGBA32F) {
-                continue;  // There is no interchange layout for this format.
+                continue;  // Interchange, one of the GPU's pixel orders, has no 32-bit channels.
             }
             for (const bool write : {true, false}) {
                 const std::string name = "texture/" + order + (write ? "/write/" : "/read/") + std::to_string(bytes);

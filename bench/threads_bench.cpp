@@ -22,7 +22,7 @@ using namespace nyxel;
 
 constexpr size_t kSubEncodersPerPass = 8;
 
-/// A render pass whose parts can be encoded by any thread.
+/// A render pass with several sub-encoders, each of which any thread can use.
 struct ParallelPass {
     Ref<NYQCommandBuffer> commandBuffer;
     Ref<NYQParallelRenderCommandEncoder> encoder;
@@ -54,8 +54,7 @@ struct Shared {
     Ref<NYQRenderPipelineState> renderPipeline;
     Ref<NYQHeap> heap = device->newHeapWithDescriptor({.size = 256 << 20});
 
-    /// Calls `run` for each number below `count`, on whichever thread is free. A slow thread does less work, so that
-    /// the others need not wait for it.
+    /// Called by all threads. Calls `run` once for each number below `count`, on whichever thread is free.
     void share(int64_t count, auto run) {
         const int64_t batch = std::max<int64_t>(count / 512, 1);
         for (int64_t first; (first = taken.fetch_add(batch)) < count;) {
@@ -72,7 +71,7 @@ struct Shared {
     std::deque<Part> parts;
 };
 
-/// Global, because Google Benchmark cannot pass it to its threads.
+/// Global, because the benchmark library cannot pass it to its threads.
 std::unique_ptr<Shared> shared;
 
 /// The objects of one thread. Up to three of its command buffers are in flight.
@@ -96,8 +95,6 @@ struct Thread {
         encode(*commandBuffer);
         commandBuffer->commit();
     }
-
-    // Consecutive dispatches and draws use different buffers.
 
     void dispatch(NYQComputeCommandEncoder& encoder, int count) const {
         encoder.setComputePipelineState(shared->kernel.get());
@@ -131,7 +128,7 @@ struct Thread {
     size_t frameCount = 0;
 };
 
-/// Like `Thread`, for the newer interface.
+/// The objects of one thread that submits its work to an NYQ4CommandQueue.
 struct NewerThread : Thread {
     explicit NewerThread(int index) : Thread(index) {
         const auto residency = device->newResidencySetWithDescriptor({});
@@ -188,8 +185,7 @@ struct NewerThread : Thread {
     std::array<Frame, 3> newerFrames;
 };
 
-/// Registers a benchmark for 1, 2, 4 and 8 threads. Each thread creates an `Owner`, and repeatedly calls `unit` with
-/// it.
+/// Registers a benchmark for 1, 2, 4 and 8 threads. Each creates an `Owner`, and repeatedly calls `unit` with it.
 template <class Owner = Thread, class Unit>
 void onThreads(const std::string& name, Unit unit) {
     const auto run = [unit](benchmark::State& state) {
@@ -199,7 +195,7 @@ void onThreads(const std::string& name, Unit unit) {
         }
         bool isDone = false;
         for (auto _ : state) {
-            // The first iteration does the work of all iterations, so that the threads can share it.
+            // The loop's first pass does the work of all its passes, so that fast threads can take more of it.
             if (!std::exchange(isDone, true)) {
                 shared->share(state.max_iterations * state.threads(), [&](int64_t) { unit(thread); });
                 shared->meeting.arrive_and_wait();
@@ -232,7 +228,7 @@ struct Maker : Thread {
     size_t made = 0;
 };
 
-/// Measures `make`, which creates an object for the thread that it gets.
+/// Measures `make`, which returns a new object. Each thread keeps its latest `kLive` objects alive.
 template <size_t kLive = 32>
 void makeOnThreads(const std::string& name, auto make) {
     onThreads<Maker<kLive>>("make/" + name, [make](Maker<kLive>& thread) { thread.keep(make(thread)); });
@@ -258,7 +254,7 @@ void registerCommandBuffers() {
     }
 }
 
-/// Opens the next pass before it finishes the current one, so that all threads always find a part to encode.
+/// Opens the next render pass before it finishes the current one, so that all threads always find a sub-encoder to use.
 struct PassThread : Thread {
     using Thread::Thread;
     ~PassThread() { finishPass(); }
@@ -330,7 +326,7 @@ void registerCopies() {
     });
 }
 
-/// Gives the descriptor new function objects. As they own the caches of programs, the next pipeline misses all of them.
+/// Gives the descriptor new functions, which own the caches of their programs, so that the next pipeline is compiled.
 void renewFunctions(NYQRenderPipelineDescriptor& descriptor) {
     descriptor.vertexFunction = shared->library->newFunctionWithName("vertex");
     descriptor.fragmentFunction = shared->library->newFunctionWithName("fragment");
@@ -361,7 +357,7 @@ void registerResources() {
         return thread.textures[0]->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8);
     });
     makeOnThreads("sampler", [](auto& thread) {
-        // The new sampler must differ from all live samplers, and from the one that it replaces.
+        // The driver shares equal samplers, so the new one must differ from all live ones, even the one it replaces.
         const size_t count = 2 * thread.live.size();
         const size_t number = thread.index * count + thread.made % count;
         return thread.device->newSamplerStateWithDescriptor({.lodMinClamp = static_cast<float>(number) / 64});

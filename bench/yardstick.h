@@ -5,10 +5,9 @@
 
 namespace bench {
 
-/// Reports the cost of one item, as the counter "memcpy_bytes", and the rate of items. Call this after the timed loop.
+/// Reports the rate of items, and how many bytes memcpy copies in the time of one. Call this after the timed loop.
 void reportCostInMemcpyBytes(benchmark::State& state, int64_t itemsPerIteration = 1);
 
-/// Copies 16 MiB in each iteration.
 void peerMemcpy(benchmark::State& state);
 
 }  // namespace bench

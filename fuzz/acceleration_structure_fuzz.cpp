@@ -35,12 +35,12 @@ struct Scene {
 };
 
 const Scene& scene() {
-    // Never destroyed, because the platform may be destroyed first.
+    // Never destroyed, because globals that it uses may be destroyed first.
     static const Scene* const scene = new Scene;
     return *scene;
 }
 
-/// The kinds of structure to build. The kinds with geometry come first, in the interface's order.
+/// What an acceleration structure is built from. Below `kInstances` are the geometry types, in geometryOf()'s order.
 enum StructureKind : uint8_t { kTriangles, kCurves = 2, kMotionTriangles, kInstances = 6, kIndirectInstances, kKinds };
 
 struct StructureChoices {
@@ -137,7 +137,7 @@ void encodeNewer(const NYQAccelerationStructureDescriptor& descriptor, uint64_t 
 
 template <class Memory>
 void sizeAndEncode(NYQAccelerationStructureDescriptor& descriptor, const StructureChoices& choices) {
-    // Limited, because a classic geometry has an entry in memory for each keyframe.
+    // A build in an NYQCommandBuffer allocates memory for each motion keyframe. The input may ask for billions.
     constexpr uint32_t kMaxClassicKeyframes = 1024;
     descriptor.usage = choices.usage;
     const NYQAccelerationStructureSizes sizes = scene().device->accelerationStructureSizesWithDescriptor(descriptor);
@@ -193,8 +193,7 @@ void restore(Input input) {
     const std::span<const std::byte> bytes = std::as_bytes(input);
     const std::array<Structure*, 3> primitives{scene().first.get(), scene().second.get(), nullptr};
 
-    // Skips large structures, which would only use up memory. Impossibly large ones are tested, because they must be
-    // refused.
+    // Skips large structures, which would only use up memory, but not impossibly large ones: those must be refused.
     if (const auto stored = SerializedBVH::parse(bytes);
         !stored || stored->structureSize() <= 1 << 20 || stored->structureSize() >> 48 != 0) {
         device.deserializePrimitiveAccelerationStructureFromBytes(bytes, descriptor);
@@ -206,14 +205,14 @@ void restore(Input input) {
         !device.deserializePrimitiveAccelerationStructure(*structure, bytes, descriptor)) {
         return require(std::ranges::count(contentsOf(*structure), std::byte{}) == kStructureSize);
     }
-    // The input has also set the size in the structure's header, which these calls read.
+    // Whatever size the fuzz input has put into the structure's header, these calls must not overrun any buffer.
     const auto cpu = makeRef<ZQVQ7TFamilyRayTracingCPUBuilder>();
     cpu->copyAndCompactAccelerationStructure(*structure, *scene().second);
     cpu->serializePrimitiveAccelerationStructure(*structure, *scene().buffer, 0);
 }
 
-/// Prints the input as a build log. Log entries behind the end of the input print nothing. Otherwise, each run would
-/// print megabytes.
+/// Prints the fuzz input as if GPU kernels had logged it. Log entries that the input is too short to fill get ID 1.
+/// Such entries are not printed, which saves megabytes of text.
 void printLog(Input input) {
     static const auto log = std::make_unique<BVHDebugLog>();
     input = input.first(std::min(input.size(), sizeof *log));
@@ -242,7 +241,6 @@ void addDescriptorSeeds(SeedFolder& seeds) {
 }
 
 void addStoredSeed(SeedFolder& seeds) {
-    // The record of the only instance follows the header, and the reference table follows the record.
     struct {
         BVHHeader header{};
         std::byte instance[128]{};

@@ -20,7 +20,7 @@ using Input = std::span<const uint8_t>;
 using Kind = ProgramStore::Kind;
 using Programs = std::map<ProgramStore::Key, ProgramStore::Program>;
 
-/// What the input contains. A file gets a valid checksum, and an image replaces one in a valid file.
+/// What the fuzz input is. An "image" is a compiled program, which replaces one in a valid archive or library file.
 enum class Form : uint8_t { ArchiveFile, ArchiveImage, LibraryFile, LibraryImage, LibraryData, Script, kCount };
 enum class Use : uint8_t { Compute, Render, Mesh, Tile, VisibleFunction, IntersectionFunction, kCount };
 
@@ -42,7 +42,6 @@ constexpr char kExports[] = R"({install_name: "exports", functions: [
     {name: "exported", type: Visible, data: [1, 2, 3, 4], common_bytes: 8, global_buffers: [2],
      data_symbols: [{name: "counter", section: Data}]}]})";
 
-/// A temporary file, which is overwritten for each input.
 const struct ScratchFile {
     ~ScratchFile() { std::filesystem::remove(path); }
 
@@ -77,7 +76,7 @@ struct Driver {
 };
 
 Driver& driver() {
-    // Never destroyed, because the platform may be destroyed first.
+    // Never destroyed, because globals that it uses may be destroyed first.
     static auto* const instance = new Driver;
     return *instance;
 }
@@ -116,7 +115,7 @@ Descriptor drawing() {
     return descriptor;
 }
 
-/// `source` is an archive, or a compiler with its options.
+/// Builds a pipeline or a function from an archive, or with a compiler, which also takes `options`.
 template <class Source, class... Options>
 void build(Use use, Source& source, const Options&... options) {
     Ref<NYQError> error;
@@ -154,7 +153,7 @@ bool asksForMuchMemory(Input image) {
         return reply.section(ReplySection::Common).size > kMaxCommonSize;
     }
     ZQKReplyArray array;
-    // A member can be the whole array, which must not recurse forever.
+    // Only looks into members smaller than the array, as a malformed array can contain itself.
     return array.deserialize(image) && std::ranges::any_of(array.members(), [&](Input member) {
                return member.size() < image.size() && asksForMuchMemory(member);
            });
@@ -203,7 +202,7 @@ void addSeed(SeedFolder& seeds, Choices choices, Input rest) {
     seeds.add(seed);
 }
 
-/// Adds seeds for the temporary file and for each image in it.
+/// Adds the archive or library at `file.path` as a seed, and each compiled program in it as another.
 Programs addSeedsOfFile(SeedFolder& seeds, Kind kind, Form fileForm, Form imageForm, uint8_t use) {
     addSeed(seeds, {uint8_t(fileForm), use}, Input(*readFile(file.path)).subspan(sizeof(NYQHash)));
     ProgramStore store(kind);

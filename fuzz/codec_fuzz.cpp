@@ -1,5 +1,5 @@
-// Decodes any headers and slot, and encodes any pixels, on each target that this machine supports. The results must
-// equal those of the tests' simple codec, and nothing may be accessed outside the buffers.
+// Decodes any bytes as a macroblock, and encodes any pixels, with each instruction set that this machine supports. The
+// results must equal those of the tests' simple codec, and nothing may be accessed outside the buffers.
 #include "fuzz/fuzz_support.h"
 #include "tests/support/codec_targets.h"
 #include "tests/support/yardstick/codec_yardstick.h"
@@ -46,7 +46,7 @@ void encode(const Compressor& codec, Extent extent, std::span<const uint8_t> inp
 
 }  // namespace
 
-/// Adds a valid stream of each kind to the first corpus directory, because random bytes seldom pass the length check.
+/// Adds a valid macroblock for each codec configuration to the first corpus directory. Random bytes are seldom valid.
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     SeedFolder seeds(*argc, *argv);
     std::mt19937 random(1);

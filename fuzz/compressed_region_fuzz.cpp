@@ -1,5 +1,5 @@
-// Writes a region of a compressed level whose headers and slots are the input. Accesses must stay inside the planes,
-// the pixels must not depend on staging or on the processor, and a lossless level must keep what was written.
+// Writes a region of a compressed level whose stored bytes are the input, with each instruction set. No access may
+// leave the level, all results must be equal, and lossless compression must keep what was written.
 #include "tests/support/codec_targets.h"
 #include "tests/support/plain_level.h"
 

@@ -13,7 +13,7 @@
 
 namespace ZQV::fuzz {
 
-/// The limit for the common section of an image. Larger ones are valid, but would only use up memory.
+/// Fuzz targets skip compiler replies with more bytes of common symbols than this: they would only use up memory.
 inline constexpr uint64_t kMaxCommonSize = 1 << 20;
 
 inline void require(bool holds) {
@@ -22,7 +22,7 @@ inline void require(bool holds) {
     }
 }
 
-/// Removes the first `size` bytes from the input. Missing bytes are zeros.
+/// Removes and returns the first `size` bytes of the input. If it is shorter, zeros replace the missing bytes.
 inline std::vector<uint8_t> take(std::span<const uint8_t>& input, size_t size) {
     std::vector<uint8_t> bytes(input.begin(), input.begin() + std::min(size, input.size()));
     input = input.subspan(bytes.size());

@@ -1,5 +1,4 @@
-// Remaps, links and binds any bytes that are accepted as a compiler reply, without accesses outside their tables and
-// sections. The first corpus directory gets two valid images.
+// Links any compiler reply, and binds resources to its program. No access may leave the reply's tables and sections.
 #include "compiler/linker/zqvs_dynamic_loader.h"
 #include "compiler/remap/zqvs_binding_remap.h"
 #include "compiler/reply/zqvs_program_binding_lists.h"
@@ -62,7 +61,7 @@ void useReply(std::span<const uint8_t> image) {
     if (!reply.deserialize(image) || reply.section(ReplySection::Common).size > fuzz::kMaxCommonSize) {
         return;
     }
-    // Never destroyed, because the platform may be destroyed first.
+    // Never destroyed, because globals that it uses may be destroyed first.
     static const auto* const owner = new Ref<ZQVDeviceBase>(newTestDevice());
     remap(reply);
     link(Device::of(**owner), reply);

@@ -1,6 +1,5 @@
-// Creates a texture from any descriptor, in the smallest memory that the driver accepts, and then creates views, writes
-// regions and generates levels. No access may leave this memory or the client's. A write must be visible through the
-// view and its parent, and must not change any other image.
+// Creates any texture in the least memory that the driver accepts, and views of it. Writes regions, generates levels.
+// No access may leave that memory or client buffers. Writes show in texture and view, but no other level or slice.
 #include "fuzz/fuzz_support.h"
 #include "hardware/texture/zqvs_texture_format.h"
 #include "platform/paneo/paneo.h"
@@ -33,14 +32,14 @@ struct Shape {
     uint16_t width = 0, height = 0;
     uint8_t type = 0;
     uint8_t depth = 0, levels = 0, samplesLog2 = 0, arrayLength = 0;
-    uint8_t usage = 0;  ///< The top bit requests compressed writes.
+    uint8_t usage = 0;  ///< NYQTextureUsage, but bit 7 stands for NYQTextureUsageCompressedWrite.
     uint8_t compressionType = 0, footprint = 0;
     uint8_t storageMode = 0, sparsePageSize = 0;
 };
 
 enum class Source : uint8_t { Device, Heap, SparseHeap, Buffer, SurfaceBuffer, Surface, SharedMemory, Client, kCount };
 
-/// A plane of a shared surface. Signed values are differences from values that fit the texture.
+/// A plane of a texture's surface. Signed fields are added to values that suit the texture, so zeros are often valid.
 struct Plane {
     uint8_t addressFormat = 0, compressionType = 0, footprint = 0, headerGap = 0;
     int8_t width = 0, height = 0, rowUnits = 0, tileWidth = 0, tileHeight = 0, tileUnits = 0;
@@ -48,7 +47,8 @@ struct Plane {
 
 struct Memory {
     uint8_t source = 0;
-    /// For a texture in a buffer. With 0 row units, the driver chooses the layout.
+    /// A texture's offset in its buffer, and the padding of its rows, in units of 16 bytes. A `rowUnits` of 2 means no
+    /// padding, 1 makes the rows too short, and 0 lets the driver choose.
     uint8_t offsetUnits = 0, rowUnits = 0;
     uint8_t planeCount = 0, sliceCount = 0, plane = 0, slice = 0, cacheMode = 0;
     uint8_t fill = 0;
@@ -61,13 +61,12 @@ enum class Action : uint8_t { WriteLevel, WriteRegion, View, BlockView, Generate
 struct Step {
     uint8_t action = 0;
     uint8_t level = 0, slice = 0;
-    /// The level and slice of an image that the step must not change. If the step creates a view, the view's numbers of
-    /// levels and slices.
+    /// For a write, another level and slice, which must not change. For a view, its level and slice counts, minus 1.
     uint8_t otherLevel = 0, otherSlice = 0;
     uint8_t padding = 0;
     uint8_t z = 0, depth = 0;
     uint16_t x = 0, y = 0, width = 0, height = 0;
-    uint16_t viewFormat = 0;  ///< 0 keeps the format.
+    uint16_t viewFormat = 0;  ///< The pixel format of a new view, or 0 for its parent's.
     uint8_t viewType = 0;
     uint8_t unused = 0;
 };
@@ -77,7 +76,7 @@ Enumeration upTo(Enumeration last, unsigned value) {
     return Enumeration(value % (toUnderlying(last) + 1u));
 }
 
-/// The first supported format from `value` on, or the value behind the last format.
+/// The first supported format from `value` on. If there is none, an invalid one, which the driver must refuse.
 Format formatFrom(uint16_t value) {
     constexpr uint32_t kEnd = toUnderlying(kNYQLastPixelFormat) + 1;
     uint32_t format = value % kEnd;
@@ -122,7 +121,7 @@ struct Driver {
 };
 
 const Driver& driver() {
-    // Never destroyed, because the platform may be destroyed first.
+    // Never destroyed, because globals that it uses may be destroyed first.
     static const Driver* const instance = new Driver;
     return *instance;
 }
@@ -192,8 +191,7 @@ private:
         return uint64_t(std::max<int64_t>(int64_t(alignUp(width * bytesPerPixel(), 16)) + 16 * units, 0));
     }
 
-    /// Creates a surface as if another process had filled it. The driver accepts block-compressed pixels only with an
-    /// NYQTextureLayout's watermark.
+    /// Creates a filled surface, with the mark at its end that the driver demands for block-compressed textures.
     Ref<PaneoSurface> filledSurface(PaneoDescriptor descriptor, uint32_t plane, uint64_t offset) const {
         const Ref<PaneoSurface> surface = PaneoCreate(std::move(descriptor));
         if (surface) {
@@ -267,8 +265,7 @@ private:
             return surface ? device_.newTextureWithDescriptor(descriptor_, *surface, plane, memory_.slice % 5)
                            : nullptr;
         };
-        // Only compressed planes get memory for headers. In other planes, this memory would hide that the pixels do not
-        // fit.
+        // An uncompressed plane gets no memory for headers, as one that is too small could overrun into it unnoticed.
         const bool hasHeaders = memory_.planes[0].compressionType % 6 != 0;
         uint64_t dataBytes = 0;
         uint64_t headerBytes = 0;
@@ -297,11 +294,11 @@ NYQRegion wholeLevel(const NYQTexture& texture, uint64_t level) {
     return {{}, {extent(texture.width()), extent(texture.height()), extent(texture.depth())}};
 }
 
-/// A client's memory for a region. It ends with the last pixel.
+/// The layout of a client's buffer for a texture region. The buffer ends with the last pixel, to expose overruns.
 struct ClientRegion {
     ClientRegion(const NYQTexture& texture, const NYQRegion& region, uint64_t padding) : region(region) {
         const TextureFormat& format = formatForPixelFormat(texture.pixelFormat());
-        // Clients get this packed format as 16-bit words.
+        // The packed 10-bit format has a `bytesPerPixel` of 0, but clients read and write its pixels as 16-bit words.
         const uint64_t elementBytes = format.codecClass == CodecClass::R10 ? 2 : format.bytesPerPixel;
         const uint64_t rows = divideRoundingUp(region.size.height, format.blockSize().height);
         const uint64_t used =
@@ -312,7 +309,7 @@ struct ClientRegion {
         size = std::max(bytesPerImage * region.size.depth, 2 * padding + 1) - 2 * padding;
     }
 
-    /// Returns `bytes` after reading the region into them.
+    /// Copies the pixels of `this->region` from the texture into `bytes`, and returns `bytes`.
     Bytes read(const NYQTexture& texture, Image image, Bytes bytes) const {
         texture.getBytes(bytes.data(), bytesPerRow, bytesPerImage, region, image.level, image.slice);
         return bytes;
@@ -330,7 +327,7 @@ bool keepsEveryBit(const NYQTexture& texture) {
            (!hasSpareBits && texture.compressionFootprint() == NYQTextureCompressionFootprint::Lossless);
 }
 
-/// A texture, and the current view of it. Steps can replace the view.
+/// The texture under test, and a view of it. The fuzz input can replace the view by a view of that view.
 class Subject {
 public:
     explicit Subject(Ref<NYQTexture> texture) : root_(texture), view_(std::move(texture)) {}
@@ -406,7 +403,7 @@ private:
                              client.bytesPerImage);
         const Bytes read = client.read(*view_, image, opposite);
         if (read == opposite || !keepsEveryBit(*view_)) {
-            return;  // The write was refused, or the format does not keep every bit.
+            return;  // The driver refused this region, or the texture's compression loses bits.
         }
         require(std::inner_product(read.begin(), read.end(), written.begin(), uint64_t{0}, std::plus(),
                                    std::equal_to()) == client.pixelBytes);
@@ -433,7 +430,7 @@ Shape shapeOf(Type type, Format format, uint16_t width, uint16_t height, uint8_t
 
 }  // namespace
 
-/// Adds textures in each kind of memory, and in each order of a surface, to the first corpus directory.
+/// Writes seeds to the first corpus directory: textures in each kind of memory, and with each PaneoAddressFormat.
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     const Shape shapes[] = {
         shapeOf(Type::Type2D, Format::R8, 40, 20),
@@ -472,8 +469,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     constexpr int kMostSteps = 8;
     std::span input(data, size);
     const auto shape = take<Shape>(input);
-    // Using a plane or slice that the surface lacks is reported while the texture is created. Later reports are
-    // failures.
+    // Ignores failures to create the texture, as the input may ask for a plane that its surface lacks.
     sys::setUnrecordedFailureHandler([](const std::string&) {});
     const Ref<NYQTexture> texture = TextureMaker(shape, take<Memory>(input)).make();
     sys::setUnrecordedFailureHandler([](const std::string&) { std::abort(); });

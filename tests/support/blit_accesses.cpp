@@ -20,7 +20,7 @@ uint32_t levelOf(const TextureWords& words) {
     return hasLevels ? static_cast<uint32_t>(SurfaceWords::kFirstLevel.get(words[2])) : 0;
 }
 
-/// The size of level 0 of the image that a descriptor shows.
+/// The size of level 0 of an image. `words` is its descriptor for writing if `written` is set, else that for reading.
 BlockSize extentOf(const TextureWords& words, bool written) {
     using Write = PBEStateEncoderGen9::StateFields;
     const uint64_t width = written ? Write::kWidth.get(words[0]) : ImageReadState::kWidth.get(words[0]);
@@ -28,7 +28,7 @@ BlockSize extentOf(const TextureWords& words, bool written) {
     return {static_cast<uint32_t>(width) + 1, static_cast<uint32_t>(height) + 1};
 }
 
-/// An identifier for a level of an image. It includes the size, as other textures can have the same memory.
+/// Identifies a level of an image, also by its size, as textures of different sizes can share memory.
 uint64_t nameOf(const TextureWords& words, BlockSize extent) {
     return (addressIn(words) + levelOf(words)) ^ uint64_t { extent.width ^ extent.height << 6 } << 44;
 }
@@ -44,7 +44,7 @@ public:
             accesses.push_back({.range = {address, length}, .writes = writes});
         }
     }
-    /// A fill's pattern is left out, as only the fill itself uses it.
+    /// Adds what the blit writes and reads, but not the pattern of a fill, which no other blit accesses.
     void addPlain(const PlainBlit& blit) {
         addBytes(blit.to.start, blit.to.length, true);
         if (!blit.filled) {
@@ -73,14 +73,13 @@ public:
         accesses.push_back(texels);
     }
 
-    /// Compression headers are filled through a view of their own, with a pixel for each macroblock.
+    /// Adds the writes of a fill. If `image` shows compression headers, each of its pixels stands for a macroblock.
     void addFilled(const Image& image) {
         if (!addHeaders(addressIn(image.words), {image.x, image.y, image.width, image.height})) {
             addImage(image, true);
         }
     }
 
-    /// Adds the headers that a fast clear, or a kernel that moves a sparse texture's compression headers, accesses.
     void addHeaderKernel(const DecodedBlit& blit) {
         const auto size = [&](GpuAddress address) {
             const Headers* headers = owner_.headersAt(address);
@@ -92,14 +91,14 @@ public:
             addHeaders(blit.buffer(1), {move.destinationStart.width, move.destinationStart.height, width, height});
             addHeaders(blit.buffer(2), {move.sourceStart.width, move.sourceStart.height, width, height}, false);
         } else {
-            // The texels are cleared later, by a program of their own.
+            // This kernel only writes headers. Another program clears the texels later.
             const auto clear = blit.recordAt<FastClearArguments>(0);
             const auto [width, height] = size(blit.buffer(1));
             addHeaders(blit.buffer(1), {clear.originX, clear.originY, width, height});
         }
     }
 
-    /// Adds an access to compression headers only. False if no texture has headers at the address.
+    /// Returns false if no texture has compression headers at `address`.
     bool addHeaders(GpuAddress address, const Rect& macroblocks, bool writes = true) {
         const Headers* headers = owner_.headersAt(address);
         if (headers) {
@@ -141,7 +140,7 @@ BlitAccesses::BlitAccesses(const ZQVDeviceBase& device) {
             }
         }
     }
-    // The computed size of a level's headers can be too large, so it is limited to the start of the next headers.
+    // The computed range of a level's compression headers can reach into those of another level. Cut it off there.
     std::set<GpuAddress> starts;
     for (const auto& [image, headers] : headers_) {
         starts.insert(headers.range.start);
@@ -158,7 +157,7 @@ const BlitAccesses::Headers* BlitAccesses::headersOf(const TextureWords& words, 
         return nullptr;
     }
     const GpuAddress first = SurfaceWords::kSecondAddress.get(words[2]) << SurfaceWords::kAddressShift;
-    // Textures that share memory can have their headers in the same place.
+    // Textures that share memory can have headers in the same place, so compare the texture's size too.
     const auto [begin, end] = headers_.equal_range({first, levelOf(words), z});
     const auto found = std::find_if(begin, end, [&](const auto& entry) { return entry.second.extent == extent; });
     return found == end ? nullptr : &found->second;

@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// Fails if blits of one command touch the same memory without a barrier between them.
+/// Fails if blits without a barrier between them conflict in pixels or, if `withPlainMemory`, in buffers.
 void checkOrder(const ZQVDeviceBase& device, const DecodedBlits& blits, bool withPlainMemory);
 
 class BlitAccesses {
@@ -14,19 +14,17 @@ public:
     /// Finds the compression headers of the device's live textures.
     explicit BlitAccesses(const ZQVDeviceBase& device);
 
-    /// The accesses of a blit. Empty for a drawn blit, which has its own command and needs no barriers.
-    /// `withPlainMemory` must be false for the newer interface, where the application orders blits of plain memory.
+    /// Empty for a drawn blit, which needs no barriers. `withPlainMemory` includes accesses to buffers.
     std::vector<test::MemoryAccess> of(const DecodedBlit& blit, bool withPlainMemory) const;
 
 private:
-    /// Identifies the headers of one image: the header address in the descriptor of its slice and plane, its level, and
-    /// its depth slice.
+    /// The address of the compression headers of an image's level 0, then a level and a depth slice of the image.
     using HeaderImage = std::tuple<GpuAddress, uint32_t, uint32_t>;
     struct Headers {
         GPUVirtualAddressRange range;
-        BlockSize extent;  ///< The texture's size.
+        BlockSize extent;  ///< The size of the texture's level 0.
         BlockSize macroblock;
-        bool isWide;  ///< Programs use four threads for each header.
+        bool isWide;  ///< Whether macroblocks have 32 x 32 pixels. Kernels use four threads for the header of each.
     };
     struct Image {
         TextureWords words{};

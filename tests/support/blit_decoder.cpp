@@ -15,8 +15,7 @@
 namespace ZQV {
 namespace {
 
-/// Finds the address of a program's argument block, by comparing its loads with those of a copy that was emitted for a
-/// known address.
+/// Returns the address of the arguments that the traced program loads into a shader's registers.
 GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& trace) {
     constexpr GpuAddress kKnownBlock = 0x7000'0000'0000;
     std::vector<uint8_t> program(view.programBytes());
@@ -29,7 +28,7 @@ GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& 
     test::failDecoding("the program loads nothing from its argument block");
 }
 
-/// Restores the tables from which a program's arguments were gathered, by the program's own list of sources.
+/// Copies a program's arguments back to the places in the argument tables from which the driver gathered them.
 ArgumentTables scatterArguments(const ProgramView& view, const test::StateLoadTrace& trace,
                                 const test::KernelCommand& command, auto tableOf) {
     ArgumentTables tables;
@@ -47,7 +46,7 @@ ArgumentTables scatterArguments(const ProgramView& view, const test::StateLoadTr
     return tables;
 }
 
-/// Maps a section of a driver program's arguments to one of its two tables.
+/// Returns the section's table in the driver's own programs: `Driver` or `Buffers`. `Zero` is in neither, and stays.
 SectionType ofTwoTables(SectionType section) {
     return section == SectionType::Driver || section == SectionType::Zero ? section : SectionType::Buffers;
 }
@@ -56,7 +55,6 @@ SectionType ofEndOfTile(SectionType section) {
     return section == SectionType::Zero ? section : SectionType::Driver;
 }
 
-/// Fails if a program spills more than its command has memory for.
 void requireSpillPool(const ZQVUMADescRec& pool, const DecodedBlit& blit, const Device& device) {
     SpillInfoGen3 needs(device.spillFigures);
     const SpillBytes bytes = blit.variant->spillBytes();
@@ -80,7 +78,7 @@ void requireSpillPool(const ZQVUMADescRec& pool, const DecodedBlit& blit, const 
     }
 }
 
-/// Even a command that traces no rays must set a traversal depth.
+/// The GPU expects a traversal depth in every command, even if it traces no rays.
 void requireTraversalDepth(const ZQVRayTracingStackRec& rays) {
     if (rays.traversalDepth == 0) {
         test::failDecoding("a command leaves rays no depth");
@@ -123,7 +121,7 @@ PlainBlit::PlainBlit(const DecodedBlit& blit) {
         to = {driver.destinationAddress, uint64_t{blit.grid[0]} * blit.elementBytes()};
         from = {driver.sourceAddress, to.length};
         if (BlitComputeKey::kSource.get(blit.key) == BlitComputeKey::kFill) {
-            // A fill program for single bytes reads one byte of the pattern, unless the pattern is longer.
+            // A fill program that repeats a single byte reads one byte of its pattern. All others read 16.
             const bool takesAll = blit.elementBytes() > 1 || BlitComputeKey::kLongPattern.get(blit.key) != 0;
             from.length = takesAll ? 16 : 1;
             filled = 0;
@@ -208,7 +206,7 @@ std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand&
 
 DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
                                       const RenderTargetRec& area) const {
-    // All load programs take the same arguments, and so do all store programs, so any variant of each will do.
+    // All programs that load tiles have the same argument layout, whatever their key, and so do all that store tiles.
     Device& core = Device::of(device_);
     const test::StateLoadTrace load = traceTileProgram(command, record.background.program);
     const ArgumentTables loadTables = scatterArguments(

@@ -1,4 +1,4 @@
-// Decodes the blits in a submission: their programs, keys, grids, and the tables from which arguments were gathered.
+// Decodes the blits in a submission: which programs run, with which arguments, and on how many threads.
 #pragma once
 
 #include "blit/zqvs_overlap_tracker.h"
@@ -14,7 +14,7 @@
 namespace ZQV {
 
 using Program = _ZQKStreamToken;
-/// The tables from which a program's arguments were gathered. Only what the program reads is filled in.
+/// The driver's argument tables, one for each SectionType. Only what the decoded program reads is filled in.
 using ArgumentTables = std::array<std::vector<uint8_t>, kSectionCount>;
 
 /// How a drawn blit, or a pass without draws, loads, clears and stores its attachments.
@@ -34,7 +34,7 @@ struct DecodedTiles {
     std::array<uint32_t, 2> clearDepthAndStencil{};
     RenderTargetRec area{};
     uint32_t layerCount = 1;
-    uint32_t resolvedLayerCount = 1;  ///< Always 1 in a command without draws.
+    uint32_t resolvedLayerCount = 1;  ///< A pass without draws resolves only its first layer.
 };
 
 struct DecodedBlit {
@@ -42,12 +42,12 @@ struct DecodedBlit {
     Table driver() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Driver)], 0);
     }
-    /// The argument table that a program of the legacy back end gets besides `driver()`.
+    /// The texture, sampler and buffer arguments. Only for programs of the legacy blit back end.
     template <class Table>
     Table arguments() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Buffers)], 0);
     }
-    /// The size of an element in bytes. Only for programs of the legacy back end, whose key selects it.
+    /// The element size for which the program was compiled. Only programs of the legacy blit back end have one.
     uint32_t elementBytes() const;
     GpuAddress buffer(uint32_t slot) const;
     template <class Record>
@@ -60,14 +60,11 @@ struct DecodedBlit {
     uint32_t key = 0;
     CDM::Extent grid{};
     CDM::Extent threadgroup{};
-    /// Zero if there is no image block.
-    ImageBlockData imageblock{};
-    /// The barrier words between the last blit of the same command and this one.
-    std::vector<uint32_t> barriersBefore{};
-    std::vector<uint32_t> barriersAfter{};  ///< Only for the last blit of a command.
+    ImageBlockData imageblock{};             ///< Zero if there is no image block.
+    std::vector<uint32_t> barriersBefore{};  ///< The barrier words between the command's previous blit and this one.
+    std::vector<uint32_t> barriersAfter{};   ///< For the command's last blit: the barrier words after it.
     test::FastRenderPrimitive primitive{};
-    /// Only for drawn blits with a fragment stage.
-    std::optional<DecodedTiles> tiles{};
+    std::optional<DecodedTiles> tiles{};  ///< Empty if a compute or vertex program does the blit.
     bool isPipeline = false;
     ArgumentTables tables{};
     const ProgramVariant* variant = nullptr;
@@ -76,12 +73,11 @@ using DecodedBlits = std::vector<DecodedBlit>;
 
 /// The memory that a kernel without textures reads and writes.
 struct PlainBlit {
-    /// Throws if the kernel uses a texture.
     explicit PlainBlit(const DecodedBlit& blit);
 
     GPUVirtualAddressRange to;
     GPUVirtualAddressRange from;     ///< The memory to read. For a fill, its pattern.
-    std::optional<uint64_t> filled;  ///< For a fill, the offset in the pattern of the first byte. Else empty.
+    std::optional<uint64_t> filled;  ///< The offset in the pattern at which a fill begins. Empty for a copy.
 };
 
 class BlitDecoder {
@@ -93,9 +89,8 @@ public:
     DecodedBlits decode(const TravikSubmission& submission, bool skipsOthers = false);
     /// Finds the addresses of all blit programs that the device has compiled.
     void learnPrograms();
-    /// Empty if the program is not a blit's. The caller must add the grid and the barriers.
+    /// Empty if the program is not a blit's. The caller must set the blit's grid and barriers.
     std::optional<DecodedBlit> decodeProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
-    /// Decodes the programs that load and store a command's tiles.
     DecodedTiles decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
                              const RenderTargetRec& area) const;
 
@@ -112,7 +107,7 @@ private:
         _ZQKBackgroundObjectState actions;
     };
 
-    /// The mask of the attachments that a pass's final draw stores, because the end-of-tile program cannot.
+    /// A mask of the attachments that a pass's last draw stores in place of the end-of-tile program.
     uint32_t storeMaskOfTileProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
     DecodedBlit decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const;
     void decodeKernels(const test::KernelCommand& command, bool skipsOthers, DecodedBlits& blits) const;
@@ -120,8 +115,7 @@ private:
 
     ZQVDeviceBase& device_;
     CompilerProbe& probe_;
-    /// Prevents that load programs are purged. They are recognised by address, and another program could get the
-    /// address of a purged one.
+    /// Keeps the programs in `loadPrograms_` from being purged, as another program could get the address of one.
     const UberVariantUse loadProgramsStay_;
     std::map<GpuAddress, KnownProgram> programs_;
     /// The programs that load and clear attachments when a pass begins, keyed by address.

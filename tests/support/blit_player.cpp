@@ -14,7 +14,6 @@ namespace {
 using test::failDecoding;
 using Bytes = StoredImage::Bytes;
 
-/// Rows of elements in plain memory.
 struct PlainRows {
     GpuAddress address;
     uint64_t bytesPerRow;
@@ -41,8 +40,7 @@ double encodeSRGB(double linear) {
     return linear <= 0.0031308 ? 12.92 * linear : 1.055 * std::pow(linear, 1 / 2.4) - 0.055;
 }
 
-/// The element that a clear leaves in a render target, whose descriptor maps colours to stored channels. If the draw
-/// buffer is packed, the tile contains encoded colours, which a resolve would decode first.
+/// Returns a cleared pixel's bytes in `target`. If samples are resolved into it, sRGB values in tiles become linear.
 Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage& target) {
     constexpr uint32_t kAlphaFirst = 6;
     const TextureFormat& format = *target.layout().format;
@@ -80,7 +78,6 @@ Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage
     return repeated(std::span(bytes).first(size), target.sampleCount());
 }
 
-/// Checks that the sampler of a program that averages texels is a linear one.
 void requireFilter(uint64_t sampler) {
     using Fields = SamplerStateEncoderGen4::SamplerStateFields;
     constexpr auto kLinear = toUnderlying(NYQSamplerMinMagFilter::Linear);
@@ -89,7 +86,7 @@ void requireFilter(uint64_t sampler) {
     }
 }
 
-/// The distances between layers: of pixels, and of compression headers.
+/// The distance in bytes between the pixels of two layers, and that between their compression headers.
 std::array<uint64_t, 2> layerStridesOf(const DepthStencilSurfaceWords& surface) {
     using Words = DepthStencilSurfaceWords;
     constexpr uint64_t kSmallUnit = 128, kLargeUnit = 16 * KiB;
@@ -101,7 +98,7 @@ std::array<uint64_t, 2> layerStridesOf(const DepthStencilSurfaceWords& surface) 
 }  // namespace
 
 std::array<uint32_t, 2> nearestTexels(uint32_t index, uint32_t to, uint32_t from) {
-    // The distance from the first source texel's centre to that of texel `index`, in units of 1 / (2 * `to`) texels.
+    // The distance from source texel 0's centre to the scaled texel's centre, in 1 / (2 * `to`) of a source texel.
     const int64_t centre = int64_t{2 * index + 1} * from - to;
     const int64_t first = centre < 0 ? -1 : centre / (2 * int64_t{to});
     const auto clamped = [&](int64_t texel) { return static_cast<uint32_t>(std::clamp<int64_t>(texel, 0, from - 1)); };
@@ -149,7 +146,7 @@ std::span<uint8_t> BlitPlayer::touch(const test::KernelCommand& command, GpuAddr
             started.push_back(&owner);
         }
     }
-    // Resources inside a heap take precedence over the heap.
+    // Memory that a heap has given to a resource belongs to the resource, not to the heap.
     std::erase_if(started, [&](const Owner* lender) {
         const bool isTexture = lender->resource->res().kind == TravikResourceKind::Texture;
         return !isTexture && std::ranges::any_of(started, [&](const Owner* other) {
@@ -252,7 +249,7 @@ private:
         }
     }
 
-    /// Each thread moves one element, and their order is undefined.
+    /// Fails if a copy's source and destination overlap, as the kernel's threads copy elements in any order.
     void playPlain(const PlainBlit& plain) {
         const auto [to, from, filled] = plain;
         if (!filled && to.start != from.start && to.start < from.end() && from.start < to.end()) {
@@ -290,7 +287,7 @@ private:
             width = alignUp(width, codec.macroblockWidth());
             height = alignUp(height, codec.macroblockHeight());
         }
-        // Several image-block shapes have the same encoding, so the needed shape is encoded and decoded, too.
+        // Encoding can enlarge an image block, so the needed one is encoded and decoded like the program's.
         const SpecLM needed = SpecLM::decode(SpecLM().setImageBlock(4, 1, width, height).encode());
         const auto elementsOf = [](const ImageBlockData& block) { return 1u << (block.widthCode + block.heightCode); };
         if (blit_.imageblock.blockBytes == 0 || elementsOf(blit_.imageblock) < elementsOf(needed.imageBlock)) {
@@ -333,7 +330,6 @@ private:
         }
 
         const auto arguments = blit_.arguments<BlitComputeArgumentTable>();
-        // The program only reads the arguments that its key mentions.
         const bool hasRegion = Key::kHasRegion.get(blit_.key) != 0;
         const PackedPair extent = hasRegion ? driver.regionExtent : driver.destinationExtent;
         const BlockSize size{extent.x, extent.y};
@@ -440,7 +436,6 @@ private:
             failDecoding("%u x %u pixels are filtered for %u x %u by %g and %g", larger.width, larger.height,
                          smaller.width, smaller.height, record.scale[0], record.scale[1]);
         }
-        // A filtered copy also reads neighbouring depth slices.
         std::vector<Bytes> images;
         const uint32_t depth = from.image.depth(from.image.level());
         for (const uint32_t z : nearestTexels(record.destinationSlice, to.image.depth(to.image.level()), depth)) {
@@ -490,7 +485,6 @@ private:
         write(PlainRows{driver.destinationAddress, driver.elementsPerRow * sampleBytes}, size, read(from, size));
     }
 
-    /// The part of an image that the pass covers.
     Rect areaIn(BlockSize image) const {
         const RenderTargetRec& area = blit_.tiles->area;
         return {area.originX, area.originY, std::min(area.originX + area.width, image.width) - area.originX,
@@ -590,7 +584,6 @@ private:
         write(target, size, mode == Blit3DMode::Texture ? sampledElements(size) : linearElements(mode, target, size));
     }
 
-    /// The elements that a textured rectangle samples from its source.
     Bytes sampledElements(BlockSize size) {
         const StoredImage source = StoredImage::readThrough(blit_.arguments<BlitFragmentArgumentTable>().source);
         const uint32_t level = source.level();
@@ -615,7 +608,7 @@ private:
         return meanOfTexels(images, all, size, source.elementBytes());
     }
 
-    /// The elements that a draw copies from or to plain memory, where a pixel's samples lie side by side.
+    /// The elements that a draw copies from a buffer or to it, where a pixel's samples lie side by side.
     Bytes linearElements(Blit3DMode mode, const PlayedSide& target, BlockSize size) {
         using Key = BlitFragmentKey;
         const auto arguments = blit_.arguments<BlitFragmentArgumentTable>();
@@ -649,8 +642,8 @@ private:
             return pixels;
         }
 
-        // The blit's target is a view of the linear memory. The rest of each row, outside the region, stays unchanged.
         const PackedPair origin = Key::kHasOrigin.get(blit_.key) != 0 ? driver.textureOrigin : PackedPair();
+        // Start with the old contents, as the draw can cover more than the copied region.
         Bytes linear = read(target, size);
         for (uint32_t y = 0; y < size.height; ++y) {
             for (uint32_t x = 0; x < size.width; ++x) {
@@ -668,8 +661,7 @@ private:
         return linear;
     }
 
-    /// Makes all levels of a mipmap pass. Each level after the first is halved from the previous one in tile memory,
-    /// which only `DownsampleUneven` can do for odd sizes.
+    /// A pass makes several mipmap levels, by halving each for the next. Only `DownsampleUneven` can halve odd sizes.
     void downsample(Blit3DMode mode) {
         const auto arguments = blit_.arguments<BlitFragmentArgumentTable>();
         const auto driver = blit_.driver<BlitFragmentDriverTable>();
@@ -703,7 +695,7 @@ private:
         }
     }
 
-    /// Writes whole macroblocks of a constant value: either all headers, or the one sample of each subblock.
+    /// Clears whole macroblocks. One program writes their headers, another the one sample that fills each subblock.
     void clearMacroblocks(const FastClearArguments& arguments, GpuAddress address, bool byVertices) {
         const bool isHeaders = blit_.key == FastClearWord::kCommon;
         const auto [image, level, z] = player_.findLevel(address, isHeaders);
@@ -743,7 +735,7 @@ private:
             }
             return;
         }
-        // Each vertex does the work of four threads, or of three if a macroblock takes three threads.
+        // A vertex replaces four compute threads, or three if a macroblock takes three, so that it clears whole ones.
         const uint32_t threads = blit_.grid[0] * (threadsEach == 3 ? 3 : 4);
         const uint32_t quadsAcross = divideRoundingUp(extent.width, 2u);
         for (uint32_t index = 0; index < threads / threadsEach; ++index) {

@@ -1,6 +1,5 @@
-// Changes GPU memory as a decoded blit's programs would, so that a test can check the result. Images are found only by
-// their descriptors. Throws DecodeError if a blit accesses pixels outside an image, or memory outside the resource
-// in which it begins.
+// Changes GPU memory as a decoded blit's programs would, so that a test can check the result. Throws DecodeError if a
+// blit accesses pixels outside an image, or memory outside a resource.
 #pragma once
 
 #include "blit/zqvs_overlap_tracker.h"
@@ -18,9 +17,9 @@ public:
 
     void play(const DecodedBlit& blit);
     void play(std::span<const DecodedBlit> blits);
-    /// Plays blits without a barrier between them in reverse order, as the GPU may run them in any.
+    /// Reverses the order of blits that have no barrier between them, as the GPU may run those in any order.
     void playLateOnesFirst(std::span<const DecodedBlit> blits);
-    /// False for blits that change page tables or indirect commands.
+    /// False for blits that change page tables or indirect commands, or move compression headers.
     static bool canPlay(const DecodedBlit& blit);
 
     /// The resources that were written. For a texture in a buffer, this is the buffer.

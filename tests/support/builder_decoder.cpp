@@ -11,7 +11,7 @@ namespace {
 
 using ZQV::BVHKernelWord;
 
-/// Maps the address of each builder kernel to its configuration word.
+/// Maps the address of each kernel that builds acceleration structures to its BVHKernelWord.
 std::map<uint64_t, uint32_t> builderKernelsOf(NYQDevice& device) {
     std::map<uint64_t, uint32_t> words;
     const auto add = [&](uint32_t word) {

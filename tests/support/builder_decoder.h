@@ -10,7 +10,7 @@ namespace nyxel::test {
 struct BuilderLaunch {
     static constexpr uint32_t kForeign = ~0u;
 
-    uint32_t kernel = kForeign;  ///< The index among the builder's kernels.
+    uint32_t kernel = kForeign;  ///< A BVHKernelWord index. `kForeign` if it builds no acceleration structures.
     bool alternative = false;
     ZQV::CDM::Launch launch;
     std::array<ZQV::GpuAddress, 22> buffers{};
@@ -22,10 +22,10 @@ struct BuilderLaunch {
 
 using BuilderLaunches = std::vector<BuilderLaunch>;
 
-/// Buffers are only decoded for the builder's own launches.
+/// Includes the launches of kernels that don't build acceleration structures, but without their buffers.
 BuilderLaunches decodeBuilderLaunches(NYQDevice& device, const KernelCommand& command);
 
-/// Alternative forms of a kernel are named after the first one, as in "SplitNodes+1".
+/// For example "SplitNodes", or "SplitNodes+1" for the second variant of that kernel.
 std::string builderKernelName(uint32_t kernel);
 
 /// Returns false if the submission has no acceleration-structure encoder's pass.

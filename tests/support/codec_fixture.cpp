@@ -3,7 +3,7 @@
 namespace ZQV::VantorCompressionGen2 {
 namespace {
 
-/// Calls `visit(component, bit, place)` for each bit of a sample.
+/// Calls `visit(component, bit, place)` for each bit of a component. `place` is the bit's position in the sample.
 template <class Visit>
 void forEachBit(const PixelFormatInfo& info, Visit visit) {
     unsigned place = 0;

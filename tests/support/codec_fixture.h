@@ -14,16 +14,15 @@ using Bytes = std::vector<uint8_t>;
 using Components = PerComponent<uint32_t>;
 using ComponentType = eZQVTextureFormatComponentType;
 
-/// Every configuration that `Compressor::find` offers.
 std::vector<CompressorConfig> allConfigs();
 std::string describe(const CompressorConfig& config);
 
-/// The first single-sample configuration with this class and footprint.
+/// Returns a configuration that the codec supports, with one sample for each pixel.
 CompressorConfig configOf(CodecClass pixelClass, ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless);
 
 CompressorConfig withType(CompressorConfig config, ComponentType type);
 
-/// A sample as callers store it in rows. Components are truncated to their widths.
+/// A sample as it lies in uncompressed rows of pixels. Components are truncated to their widths.
 Bytes packSample(CodecClass pixelClass, const Components& components);
 Components unpackSample(CodecClass pixelClass, const uint8_t* sample);
 
@@ -59,7 +58,7 @@ struct StoredMacroblock {
 /// `pixels` is the part of the macroblock that lies inside the image.
 StoredMacroblock compress(const Pixels& pixels, ComponentType type = ComponentType::Unorm);
 
-/// Pads headers and slot with zeros. `used` receives the number of bytes that the subblocks take.
+/// Bytes that `headers` or the compressed `slot` lack count as zeros. `used` receives how many of `slot` were read.
 Pixels decompress(const CompressorConfig& config, Bytes headers, Bytes slot, ComponentType type = ComponentType::Unorm,
                   size_t* used = nullptr);
 

@@ -1,4 +1,4 @@
-// The processors for which the codec is compiled, and a way to choose one that this machine can emulate.
+// Lets tests run the codec with each instruction set for which it is compiled and which the machine supports.
 #pragma once
 
 #include "codec/single/zqvs_vector_targets.h"
@@ -27,7 +27,7 @@ inline std::string nameOfTarget(int64_t target) {
     return hwy::TargetName(target & -target);
 }
 
-/// Makes the codec use its code for another processor during its lifetime.
+/// While this object lives, the codec uses its code for the instruction set `target`.
 class CodecTarget {
 public:
     explicit CodecTarget(int64_t target) { hwy::SetSupportedTargetsForTest(target); }

@@ -1,4 +1,4 @@
-// The initial registers of an indirect command's programs, and the arguments that any program gets.
+// Finds the registers with which a shader starts, and the sampler among its arguments.
 #pragma once
 
 #include "device/objects/zqva_sampler.h"
@@ -7,9 +7,8 @@
 
 namespace nyxel::test {
 
-/// Returns the registers with which a draw's or dispatch's shader starts, after its state-load program at `program`.
-/// For an indirect command, `prologue` is the trace of the state-load program that ran before all commands of the
-/// execution.
+/// The registers with which a shader starts, after its state-load program at `program`. For a command in an indirect
+/// command buffer, `prologue` traces the state-load program that ran once, before the buffer's first command.
 inline StateLoadTrace registersBehind(const StateLoadTrace& prologue, const KernelCommand& command, uint64_t program) {
     StateLoadTrace trace;
     trace.abiBuffers = prologue.abiBuffers;
@@ -23,8 +22,7 @@ inline StateLoadTrace registersBehind(const StateLoadTrace& prologue, const Kern
     return trace;
 }
 
-/// Whether a program gets the sampler, which lies just before the buffer in slot 0. With `takesBorderColor`, the
-/// sampler's custom border colour must follow its descriptor.
+/// Whether a shader's arguments contain the sampler, and with `takesBorderColor` also its custom border colour.
 inline bool findsSampler(const KernelCommand& command, const StateLoadTrace& registers, const NYQSamplerState* sampler,
                          bool takesBorderColor) {
     const size_t size = takesBorderColor ? sizeof(ZQV::SamplerEntry) : sizeof(uint64_t);

@@ -9,7 +9,7 @@ namespace nyxel::test {
 /// Creates the function that this JSON object describes. An invalid description ends the process.
 Ref<NYQFunction> newFunction(const std::string& description, NYQDevice* device = nullptr);
 
-/// A compiler with the bundle's driver-shader file.
+/// Creates a compiler that takes the driver's own programs from the build's driver-shader file.
 ZQV::Compiler newCompiler(ZQV::ZQVATelemetry* telemetry = nullptr);
 
 /// A compiled image and its parsed form. If compiling fails, the process ends.

@@ -18,7 +18,7 @@
 
 namespace ZQV {
 
-/// Lets the driver resize a kernel's threadgroups, so that its indirect dispatches run the optimiser first.
+/// Function metadata that lets the driver choose the threadgroup size.
 inline const std::string kResizableKernel = "arch: {compute: {allows_threadgroup_size_optimization: true}}";
 
 /// The initial registers of a launch: its buffers' addresses, two registers each, then its constants.
@@ -27,8 +27,7 @@ inline test::StateLoadTrace registersOf(const test::KernelCommand& command, cons
                                 {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
 }
 
-/// Returns a letter for each step of the control stream, such as L for a direct launch, I for an indirect one, S for a
-/// state-load launch, B for a barrier and _ for a blanked word. Plain jumps and the final word have none.
+/// Returns a character for each step of the control stream, such as `_` for a reserved word that stayed unused.
 inline std::string outlineOf(const test::KernelCommand& command) {
     std::string outline;
     for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
@@ -47,7 +46,7 @@ inline std::string outlineOf(const test::KernelCommand& command) {
     return outline;
 }
 
-/// What remains of the threadgroup optimiser in an outline if no dispatch has used it.
+/// How outlineOf() shows the words reserved for a kernel that chooses threadgroup sizes, if they stay unused.
 inline const std::string kBlankOptimizer(11, '_');
 
 class ComputeTest : public DeviceTest {
@@ -60,14 +59,14 @@ protected:
 
     ~ComputeTest() override { sys::waitUntilIdle(); }
 
-    /// `fields` are added to the kernel's description. The pipeline lives as long as the test.
+    /// `fields` are added to the JSON that describes the function. The pipeline lives as long as the test.
     NYQComputePipelineState* kernel(const std::string& fields = {}, bool supportsIndirectCommands = false) {
         NYQComputePipelineDescriptor descriptor;
         descriptor.computeFunction = test::newFunction("{name: \"kernel\", " + fields + "}", device.get());
         descriptor.supportIndirectCommandBuffers = supportsIndirectCommands;
         return keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
     }
-    /// Creates a buffer that is too large to share its allocation, and resident in the newer interface.
+    /// Creates a buffer that is too large to share its allocation, and adds it to `residency`.
     NYQBuffer* newBuffer() {
         NYQBuffer* buffer = keep(device->newBufferWithLength(1 << 20));
         residency->addAllocation(buffer);
@@ -81,7 +80,6 @@ protected:
         return object.get();
     }
 
-    /// Commits the classic command buffer and begins another.
     Commands commit() {
         std::exchange(commandBuffer, queue->commandBuffer())->commit();
         return test::segmentsOf(recorder.last());
@@ -95,7 +93,6 @@ protected:
         return commit();
     }
 
-    /// Encodes and commits a command buffer of the newer interface.
     Commands submit4(const std::function<void(NYQ4CommandBuffer&)>& work) {
         NYQ4CommandBuffer* newer = keep(device->newCommandBuffer());
         newer->beginCommandBufferWithAllocator(keep(device->newCommandAllocator()));
@@ -126,8 +123,7 @@ protected:
         return test::wordsOf(test::decodeComputeStream(command));
     }
 
-    /// Fills the code heap's first chunk, which every command lists. The test's programs then lie in other chunks, so
-    /// that a command which doesn't list a program fails.
+    /// Keeps programs out of the code heap's first chunk, which is resident even if a command fails to list it.
     test::FullHeap firstCode{core.heaps.code};
     test::SubmissionRecorder recorder;
     std::vector<Ref<NYQObject>> kept;

@@ -37,8 +37,8 @@ bool exclude(const ComputeWork::Commands& one, const ComputeWork::Commands& othe
             other.range->location < one.range->location + one.range->length);
 }
 
-constexpr uint64_t kExecution = 0;  ///< The key of every execution of indirect commands.
-constexpr uint64_t kTest = 1;       ///< The key of every test of a condition.
+constexpr uint64_t kExecution = 0;  ///< The ComputeWork::key of every execution of indirect commands.
+constexpr uint64_t kTest = 1;       ///< Stands for every test of a condition, in place of a ComputeWork::key.
 
 std::string nameOf(uint64_t key) {
     return key == kExecution ? "an execution of indirect commands"
@@ -70,7 +70,7 @@ void ComputeCalls::work(ComputeWork work) {
 }
 
 void ComputeCalls::setSubstream(uint32_t substream) {
-    // After beginSection(), the substream only decides where a lane runs, and not what it waits for.
+    // Between beginVirtualSubstream() and endVirtualSubstream(), this doesn't change which dispatches may overlap.
     if (!outerStream_) {
         stream_ = substreams_.try_emplace(substream, streamCount_ + 1).first->second;
         streamCount_ = std::max(streamCount_, stream_);
@@ -106,7 +106,6 @@ void ComputeCalls::endSection() {
     }
 }
 
-/// Begins the block of a condition or a loop with the next call.
 void ComputeCalls::open() {
     if (openBlocks_.empty()) {
         add({Kind::Block});
@@ -204,7 +203,8 @@ private:
         }
     }
 
-    /// Chooses a condition's result: all combinations for the first conditions of a command, random ones for the rest.
+    /// Chooses a condition's result. For the first log2(kWays) conditions in an outermost `if` or loop, the ways
+    /// through the calls together try all combinations, and for later ones only some.
     bool test(size_t at) {
         const ComputeCalls::Call& call = calls_[at];
         order_.pass(call.stream, number(call, kTest));
@@ -258,7 +258,7 @@ private:
         return at + 1;
     }
 
-    /// Adds the order that the driver must keep between encoders that use the same resources.
+    /// Requires that a work waits for works of earlier encoders that use the same resource, if either writes it.
     void addConflicts() {
         struct Users {
             WorkSet all, writers;
@@ -300,8 +300,7 @@ private:
 
 namespace {
 
-/// Follows the control streams along one way through their conditions and loops. Works have the numbers that ComputeWay
-/// gives them, and the driver's own kernels have higher numbers.
+/// Follows control streams as the GPU would for given results of all conditions, and checks the order of the work.
 class StreamPlayer {
 public:
     StreamPlayer(const ComputeCalls& calls, const ComputeWay& way, Device& device)
@@ -397,7 +396,7 @@ private:
     }
 
     void waitForSignal(uint32_t substream, uint32_t count) {
-        // The wait ends with the first signal that is high enough, even if another one was intended.
+        // As on the GPU, the first signal with a high enough count ends the wait, even if the driver meant a later one.
         const auto signal =
             std::ranges::find_if(signals_[substream], [&](const auto& each) { return each.first >= count; });
         if (signal == signals_[substream].end()) {
@@ -421,7 +420,7 @@ private:
         return work;
     }
 
-    /// Counts as finished before `work` only what had finished before `kernel`, which prepares it.
+    /// `kernel` prepares `work` from the same inputs, so it must finish first, and wait for all that `work` waits for.
     void restrict(size_t work, size_t kernel) {
         if (!order_.before(work).finished.contains(kernel)) {
             fail("%s does not wait for the kernel that prepares it", way_.name(work).c_str());
@@ -429,8 +428,7 @@ private:
         order_.before(work) &= order_.before(kernel);
     }
 
-    /// Notes that this range kernel prepares the next execution. If only the GPU knows the range, a patch kernel ran
-    /// first.
+    /// Notes that the driver's `kernel` prepares the next execution of indirect commands.
     void prepareExecution(size_t kernel) {
         const size_t work = way_.find(kExecution, rangeKernels_.size());
         if (work == SIZE_MAX) {
@@ -481,7 +479,8 @@ private:
         order_.start(substream_, kernel);
         const StateLoadTrace trace = traceStateLoad(
             command_->memoryFrom(program), {.readMemory = [&](uint64_t at) { return command_->read<uint32_t>(at); }});
-        if (way_.find(kExecution, 0) != SIZE_MAX) {  // Otherwise, the checks below would compile unused programs.
+        // Without indirect commands, don't compile the driver kernels that prepare them.
+        if (way_.find(kExecution, 0) != SIZE_MAX) {
             if (runsKernel(trace, getComputePatchExecutionShader(device_))) {
                 return patchKernels_.push_back(kernel);
             }
@@ -505,7 +504,7 @@ private:
     const KernelCommand* command_ = nullptr;
     WorkOrder order_;
     WorkSet seen_;
-    size_t nextKernel_;
+    size_t nextKernel_;  ///< The driver's own kernels are numbered after the application's work.
     size_t nextTest_ = 0;
     std::map<uint64_t, size_t> occurrences_;
     uint32_t substream_ = 0;

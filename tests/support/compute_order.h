@@ -1,6 +1,5 @@
-// Checks that the GPU keeps the order which an application requires of its compute work. The calls are recorded as a
-// small program and run along different ways through its conditions and loops. The control streams must run the same
-// work each time, and all that had to finish first must have finished and flushed.
+// Checks that the GPU runs compute work in the order which the application's calls require, whatever the results of
+// their conditions: no work may start before those that it must wait for have finished and flushed their writes.
 #pragma once
 
 #include "tests/support/device_fixture.h"
@@ -18,7 +17,6 @@ struct ComputeWork {
         uint32_t resourceID;
         bool written;
     };
-    /// The indirect commands to execute, and the pipeline for which the driver prepares them in their buffer.
     struct Commands {
         const NYQIndirectCommandBuffer* buffer = nullptr;
         std::optional<NYQRange> range{};                    ///< Empty if the range lies in a buffer.
@@ -27,8 +25,7 @@ struct ComputeWork {
         bool operator==(const Commands&) const = default;
     };
 
-    /// Identifies the work: the width of a direct dispatch's grid, the address of an indirect dispatch's sizes, or 0
-    /// for an execution of indirect commands.
+    /// Identifies a dispatch by its grid's width or, if indirect, the address of its sizes. 0 for indirect commands.
     uint64_t key = 0;
     bool writesCompressedTexture = false;
     std::vector<Use> uses{};
@@ -58,7 +55,7 @@ public:
     void signal(uint32_t value) { add({Kind::Signal, value}); }
     void wait(uint32_t value) { add({Kind::Wait, value}); }
     void beginSection();
-    /// `lane` is the encoder's number for a virtual substream.
+    /// Begins a sequence of dispatches that may overlap others. `lane` is its number, from nextVirtualSubstream().
     void setLane(uint32_t lane);
     void waitForLane(uint32_t lane);
     void endSection();
@@ -83,7 +80,7 @@ private:
         Wait,
         WaitForStream,
         Meet,
-        Block,       ///< Begins an outermost block.
+        Block,       ///< Begins an outermost condition or loop.
         SkipUnless,  ///< Continues at `target` unless the condition holds.
         RepeatIf,    ///< Continues at `target` if the condition holds.
         GoTo,
@@ -92,7 +89,7 @@ private:
     struct Call {
         Kind kind;
         uint32_t value = 0;
-        uint32_t stream = 0;  ///< The encoder's stream at this call, whatever way the GPU takes.
+        uint32_t stream = 0;  ///< Identifies the hardware or virtual substream to which the call applies.
         size_t target = 0;
         Condition condition{};
         bool isLoop = false;
@@ -109,16 +106,15 @@ private:
     bool isSerial_ = false;
     uint32_t streamCount_ = 0;
     uint32_t stream_ = 0;
-    std::map<uint32_t, uint32_t> substreams_;  ///< The encoder's streams, keyed by substream.
-    std::map<uint32_t, uint32_t> lanes_;       ///< The streams since beginSection(), keyed by lane.
-    std::optional<uint32_t> outerStream_;      ///< The stream before beginSection(). Empty after endSection().
+    std::map<uint32_t, uint32_t> substreams_;  ///< The Call::stream of each hardware substream.
+    std::map<uint32_t, uint32_t> lanes_;       ///< The Call::stream for each number from nextVirtualSubstream().
+    std::optional<uint32_t> outerStream_;      ///< While in a virtual substream, the `stream_` to return to.
 };
 
-/// Throws DecodeError if the commands do not keep the order that the calls require. `commands` must contain all
-/// commands of the recorded encoders.
+/// Throws DecodeError if `commands`, all those of the recorded encoders, do not keep the order that `calls` require.
 void checkComputeOrder(const ComputeCalls& calls, std::span<const KernelCommand> commands, ZQV::ZQVDeviceBase& device);
 
-/// Passes calls on to a classic encoder, and records them.
+/// Passes calls on to a compute encoder, and records them in a ComputeCalls.
 class NotedEncoder {
 public:
     NotedEncoder(NYQComputeCommandEncoder& encoder, ComputeCalls& calls) : encoder_(encoder), calls_(calls) {

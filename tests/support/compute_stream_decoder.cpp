@@ -150,7 +150,7 @@ private:
         operand |= GpuAddress{take()} << 32;
         const uint32_t value = readCondition_ ? readCondition_(operand) : command_.read<uint32_t>(operand);
         const bool taken = holds(LinkWord::kJumpIf.get<eZQVCompareFunction>(word), value, take());
-        // Without a player, memory doesn't change, so a loop must be left after its first round.
+        // Without a LaunchPlayer, memory doesn't change. To end loops, every second test of a condition is inverted.
         const bool metBefore = ++visits_[step_.address] % 2 == 0;
         return taken != (metBefore && !player_ && !readCondition_);
     }
@@ -193,7 +193,7 @@ void printLaunch(const WordPrinter& printer, const KernelCommand& command, const
     } else {
         printer.line("launch", {grid, extent("threadgroup", launch.threadsPerThreadgroup), program});
     }
-    // Legacy blits have sizes in these registers, which could look like addresses.
+    // The registers of a blit also contain sizes, which could look like addresses.
     if (!command.record<ZQVComputeCommandRec>().isBlitPass) {
         printLoadedAddresses(printer.nested(), command, launch.stateLoadProgram);
     }

@@ -14,10 +14,8 @@ struct ComputeStep {
     Kind kind = Kind::End;
     ZQV::GpuAddress address = 0;
     std::vector<uint32_t> words{};
-    /// The decoded words of a launch. A direct launch always has the dispatch kind `Threads`, as its words don't tell
-    /// the kinds apart.
+    /// The DispatchKind of direct launches is always `Threads`, as their words don't tell the kinds apart.
     ZQV::CDM::Launch launch;
-    /// The address at which a jump or a call continues.
     ZQV::GpuAddress target = 0;
 
     bool isLaunch() const { return kind == Kind::Launch; }
@@ -27,7 +25,7 @@ using ComputeSteps = std::vector<ComputeStep>;
 
 /// Does a kernel's work, by changing memory that later conditions read. Without a player, loops run only once.
 using LaunchPlayer = std::function<void(const ComputeStep&)>;
-/// Returns the value for a condition, instead of the memory at that address.
+/// Supplies a condition's value, in place of the memory at its address.
 using ConditionReader = std::function<uint32_t(ZQV::GpuAddress)>;
 
 /// A call to address 0, which a driver kernel has yet to patch, is included but not followed.

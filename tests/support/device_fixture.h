@@ -1,4 +1,4 @@
-// Creates a device of the driver that is linked into the test, so that its core can be examined.
+// Creates a device of the driver that is linked into the test, so that tests can use its internal objects.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -7,10 +7,10 @@
 
 namespace ZQV {
 
-/// Returns an empty Ref if the creation fails. Set up the host and the kernel's replies before.
+/// Returns an empty Ref if the creation fails. The simulated operating system must be set up before.
 Ref<ZQVDeviceBase> newTestDevice();
 
-/// Provides a device after its deferred setup. The test fails if any resource outlives the device.
+/// Provides a device on which setupDeferred() has run. The test fails if any resource outlives the device.
 class DeviceTest : public testing::Test {
 protected:
     DeviceTest() { device->setupDeferred(); }

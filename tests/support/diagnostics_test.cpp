@@ -49,7 +49,7 @@ TEST(EnvironmentVariables, ParseAsNumbersAndAsBooleans) {
         EXPECT_EQ(number, c.number);
         EXPECT_EQ(envVarEnabled("NAME", true), c.boolean);
         EXPECT_EQ(envVarEnabled("NAME", false), false);
-        // The second call of envVarEnabled() repeats the warning.
+        // The second call of envVarEnabled() repeats a warning, which `warnings` doesn't count.
         EXPECT_EQ(std::ssize(recorder.messages()), c.warnings + (c.warnings != 0));
         for (const std::string& message : recorder.messages()) {
             EXPECT_THAT(message,

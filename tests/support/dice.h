@@ -21,7 +21,6 @@ public:
     bool oneIn(uint32_t count) { return below(count) == 0; }
     bool flip() { return oneIn(2); }
 
-    /// Returns an enumerator from 0 to `last`.
     template <class Enum>
     Enum upToValue(Enum last) {
         return static_cast<Enum>(below(static_cast<uint64_t>(last) + 1));

@@ -8,7 +8,7 @@ namespace nyxel::test {
 struct VariantKind {
     const char* name;
     const ZQV::ProgramRow& row;
-    /// Creates a variant from a compiler reply. Only linked variants use the options.
+    /// Variants that are not linked ignore the VariantOptions.
     std::unique_ptr<ZQV::ProgramVariant> (*make)(ZQV::Device&, const ZQV::ZQKDeserializedReply&,
                                                  const ZQV::VariantOptions&);
 };
@@ -17,18 +17,17 @@ std::span<const VariantKind> everyVariantKind();
 /// The kinds of program that indirect command buffers can run.
 std::span<const VariantKind> indirectVariantKinds();
 
-/// The argument tables of one program, and its argument block and state load. Tables are no larger than the program's
-/// ProgramRow says. Each of their 32-bit words contains its own index, counted through `driverTable` and `otherTable`.
+/// A program with test arguments: the words of `driverTable` are 0, 1, 2 and so on, and `otherTable` continues this.
 class BoundProgram {
 public:
     static constexpr ZQV::GpuAddress kBlockAddress = 0x7000000000;
 
     explicit BoundProgram(const ZQV::ProgramVariant& variant);
 
-    /// Assembles the argument block and emits the state-load program again.
+    /// Writes the argument block and the state-load program. Needed after a change to the argument tables.
     void emit();
 
-    /// The index of the word to which a gather entry refers.
+    /// The index of the word in the argument tables to which `entry`, a DriverArgumentOffset, refers.
     uint32_t indexOf(uint32_t entry, uint32_t wordBytes) const;
 
     const ZQV::ProgramView& view;

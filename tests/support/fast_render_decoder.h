@@ -10,7 +10,7 @@ struct FastRenderPrimitive {
     ZQV::GpuAddress stateLoadProgram = 0;
     ZQV::GpuAddress stateStart = 0;                   ///< Where the draw's state begins, directly after the varyings.
     std::vector<std::array<uint32_t, 2>> vertices{};  ///< Positions in pixels.
-    /// Each vertex's texture coordinates, with depth. Empty if the program calculates its own.
+    /// Each vertex's texture coordinates, with depth. Empty if the command has none.
     std::vector<std::array<float, 3>> coordinates{};
 };
 

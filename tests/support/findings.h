@@ -14,10 +14,9 @@ namespace nyxel::test {
 /// Words of GPU state, by name.
 using Findings = std::map<std::string, std::vector<uint32_t>>;
 
-/// The name of the words that apply to a whole command. They can provide more than one piece of work needs.
+/// The entry for values that a command has once for all its work, such as spill sizes. Other work can raise them.
 constexpr const char* kCommand = "command";
 
-/// Describes the differences, or returns an empty string.
 inline std::string differencesOf(const Findings& found, const Findings& alone) {
     std::set<std::string> names;
     for (const Findings* findings : {&found, &alone}) {

@@ -9,8 +9,7 @@ namespace {
 
 using namespace ZQV;
 
-/// Returns a function's first constant. The function's code loads the words of its compile request's hash, then the
-/// address of its constants.
+/// In tests, a function's code only loads a hash that makes it unique, then the address of the function's constants.
 uint32_t constantOfFunctionAt(const KernelCommand& command, GpuAddress code) {
     constexpr size_t kDigestWords = 8;
     std::span<const uint8_t> rest = command.memoryFrom(code);
@@ -33,7 +32,7 @@ FunctionBufferCall followFunctionBufferCall(const FunctionBufferCaller& caller, 
     constexpr uint64_t kRecordBytes = 64;
     const KernelCommand& command = caller.command;
 
-    // A table's handle contains the low half of its address. The high half is the same for all tables.
+    // An intersection function table's handle contains the low half of its address. All tables share the high half.
     const GpuAddress table = (caller.rays.intersectionTable & ~GpuAddress{UINT32_MAX}) | caller.registers.pointer(2)
                                                                                              << 7;
     const auto entry = command.read<IntersectionDispatchEntry>(table);

@@ -1,5 +1,4 @@
-// Follows a call through an intersection function buffer, as the GPU's programs make it, from the caller's registers to
-// the function's code. Only memory that the command lists is read. An invalid step fails the test.
+// Follows a call through an intersection function buffer, from the caller's registers to the function's code.
 #pragma once
 
 #include "hardware/shader/zqvs_ray_payload.h"
@@ -11,21 +10,21 @@ namespace nyxel::test {
 
 struct FunctionBufferCaller {
     KernelCommand command;
-    /// The caller's registers. Its first two buffers are the functions' records and the driver's table.
+    /// First the address of the device's list of intersection functions, then an intersection function table's handle.
     StateLoadTrace registers;
-    /// The record of the command's stage in which the caller runs.
+    /// The command's ray-tracing record for the stage in which the caller runs.
     ZQV::ZQVRayTracingStackRec rays;
     ZQV::ZQVUMADescRec spill;
 };
 
 struct FunctionBufferCall {
-    uint64_t driverProgram = 0;       ///< The address of the driver program's code, which calls the function.
-    uint32_t stackBytes = 0;          ///< The stack size that the program's threads may use.
-    uint32_t reservedStackBytes = 0;  ///< The stack size for which the command has memory.
+    uint64_t driverProgram = 0;       ///< The code address of the driver program that calls the application's function.
+    uint32_t stackBytes = 0;          ///< How much stack each thread of `driverProgram` may use.
+    uint32_t reservedStackBytes = 0;  ///< How much stack the command provides for each thread.
     uint32_t constant = 0;            ///< The first word of the function's `constant_data`.
 };
 
-/// `function` is the `gpuResourceID` in the application's buffer.
+/// `function` is the `gpuResourceID` that the application has written to the intersection function buffer.
 FunctionBufferCall followFunctionBufferCall(const FunctionBufferCaller& caller, uint64_t function);
 
 }  // namespace nyxel::test

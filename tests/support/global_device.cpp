@@ -1,5 +1,4 @@
-// An application that keeps driver objects in global variables and calls exit() in a signal handler, while programs
-// compile, handlers run and threads are anywhere in the driver. It must always end properly.
+// An application with driver objects in global variables. It must not hang or crash when a signal handler calls exit().
 #include <nyxel/nyxel.h>
 
 #include <atomic>

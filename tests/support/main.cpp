@@ -1,4 +1,4 @@
-// The main program of every test folder. Each test starts on a platform in its default state.
+// The main program of every test folder. Each test starts with the simulated operating system in its default state.
 #include "platform/kernex/kernel.h"
 #include "platform/system/fault.h"
 #include "platform/system/host.h"

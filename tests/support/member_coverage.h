@@ -9,7 +9,7 @@
 
 namespace nyxel::test {
 
-/// The test passes each member of `Struct`, including inherited ones, to `note`.
+/// Finds members of `Struct`, including inherited ones, that a test has not passed to note().
 template <class Struct>
 class MemberCoverage {
 public:
@@ -37,7 +37,7 @@ public:
 private:
     using Bytes = std::array<unsigned char, sizeof(Struct)>;
 
-    /// Memory without a constructed object. Outside a union, GCC 12 misplaces what follows a large array.
+    /// Raw bytes for a Struct. Without the union, GCC 12's __builtin_clear_padding() clears the wrong ones.
     union Storage {
         Storage() {}
         ~Storage() {}

@@ -10,14 +10,13 @@
 namespace nyxel::test {
 
 struct MemoryAccess {
-    /// The bytes that are accessed. For an image, all bytes in which the level may lie.
+    /// For an image, all bytes that the accessed level may occupy.
     ZQV::GPUVirtualAddressRange range{};
     bool writes = false;
 
     /// The texels of an image's level that are accessed. In a compressed level, whole macroblocks.
     struct Texels {
-        /// Identifies the level. Accesses to the same level are compared by their rectangles, all other accesses by
-        /// their bytes.
+        /// Identifies the level. Accesses to the same one conflict only where their rectangles overlap.
         uint64_t image = 0;
         uint32_t left = 0, top = 0, right = 0, bottom = 0;
     } texels{};

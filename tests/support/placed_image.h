@@ -1,4 +1,4 @@
-// Places an image in host memory, at invented GPU addresses, for linking without a heap.
+// Puts a compiled GPU program into host memory, at invented GPU addresses, to test the linker without a GPU heap.
 #pragma once
 
 #include "compiler/linker/zqvs_link_info.h"
@@ -8,7 +8,7 @@ namespace nyxel::test {
 
 class PlacedImage {
 public:
-    /// Reads the image as a dynamic library. Apply its internal relocations yourself.
+    /// Treats the program as a dynamic library. The caller must call `linkInfo.applyInternalRelocations()`.
     PlacedImage(const ZQV::ZQKDeserializedReply& reply, ZQV::Device& device, std::string_view name, uint64_t address) {
         constexpr uint64_t kSectionDistance = 0x1'00001000;
         linkInfo.initialize(reply, device, name, true);

@@ -1,4 +1,5 @@
-// A compressed texture level in plain memory, without a texture. Headers and data end with their last used byte.
+// A compressed texture level in host memory, to test the codec without a texture. The buffers of its headers and pixels
+// end with the last macroblock, so that AddressSanitizer finds accesses beyond it.
 #pragma once
 
 #include "platform/system/work_queue.h"
@@ -9,8 +10,7 @@ namespace ZQV::VantorCompressionGen2 {
 
 class PlainLevel {
 public:
-    /// With SubblockOrder::ZOrder, the level is twiddled, or has 16 KiB tiles if `isTiled`. With other subblock orders,
-    /// it has rows of data slots.
+    /// If `config.order` is ZOrder, the level is twiddled, or tiled if `isTiled`. Otherwise, macroblocks lie in rows.
     PlainLevel(const CompressorConfig& config, Extent extent, bool isTiled = false, bool isStaged = false);
     PlainLevel(const PlainLevel&) = delete;
 

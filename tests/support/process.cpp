@@ -41,7 +41,7 @@ std::string captureStandardError(sys::FunctionRef<void()> action) {
 }
 
 void exitWithTestResult(int statusOnSuccess) {
-    // GoogleTest doesn't forward a child's failures, but shows its standard error.
+    // Prints the failed expectations, because GoogleTest shows only the standard error of a death test's child.
     const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
     for (int i = 0; i < result.total_part_count(); ++i) {
         std::cerr << result.GetTestPartResult(i);

@@ -20,14 +20,12 @@ private:
     std::optional<std::string> previous_;
 };
 
-/// The number in an environment variable, or `otherwise` if it isn't set.
 uint64_t numberFromEnvironment(const char* variable, uint64_t otherwise);
 
-/// Returns what the process writes to standard error during the action.
 std::string captureStandardError(sys::FunctionRef<void()> action);
 
-/// Runs the case in a new process, and fails the test if an expectation fails there. The child repeats the test from
-/// its start without earlier child cases, so create no device before this call.
+/// Runs the case in a new process, and fails the test if an expectation fails there. The child first repeats
+/// the test's earlier code. That must not create a device, as many settings are read only once in a process.
 void runInChildProcess(sys::FunctionRef<void()> testCase);
 
 /// Runs the case in a fork of this process, which has its memory but only one thread. Fails the test if an expectation

@@ -19,7 +19,7 @@ uint32_t planeOf(const NYQTexture& texture, NYQBlitOptions options) {
     return hasStencil && (options & NYQBlitOptionStencilFromDepthStencil) != 0 ? 1 : 0;
 }
 
-/// Sets the dimensions that the texture's type doesn't have to 1.
+/// Returns `size` with 1 for each dimension that the texture's type lacks.
 NYQSize sizeOfType(const Texture& texture, NYQSize size) {
     const bool isFlat = !texture.hardware.is3D();
     const bool isLine = texture.hardware.dimension == TextureDimension::One;
@@ -30,7 +30,7 @@ NYQSize smaller(NYQSize a, NYQSize b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
 }
 
-/// The pairs of planes that a copy moves: those with equal numbers, or stencil with the stencil of a combined format.
+/// Pairs each plane that a texture copy writes with the plane that it reads.
 std::vector<std::pair<uint32_t, uint32_t>> pairedPlanes(const Texture& to, const Texture& from) {
     const auto isStencilOf = [](const Texture& stencil, const Texture& combined) {
         return isStencilView(stencil.pixelFormat) && combined.format->hasStencilPlane();
@@ -81,12 +81,12 @@ PromisedMemory::Level& PromisedMemory::levelOf(const NYQTexture& texture, uint32
         const bool showsStencil =
             isStencilView(root->pixelFormat()) && !isStencilView(root->parentTexture()->pixelFormat());
         plane = showsStencil ? 1 : plane;
-        // A view with a pixel for each block has only one level, which `parentRelativeLevel()` names.
+        // A view that shows blocks as pixels has only level 0, whichever of its parent's levels that is.
         const bool showsBlocks = layoutBehind(*root).block != layoutBehind(*root->parentTexture()).block;
         level += showsBlocks ? root->parentRelativeLevel() + layoutBehind(*root->parentTexture()).viewBaseLevel : 0;
     }
     if (layoutBehind(*root).hardware.isLinear()) {
-        // The texture may extend beyond the buffer's length, into the rest of the allocation.
+        // A texture in a buffer may extend beyond the buffer's length, so copy the buffer's whole allocation.
         const NYQResource& lender = root->buffer() ? static_cast<const NYQResource&>(*root->buffer()) : *root;
         memoryOf(lender, lender.res().allocatedSize);
     }
@@ -100,7 +100,7 @@ PromisedMemory::Level& PromisedMemory::levelOf(const NYQTexture& texture, uint32
     return found;
 }
 
-/// Converts pixels to whole elements. `block` is the block size of the texture in whose pixels the caller counts.
+/// Converts a region of one plane from pixels to whole blocks of size `block`.
 PromisedMemory::Box PromisedMemory::boxOf(const Texture& texture, uint32_t plane, BlockSize block, NYQOrigin origin,
                                           NYQSize size) {
     const PlaneScale scale(*texture.format, plane);
@@ -195,13 +195,13 @@ void PromisedMemory::copyFromTexture(NYQTexture* source, uint64_t sourceSlice, u
     const Texture &to = layoutBehind(*destination), &from = layoutBehind(*source);
     size = sizeOfType(from, size);
     for (const auto& [toPlane, fromPlane] : pairedPlanes(to, from)) {
-        // The source's box is also measured in the destination's pixels.
+        // `size` and both origins count pixels of the destination's format.
         Box written = boxOf(to, toPlane, to.block, origin, size);
         Box read = boxOf(from, fromPlane, to.block, sourceOrigin, size);
         written.width = read.width = std::min(written.width, read.width);
         written.height = read.height = std::min(written.height, read.height);
         written.depth = read.depth = std::min(written.depth, read.depth);
-        // A texture buffer has a single row.
+        // A texture buffer has a single row, which holds the copied rows one after the other.
         const uint64_t count = read.width * read.height * read.depth;
         read = from.isTextureBuffer() ? Box{read.x, 0, 0, count, 1, 1} : read;
         written = to.isTextureBuffer() ? Box{written.x, 0, 0, count, 1, 1} : written;
@@ -249,7 +249,6 @@ void PromisedMemory::copyFromTensor(NYQTensor* source, const NYQTensorSlice& sou
     const auto layoutOf = [](NYQTensor& tensor) -> const Tensor& {
         return static_cast<const ZQVQ7TFamilyTensor&>(tensor).impl();
     };
-    /// The position of an element, in bits from the start of the tensor's buffer.
     const auto bitOf = [&](NYQTensor& tensor, const NYQTensorSlice& slice, uint64_t element) {
         const Tensor& layout = layoutOf(tensor);
         uint64_t index = layout.offset;
@@ -268,7 +267,7 @@ void PromisedMemory::copyFromTensor(NYQTensor* source, const NYQTensorSlice& sou
     for (uint64_t element = 0; element < count; ++element) {
         const uint64_t read = bitOf(*source, sourceSlice, element);
         const uint64_t written = bitOf(*destination, destinationSlice, element);
-        // No other element shares the last byte of a tensor's row.
+        // A tensor's rows begin at whole bytes, so the copy may overwrite all bits of a row's last byte.
         const uint64_t row = sourceSlice.dimensions[0];
         if (bits < 8 && element % row == row - 1 && written % 8 == 0) {
             to.at(written / 8) = from.at(read / 8);

@@ -1,5 +1,4 @@
-// Calculates what resources must contain after some blits. A test makes each call to a PromisedMemory and to an
-// encoder.
+// Calculates what resources must contain after blits. Tests make each call to an encoder and to a PromisedMemory.
 #pragma once
 
 #include "tests/support/device_fixture.h"
@@ -13,7 +12,7 @@ namespace ZQV {
 
 class PromisedMemory {
 public:
-    /// Reads a resource's contents when a call first uses it, so the GPU must not have run any of the calls yet.
+    /// Repeat an encoder's calls on this object before the GPU runs them, as it reads the resources' old contents.
     explicit PromisedMemory(const ZQVDeviceBase& device) : device_(device) {}
 
     void copyFromBuffer(NYQBuffer* source, uint64_t sourceOffset, NYQBuffer* destination, uint64_t destinationOffset,
@@ -44,7 +43,7 @@ public:
     void invalidateCompressedTexture(NYQTexture* texture, uint64_t slice, uint64_t level);
     void invalidateCompressedTexture(NYQTexture* texture);
 
-    /// One image of a render pass. Depth and stencil are separate planes.
+    /// An attachment of a render pass, or its resolve target. In combined formats, plane 0 is depth, and 1 stencil.
     struct PassImage {
         NYQTexture* texture;
         uint64_t level = 0;
@@ -52,23 +51,23 @@ public:
         uint64_t z = 0;
         uint32_t plane = 0;
     };
-    /// Sets all samples inside the pass to one value.
+    /// Sets all samples of an attachment to one value. `pass` is the size of the render pass.
     void clear(const PassImage& image, BlockSize pass, std::span<const uint8_t> sample);
-    /// Accepts any contents after a pass that doesn't store the image.
+    /// Accepts any contents of an attachment's texture level, after a render pass that doesn't store it.
     void discard(const PassImage& image) {
         levelOf(*image.texture, image.plane, image.slice, image.level).isDiscarded = true;
     }
     /// Resolves by taking the first sample of each pixel.
     void resolve(const PassImage& from, const PassImage& to, BlockSize pass);
-    /// Requires that the texture keeps its contents, as far as other calls don't change them.
+    /// Makes firstDifference() check the texture, even if no blit uses it.
     void expectUnchanged(NYQTexture& texture);
     bool expects(const NYQResource* resource) const;
-    /// Describes the first difference between the live memory and the expected contents, or returns an empty string.
+    /// Describes the first difference between GPU memory and the expected contents, or returns an empty string.
     std::string firstDifference();
 
 private:
     using Bytes = StoredImage::Bytes;
-    /// One plane of a level, with its depth slices.
+    /// The expected contents of one plane of a mipmap level, for each depth slice.
     struct Level {
         StoredImage image;
         uint32_t level;
@@ -77,7 +76,7 @@ private:
     };
     /// Identifies a level: the texture behind a chain of views, then the plane, slice and level.
     using Name = std::tuple<const NYQTexture*, uint32_t, uint32_t, uint32_t>;
-    /// A box of elements.
+    /// A region in pixels, or in blocks of a block-compressed format.
     struct Box {
         uint64_t x, y, z, width, height, depth;
     };
@@ -95,7 +94,7 @@ private:
 
     const ZQVDeviceBase& device_;
     std::map<Name, Level> levels_;
-    /// The contents of buffers, and of linear textures, whose rows can have other data between them.
+    /// The expected contents of buffers and linear textures, with the bytes between a linear texture's rows.
     std::map<const NYQResource*, Bytes> memories_;
 };
 

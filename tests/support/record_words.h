@@ -1,4 +1,4 @@
-// Converts a record to 32-bit words, the form in which tests write expected values.
+// Converts a struct to 32-bit words, the form in which tests write expected values.
 #pragma once
 
 #include <array>

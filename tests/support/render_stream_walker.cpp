@@ -131,7 +131,7 @@ private:
         require(!returnPoints_.empty());
         next_ = returnPoints_.back();
         returnPoints_.pop_back();
-        // Indirect commands can change any state, so later draws must not rely on it.
+        // The indirect commands that end here may change any state, so all of it must be set again for later draws.
         state_ = std::make_shared<RenderStreamState>();
         return Step::Return;
     }

@@ -24,20 +24,20 @@ Command fromWords(const Words& words) {
     return readAt<Command>({reinterpret_cast<const uint8_t*>(words.data()), words.size() * sizeof(uint32_t)}, 0);
 }
 
-/// The present value of each state item and state record.
+/// The state that a draw uses. The control stream contains `items` itself, but only pointers to `records`.
 struct RenderStreamState {
-    /// The raster token's key in `records`. The token's real first word also contains the number of viewports.
+    /// The key of the viewport record in `records`: the record's first word without the viewport count.
     static constexpr uint32_t kRasterToken = 0xC00;
 
     std::map<ZQV::VDM::StateItem, Words> items;
-    std::map<uint32_t, Words> records;  ///< Keyed by their first word.
+    std::map<uint32_t, Words> records;  ///< Keyed by the first word of each record.
 
     const Words& recordWords(uint32_t header) const;
     template <class Record>
     Record record() const {
         return fromWords<Record>(recordWords(Record::kHeader));
     }
-    /// Addresses of state-load programs.
+    /// The address of the state-load program, which sets up the vertex shader's registers.
     ZQV::GpuAddress vertexProgram() const;
     ZQV::GpuAddress objectProgram() const;
     ZQV::GpuAddress meshProgram() const;
@@ -50,10 +50,9 @@ struct RenderStep {
     Kind kind = Kind::End;
     ZQV::GpuAddress address = 0;
     Words words;
-    ZQV::GpuAddress target = 0;  ///< The address in a link or a state pointer.
-    Words record;                ///< The record to which a state pointer points.
-    /// The state at a draw. Consecutive draws share it if nothing has changed.
-    std::shared_ptr<const RenderStreamState> state;
+    ZQV::GpuAddress target = 0;                      ///< The address that a jump, call or state pointer contains.
+    Words record;                                    ///< The words to which a state pointer points.
+    std::shared_ptr<const RenderStreamState> state;  ///< Null if the step is not a draw.
 
     bool isDraw() const { return kind == Kind::Draw; }
     template <class Command>
@@ -65,7 +64,6 @@ struct RenderStep {
 using RenderSteps = std::vector<RenderStep>;
 
 RenderSteps walkRenderStream(const KernelCommand& command, ZQV::GpuAddress start);
-/// Begins at the address in the command's record.
 RenderSteps walkRenderStream(const KernelCommand& command);
 
 RenderSteps stepsOfKind(const RenderSteps& steps, RenderStep::Kind kind);

@@ -122,7 +122,7 @@ private:
         }
     }
 
-    /// Tries shorter instructions first, as other threads may be writing to the memory after the program.
+    /// Decodes the next instruction if it is known. Tries short ones first, so as not to read beyond the program's end.
     bool follow() {
         constexpr size_t kLongest = MemoryLoadInstruction::kSize;
         for (longest_ = 2; longest_ <= kLongest; longest_ += 2) {
@@ -217,7 +217,7 @@ private:
 
     std::span<const uint8_t> program_;
     const StateLoadInputs& inputs_;
-    size_t longest_ = 0;  ///< The longest instruction that is being tried.
+    size_t longest_ = 0;  ///< The most bytes that the instruction being decoded may have.
     std::array<General, 132> general_{};
     StateLoadTrace trace_;
 };

@@ -1,5 +1,5 @@
 // Follows a state-load program up to its ending, and records where each register's value comes from. The test fails if
-// an instruction is unknown, or a register is read before it is written or after its last use.
+// an instruction is unknown, reads a register that is still being loaded, or loads from an undefined address.
 #pragma once
 
 #include "hardware/isa/zqvs_state_instructions.h"
@@ -14,14 +14,14 @@
 namespace nyxel::test {
 
 struct StateLoadInputs {
-    /// Returns the word at a GPU address, or at a byte offset in the shader constant space. 0 if unset.
+    /// Returns the 32-bit word at a GPU address. If there is no function, all words are 0.
     std::function<uint32_t(uint64_t)> readMemory{};
-    std::function<uint32_t(uint64_t)> readConstantSpace{};
-    /// The values that a prologue has left in the double registers, keyed by ABI buffer.
+    std::function<uint32_t(uint64_t)> readConstantSpace{};  ///< Takes a byte offset.
+    /// Addresses that an earlier state-load program left in pairs of 32-bit registers, keyed by each first register.
     std::map<uint32_t, uint64_t> abiBuffers{};
-    /// The start of inlined constant-calculation code, which is not followed.
+    /// The byte offset of constant-calculation code that is inlined at the program's end. Tracing stops there.
     std::optional<uint32_t> inlineCodeOffset{};
-    /// Accepts a program that ends after its call, where the GPU will write a branch for an indirect command.
+    /// Accepts a program of an indirect command to which the GPU has yet to append the final branch.
     bool mayBeUnfinished = false;
 };
 
@@ -30,16 +30,15 @@ struct TracedWord {
 
     Origin origin = Origin::Undefined;
     uint32_t value = 0;
-    uint64_t address = 0;  ///< The address of a loaded word.
+    uint64_t address = 0;  ///< The address from which the value was loaded, if it was.
 };
 
 struct StateLoadTrace {
     enum class Ending { EndOfBytes, Stop, Return, Branch, InlineCode };
 
-    std::map<uint32_t, TracedWord> uniforms;  ///< The shader's uniforms, keyed by 32-bit register.
-    /// Inputs of the constant-calculation program, keyed by 16-bit register.
-    std::map<uint32_t, uint16_t> constantProgram;
-    std::map<uint32_t, uint64_t> abiBuffers;  ///< The final double registers, as the input for the next program.
+    std::map<uint32_t, TracedWord> uniforms;       ///< The shader's uniforms, keyed by 32-bit register.
+    std::map<uint32_t, uint16_t> constantProgram;  ///< Inputs of the constant-calculation program, by 16-bit register.
+    std::map<uint32_t, uint64_t> abiBuffers;       ///< Addresses that the program leaves for the next one.
     uint32_t rounds = 0;
 
     std::optional<ZQV::SpecLM> localMemory;

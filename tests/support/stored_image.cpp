@@ -11,7 +11,7 @@ using VantorCompressionGen2::Compressor;
 using VantorCompressionGen2::CompressorConfig;
 using VantorCompressionGen2::SubblockOrder;
 
-/// Finds a plain format with this hardware code and component type. The GPU can't tell several such formats apart.
+/// Finds a single-plane format with this hardware code and type, if possible one that the texture codec can compress.
 NYQPixelFormat formatNamed(HardwareFormat code, eZQVTextureFormatComponentType type, bool written) {
     constexpr uint32_t kEnd = 700;
     code = code == HardwareFormat::R8Narrow    ? HardwareFormat::R8
@@ -37,8 +37,7 @@ NYQPixelFormat formatNamed(HardwareFormat code, eZQVTextureFormatComponentType t
     return *found;
 }
 
-/// Finds a format whose interchange tiles have the size that the code implies. Of the formats with 8-bit channels, only
-/// unsigned normalised ones have codes for both sizes.
+/// Returns a value for TextureParams::interchangeTileFormat that gives tiles of the size that the GPU uses.
 NYQPixelFormat tileFormatOf(HardwareFormat code, eZQVTextureFormatComponentType type, NYQPixelFormat format) {
     using enum HardwareFormat;
     if (code == R8Narrow || (code == R8 && type != eZQVTextureFormatComponentType::Unorm)) {
@@ -48,13 +47,12 @@ NYQPixelFormat tileFormatOf(HardwareFormat code, eZQVTextureFormatComponentType 
                                                                                                 : NYQPixelFormat::RGBA8;
 }
 
-/// The format of one plane on its own.
 NYQPixelFormat formatOfPlane(const TextureFormat& format, uint32_t plane) {
     if (format.isDepthOrStencil()) {
         return plane == 0 ? R32F : R8UI;
     }
     if (format.has(TextureFormat::kAlphaPlane)) {
-        return plane == 0 ? RGB10_A2UI : A8;  // A8 has the smaller of the two interchange tile sizes for bytes.
+        return plane == 0 ? RGB10_A2UI : A8;
     }
     const uint32_t lumaBytes = format.bytesPerBlock[0];
     return lumaBytes == 1 ? (plane == 0 ? R8UI : RG8UI) : lumaBytes == 2 ? (plane == 0 ? R16UI : RG16UI) : Invalid;
@@ -69,7 +67,7 @@ TextureLayout layoutOfPlane(const Texture& texture, uint32_t plane) {
     params.requestedOrder = texture.hardware.order;
     params.twiddledOnly = true;
     params.pixelFormat = formatOfPlane(*texture.format, plane);
-    // Only the tile size of these formats counts.
+    // R8 stands for all formats with large tiles, and RGBA8 for all with small ones.
     params.interchangeTileFormat =
         texture.interchangeTile(plane).width == InterchangeTiledMemory::kLargeTileExtent ? R8 : RGBA8;
     params.width = size.width;
@@ -108,7 +106,7 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
     const uint32_t strideOrDepth =
         uint32_t(written ? Write::kStrideOrDepth.get(words[1]) : Read::kStrideOrDepth.get(words[1])) + 1;
     const bool hasHeaders = W::kHasMetadata.get(words[0]) != 0;
-    // For programs that read samples, the sample count takes the place of the levels.
+    // In a multisample texture's descriptor, the fields for mipmap levels may contain the sample count instead.
     const bool hasLevels = samples == 1 && W::kHasLevels.get(words[0]) != 0 && W::kExtended.get(words[1]) != 0;
     if (W::kSparse.get(words[0])) {
         test::failDecoding("a sparse image has no memory of its own");
@@ -148,7 +146,6 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
         test::failDecoding("a descriptor shows an image of %u x %u x %u with %u samples of format %u that cannot be",
                            width, height, depth, samples, toUnderlying(format));
     }
-    // Checks the fields by which the GPU finds slices.
     const auto largeLayers = written ? Write::kLargeLayers.get(words[1]) : Read::kLargeLayers.get(words[1]);
     const uint64_t toNextSlice = layout.getOffset(TextureLayout::View::GPU, 1, 0, 1, 0);
     if ((isArray || isVolume) && (isLinear ? (W::kLinearLayerStride.get(words[2]) + 1) * kLevelAlignment != toNextSlice
@@ -245,7 +242,7 @@ void StoredImage::access(CopyDirection direction, GpuMemory memory, uint32_t lev
     } else {
         addressing = TwiddledAddressing::plain(layout_.addressingShape(level));
     }
-    // The index grows with both coordinates in every memory order, so the corners give the range.
+    // An element's index grows with x and y in every memory order, so the area's corners bound its memory.
     const uint64_t first = addressing.index(area.x, area.y) * bytes;
     const uint64_t end = (addressing.index(area.x + area.width - 1, area.y + area.height - 1) + 1) * bytes;
     auto* level0 = reinterpret_cast<std::byte*>(memory(start + first, end - first, writes).data() - first);

@@ -1,5 +1,4 @@
-// One plane of an image in GPU memory, found by a descriptor as the GPU finds it, or by an application's texture.
-// Elements are copied unchanged, with all samples. Compressed levels go through the codec.
+// Reads and writes one plane of an image in GPU memory, which a texture or its descriptor describes.
 #pragma once
 
 #include "platform/system/callable.h"
@@ -16,7 +15,8 @@ class StoredImage {
 public:
     using Bytes = std::vector<uint8_t>;
 
-    /// A depth slice. A descriptor can begin at a slice's pixels and still refer to the first slice's headers.
+    /// A depth slice's index, counted from a texture descriptor's pixel address and from its header address. In blits
+    /// these differ: the pixel address is that of the slice itself, but the header address that of slice 0.
     struct Slice {
         Slice(uint32_t z) : ofPixels(z), ofHeaders(z) {}
         Slice(uint32_t pixels, uint32_t headers) : ofPixels(pixels), ofHeaders(headers) {}
@@ -27,12 +27,12 @@ public:
 
     static StoredImage readThrough(const TextureWords& words);
     static StoredImage writtenThrough(const TextureWords& words);
-    /// Shows all levels of a slice. The texture must not be sparse.
+    /// The texture must not be sparse.
     StoredImage(const Texture& texture, uint32_t slice, uint32_t plane);
 
-    /// The level that the descriptor selects.
+    /// The level that the texture descriptor selects, or 0 if the image was made from a Texture.
     uint32_t level() const { return level_; }
-    /// The size in elements.
+    /// In pixels, or in blocks of a block-compressed format.
     BlockSize size(uint32_t level) const { return layout_.levelSizeInBlocks(level); }
     uint32_t depth(uint32_t level) const { return layout_.levelDepth(level); }
     uint32_t elementBytes() const { return layout_.elementBytes(); }
@@ -40,13 +40,11 @@ public:
     NYQPixelFormat pixelFormat() const { return layout_.pixelFormat; }
     const TextureLayout& layout() const { return layout_; }
     bool isCompressed(uint32_t level) const { return headers_ != 0 && layout_.isLevelCompressed(level); }
-    /// A slice of an image that the descriptor shows as an array.
     StoredImage ofArraySlice(uint32_t slice) const;
     GpuAddress pixelAddress(uint32_t level, uint32_t z) const;
     GpuAddress headerAddress(uint32_t level, uint32_t z) const;
     /// False if only the GPU can compress the image.
     bool hasCodec() const { return headers_ == 0 || findCodec(false).has_value(); }
-    /// Describes a compressed level for the codec.
     CompressedLevel compressedLevel(uint32_t level, bool storeRaw = false) const;
 
     /// Returns the elements of an area, in rows without padding.
@@ -68,10 +66,9 @@ private:
                           uint8_t* rows, bool storeRaw) const;
 
     TextureLayout layout_;  ///< The layout of this plane only.
-    // The addresses of level 0.
-    GpuAddress pixels_;
-    GpuAddress headers_;  ///< 0 if the image has no headers.
-    uint64_t stride_;     ///< The length of a row, in units that depend on the memory order.
+    GpuAddress pixels_;     ///< The address of level 0.
+    GpuAddress headers_;    ///< The address of level 0's compression headers, or 0 if there are none.
+    uint64_t stride_;       ///< The length of a row, in units that depend on the memory order.
     uint32_t level_;
 };
 

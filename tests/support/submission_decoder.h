@@ -51,7 +51,7 @@ public:
         return readAt<Command>(bytes_, 0);
     }
 
-    // The following is only for segments, which are the commands that encoders make.
+    // The functions below are only for segments, which are the commands that encoders make.
 
     ZQV::ZQVStreamHardwareCommandRec head() const { return as<ZQV::SegmentHead>().command; }
     template <class Record>
@@ -60,7 +60,7 @@ public:
     }
     std::string label() const { return head().label; }
 
-    /// Four lists of fence indices: two of fences to wait for, then two of fences to update.
+    /// Indices of fences to wait for, to wait for before fragment work, to update, and to update after fragment work.
     std::array<std::vector<uint16_t>, 4> fences() const;
     std::array<std::vector<ZQV::TimestampRecord::Entry>, 4> timestamps() const;
     /// Zeroed if the segment has no such section.
@@ -75,8 +75,7 @@ public:
     /// Whether the command lists the resource, or a residency set contains it.
     bool isResident(uint32_t resourceID) const;
 
-    // Only GPU memory that the command lists, or that a residency set contains, can be read.
-
+    /// Whether the address lies in a resource that the command lists, or that a residency set contains.
     bool canReach(uint64_t gpuAddress) const { return rangeAt(gpuAddress) != nullptr; }
     /// Returns the live memory up to the end of the allocation. Tests can write to it, as the GPU would.
     std::span<uint8_t> memoryFrom(uint64_t gpuAddress) const;
@@ -95,7 +94,7 @@ private:
     const TravikSubmission* submission_;
     const TravikSubmission::Segment* bracket_;
     std::span<const uint8_t> bytes_;
-    mutable std::map<uint64_t, const TravikMappedRange*> reached_;  ///< The ranges found so far, keyed by end address.
+    mutable std::map<uint64_t, const TravikMappedRange*> reached_;  ///< The cache of rangeAt(), keyed by end address.
 };
 
 std::vector<KernelCommand> commandsOf(const TravikSubmission& submission);
@@ -115,7 +114,7 @@ private:
     std::shared_ptr<std::deque<TravikSubmission>> kept_ = std::make_shared<std::deque<TravikSubmission>>();
 };
 
-/// Calls `decode` for each later segment of this kind that is not skipped, until the test ends.
+/// Until the test ends, calls `decode` for each submitted segment of this kind, unless the driver has cancelled it.
 void checkEverySegment(ZQV::SegmentKind kind, std::function<void(const KernelCommand&)> decode);
 
 }  // namespace nyxel::test

@@ -13,7 +13,7 @@ using namespace ZQV;
 struct SegmentPrinter {
     SegmentKind kind;
     const char* name;
-    /// Prints the encoder's record and its streams. Null if there is no decoder for the kind.
+    /// Prints the part of a segment that depends on its kind. Null if there is no decoder for this kind.
     void (*printBody)(const WordPrinter&, const KernelCommand&);
 };
 

@@ -35,7 +35,7 @@ private:
 /// The names of the flags that are set, as in "flush+invalidate", or "none".
 std::string flagNames(std::initializer_list<std::pair<std::string_view, bool>> flags);
 
-/// Prints the classic interface's timestamps. `side` names the stages around which they are taken, or is empty.
+/// Prints where the GPU writes a command's timestamps. `side` is "vertex" or "fragment" for that work of a render pass.
 void printCounterSamples(const WordPrinter& printer, std::string_view side, const ZQV::CounterSampleRec& samples);
 void printCommand(const WordPrinter& printer, const KernelCommand& command);
 void printSubmission(const WordPrinter& printer, const TravikSubmission& submission);

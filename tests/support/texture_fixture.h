@@ -54,7 +54,7 @@ inline NYQTextureDescriptor randomTexture(test::Dice& dice) {
     const bool isLine = d.textureType <= Type::Type1DArray || d.textureType == Type::TextureBuffer;
     d.height = isLine ? 1 : isCubeType(d.textureType) ? d.width : d.height;
     d.depth = d.textureType == Type::Type3D ? dice.upTo(5) : 1;
-    if (d.textureType == Type::Type3D && dice.flip()) {  // Makes the texture deeper than wide.
+    if (d.textureType == Type::Type3D && dice.flip()) {
         d.width = dice.upTo(8);
         d.height = dice.upTo(8);
         d.depth = dice.upTo(60);
@@ -77,7 +77,6 @@ protected:
     TextureSlotContents slot(uint64_t index) {
         return TextureSlotContents::load(core.textureHeap.entries(), static_cast<uint32_t>(index));
     }
-    /// The number of slots in use in the descriptor heap.
     uint32_t slotsInUse() {
         uint32_t used = core.textureHeap.capacity();
         for (const auto& interval : core.textureHeap.freeIntervals()) {
@@ -86,7 +85,6 @@ protected:
         return used;
     }
 
-    /// Reads one image, in rows without padding.
     static PixelBytes readLevel(const Ref<NYQTexture>& texture, uint32_t level = 0, uint32_t slice = 0) {
         const auto [region, pitch, bytes] = shapeOf(texture, level);
         PixelBytes pixels(bytes);

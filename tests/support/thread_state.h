@@ -1,4 +1,4 @@
-// Finds out from the host whether a thread waits.
+// Finds out from the operating system whether a thread of this process is asleep.
 #pragma once
 
 #include <sys/types.h>
@@ -8,7 +8,6 @@
 
 namespace nyxel::test {
 
-/// Whether a thread of this process is asleep.
 inline bool isAsleep(pid_t thread) {
     std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
     const std::string status(std::istreambuf_iterator<char>(file), {});

@@ -1,4 +1,4 @@
-// Decodes the driver's kernel that chooses threadgroup sizes for an indirect dispatch before its launch.
+// Decodes the input of the driver's kernel that chooses threadgroup sizes for indirect dispatches before their launch.
 #pragma once
 
 #include "compute/zqvs_compute_arguments.h"
@@ -14,7 +14,7 @@ inline bool runsKernel(const StateLoadTrace& registers, const ZQV::ComputePipeli
     return registers.shaderAddress.value_or(0) - code.address() < code.size();
 }
 
-/// The requests to the optimiser in a launch with these registers, or nothing if it runs another kernel.
+/// What the kernel that chooses threadgroup sizes reads for each dispatch. Empty if `registers` are another kernel's.
 inline std::vector<ZQV::indirectTGOptParams> optimizerEntriesOf(ZQV::Device& device, const KernelCommand& command,
                                                                 const StateLoadTrace& registers) {
     if (!runsKernel(registers, createTGOptimizationDriverShaderAndBufferIfNeeded(device))) {

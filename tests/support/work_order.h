@@ -1,5 +1,4 @@
-// Calculates which work is sure to have finished when other work starts, on concurrent streams. One object follows the
-// order that an application asks for, another the order in a control stream.
+// Calculates from an application's calls or a control stream which GPU work must have finished when other work starts.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +9,7 @@
 
 namespace nyxel::test {
 
-/// A set of works, identified by their numbers.
+/// A set of dispatches, copies and other GPU work, each identified by a number.
 class WorkSet {
 public:
     void add(size_t work);
@@ -26,7 +25,7 @@ private:
 
 struct Past {
     WorkSet finished;
-    /// The work in `finished` whose compressed textures can be read.
+    /// The work in `finished` whose writes to compressed textures have been flushed, so that other work can read them.
     WorkSet flushed;
 
     Past& operator|=(const Past& other);
@@ -35,17 +34,16 @@ struct Past {
 
 class WorkOrder {
 public:
-    /// Starts a stream's next work. A new stream begins after everything that all streams have waited for.
+    /// Adds work to a stream. Without a barrier(), it can overlap the stream's earlier work.
     void start(uint32_t stream, size_t work);
-    /// For work that finishes at once, such as a jump that reads its condition.
+    /// Adds work for which no later work needs to wait, such as a conditional jump.
     void pass(uint32_t stream, size_t work) { starts_[work] = at(stream).past; }
     const Past& before(size_t work) const { return starts_.at(work); }
     Past& before(size_t work) { return starts_.at(work); }
 
     /// Lets the stream's later work wait for all its earlier work.
     void barrier(uint32_t stream, bool flushes);
-    /// Signals after the stream's present work. Returns the work that has finished for a stream that waits for this
-    /// signal.
+    /// Signals when the stream's earlier work is finished. Returns what wait() needs for a stream that waits for this.
     Past signal(uint32_t stream);
     void wait(uint32_t stream, const Past& past) { at(stream).past |= past; }
     /// Lets every stream wait for what the others have waited for or signalled.
@@ -64,7 +62,7 @@ private:
 
     std::map<uint32_t, Stream> streams_;
     std::map<size_t, Past> starts_;
-    Past common_;
+    Past common_;  ///< What every stream waits for, even a new one.
 };
 
 }  // namespace nyxel::test

@@ -11,7 +11,7 @@ namespace {
 
 using enum CodecClass;
 
-/// The encoding parameters of each pixel class.
+/// The component widths and encoding parameters of each CodecClass.
 const ClassRow kClassRows[] = {
     {{8}, {3}, {4}, 3, 0, 0, {}, true},
     {{10}, {4}, {4}, 2},
@@ -42,7 +42,7 @@ constexpr LossyRow evenly(int quarterBytes, int dropped, int extraBits) {
     return {quarterBytes, {dropped, dropped, dropped, dropped}, extraBits};
 }
 
-/// The parameters of lossy encodings, keyed by pixel class. The rows are for footprints of 75, 62.5 and 50 percent.
+/// The parameters for lossy compression to 75, 62.5 and 50 percent.
 const std::map<CodecClass, std::array<LossyRow, 3>> kLossyRows = {
     {R8, {evenly(6, 4, 2), evenly(5, 4, 1), evenly(4, 4, 0)}},
     {R10, {evenly(8, 2, 3), evenly(6, 4, 1), evenly(5, 5, 0)}},
@@ -129,7 +129,7 @@ private:
         return at.y * pixels.stride + at.x * pixels.pixelBytes + at.sample * sampleBytes_;
     }
 
-    /// The position of a subblock's sample k in the macroblock. A pixel's samples are adjacent in the stored order.
+    /// Where the k-th stored sample of subblock `entry` lies in the macroblock.
     Place placeOf(unsigned entry, int k) const {
         const int samples = static_cast<int>(config_.samples);
         const unsigned across = config_.order == SubblockOrder::Tile ? 4 : 2;

@@ -1,4 +1,4 @@
-// Types and functions that the parts of the simple codec share.
+// Types and functions of the simple texture codec with which tests compare the driver's.
 #pragma once
 
 #include "tests/support/codec_fixture.h"
@@ -32,7 +32,7 @@ struct LossyRow {
 using Grid = std::array<std::array<Components, 4>, 8>;
 using Quarter = std::array<Components, 8>;
 
-/// The column and row in a Grid of sample k in the stored order.
+/// The column in a Grid of the k-th stored sample.
 constexpr int gridX(int k) {
     return (k & 1) | (k >> 1 & 2) | (k >> 2 & 4);
 }
@@ -69,10 +69,10 @@ struct LosslessStream {
 
 LosslessStream encodeLossless(const ClassRow& row, const Grid& grid, int width, int height);
 
-/// `data` is the memory that the stream may use. Returns the bytes used, or nothing if the stream is invalid.
+/// Returns how many bytes of `data` the subblock takes, or nothing if they are invalid.
 std::optional<size_t> decodeLossless(const ClassRow& row, bool movesReference, uint8_t header, Bytes data, Grid& grid);
 
-/// Appends the quarter's bytes. Returns whether it used the fallback encoding.
+/// Appends eight samples in lossy form. Returns whether it stores their top bits, and not offsets from a minimum.
 bool encodeQuarter(const ClassRow& row, const LossyRow& lossy, ComponentType type, Quarter samples, int width,
                    int height, Bytes& out);
 Quarter decodeQuarter(const ClassRow& row, const LossyRow& lossy, ComponentType type, bool fellBack, Bytes data);

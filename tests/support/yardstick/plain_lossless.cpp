@@ -10,7 +10,7 @@ namespace {
 enum PredictorType { kBase, kNeighbor, kPlane, kFlat };
 enum ModeFlag { kReduced = 4, kOffset = 8, kDecorrelated = 16 };
 
-/// The neighbour that predicts each sample, as 10 * x + y.
+/// The position of the neighbour that predicts each sample, as 10 * x + y. Indexed [y][x].
 constexpr int kNeighborOf[4][8] = {{10, 20, 31, 31, 31, 40, 50, 60},
                                    {11, 21, 31, 31, 31, 41, 51, 61},
                                    {12, 22, 31, 31, 31, 42, 52, 62},
@@ -33,8 +33,7 @@ struct PlainPredictor {
     int reductionBits() const { return bits == 32 ? 4 : 2; }
     int regionWidth(int region) const { return width - reduction[region]; }
     int64_t regionOffset(int region) const { return reduction[region] == 0 ? offset : 0; }
-    /// The residual at position k of the stream. The root of the neighbour tree has no residual, so the first sample
-    /// takes its place.
+    /// Sample k's residual. Only sample 0 has none, as it is stored whole. In neighbour prediction, 0 and 7 swap roles.
     int64_t& residualAt(int k) {
         k = k == 7 && type() == kNeighbor ? 0 : k;
         return residuals[gridX(k)][gridY(k)];
@@ -120,8 +119,7 @@ PlainPredictor choosePredictor(const ClassRow& row, const Grid& grid, int width,
     return best;
 }
 
-/// Encodes or decodes the stream after its header. `field(value, width)` writes the value or reads another one, and
-/// returns the value in the stream.
+/// Encodes the lossless stream if `field(value, width)` writes and returns the value, or decodes it if it reads one.
 bool walkBody(std::vector<PlainPredictor>& predictors, const std::function<int64_t(int64_t, int)>& field) {
     for (PlainPredictor& p : predictors) {
         for (int r = 0; r < 4 && (p.mode & kReduced); ++r) {

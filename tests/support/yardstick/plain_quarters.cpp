@@ -158,7 +158,7 @@ std::vector<int> shareAmongFour(const std::vector<int>& m, const std::vector<int
     return t;
 }
 
-/// Calculates the components' bit widths. False if a varying 2-bit component doesn't get its bits.
+/// Divides a fixed number of bits among components. False if 2-bit alpha differs between pixels, but gets under 2 bits.
 bool deriveWidths(QuarterComponents& components, int extraBits) {
     std::vector<int> modes, spare;
     for (const QuarterComponent& p : components) {
@@ -260,8 +260,7 @@ bool forcesFallback(const QuarterComponent& p, int64_t value) {
     return p.bits <= 12 || value == p.mid() || (value & exponent) == exponent;
 }
 
-/// Encodes or decodes a quarter after its modes. `field(value, width)` writes the value or reads another one, and
-/// returns the value in the quarter.
+/// Encodes eight samples if `field(value, width)` writes and returns the value, or decodes them if it reads one.
 void walkQuarter(QuarterComponents& components, BitString& stream, int quarterBytes,
                  const std::function<int64_t(int64_t, int)>& field) {
     for (QuarterComponent& p : components) {
