@@ -13,8 +13,6 @@ class StateLoaderProgramsTracker {
 public:
     // Only tools tell these types of state-load programs apart. ProgramVariantType leaves their numbers free.
     static constexpr ProgramVariantType kTile{3};
-    static constexpr ProgramVariantType kSoftwareObject{5};
-    static constexpr ProgramVariantType kSoftwareMesh{7};
     static constexpr ProgramVariantType kSoftwareEndOfTile{11};
 
     struct Entry {
