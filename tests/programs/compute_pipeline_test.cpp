@@ -181,6 +181,7 @@ TEST_F(ComputePipelines, StatisticsAndReflection) {
     ASSERT_EQ(recorded.size(), 1u);
     EXPECT_EQ(*recorded[0]->find<std::string>(NYQCompileTimeStatisticsKeyFunctionName), "kernel");
     EXPECT_TRUE(recorded[0]->find<uint64_t>(NYQCompileTimeStatisticsKeyPipelineTotal));
+    EXPECT_TRUE(recorded[0]->find<uint64_t>(NYQCompileTimeStatisticsKeyServiceReport));
     EXPECT_EQ(reflection->flags, NYQComputePipelineReflection::kSpills);
     EXPECT_TRUE(pipeline->debugInstrumentationData());
     EXPECT_TRUE(pipeline->functionReflectionWithFunctionDescriptor({.name = "kernel"}));

@@ -2,6 +2,7 @@
 
 #include "platform/system/fork.h"
 #include "platform/system/lock.h"
+#include "support/zqvs_bits.h"
 
 namespace nyxel {
 namespace {
@@ -43,8 +44,7 @@ std::vector<Ref<NYQStatistics>> _NYQCompilePipelinePerformanceStatistics(std::st
 
 void _NYQAddCompilerServiceCompileTimeStats(NYQStatistics& statistics, const NYQData& serviceReport) {
     if (serviceReport) {
-        statistics.set(NYQCompileTimeStatisticsKeyServiceReport,
-                       std::string(serviceReport->begin(), serviceReport->end()));
+        statistics.set(NYQCompileTimeStatisticsKeyServiceReport, ZQV::loadUnaligned<uint64_t>(serviceReport->data()));
     }
 }
 

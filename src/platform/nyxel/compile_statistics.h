@@ -16,7 +16,7 @@ std::vector<Ref<NYQStatistics>> _NYQCompilePipelinePerformanceStatistics(std::st
 
 inline constexpr char NYQCompileTimeStatisticsKeyServiceReport[] = "ServiceReport";
 
-/// Passes on `serviceReport`, unless null, as a string of raw bytes: a uint64_t with the compile time in nanoseconds.
+/// `serviceReport` holds the compile time in nanoseconds, as a uint64_t, or is null.
 void _NYQAddCompilerServiceCompileTimeStats(NYQStatistics& statistics, const NYQData& serviceReport);
 
 }  // namespace nyxel
