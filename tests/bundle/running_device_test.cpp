@@ -129,7 +129,8 @@ TEST_F(RunningDeviceTest, ABurstOfCommandBuffersLeavesNoMemoryBehind) {
         }
     };
     encodeTogether(1);
-    const uint64_t steady = device->currentAllocatedSize();
+    // If two threads happen to allocate at the same time, a heap has one chunk more from then on.
+    const uint64_t steady = device->currentAllocatedSize() + 64 * KiB;
     encodeTogether(50);
     EXPECT_GT(device->currentAllocatedSize(), 10 * steady);
     for (int second = 0; second < 30; ++second) {
