@@ -1,6 +1,7 @@
 #include "platform/kernex/kernel.h"
 #include "platform/system/clock.h"
 #include "platform/system/host.h"
+#include "platform/system/work_queue.h"
 #include "support/zqvs_math.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
@@ -129,8 +130,8 @@ TEST_F(RunningDeviceTest, ABurstOfCommandBuffersLeavesNoMemoryBehind) {
         }
     };
     encodeTogether(1);
-    // If two threads happen to allocate at the same time, a heap has one chunk more from then on.
-    const uint64_t steady = device->currentAllocatedSize() + 64 * KiB;
+    sys::waitUntilIdle();  // Programs that are still being compiled will take memory, too.
+    const uint64_t steady = device->currentAllocatedSize();
     encodeTogether(50);
     EXPECT_GT(device->currentAllocatedSize(), 10 * steady);
     for (int second = 0; second < 30; ++second) {
