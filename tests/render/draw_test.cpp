@@ -1,4 +1,5 @@
 // Draws, bindings and fixed-function state of the classic encoder.
+#include "platform/system/clock.h"
 #include "platform/system/recorder.h"
 #include "tests/render/render_fixture.h"
 #include "tests/support/allocation_counter.h"
@@ -913,6 +914,7 @@ TEST_F(RenderDraws, PatchesOfAFunctionInMeshFormAreNotDrawnWithAnEarlierVertexPr
 }
 
 TEST_F(RenderDraws, SteadyDrawsAllocateNothing) {
+    const sys::ManualClock stopped;  // Every ten seconds, a device frees what it did not need meanwhile.
     const std::array buffers{newBuffer(), newBuffer()};
     const auto state = pipeline("buffers: [0]");
     const auto pass = plainPass();

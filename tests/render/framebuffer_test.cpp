@@ -764,6 +764,8 @@ TEST_F(Framebuffers, GenericProgramsStandInUntilThePassesOwnArrive) {
 }
 
 TEST_F(Framebuffers, GenericProgramsStayUntilTheGPUIsDoneWithThem) {
+    // After a second the device would drop the uber programs, and the next pass would wait for the held compiler.
+    const sys::ManualClock stopped;
     const auto uses = [&] {
         return core.decay.backgroundObjectVariants.liveUses() + core.decay.endOfTileVariants.liveUses();
     };

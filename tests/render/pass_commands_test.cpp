@@ -1,6 +1,7 @@
 // What the kernel receives of a pass as a whole: its load and store programs, and its tile dispatches.
 #include "device/objects/zqva_rasterization_rate_map.h"
 #include "platform/compiler_service/probe.h"
+#include "platform/system/clock.h"
 #include "platform/system/recorder.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/control.h"
@@ -480,6 +481,7 @@ TEST_F(PassCommands, ThreadsBuildPassesOnOneDevice) {
 }
 
 TEST_F(PassCommands, AnEmptyPassNeedsNoCompileAndNoAllocation) {
+    const sys::ManualClock stopped;               // Every ten seconds, a device frees what it did not need meanwhile.
     travikControl().submissionObservers.clear();  // What they keep cannot be used again.
     NYQRenderPassDescriptor pass = passWith(0, {});
     attach(pass, kDepthAttachment, {Format::D16});

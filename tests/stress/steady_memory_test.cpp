@@ -1,3 +1,4 @@
+#include "platform/system/clock.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/dice.h"
@@ -76,6 +77,7 @@ TEST(SteadyMemory, AnAllocatorNeedsNoMoreForEachThreadThatUsesIt) {
 
 /// A game that streams its surroundings into one heap, beside what it keeps for good.
 TEST(SteadyMemory, AHeapStaysWholeWhileItsResourcesAreReplacedAtRandom) {
+    const sys::ManualClock stopped;  // An idle device would free memory.
     const Ref<ZQVDeviceBase> device = newTestDevice();
     const Ref<NYQHeap> heap = device->newHeapWithDescriptor({.size = 256 * MiB});
     test::Dice dice(1);
@@ -156,6 +158,7 @@ TEST(SteadyMemory, PipelinesReplacedAtRandomLeaveNothingBehind) {
 /// Each has a place of its own in the table through which code finds data.
 TEST(SteadyMemory, KernelsThatReachDataByAddressTakeWhatTheyNeed) {
     constexpr uint32_t kKernels = 4000;
+    const sys::ManualClock stopped;  // An idle device would free memory.
     const Ref<ZQVDeviceBase> device = newTestDevice();
     std::string source = "{functions: [";
     for (uint32_t index = 0; index < kKernels; ++index) {
