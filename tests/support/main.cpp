@@ -3,6 +3,7 @@
 #include "platform/system/fault.h"
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
+#include "platform/system/work_queue.h"
 #include "platform/travik/control.h"
 
 #include <gmock/gmock.h>
@@ -12,6 +13,7 @@ namespace {
 
 class PlatformReset : public testing::EmptyTestEventListener {
     void OnTestEnd(const testing::TestInfo&) override {
+        sys::waitUntilIdle();  // Other threads may still release the test's last objects.
         sys::disarmSystemFaults();
         sys::host() = {};
         kernel::reset();

@@ -1,5 +1,7 @@
 #include "tests/support/process.h"
 
+#include "platform/system/work_queue.h"
+
 #include <gtest/gtest.h>
 
 #include <sys/wait.h>
@@ -41,6 +43,8 @@ std::string captureStandardError(sys::FunctionRef<void()> action) {
 }
 
 void exitWithTestResult(int statusOnSuccess) {
+    // A device that another thread still destroys during exit() would report its resources as left.
+    sys::waitUntilIdle();
     // Prints the failed expectations, because GoogleTest shows only the standard error of a death test's child.
     const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
     for (int i = 0; i < result.total_part_count(); ++i) {
