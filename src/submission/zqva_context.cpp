@@ -1,6 +1,7 @@
 #include "submission/zqva_context.h"
 
 #include "device/zqvs_device.h"
+#include "memory/zqva_residency_set.h"
 #include "platform/system/host.h"
 #include "platform/travik/commands/command_buffer.h"
 #include "submission/zqva_nyq_counters.h"
@@ -218,7 +219,43 @@ void ContextCommon::relistDeclarations() {
     while (oldest != declarations_.begin() && resourceList.remaining() > room) {
         listDeclaration(*--oldest);
     }
+    if (oldest == declarations_.begin()) {
+        return;
+    }
+    if (!keepResident({declarations_.begin(), oldest})) {
+        return dropCommandWithoutRoom();
+    }
     declarations_.erase(declarations_.begin(), oldest);
+}
+
+/// Keeps declared memory resident through a residency set, which takes no room in the resource list. Fails only if the
+/// kernel refuses the set.
+bool ContextCommon::keepResident(std::span<const Declaration> declarations) {
+    const Ref<NYQResidencySet> set = ZQVQ7TFamilyResidencySet::create(device.deviceRef, {});
+    if (!set) {
+        return false;
+    }
+    const auto add = [&](const NYQResource& resource) { set->addAllocation(const_cast<NYQResource*>(&resource)); };
+    for (const Declaration& declaration : declarations) {
+        if (declaration.heap) {
+            declaration.heap->forEachResource(add);
+            continue;
+        }
+        add(*declaration.resource);
+        if (const TextureResidency* texture = TextureResidency::of(*declaration.resource)) {
+            for (const TravikNyxelResource* auxiliary : texture->auxiliaryResources) {
+                if (auxiliary) {
+                    add(*auxiliary);
+                }
+            }
+        }
+    }
+    // The kernel orders commands by the resources that their lists name, and this command's list lacks these. So
+    // barriers order the encoder's work with all earlier and later work of the queue.
+    barriers.addBackFacingBarrier(NYQStageAll, NYQStageAll, NYQ4VisibilityOptionDevice);
+    barriers.addFrontFacingBarrier(NYQStageAll, NYQStageAll, NYQ4VisibilityOptionDevice);
+    storage.residencySets.add(set.get());
+    return set->commit();
 }
 
 ScsParameters ContextCommon::createScsParameters(Pool pool) {

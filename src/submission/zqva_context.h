@@ -134,7 +134,8 @@ public:
     void declareHeap(const NYQHeap& heap, ResourceUsage listFlags) {
         declare({nullptr, &heap, listFlags, ResourceUsage{}});
     }
-    /// Makes declared resources resident for a new command. Forgets the oldest if they leave others too little room.
+    /// Makes declared resources resident for a new command. If they leave others too little room, the oldest move to a
+    /// residency set.
     void relistDeclarations();
     void forgetDeclarations() { declarations_.clear(); }
 
@@ -207,6 +208,7 @@ private:
     void declare(const Declaration& declaration);
     void listDeclaration(const Declaration& declaration);
     void forgetRepeatedDeclarations();
+    bool keepResident(std::span<const Declaration> declarations);
     void retainSparseHeapOf(const TextureResidency& texture);
     uint32_t bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
     void appendResourceGroups(const ResourceGroupReport& report);

@@ -380,23 +380,38 @@ TEST_F(Ordering, DeclarationsHoldInEveryCommandOfTheirEncoderAndNoLonger) {
     EXPECT_EQ(commands[2].usageOf(*buffer), std::nullopt);
 }
 
-TEST_F(Ordering, MoreDeclarationsThanAListHoldsLeaveEachDispatchTheLatest) {
+TEST_F(Ordering, MoreDeclarationsThanAListHoldsStayResidentForEachDispatch) {
     std::vector<NYQBuffer*> declared(60);
     std::ranges::generate(declared, [this] { return newBuffer(); });
+    const NYQHeapDescriptor pages{.size = 1 << 20, .type = NYQHeapType::Sparse};
+    const std::array heaps{device->newHeapWithDescriptor(pages), device->newHeapWithDescriptor(pages)};
+    const NYQTexture* texture = keep(heaps[0]->newTextureWithDescriptor({.width = 48, .height = 48}));
     travikControl().resourceListCapacity = 32;
     commandBuffer = queue->commandBuffer();
     const auto commands = encode([&](Encoder& encoder) {
         encoder.setComputePipelineState(reader);
+        encoder.useResource(texture, NYQResourceUsageRead);
+        encoder.useHeap(heaps[1].get());
         for (uint32_t index = 0; index < declared.size(); ++index) {
             encoder.useResource(declared[index], NYQResourceUsageRead);
             mark(encoder, index + 1);
         }
     });
     EXPECT_GT(commands.size(), 2u);
+    constexpr StageBarrier kEverything{kAllStages, kAllStages};
     for (const test::KernelCommand& command : commands) {
         EXPECT_FALSE(command.head().skip);
+        EXPECT_TRUE(command.usageOf(*texture) || command.head().backFacingBarrier == kEverything);
+        EXPECT_TRUE(command.usageOf(*texture) || command.head().frontFacingBarrier == kEverything);
+        for (const auto& heap : heaps) {
+            heap->forEachResource(
+                [&](const NYQResource& resource) { EXPECT_TRUE(command.isResident(resource.res().info.resourceID)); });
+        }
         for (const uint32_t number : marksOf(test::decodeComputeStream(command))) {
             EXPECT_EQ(command.usageOf(*declared[number - 1]), 1u);
+            for (uint32_t earlier = 0; earlier < number; ++earlier) {
+                EXPECT_TRUE(command.isResident(declared[earlier]->res().info.resourceID)) << earlier;
+            }
         }
     }
 }
