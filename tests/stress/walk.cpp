@@ -1,6 +1,7 @@
 #include "tests/stress/walk.h"
 
 #include "platform/system/event_source.h"
+#include "platform/system/work_queue.h"
 #include "tests/support/process.h"
 
 #include <gtest/gtest.h>
@@ -252,6 +253,9 @@ void Walk::encodeClassic(Activities activities) {
 }
 
 std::shared_ptr<Ref<NYQ4CommandAllocator>> Walk::idleAllocator() {
+    if (clock_) {
+        sys::waitUntilIdle();  // Handlers on other threads hold allocators, so a seed would not always take the same.
+    }
     const auto idle = std::ranges::find(allocators_, 1, [](const auto& allocator) { return allocator.use_count(); });
     if (idle != allocators_.end() && !dice.oneIn(8)) {
         (**idle)->reset();
