@@ -182,7 +182,7 @@ void RenderStateContext::setVisibilityResultMode(NYQVisibilityResultMode mode, u
     if (mode == NYQVisibilityResultMode::Disabled) {
         return fixedFunction.setVisibilityResultMode(mode, 0);
     }
-    const NYQBuffer* results = framebuffer.passResource;
+    const NYQBuffer* results = framebuffer.visibilityBuffer;
     const uint64_t limit = device.object.maxVisibilityQueryOffset() + sizeof(uint64_t);
     if (!checkObject(results, "visibility buffer") ||
         !checkRange(offset, sizeof(uint64_t), std::min(limit, results->length()), "bytes of visibility results")) {
@@ -202,7 +202,7 @@ void RenderStateContext::setVisibilityResultMode(NYQVisibilityResultMode mode, u
 
 void RenderStateContext::listVisibilityBufferIfUsed() {
     if (totals_.usesVisibility && (dirty.renderPassBits & RenderPassBit::kVisibilityBuffer)) {
-        framebuffer.addGPUResources(*this, Framebuffer::kPassResource);
+        framebuffer.addGPUResources(*this, Framebuffer::kVisibilityBuffer);
         dirty.renderPassBits &= ~RenderPassBit::kVisibilityBuffer;
     }
 }

@@ -98,7 +98,7 @@ Framebuffer::Framebuffer(Device& owner, NYQResourceList& submission, const Frame
       storageSampleCount(config.compilerConfig.storageSampleCount),
       nativeSamplePositions(config.nativeSamplePositions),
       untrackedAttachments(config.untrackedAttachments),
-      passResource(config.passResource),
+      visibilityBuffer(config.visibilityBuffer),
       rateMap(config.rateMap),
       drawBufferState(config.compilerConfig.drawBufferState),
       convertedFormatMask(config.compilerConfig.convertedFormatMask),

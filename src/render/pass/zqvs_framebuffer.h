@@ -74,7 +74,7 @@ public:
         kStencil = 16,
         kStencilResolve = 32,
         kAllAttachments = 63,
-        kPassResource = 64,
+        kVisibilityBuffer = 64,
     };
 
     /// Which programs load and store colours: the pass's own, those of its partial renders, or ones that do nothing.
@@ -189,8 +189,8 @@ public:
     /// The pass's `compatibilityMode`. It affects sample positions, viewport depths, and load and store actions.
     const bool nativeSamplePositions;
     bool untrackedAttachments;
-    const NYQBuffer* const passResource;  ///< The visibility buffer, or null.
-    const WarpFunction* const rateMap;    ///< May be null.
+    const NYQBuffer* const visibilityBuffer;  ///< May be null.
+    const WarpFunction* const rateMap;        ///< May be null.
 
     _ZQKDrawBufferState drawBufferState;  ///< The format and place of each colour in a tile's pixel.
     const AttachmentMask convertedFormatMask;

@@ -81,7 +81,7 @@ FramebufferDriverConfig::FramebufferDriverConfig(const NYQRenderPassDescriptor& 
       ditherEnabled(pass.ditherEnabled),
       customSamplePositions(pass.samplePositionCount != 0),
       samplePositions(pass.samplePositions),
-      passResource(pass.visibilityResultBuffer.get()),
+      visibilityBuffer(pass.visibilityResultBuffer.get()),
       tileWidth(saturate<uint32_t>(pass.tileWidth)),
       tileHeight(saturate<uint32_t>(pass.tileHeight)),
       threadgroupMemoryLength(narrow<uint32_t>(pass.threadgroupMemoryLength)) {

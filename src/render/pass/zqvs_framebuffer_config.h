@@ -120,7 +120,7 @@ struct FramebufferDriverConfig {
     bool customSamplePositions = false;
     std::array<NYQSamplePosition, kNYQMaxSamplePositions> samplePositions{};
 
-    const NYQBuffer* passResource = nullptr;  ///< The visibility buffer.
+    const NYQBuffer* visibilityBuffer = nullptr;
     const WarpFunction* rateMap = nullptr;
     uint32_t tileWidth = 0;
     uint32_t tileHeight = 0;

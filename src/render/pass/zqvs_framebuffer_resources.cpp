@@ -63,7 +63,7 @@ bool Framebuffer::allocateDatabufferResources(DataBufferAllocator& pools) {
 void Framebuffer::addAPIResources(ContextCommon& context) const {
     forEachImage(attachments_, masks_.attachmentMask,
                  [&](const AttachmentImage& image, uint32_t) { context.retainResource(image.resource); });
-    context.retainObject(passResource);
+    context.retainObject(visibilityBuffer);
 }
 
 void Framebuffer::addGPUResources(ContextCommon& context, uint32_t resourceMask) const {
@@ -79,10 +79,10 @@ void Framebuffer::addGPUResources(ContextCommon& context, uint32_t resourceMask)
             }
         }
     });
-    if (resourceMask >= kPassResource && passResource) {
+    if (resourceMask >= kVisibilityBuffer && visibilityBuffer) {
         constexpr ResourceUsage kUsage = kUsageReadWrite | kUsageFragmentReadWrite;
-        context.addResource(*passResource, kUsage);
-        context.resourceGroupUsage.setAndBindResource(*passResource, kUsage);
+        context.addResource(*visibilityBuffer, kUsage);
+        context.resourceGroupUsage.setAndBindResource(*visibilityBuffer, kUsage);
     }
     if (spillBuffer_) {
         context.addDriverResource(*spillBuffer_, kUsageFragmentRead);

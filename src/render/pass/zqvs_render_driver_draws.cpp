@@ -25,7 +25,7 @@ bool RenderPassContext::emitVisibilityClear() {
     }
 
     void* const start = stream().cursor;
-    GpuAddress results = framebuffer.passResource->gpuAddress();
+    GpuAddress results = framebuffer.visibilityBuffer->gpuAddress();
     loader_.emitVertexProgramVariantAndArguments(program, ArgumentSections::driverOnly(&results));
     emitDriverDrawState(pools, DriverDrawRecords::forVisibilityClear(program.output_state));
 

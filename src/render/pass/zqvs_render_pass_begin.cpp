@@ -19,7 +19,7 @@ void RenderPassContext::beginHardwarePass() {
     pass_.record = &newCommand<ZQVRenderCommandRec>(SegmentKind::Render);
     tables_.beginPass(pass_.record->render.common);
     dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kScissorEntries;
-    if (framebuffer.passResource) {
+    if (framebuffer.visibilityBuffer) {
         dirty.renderPassBits |= RenderPassBit::kVisibilityBuffer;
     }
 
@@ -53,7 +53,7 @@ bool RenderPassContext::setupPass() {
     }
     tables_.appendScissor(ScissorBits::make(ClipRect{0, framebuffer.width, 0, framebuffer.height}));
 
-    const bool clearsVisibility = visibilityResetAtPassStart_ && framebuffer.passResource;
+    const bool clearsVisibility = visibilityResetAtPassStart_ && framebuffer.visibilityBuffer;
     return (!clearsVisibility || emitVisibilityClear()) && (!framebuffer.rateMap || emitVRRPatchDraw()) &&
            setupPassArguments();
 }
@@ -61,8 +61,8 @@ bool RenderPassContext::setupPass() {
 void RenderPassContext::writePassRecord() {
     auto& [tiling, render] = *pass_.record;
     framebuffer.assignSampleConfiguration(render);
-    if (framebuffer.passResource) {
-        render.visibilityBuffer = framebuffer.passResource->gpuAddress() & ZQV3DCommandRec::kVisibilityAddressMask;
+    if (framebuffer.visibilityBuffer) {
+        render.visibilityBuffer = framebuffer.visibilityBuffer->gpuAddress() & ZQV3DCommandRec::kVisibilityAddressMask;
     }
     tiling.cannotSplit = render.cannotSplit = framebuffer.anyMemoryless();
     tiling.skipRender = render.common.skipRender = skipsRender();
