@@ -240,6 +240,7 @@ constexpr GpuAddress readProgramAddress(const uint32_t* words) {
     return GpuAddress{LaunchProgramWord::kAddressHigh.get(words[0])} << 38 | GpuAddress{words[1]} << 6;
 }
 
+/// Indirect command buffers hold the same words in a CDMCommandEntry.
 constexpr uint32_t* writeLaunch(uint32_t* out, const CDMLaunchTemplate& prepared, const Launch& launch) {
     *out++ = prepared.headerFor(launch.kind);
     out = writeProgramAddress(out, launch.stateLoadProgram, prepared.program);

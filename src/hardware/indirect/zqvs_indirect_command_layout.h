@@ -94,6 +94,7 @@ struct IndirectPipelineResources {
 
 // Compute commands
 
+/// A dispatch: the words that CDM::writeLaunch() writes for direct threads, between two barriers.
 struct CDMCommandEntry {
     static constexpr uint32_t kBarrier = CDM::BarrierWord::make(/*needsFlush=*/true);
 
