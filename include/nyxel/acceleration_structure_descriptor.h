@@ -30,7 +30,8 @@ enum class NYQCurveType : uint32_t { Round, Flat };
 enum class NYQCurveBasis : uint32_t { BSpline, CatmullRom, Linear, Bezier };
 enum class NYQCurveEndCaps : uint32_t { None, Disk, Sphere };
 
-/// Indirect instances refer to structures by resource identifier, others by index in `instancedAccelerationStructures`.
+/// Instances of the types `Indirect` and `IndirectMotion` refer to a structure by its resource identifier. Instances of
+/// the other types refer to it by its index in `instancedAccelerationStructures`.
 enum class NYQAccelerationStructureInstanceDescriptorType : uint32_t {
     Default,
     UserID,
@@ -182,8 +183,9 @@ struct PrimitiveStructure final : NYQAccelerationStructureDescriptor {
 template <class Memory>
 struct Instances : NYQAccelerationStructureDescriptor {
     typename Memory::Range instanceDescriptorBuffer{};
-    /// In NYQ4 descriptors, 0 stands for the size of `instanceDescriptorType`. In others, it makes all instances share
-    /// one descriptor, and the stride starts as the default type's size: if you change the type, set both.
+    /// In an NYQ4 descriptor, 0 stands for the size of `instanceDescriptorType`. In a classic descriptor, 0 makes all
+    /// instances share one instance descriptor. A new classic descriptor has the stride of its default
+    /// `instanceDescriptorType`: if you change the type, set the stride, too.
     uint64_t instanceDescriptorStride = 0;
     NYQAccelerationStructureInstanceDescriptorType instanceDescriptorType{};
     NYQMatrixLayout instanceTransformationMatrixLayout = NYQMatrixLayout::ColumnMajor;
@@ -209,7 +211,8 @@ struct InstanceStructure final : Instances<Memory> {
 
     uint64_t instanceCount = 0;
     uint64_t motionTransformCount = 0;
-    /// The structures that instance descriptors refer to by index. Unused if they refer by resource identifier.
+    /// The structures that instance descriptors refer to by index. Unused if the instance descriptors use resource
+    /// identifiers.
     std::vector<Ref<NYQAccelerationStructure>> instancedAccelerationStructures{};
 };
 

@@ -15,7 +15,7 @@ inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRe
 inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRefitOptionPerPrimitiveData = 2;
 inline constexpr NYQAccelerationStructureRefitOptions NYQAccelerationStructureRefitOptionAll = ~uint64_t{0};
 
-/// The structures that an instance structure refers to. In serialized form, it refers to them by index in this list.
+/// The structures to which an instance structure refers. Serialized instances contain indices into this list.
 using NYQAccelerationStructures = std::span<NYQAccelerationStructure* const>;
 
 struct NYQAccelerationStructurePassDescriptor {
@@ -55,7 +55,8 @@ public:
     NYQGenericBVHSizes sizes;
 };
 
-/// Commands may be deferred, and reordered if they touch different memory. Fences, debug groups and barriers are not.
+/// The encoder may delay commands, and reorder those that touch different memory. It never delays or reorders fences,
+/// debug groups and barriers.
 class NYQAccelerationStructureCommandEncoder : public NYQCommandEncoder {
 public:
     using Structure = NYQAccelerationStructure;

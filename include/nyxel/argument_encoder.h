@@ -1,5 +1,5 @@
 // Argument buffers: memory in which a shader finds its resources, in a layout that the compiler has fixed. Each field
-// has an argument id. Ids count on through nested structures and arrays.
+// has an argument id. The fields of nested structures and arrays continue the numbering.
 #pragma once
 
 #include <nyxel/argument_types.h>
@@ -16,7 +16,8 @@ public:
     /// The constant's offset in bytes, or 0 if the layout has no such argument id.
     virtual uint64_t constantOffsetAtIndex(uint32_t index) const = 0;
 
-    // For debuggers and profilers. Parameters are an argument id, a buffer, and the argument buffer's offset in it.
+    // For debuggers and profilers. The functions with unnamed parameters take an argument id, the buffer that contains
+    // the argument buffer, and the argument buffer's offset there.
 
     virtual bool bufferLayoutMatchesFrontEndLayout() const = 0;
     virtual uint32_t hashValue() const = 0;
@@ -44,7 +45,8 @@ public:
     }
 };
 
-/// Fills an argument buffer, which does not keep the objects alive. Ids that its layout lacks are ignored.
+/// Writes references to objects into an argument buffer, but does not keep the objects alive. Calls with an argument id
+/// that the buffer's layout lacks are ignored.
 class NYQArgumentEncoder : public NYQDeviceObject {
 public:
     template <class Object>

@@ -1,5 +1,6 @@
-// Argument tables, the bindings of NYQ4 encoders. They keep no resource alive. A call is reported and ignored if the
-// table lacks the index, or if no program can use it (buffers from 31 on, textures from 128, samplers from 16).
+// Argument tables, which hold the bindings of NYQ4 encoders. A table keeps no resource alive. A program can use 31
+// buffers, 128 textures and 16 samplers. Calls with an index beyond these limits, or beyond the table's own size, are
+// reported and ignored.
 #pragma once
 
 #include <nyxel/device_object.h>

@@ -9,7 +9,7 @@
 
 namespace nyxel {
 
-/// Unnamed values are types of constant data, which the driver need not tell apart.
+/// A value that has no name here is a type of constant data. The driver does not distinguish these types.
 enum class NYQDataType : uint8_t {
     None = 0,
     Struct = 1,

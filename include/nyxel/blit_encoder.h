@@ -1,4 +1,5 @@
-// Blits and sparse mappings. In the newer interface, the compute encoder blits, and the queue maps.
+// Blits and sparse mappings. In the newer interface, the compute encoder does the blits, and the command queue changes
+// the mappings.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -128,7 +129,8 @@ public:
     virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* sampleBuffer, uint32_t startIndex,
                                                        uint32_t endIndex) = 0;
     virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
-    /// Gets the latest blit's batch IDs: the encoder numbers its GPU commands. False if none came since the last call.
+    /// The encoder gives each GPU command a number, the batch ID. Gets the lowest and the highest ID of the latest
+    /// blit. Returns false if there was no blit since the last call.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
     virtual uint32_t commandBatchIdOffset() const = 0;
 };

@@ -26,7 +26,8 @@ struct NYQBufferDescriptor {
     uint64_t parentGPUAddress = 0;
     uint64_t parentGPUSize = 0;
 
-    // The first member from here on that is set says where the memory comes from. If none is, it is new and zeroed.
+    // The members from here on say where the memory comes from. If several are set, the first one counts. If none is
+    // set, the buffer gets new memory, which is zeroed.
     NYQSparsePageSize placementSparsePageSize = NYQSparsePageSize::None;
     std::vector<NYQAddressRange> addressRanges{};
     PaneoSurface* paneo = nullptr;

@@ -44,7 +44,7 @@ public:
 enum class NYQCacheHint : uint64_t { Keep = 0, Drop = 1 };
 
 struct NYQCommandBufferDescriptor {
-    /// If false, the application must keep everything that it encodes alive until completion.
+    /// If false, the application must keep all objects alive that the commands use, until the command buffer completes.
     bool retainedReferences = true;
     NYQCommandBufferErrorOptions errorOptions = 0;
 
@@ -95,11 +95,13 @@ public:
     /// The handler runs on a thread of the driver, perhaps before commit() has returned.
     virtual void addCompletedHandler(Handler handler) = 0;
     virtual void commit() = 0;
-    /// Also waits for completed handlers of this and the queue's earlier command buffers, unless it is called in such
-    /// a handler, or in a deallocator that the driver calls.
+    /// Also waits for the completion handlers of this command buffer and of the queue's earlier command buffers. But a
+    /// call from a completion handler of the same queue, or from a deallocator that the driver calls, does not wait for
+    /// handlers.
     virtual void waitUntilCompleted() = 0;
     virtual NYQCommandBufferStatus status() const = 0;
-    /// One entry for each encoder, after completion. Empty unless `errorOptions` ask for them.
+    /// One entry for each encoder, valid after completion. Empty unless the command buffer's `errorOptions` include
+    /// NYQCommandBufferErrorOptionEncoderExecutionStatus.
     virtual std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const = 0;
 
     // Not for applications, but for tools and the Nyxel framework.
@@ -108,7 +110,7 @@ public:
     virtual void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) = 0;
     virtual void setProtectionOptions(uint32_t options) = 0;
     virtual void setSkipRender(bool skip) = 0;
-    /// Makes each encoder end its pass at once, so that the next cannot continue it.
+    /// Makes endEncoding() end the encoder's pass, too, so that the next encoder cannot continue the pass.
     virtual void setDisableDeferredEndEncoding(bool disable) = 0;
     virtual void commitWithDeadline(uint64_t deadline) = 0;
     virtual Ref<NYQDebugCommandEncoder> debugCommandEncoder() = 0;
@@ -137,8 +139,8 @@ public:
     virtual void encodeDashboardTagForResourceGroup(NYQResourceGroup* group) = 0;
     virtual void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard, uint64_t value,
                                                          uint64_t index) = 0;
-    /// Hands the first four `values`, each with its index from `indices`, to the operating system, which alone knows
-    /// their meaning. Further ones are ignored, as is `dashboard`.
+    /// Passes the first four `values`, each with its index from `indices`, to the operating system. Only the system
+    /// knows their meaning. Further values are ignored, as is `dashboard`.
     virtual void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard,
                                                          std::span<const uint64_t> values,
                                                          std::span<const uint64_t> indices) = 0;

@@ -29,8 +29,9 @@ struct NYQ4CommandBufferOptions {
     uint32_t protectionOptions = 0;
 };
 
-/// For a render pass that spans several command buffers of one commit. Other work in between splits the pass, and
-/// memoryless attachments lose their contents. Later store actions and resolve textures replace earlier ones.
+/// For a render pass that spans several command buffers of one commit. Other work between the pass's encoders splits
+/// the pass, and its memoryless attachments then lose their contents. An encoder's store actions and resolve textures
+/// replace those of earlier encoders.
 using NYQ4RenderEncoderOptions = uint64_t;
 /// A later encoder continues this encoder's pass.
 inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionSuspending = 1;

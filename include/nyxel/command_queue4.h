@@ -55,7 +55,8 @@ public:
     virtual void signalEvent(NYQEvent* event, uint64_t value) = 0;
     virtual void waitForEvent(NYQEvent* event, uint64_t value) = 0;
 
-    // Textures' mappings change in queue order, buffers' at once, even under running work. Unmapping needs no heap.
+    // A texture's mappings change in queue order. A buffer's mappings change at once, even if running work uses the
+    // buffer. Operations that unmap need no heap.
 
     virtual void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
                                       std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) = 0;

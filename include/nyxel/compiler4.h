@@ -60,7 +60,7 @@ enum class NYQ4CompilerTaskStatus { None, Scheduled, Compiling, Finished };
 class NYQ4CompilerTask : public NYQObject {
 public:
     virtual NYQ4Compiler& compiler() const = 0;
-    /// `Finished` from just before the completion handler is called.
+    /// Becomes `Finished` just before the completion handler is called.
     virtual NYQ4CompilerTaskStatus status() const = 0;
     /// Returns after the completion handler has returned.
     virtual void waitUntilCompleted() = 0;
@@ -69,7 +69,8 @@ public:
 template <class Object>
 using NYQ4CompletionHandler = std::function<void(Ref<Object>, Ref<NYQError>)>;
 
-/// Completion handlers are called once, usually on another thread. Descriptors may be changed once a call returns.
+/// Completion handlers are called once, usually on another thread. You may change a descriptor as soon as the call that
+/// takes it has returned.
 class NYQ4Compiler : public NYQDeviceObject {
 public:
     using Task = Ref<NYQ4CompilerTask>;

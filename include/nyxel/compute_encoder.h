@@ -25,11 +25,12 @@ public:
 
     // Not for applications, but for tools and the Nyxel framework.
 
-    /// Binds an address to buffer slot 68 + `index`. 0 is the tools' own slot, -68 the application's first.
+    /// Binds an address to buffer slot 68 + `index`. Index 0 is the slot that only tools use, and index -68 is the
+    /// application's first slot.
     virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) = 0;
     virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
-    /// Gets the latest dispatch's batch IDs: the encoder numbers its GPU commands. False if none came since the last
-    /// call.
+    /// The encoder gives each GPU command a number, the batch ID. Gets the lowest and the highest ID of the latest
+    /// dispatch. Returns false if there was no dispatch since the last call.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
     uint32_t commandBatchIdOffset() const { return 0; }
     /// Empty unless this is an encoder for profiling, from a command buffer with `captureProgramAddressTable`.

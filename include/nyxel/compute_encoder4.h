@@ -86,7 +86,8 @@ public:
 
     // Not for applications, but for tools and the Nyxel framework.
 
-    // Mappings of tier-2 sparse textures. Arrays that are passed as pointers are as long as the call's span.
+    // Mappings of tier-2 sparse textures. If a call takes a span and pointers to arrays, each array must be as long as
+    // the span.
     virtual void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
                                        std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
     virtual void updateTextureMappings(NYQTexture* texture, std::span<const NYQRegion> regions, const uint64_t* levels,

@@ -1,4 +1,4 @@
-// The device: it stands for a GPU, says what that can do, and creates all other objects.
+// The device: it stands for a GPU, says what the GPU can do, and creates all other objects.
 #pragma once
 
 #include <nyxel/architecture.h>
@@ -86,7 +86,7 @@ public:
                                                                            uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
         uint64_t size, const NYQAccelerationStructureAllocationDescriptor& descriptor) = 0;
-    /// Not supported on a GPU that reads acceleration structures in hardware: the call ends the process there.
+    /// On a GPU that reads acceleration structures in hardware, this call is not supported and ends the process.
     virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithBuffer(NYQBuffer& buffer, uint64_t offset,
                                                                              uint32_t resourceIndex = 0) = 0;
     /// `identity` is the first eight bytes of a serialized structure.
@@ -167,7 +167,7 @@ public:
     /// Equal descriptors give the same object while it is alive.
     virtual Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) = 0;
 
-    /// docs/function-descriptions.md gives the form of the source.
+    /// function-descriptions.md, which is installed in share/doc/nyxel, gives the form of the source.
     virtual Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) = 0;
     using NewLibraryHandler = std::function<void(Ref<NYQLibrary> library, Ref<NYQError> error)>;
     /// Returns at once, and calls the handler on another thread.
@@ -198,8 +198,8 @@ public:
                                         std::function<void(Ref<NYQError>)> handler) = 0;
     virtual bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
                                         NYQBinaryArchive& destination, Ref<NYQError>* error) = 0;
-    /// Only for compiled intersection functions without external symbols, as only a pipeline links those. The handle's
-    /// gpuResourceID() is 0 unless the function was compiled for use in intersection function buffers.
+    /// Only for compiled intersection functions without external symbols, since only a pipeline can link such symbols.
+    /// The handle's gpuResourceID() is 0 unless the function was compiled for use in intersection function buffers.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function,
                                                               uint64_t resourceIndex = 0) = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) = 0;
@@ -307,7 +307,7 @@ public:
     virtual bool enableConsistentPerfState(NYQDevicePerformanceState level) = 0;
     virtual bool disableConsistentPerfState() = 0;
     /// Keys: "level" (the GPU's performance level), "is_enabled" (whether the GPU is to stay at one level),
-    /// "was_consistent" (whether its level has not changed since the last call with `reset`).
+    /// "was_consistent" (whether the GPU has stayed at one level since the last call with `reset`).
     virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateInfoAndReset(bool reset) = 0;
     /// The result's keys are "min_pstate", "mid_pstate" and "max_pstate".
     virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateMappingTable() = 0;

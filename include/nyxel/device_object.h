@@ -19,9 +19,10 @@ public:
 
     // Not for applications, but for the Nyxel framework and the driver.
 
-    /// Keeps the device alive. Not for an object that the device owns: neither would ever be destroyed.
+    /// Keeps the device alive. Not for an object that the device owns: the object and the device would both leak.
     void holdDevice();
-    /// Keeps `holder` alive, which must hold the device. This avoids contention for the device's reference count.
+    /// Keeps the device alive through `holder`, which must itself hold the device. This avoids contention for the
+    /// device's reference count.
     void holdDeviceThrough(const NYQObject& holder);
     /// No longer keeps the device alive. For objects that the device owns.
     void disownDevice() { heldDevice_ = {}; }

@@ -1,5 +1,5 @@
-// Why a call failed to compile, load or read something. Calls that create plain objects, such as buffers, only return
-// an empty Ref, but for textures and texture views they print the reason to standard error.
+// Why a call failed to compile, load or read something. Calls that create plain objects, such as buffers, give no
+// reason, but only an empty Ref. For textures and texture views, the driver prints the reason to standard error.
 #pragma once
 
 #include <nyxel/ref.h>
@@ -23,7 +23,7 @@ private:
     std::string description_;
 };
 
-/// Stores `error`, which may be empty, in `destination` or, if that is null, prints it to standard error.
+/// Stores `error`, which may be empty, in `destination`. If `destination` is null, prints `error` to standard error.
 void storeError(Ref<NYQError>* destination, Ref<NYQError> error);
 
 inline void setError(Ref<NYQError>* error, std::string domain, int64_t code, std::string description) {

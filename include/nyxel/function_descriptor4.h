@@ -47,7 +47,8 @@ struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
 struct NYQ4StaticLinkingDescriptor {
     NYQ4FunctionDescriptors functionDescriptors{};
     NYQ4FunctionDescriptors privateFunctionDescriptors{};
-    /// Named groups of functions, for the compiler. Functions that are in neither of the lists above are left out.
+    /// Named groups of functions, for the compiler. A function in a group is ignored unless `functionDescriptors` or
+    /// `privateFunctionDescriptors` contains it, too.
     std::map<std::string, NYQ4FunctionDescriptors> groups{};
 };
 

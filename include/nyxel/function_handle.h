@@ -1,4 +1,5 @@
-// A handle to a function that was linked into a pipeline. Function tables store it to call the function.
+// A handle to a function that was linked into a pipeline. Put the handle into a function table to let shaders call the
+// function.
 #pragma once
 
 #include <nyxel/device_object.h>

@@ -1,5 +1,5 @@
-// Tables through which a shader calls functions that were linked into its pipeline. Setters report an invalid index,
-// and do nothing. A table does not keep its functions and buffers alive.
+// Tables through which a shader calls functions that were linked into its pipeline. Setter calls with an invalid index
+// are reported and ignored. A table does not keep its functions and buffers alive.
 #pragma once
 
 #include <nyxel/resource.h>

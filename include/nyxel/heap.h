@@ -27,8 +27,8 @@ struct NYQHeapDescriptor {
     bool validateWithDevice(const NYQDevice& device) const;
 };
 
-/// Resources get the storage mode of their heap and, except for sparse textures, keep it alive.
-/// The functions that create them return an empty Ref if a resource does not fit, or needs another type of heap.
+/// Resources get the storage mode of their heap and, except for sparse textures, keep the heap alive. Functions that
+/// create a resource return an empty Ref if the resource does not fit, or needs another type of heap.
 class NYQHeap : public NYQAllocation {
 public:
     NYQAllocationType allocationType() const final { return NYQAllocationType::Heap; }

@@ -142,7 +142,8 @@ struct NYQIndirectPatches {
     float tessellationFactorBufferScale = 1;
 };
 
-/// Sets fixed-function state that a command does not inherit. Methods that a driver lacks raise "APINotSupported".
+/// Sets fixed-function state that a command does not inherit. Methods that a driver lacks only report
+/// "APINotSupported".
 class NYQIndirectFixedFunctionCommand : public NYQIndirectCommand {
 public:
     virtual void setDepthStencilState(const NYQDepthStencilState*) { raiseAPINotSupported(); }
@@ -182,7 +183,8 @@ private:
     }
 };
 
-/// Setters and draws have no effect unless the indirect command buffer was made for their stage or type of command.
+/// Only use draws of the types for which the indirect command buffer was made. Other draws may have no effect. A setter
+/// has no effect if the buffer's draws don't have the setter's stage.
 class NYQIndirectRenderCommand : public NYQIndirectFixedFunctionCommand {
 public:
     /// Call this before the draw. The pipeline must support indirect command buffers.

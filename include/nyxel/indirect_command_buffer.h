@@ -6,7 +6,8 @@
 
 namespace nyxel {
 
-/// Keeps an indirect command buffer out of the scarce first 4 GiB of GPU addresses. Encoders can copy, but not run it.
+/// Keeps an indirect command buffer out of the scarce first 4 GiB of GPU addresses. Encoders can copy the commands of
+/// such a buffer, but not run them.
 inline constexpr NYQResourceOptions NYQResourceOutsideAperture = 0x800000;
 
 /// A range of commands, in the layout in which encoders can read it from a GPU buffer.

@@ -21,7 +21,7 @@ inline constexpr char kPaneoOffset[] = "PaneoOffset";
 
 enum class PaneoAddressFormat : uint32_t { Linear = 0, Twiddled = 2, Tiled = 3, Interchange = 5 };
 
-/// `Display` is a compression of the display hardware, which the GPU cannot read.
+/// The GPU cannot read surfaces with `Display` compression, which is the display hardware's own format.
 enum class PaneoCompressionType : uint32_t { None, Display, GPU, Interchange, InterchangeLossy };
 
 enum class PaneoCacheMode : uint32_t {

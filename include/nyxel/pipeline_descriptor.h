@@ -31,7 +31,7 @@ struct NYQPipelineBufferDescriptor {
 };
 using NYQPipelineBuffers = std::array<NYQPipelineBufferDescriptor, kNYQMaxStageBuffers>;
 
-/// A pipeline descriptor's members for one stage: `function` is its `vertexFunction`, for example.
+/// The members of a pipeline descriptor for one stage. For the vertex stage, `function` is `vertexFunction`, and so on.
 struct NYQStageView {
     const Ref<NYQFunction>& function;
     const NYQPipelineBuffers& buffers;
@@ -235,7 +235,8 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     bool isAlphaToCoverageEnabled = false;
     bool isAlphaToOneEnabled = false;
 
-    // Fixed-function state of older graphics interfaces, for layers that build these on Nyxel.
+    // Fixed-function state of older graphics interfaces, for software that implements such an interface on top of
+    // Nyxel.
     bool openGLModeEnabled = false;
     uint32_t sampleMask = 0xFFFFFFFF;
     float sampleCoverage = 1;

@@ -1,4 +1,4 @@
-// What a pipeline's creation can report besides the pipeline: its functions' interfaces, and data for debuggers.
+// What the driver can report about a pipeline that it creates: the functions' interfaces, and data for debuggers.
 #pragma once
 
 #include <nyxel/library.h>
@@ -42,8 +42,8 @@ public:
 
 class NYQRenderPipelineReflection final : public NYQPipelineReflection {
 public:
-    /// Bits of `flags`. The second one says that the fragment function affects the depth test, the last one that it
-    /// writes depth. What the other two say, only the compiler knows.
+    /// Bits of `flags`. `1 << 6` says that the fragment function affects the depth test, and `1 << 2` that it writes
+    /// depth. Only the compiler knows the meaning of `1 << 0` and `1 << 1`.
     static constexpr std::array<uint64_t, 4> kFragmentUsages{1 << 0, 1 << 6, 1 << 1, 1 << 2};
     static constexpr uint64_t kGeometrySpills = 1 << 3;  ///< The vertex or the mesh function spills registers.
     static constexpr uint64_t kFragmentSpills = 1 << 4;

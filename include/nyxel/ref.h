@@ -26,8 +26,9 @@ public:
     NYQObject(const NYQObject&) = delete;
     NYQObject& operator=(const NYQObject&) = delete;
 
-    /// An owner that gets 1 is the only one, and sees all writes of earlier owners. Other threads may change any other
-    /// count at any time. Commands can hold resources, heaps and pipelines without being counted here.
+    /// If an owner of the object gets 1, it is the only owner, and sees all writes of earlier owners. Any other result
+    /// may be outdated at once, as other threads can change the count. Commands can hold resources, heaps and pipelines
+    /// without being counted here.
     uint32_t retainCount() const { return references_.load(std::memory_order_acquire); }
 
 protected:
@@ -95,7 +96,8 @@ public:
         return *this;
     }
 
-    /// Keeps `object` alive by a reference to its owner `keeper`, so that threads with different keepers don't contend.
+    /// Keeps `object` alive by a reference to its owner `keeper`. Threads that use different keepers don't contend for
+    /// the object's reference count.
     Ref(T* object, Ref<NYQObject> keeper) : Ref(object, std::exchange(keeper.counted_, nullptr)) {}
 
     /// Takes over the first reference of a new object.
@@ -137,11 +139,13 @@ private:
 };
 
 /// Keeps an object alive as Ref does, for objects that many threads hold and release all the time. Once two threads
-/// have contended for an object's reference count, each thread counts its own Holds, which take one reference together.
+/// have contended for an object's reference count, each thread counts its Holds on the object separately. All Holds of
+/// a thread then take only one reference.
 class Hold {
 public:
-    /// For a new object that no other thread knows yet, and that many commands will hold briefly. Once threads contend
-    /// for its reference count, Holds take no references, but releasing the last Ref takes longer.
+    /// For objects that many commands hold briefly. Call this before other threads know the object. Once threads
+    /// contend for the object's reference count, Holds take no references at all. In return, releasing the last Ref
+    /// takes longer.
     static void share(const NYQObject& object) { object.isShared_.store(true, std::memory_order_relaxed); }
 
     Hold() = default;
@@ -182,8 +186,9 @@ private:
 
     friend class NYQObject;
 
-    // A thread counts its Holds on an object from one of three values, so that the same atomic number also tells how
-    // many references these Holds take: from 0, one each; from kOneForAll, one together; from kShared, none.
+    // A thread's count of its Holds on an object starts at one of three values, which tells how many references these
+    // Holds take. If it starts at 0, each Hold takes one reference. If it starts at kOneForAll, all of them together
+    // take one. If it starts at kShared, they take none.
     static constexpr uint32_t kOneForAll = 1u << 30;
     static constexpr uint32_t kShared = 1u << 31;
     static bool needsReference(uint32_t othersInCount) { return othersInCount <= kOneForAll; }

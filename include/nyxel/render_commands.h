@@ -1,4 +1,5 @@
-// What NYQRenderCommandEncoder and NYQ4RenderCommandEncoder share. Calls with an invalid index or count only report it.
+// What NYQRenderCommandEncoder and NYQ4RenderCommandEncoder share. Calls with an invalid index or count are reported
+// and ignored.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -22,7 +23,7 @@ struct NYQLogicalToPhysicalColorAttachmentMap {
     uint64_t getPhysicalIndexForLogicalIndex(uint64_t index) const { return physicalIndices[index]; }
 };
 
-/// Sets, before the encoder ends, the store actions that the pass descriptor left as `Unknown`.
+/// Setters for the store actions that the pass descriptor left as `Unknown`. Call them before the encoder ends.
 template <class Base>
 class NYQStoreActionCommands : public Base {
 public:
@@ -42,7 +43,7 @@ public:
     virtual void setRenderPipelineState(NYQRenderPipelineState* pipeline) = 0;
     /// Null restores the identity mapping.
     virtual void setColorAttachmentMap(const NYQLogicalToPhysicalColorAttachmentMap* map) = 0;
-    /// `count` is at most 8. If `mappings` is null, all offsets are 0.
+    /// `count` is at most 8. If `mappings` is null, the viewport and render-target offsets of all views are 0.
     virtual void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) = 0;
     /// Sets the offset of threadgroup memory for tile and fragment functions. `length` is not used.
     virtual void setThreadgroupMemoryLength(uint64_t length, uint64_t offset, uint64_t index) = 0;
@@ -65,7 +66,7 @@ public:
     virtual void setStencilFrontReferenceValue(uint32_t frontValue, uint32_t backValue) = 0;
     /// `offset` is the byte offset of an 8-byte result in the pass's visibility buffer.
     virtual void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) = 0;
-    /// Not supported by every device: may only report an error.
+    /// Some devices don't support this. There, the call only reports an error.
     virtual void setDepthTestMinBound(float minBound, float maxBound) = 0;
 
     virtual void drawPrimitives(NYQPrimitiveType type, uint64_t vertexStart, uint64_t vertexCount,
@@ -89,13 +90,15 @@ public:
 
     virtual void setLineWidth(float width) = 0;
     virtual void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) = 0;
-    /// Binds an address to buffer slot 67 + `index`. 0 is the tools' own slot, uint64_t(-67) the application's first.
+    /// Binds an address to buffer slot 67 + `index`. Index 0 is the slot that only tools use, and index uint64_t(-67)
+    /// is the application's first slot.
     virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) = 0;
     virtual void setCommandDataCorruptModeSPI(uint64_t mode) = 0;
-    /// Gets the latest draw or tile dispatch's batch IDs, one per GPU command. False if none came since the last call.
+    /// The encoder gives each GPU command a number, the batch ID. Gets the lowest and the highest ID of the latest draw
+    /// or tile dispatch. Returns false if there was none since the last call.
     virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
-    /// How many batch IDs went to draws that the driver added in case they would be needed, and that the GPU skips
-    /// because they weren't. Valid after the command buffer's commit.
+    /// The driver adds draws of its own before it knows whether they are needed, and lets the GPU skip the unneeded
+    /// ones. Returns how many batch IDs the skipped draws have. Valid after the command buffer's commit.
     virtual uint32_t commandBatchIdOffset() const = 0;
     /// Empty unless the encoder is for profiling, from a command buffer with `captureProgramAddressTable`.
     virtual Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() = 0;

@@ -76,8 +76,8 @@ public:
                                     uint64_t controlPointIndexBufferOffset, NYQBuffer& indirectBuffer,
                                     uint64_t indirectBufferOffset) = 0;
 
-    // A barrier after the fragment or the tile stage splits the pass into two hardware passes. It is ignored if the
-    // device does not support that, or if the pass has memoryless attachments.
+    // A barrier after the fragment or the tile stage splits the pass into two hardware passes. Such a barrier is
+    // ignored if the device does not support it, or if the pass has memoryless attachments.
     virtual void textureBarrier() = 0;
     virtual void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages,
                                         NYQRenderStages beforeStages) = 0;
@@ -93,8 +93,8 @@ public:
 
     using SplitHandler = std::function<void(NYQRenderCommandEncoder&, NYQRenderSplitReasons)>;
     virtual void insertSplit() = 0;
-    /// Calls `handler`, before those added earlier, each time the driver is about to split the pass into two hardware
-    /// passes. A handler may draw, but a draw that would need another split is left out.
+    /// Calls `handler` each time the driver is about to split the pass into two hardware passes. The handler that was
+    /// added last is called first. Handlers may draw, but a draw that would need another split is left out.
     virtual void addSplitHandler(SplitHandler handler) = 0;
 
     void useResidencySet(NYQResidencySet* set) { useResidencySets({&set, 1}); }
@@ -136,8 +136,9 @@ public:
     void resetTileCondition() {}
 };
 
-/// Any thread may create sub-encoders for the pass, which must end before this encoder and run in order of creation.
-/// The newest sub-encoder's resolve textures and store actions count, but store actions set here override them.
+/// Any thread may create sub-encoders for the pass. They must end before this encoder does, and the GPU runs them in
+/// the order of their creation. If several sub-encoders set an attachment's store action or resolve texture, the newest
+/// sub-encoder decides. Store actions that are set on this encoder override those of all sub-encoders.
 class NYQParallelRenderCommandEncoder : public NYQStoreActionCommands<NYQCommandEncoder> {
 public:
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoder() = 0;

@@ -28,7 +28,8 @@ public:
     /// `indirectRangeBuffer` is the address of an NYQIndirectCommandBufferExecutionRange.
     virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, uint64_t indirectRangeBuffer) = 0;
 
-    /// Writes the time at which the pass's work in `afterStage` begins or, if the encoder has already drawn, ends.
+    /// A call before the first draw or tile dispatch stores the time at which the pass's work in `afterStage` begins. A
+    /// later call stores the time at which that work ends.
     virtual void writeTimestampWithGranularity(NYQ4TimestampGranularity granularity, NYQRenderStages afterStage,
                                                NYQ4CounterHeap& heap, uint64_t index) = 0;
 

@@ -106,10 +106,11 @@ struct NYQRenderPassDescriptor {
     uint32_t defaultColorSampleCount = 0;
     bool skipsUntouchedTiles = false;  ///< A tile that no draw touches need not be cleared.
     bool ditherEnabled = false;
-    /// For older graphics interfaces built on this one. Changes, for example, the default sample positions.
+    /// For older graphics interfaces that are built on Nyxel. Changes, for example, the default sample positions.
     bool compatibilityMode = false;
 
-    /// Gets the pass's size. False, with a size of 0, if the device cannot run it or a texture lacks a level or slice.
+    /// Gets the pass's size. If the device cannot run the pass, or a texture lacks the level or slice that the pass
+    /// uses, returns false and a size of 0.
     bool validate(NYQDevice& device, uint64_t& width, uint64_t& height) const;
 };
 

@@ -22,8 +22,8 @@ struct NYQRenderPipelineFunctionsDescriptor {
     std::vector<Ref<NYQFunction>> objectAdditionalBinaryFunctions{};
     std::vector<Ref<NYQFunction>> meshAdditionalBinaryFunctions{};
 
-    // Empty, or with an element for each of the stage's functions above. Tools that replay recorded work use these to
-    // give intersection functions the same resource indices again.
+    // Each list is empty, or has a resource index for each function in the matching list above. Tools that replay
+    // recorded work set these lists, so that intersection functions get the same resource indices again.
     std::vector<uint64_t> vertexAdditionalBinaryFunctionResourceIndices{};
     std::vector<uint64_t> fragmentAdditionalBinaryFunctionResourceIndices{};
     std::vector<uint64_t> tileAdditionalBinaryFunctionResourceIndices{};
@@ -65,7 +65,7 @@ public:
     virtual uint32_t meshThreadExecutionWidth() const = 0;
     virtual uint64_t maxTotalThreadgroupsPerMeshGrid() const = 0;
 
-    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only the former are found by name.
+    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only `functions` are found by name.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function,
                                                               NYQRenderStages stage) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,
@@ -104,7 +104,8 @@ public:
         return newVisibleFunctionTableWithDescriptor(descriptor, NYQRenderStageTile);
     }
 
-    /// The new pipeline shares this one's stages, and can also call `functions`. Those for missing stages are ignored.
+    /// The new pipeline shares this pipeline's stages, and can also call `functions`. Functions for a stage that the
+    /// pipeline lacks are ignored.
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
         const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) = 0;
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithBinaryFunctions(
@@ -116,7 +117,8 @@ public:
     /// Fails unless this is a tile pipeline.
     virtual Ref<NYQRenderPipelineState> newTileRenderPipelineStateWithAdditionalBinaryFunctions(
         Functions functions, Ref<NYQError>* error) = 0;
-    /// A descriptor to specialize this pipeline with. It has the colour state if any of that is left to specialize.
+    /// A descriptor for specializing this pipeline. It contains the pipeline's colour state if any part of that state
+    /// is still unspecialized.
     virtual std::unique_ptr<NYQ4PipelineDescriptor> newRenderPipelineDescriptorForSpecialization() const = 0;
 
     // Not for applications, but for tools and the Nyxel framework.

@@ -73,7 +73,7 @@ public:
     virtual NYQResource* backingResource() { return nullptr; }
 
 protected:
-    /// Many commands hold an allocation at the same time, so their holds should not contend for its reference count.
+    /// Many commands hold an allocation at once. share() avoids contention for the allocation's reference count.
     NYQAllocation() { Hold::share(*this); }
 };
 
@@ -98,7 +98,7 @@ public:
     _TravikNyxelResource& res() { return *record_; }
     const _TravikNyxelResource& res() const { return *record_; }
 
-    /// Lists the resource in a profiling trace that began after it was made.
+    /// Describes this resource to a profiling trace that began after the resource was made.
     virtual void emitResourceInfoTraceEvent() = 0;
 
 protected:

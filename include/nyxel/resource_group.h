@@ -1,4 +1,5 @@
-// Resource groups: fixed sets of resources that a command buffer can declare, and give cache hints for, together.
+// Resource groups: fixed sets of resources. A command buffer can declare that it uses a group, and give cache hints for
+// the whole group.
 #pragma once
 
 #include <nyxel/device_object.h>

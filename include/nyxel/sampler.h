@@ -47,7 +47,7 @@ struct NYQSamplerDescriptor {
     /// With a custom border colour: the bits of four floats, or four integers for an integer `pixelFormat`.
     std::array<uint32_t, 4> customBorderColorValue{};
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
-    /// The sampler's gpuResourceID(), if the caller has reserved one on the device. 0 takes any free one.
+    /// The sampler's gpuResourceID(), if the caller has reserved one on the device. 0 lets the device choose.
     uint32_t resourceIndex = 0;
     std::string label{};
 };

@@ -1,4 +1,4 @@
-// What orders work: pipeline stages, fences between the passes of one queue, and events between queues and the CPU.
+// Synchronisation: pipeline stages, fences between the passes of one queue, and events between queues and the CPU.
 #pragma once
 
 #include <nyxel/device_object.h>

@@ -15,7 +15,7 @@ namespace nyxel {
 inline constexpr char NYQTensorDomain[] = "NYQTensorDomain";
 enum class NYQTensorError { InternalError = 1, InvalidDescriptor = 2 };
 
-/// Elements of four bits are packed from the low half of a byte up.
+/// Two elements of a 4-bit type share a byte. The first element is in the low half.
 enum class NYQTensorDataType : uint32_t {
     None = 0,
     Float32 = 3,
@@ -89,7 +89,8 @@ public:
     virtual uint32_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // The strides, buffer and byte offset of a tensor over a buffer. Empty, null or 0 for one with its own memory.
+    // The strides, buffer and byte offset of a tensor over a buffer. Empty, null and 0 for a tensor with memory of its
+    // own.
     virtual std::optional<NYQTensorExtents> strides() const = 0;
     virtual NYQBuffer* buffer() const = 0;
     virtual uint64_t bufferOffset() const = 0;

@@ -33,7 +33,7 @@ struct NYQTextureDescriptor {
     uint64_t protectionOptions = 0;
     uint32_t writeAccessPattern = 0;
     uint32_t sparseSurfaceDefaultValue = 0;
-    /// The texture's gpuResourceID(), if the caller has reserved one on the device. 0 takes any free one.
+    /// The texture's gpuResourceID(), if the caller has reserved one on the device. 0 lets the device choose.
     uint32_t resourceIndex = 0;
 
     static NYQTextureDescriptor texture2DDescriptorWithPixelFormat(NYQPixelFormat pixelFormat, uint64_t width,
@@ -57,7 +57,7 @@ struct NYQTextureViewDescriptor {
     uint32_t writeAccessPattern = 0;
     uint32_t resourceIndex = 0;
 
-    /// Whether `parent` has the view's levels and slices, and can be viewed with its type and pixel format.
+    /// Whether `parent` has the view's levels and slices, and allows the view's type and pixel format.
     bool validateWithTexture(const NYQTexture& parent) const;
 };
 
@@ -110,7 +110,8 @@ public:
                                                           NYQRange slices, NYQTextureSwizzleChannels swizzle,
                                                           uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQTexture> newTextureViewWithDescriptor(const NYQTextureViewDescriptor& descriptor) = 0;
-    /// One level of an ASTC texture as a 2D RGBA32UI texture of its blocks. Null if their memory layouts differ.
+    /// One level of an ASTC texture as a 2D RGBA32UI texture, in which each pixel is a block. Null if an RGBA32UI
+    /// texture of that size would have another memory layout.
     virtual Ref<NYQTexture> newCompressedTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type,
                                                                     uint64_t level, uint64_t slice) = 0;
 
@@ -132,7 +133,8 @@ public:
     virtual uint64_t resourceIndex() const = 0;
     /// Don't rely on this: it is always false, even where generateMipmapLevel() works.
     virtual bool canGenerateMipmapLevels() const = 0;
-    /// Fills a level with a 2 x 2 box filter on the CPU. Only for 8-bit channels, which it averages as plain bytes.
+    /// Fills a level from the next larger level with a 2 x 2 box filter on the CPU. Only for formats with 8-bit
+    /// channels. Each channel is averaged as an unsigned byte.
     virtual void generateMipmapLevel(uint64_t level, uint64_t slice) = 0;
 };
 

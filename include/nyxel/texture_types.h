@@ -33,7 +33,7 @@ constexpr bool isArrayType(NYQTextureType type) {
     return type == Type1DArray || type == Type2DArray || type == CubeArray || type == Type2DMultisampleArray;
 }
 
-/// How many slices each array element has: every face of a cube is one.
+/// How many slices each array element has: one, or six for the faces of a cube.
 constexpr uint32_t facesPerSlice(NYQTextureType type) {
     return isCubeType(type) ? 6 : 1;
 }
@@ -43,7 +43,7 @@ constexpr NYQTextureUsage NYQTextureUsageUnknown = 0;
 constexpr NYQTextureUsage NYQTextureUsageShaderRead = 0x1;
 constexpr NYQTextureUsage NYQTextureUsageShaderWrite = 0x2;
 constexpr NYQTextureUsage NYQTextureUsageRenderTarget = 0x4;
-/// Allows views whose pixel format has other channels than the texture's. The driver does not compress the texture.
+/// Allows views whose pixel format has other channels than the texture's. The driver does not compress such textures.
 constexpr NYQTextureUsage NYQTextureUsagePixelFormatView = 0x10;
 constexpr NYQTextureUsage NYQTextureUsageShaderAtomic = 0x20;
 /// Promises that shaders write only whole compression blocks, so that the texture may be compressed.
@@ -67,9 +67,9 @@ constexpr uint32_t NYQTextureSwizzleChannelsToKey(NYQTextureSwizzleChannels chan
 /// With `Always`, a texture is compressed whatever its usage, and replaceRegion() compresses the pixels that it writes.
 enum class NYQTextureCompressionType : uint32_t { Default, Always, Never };
 
-/// The share of its uncompressed size that a lossy texture is given. The table says which compressed textures
-/// getBytes() and replaceRegion() can copy; they report others. "All" stands for any texture with up to four samples,
-/// "image" for a 2D texture with one level, slice and sample, and "-" for none.
+/// How much memory a lossy texture gets, in percent of its uncompressed size. The table says which compressed textures
+/// getBytes() and replaceRegion() can copy. For other textures, these functions report an error. "All" stands for any
+/// texture with up to four samples, "image" for a 2D texture with one level, slice and sample, and "-" for none.
 ///
 ///     Formats                                                       Lossless  75, 62 %         50 %
 ///     A8; R, RG, RGBA with 8 or 16 bits; BGRA8; RGB10_A2,           all       image            all

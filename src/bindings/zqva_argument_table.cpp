@@ -6,7 +6,8 @@
 namespace ZQV {
 namespace {
 
-/// Takes the next `count` elements of an argument table's storage. If 0, the span is null, and programs read zeros.
+/// Takes the next `count` elements of an argument table's storage. If `count` is 0, returns a null span, and programs
+/// read zeros instead.
 template <class Element>
 std::span<Element> carve(std::byte*& cursor, size_t count) {
     const std::span<Element> section(count != 0 ? reinterpret_cast<Element*>(cursor) : nullptr, count);
@@ -33,7 +34,7 @@ uint32_t formatFlagsOf(uint64_t word) {
            TextureBindState::kHalfFloat(isHalfFloat);
 }
 
-/// What a shader can query of a texture.
+/// The texture's size, number of levels and other properties that a shader can query.
 TextureBindState bindStateOf(const TextureWords& words) {
     using Read = ImageReadState;
     constexpr uint32_t kLinearOrder = 0, kInterchangeOrder = 3;
@@ -65,7 +66,8 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
             const auto slot = narrow<uint32_t>(identifier);
             const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
             TextureBindState state = bindStateOf(contents.read);
-            // A texture buffer's descriptor splits it into rows. Shaders query its whole width, which `extra` holds.
+            // A texture buffer's descriptor splits the texture into rows. A shader that queries the width expects the
+            // total, which `extra` holds.
             if (const uint64_t width = contents.extra & UINT32_MAX;
                 width != 0 && ImageReadState::kOrder.get(contents.read[0]) == 0) {
                 state.width = narrow<uint32_t>(width);
@@ -81,7 +83,7 @@ size_t usableSlots(const auto& section, uint32_t namedByPrograms) {
     return std::min<size_t>(section.size(), namedByPrograms);
 }
 
-/// Returns whether this changes `record`.
+/// Sets `record` to `value`. Returns false if `record` was equal to `value` already.
 template <class Record>
 bool replaceRecord(Record& record, const std::type_identity_t<Record>& value) {
     static_assert(std::has_unique_object_representations_v<Record>);
@@ -125,7 +127,7 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     return true;
 }
 
-// Setting a slot to the value that it has doesn't count as a change, so that draws can go on using one argument block.
+// Setters note no change if the slot already has the new value, so that later draws can reuse the argument block.
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
     if (checkIndex(index, usableSlots(_impl.buffers_, kUserTableBuffers), "buffer slots") &&
@@ -146,7 +148,8 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t
     if (!checkIndex(index, usableSlots(_impl.textures_, FixedArgumentTable::kTextures), "texture slots")) {
         return;
     }
-    // Looked up even if the identifier is the same as before, since a new texture may reuse that of a destroyed one.
+    // Look the texture up even if the slot's identifier stays the same: a new texture can have the identifier of a
+    // destroyed one.
     const TextureArgument record = lookUpTexture(Device::of(*device()), resourceID);
     if (!replaceRecord(_impl.textures_[index], record)) {
         return;

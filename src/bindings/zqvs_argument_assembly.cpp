@@ -5,8 +5,8 @@
 namespace ZQV {
 namespace {
 
-/// Loads the state of a sampler that a shader declares. Another thread may be changing a setting in it, as told by the
-/// kernel-mode driver.
+/// Loads the state of a sampler that a shader declares. The load is atomic: when the kernel-mode driver changes a
+/// sampler setting, another thread writes the new setting into the state.
 uint64_t loadSamplerWord(const uint8_t& word) {
     return __atomic_load_n(reinterpret_cast<const uint64_t*>(&word), __ATOMIC_RELAXED);
 }

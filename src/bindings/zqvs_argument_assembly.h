@@ -67,7 +67,7 @@ public:
         return sections;
     }
 
-    /// If `sizes` is null, the tables must have all slots that programs can name. If not, it must outlive the result.
+    /// `sizes` must outlive the result. If `sizes` is null, the tables must have all slots that programs can name.
     static ArgumentSections configurableLayout(void* driverTable, const void* buffers, const void* textures,
                                                const void* samplers, const void* attributeStrides,
                                                const SectionSizes* sizes = nullptr) {
@@ -139,7 +139,7 @@ public:
 
     std::span<const uint32_t> entries() const { return entries_; }
     uint32_t byteSize() const { return narrow<uint32_t>(entries_.size() * sizeof(Word)); }
-    /// The byte offset in this section of the argument tables at which the last word to copy ends.
+    /// The end of the last word that is copied from `section`, in bytes from the start of the section.
     uint32_t reach(SectionType section) const { return reach_[toUnderlying(section)]; }
 
     void gatherArguments(uint8_t* out, const ArgumentSections& sections) const {
@@ -160,7 +160,7 @@ private:
     using Entry = DriverArgumentOffset;
     static constexpr size_t kLastSizedSection = toUnderlying(SectionType::AttributeStrides);
 
-    /// Whether an application's argument tables of these sizes lack any word to copy.
+    /// Whether any word to copy lies beyond the end of the application's argument tables, which have these `sizes`.
     bool exceeds(const SectionSizes& sizes) const {
         bool any = false;
 #pragma GCC unroll 4
@@ -202,7 +202,8 @@ struct ArgumentLayout {
     uint32_t size = 0;
     StaticVector<SelfAddress, 5> selfAddresses;
 
-    /// Copies textures, samplers and buffers in fixed slots, then the descriptors that the program indexes at run time.
+    /// First copies the textures, samplers and buffers that have fixed slots, and then the descriptors that the program
+    /// indexes at run time.
     SegmentedArgumentGatherer<uint64_t> argument_gatherer;
     std::vector<SlotBits> binding_slot_map;
 

@@ -75,7 +75,8 @@ private:
     std::span<SamplerArgument> samplers_;
     std::span<uint32_t> attributeStrides_;
     std::unique_ptr<std::byte[]> storage_;
-    /// Indexed by SectionType. A section without slots needs no limit, as programs read a block of zeros in its place.
+    /// The size of each section in bytes, indexed by SectionType. A section without slots keeps UINT32_MAX: in its
+    /// place, programs read a block of zeros that is long enough for all slots.
     SectionSizes sectionSizes_ = kFullLength;
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;

@@ -7,7 +7,8 @@ namespace ZQV {
 
 void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDeviceTables& tables, bool listsAll,
                                 Bind bind) {
-    // Read before the snapshot of the device's pools, so that the sampler heap in it is large enough for this index.
+    // Read the highest index before taking the snapshot of the device's pools: the snapshot's sampler heap is then
+    // large enough for this index.
     highestSampler_ = device_.samplerHeap.highestIndex();
     const PoolSnapshot& snapshot = currentSnapshot(storage.driverObjects);
     if (std::exchange(version_, snapshot.version) == snapshot.version) {
@@ -25,7 +26,7 @@ void DevicePoolBindings::update(TravikNyxelCommandBufferStorage& storage, PassDe
         }
         const DevicePoolSlots& slots = kDevicePoolSlots[index];
         const bool hasSlot = slots.compute != 0;
-        // The sampler heap is always made resident, since every command gives the GPU its address.
+        // The sampler heap is always made resident, since every command passes the heap's address to the GPU.
         if (chunk.resource && (listsAll || !hasSlot || pool == DevicePool::Samplers)) {
             TravikResourceListAddResource(&storage.resourceList, chunk.resource->res().info, kUsageDriver);
         }

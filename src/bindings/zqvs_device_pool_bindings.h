@@ -1,4 +1,5 @@
-// Binds the device's pools: tables that programs index. As they move when they grow, each draw or dispatch checks them.
+// Binds the device's pools: tables that programs index. A pool moves when it grows, so each draw or dispatch checks
+// whether a pool has moved.
 #pragma once
 
 #include "device/zqvs_device.h"
@@ -19,7 +20,7 @@ struct PassDeviceTables {
 };
 static_assert(sizeof(PassDeviceTables) == 88);
 
-/// The buffer slots at which programs find one of the device's pools, or 0 if PassDeviceTables has its address.
+/// The buffer slots where programs find the address of a device pool. 0 if the address is in PassDeviceTables instead.
 struct DevicePoolSlots {
     ComputeSlot compute{};
     RenderSlot render{};
@@ -50,11 +51,11 @@ public:
     bool isCurrent() const {
         return version_ == device_.version.load() && highestSampler_ == device_.samplerHeap.highestIndex();
     }
-    /// Passes each of the device's pools that has moved since the last update() to `bind`, or stores its address in
-    /// `tables` if programs have no buffer slot for it. Of these pools, makes resident the sampler heap, those in
-    /// `tables` and, if `listsAll` is set, all others.
+    /// Looks for pools that have moved since the last update(). If such a pool has a buffer slot, calls `bind` for it.
+    /// If not, stores the pool's address in `tables`. Makes all moved pools resident if `listsAll` is set, and
+    /// otherwise only the sampler heap and the pools without a slot.
     void update(TravikNyxelCommandBufferStorage& storage, PassDeviceTables& tables, bool listsAll, Bind bind);
-    /// Makes the code and data resident of all pipelines that indirect command buffers can use.
+    /// Makes resident the code and data of all pipelines that indirect command buffers can use.
     void listIndirectHeaps(TravikNyxelCommandBufferStorage& storage);
 
     /// Makes the next update() treat every pool as moved.
@@ -62,8 +63,8 @@ public:
     /// Makes update() and listIndirectHeaps() start afresh, as a new command has no resident resources yet.
     void forget();
 
-    /// Makes programs use `pool`'s intersection function tables. For a profiler, each draw or dispatch gets tables with
-    /// functions at addresses of its own, so that a sampled program counter identifies it.
+    /// Makes programs use the intersection function tables in `pool`. For a profiler, each draw or dispatch gets tables
+    /// with functions at addresses of its own, so that a sampled program counter identifies the draw or dispatch.
     void substituteIntersectionTables(Mempool& pool);
     void restoreIntersectionTables() {
         if (intersectionTables_ != &device_.intersectionFunctionTables) {

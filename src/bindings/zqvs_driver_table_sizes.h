@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-/// The least sizes of the tables that hold the arguments of one of the driver's own programs.
+/// The minimum sizes of the argument tables for one of the driver's own programs.
 struct DriverProgramTables {
     uint32_t driverTableBytes;
     uint32_t programTableBytes;
@@ -19,7 +19,7 @@ inline constexpr DriverProgramTables kPassthroughVertexTables{8, 8};
 inline constexpr DriverProgramTables kClearVisibilityTables{8, 0};
 inline constexpr DriverProgramTables kTileDispatchVertexTables{72, 0};
 inline constexpr DriverProgramTables kIntersectionTables{8, 808};
-/// An end-of-tile program has a single table, so its size stands here twice.
+/// An end-of-tile program has one table for all its arguments, so both sizes are the size of this table.
 inline constexpr DriverProgramTables kEndOfTileTables{2536, 2536};
 
 /// The sizes of the tables that hold the driver's arguments for an application's programs.

@@ -127,7 +127,8 @@ using AttachmentTransform = std::array<float, 6>;
 struct BackgroundObjectArgumentTable {
     std::array<TextureWords, 24> textures{};  ///< Indexed by colour attachment.
     std::array<uint64_t, 3> samplers{};
-    /// Point to the descriptors of textures and of samplers. Set by ArgumentLayout::assemble().
+    /// Where the texture descriptors and the sampler descriptors begin, in this order. Set by
+    /// ArgumentLayout::assemble().
     std::array<GpuAddress, 2> blockAddresses{};
 };
 static_assert(sizeof(BackgroundObjectArgumentTable) == kBackgroundObjectTables.programTableBytes);
@@ -161,7 +162,8 @@ struct EndOfTileDriverArgumentTable {
     PerSlot<GpuAddress> baseAddresses{};
     PerSlot<uint64_t> reserved70{};
     RenderTargetSpillArguments spill;
-    /// Point to the descriptors of writable textures, other textures and samplers. Set by ArgumentLayout::assemble().
+    /// Where the descriptors of writable textures, of other textures and of samplers begin, in this order. Set by
+    /// ArgumentLayout::assemble().
     std::array<GpuAddress, 3> blockAddresses{};
     PerSlot<uint32_t> pixelOffsets{};
     PerSlot<uint32_t> reserved130{};

@@ -222,7 +222,8 @@ void StageBindings::setTextureArgument(uint32_t slot, const TextureArgument& arg
 void StageBindings::noteTextureOrders() {
     hasLinearTextures = hasTiledTextures = false;
     for (const uint32_t slot : boundTextures_) {
-        // Not read from the texture, since a bound texture that no draw uses may have been destroyed.
+        // The descriptor tells whether the texture is linear or tiled. Don't read this from the texture object, which
+        // may have been destroyed if no draw uses it.
         const uint64_t order = SurfaceWords::kOrder.get(own_->table.textures[slot].readDescriptor[0]);
         (order == toUnderlying(ZQVHardwareTextureMemoryOrder::Linear) ? hasLinearTextures : hasTiledTextures) = true;
     }
@@ -245,8 +246,8 @@ void StageBindings::setClampedSampler(const NYQSamplerState* sampler, float lodM
     Ref<NYQSamplerState> clamped;
     if (sampler) {
         clamped = context_.device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp);
-        // The application doesn't know this copy of its sampler. So the command buffer must keep it alive, even if it
-        // leaves that to the application for all other objects.
+        // The application doesn't know this copy of its sampler, so the command buffer must keep the copy alive. This
+        // holds even if the application keeps all other objects alive itself.
         if (!context_.apiResourceList) {
             context_.storage.driverObjects.add(clamped.get());
         }

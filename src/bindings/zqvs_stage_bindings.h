@@ -1,5 +1,5 @@
-// What is bound to one programmable stage of a render or compute pass. Setters mark the slots that they change. A draw
-// or dispatch then makes resident what its program uses of these.
+// What is bound to one programmable stage of a render or compute pass. Setters mark the slots that they change. The
+// next draw or dispatch makes the resources in marked slots resident, if its program uses them.
 #pragma once
 
 #include "bindings/zqvs_configurable_argument_table.h"
@@ -46,7 +46,8 @@ struct StageDirtyState {
 
 struct StageMarks {
     StageDirtyState& slots;
-    /// The dirty flags of all the pass's stages. Each mask below has the flags to set in it for a change in this stage.
+    /// The dirty flags of all the pass's stages. The masks below tell which of these flags to set for each kind of
+    /// change in this stage.
     uint64_t& summary;
     uint64_t argumentsChanged = 0;
     uint64_t buffersNeedResidency = 0;
@@ -70,7 +71,8 @@ public:
         : StageBindings(context, encoding, rules, marks, &driverTable, driverBuffers.gpuAddresses) {}
     StageBindings(const StageBindings&) = delete;
 
-    // These bind objects, or null, in a table that NYQ4 encoders lack until ownTable() is called. Do so first.
+    // These setters bind objects, or null, in ownTable(). In an NYQ4 encoder, call ownTable() before them, since only
+    // that call creates the table.
 
     void setBuffer(const NYQResource* buffer, uint64_t offset, uint32_t slot, uint32_t stride = 0);
     void setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride = 0);
@@ -79,7 +81,7 @@ public:
                        uint32_t stride = 0);
     void setTexture(const NYQTexture* texture, uint32_t slot);
     void setSampler(const NYQSamplerState* sampler, uint32_t slot);
-    /// Binds a copy of the sampler that has these LOD clamps instead of its own.
+    /// Binds a copy of `sampler` with `lodMinClamp` and `lodMaxClamp` in place of the sampler's own clamps.
     void setClampedSampler(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t slot);
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t slot) {
         setHandle(table ? narrow<uint32_t>(table->resourceIndex()) : 0, table, slot);
@@ -89,7 +91,8 @@ public:
     /// Binds an object by its handle. `memory` is made resident for each command whose programs use the slot.
     void setHandle(uint64_t handle, const NYQResource* memory, uint32_t slot);
 
-    // These functions bind objects to the slots from `first` on. If there are too many, they report it and bind none.
+    // These functions bind objects to the slots from `first` on. If there are too many objects, they report an error
+    // and bind none.
 
     template <class Object>
     void setEach(const UserSlots& slots, void (StageBindings::*set)(const Object*, uint32_t),
@@ -153,15 +156,16 @@ public:
     /// What the encoder's setters have bound. In an NYQ4 encoder, only the driver's own programs use it.
     FixedArgumentTable& ownTable() { return own_ ? own_->table : createOwnTable(); }
 
-    /// Marks the slots that this program uses or writes but the last one didn't, to make their resources resident.
-    /// `isDrivers` is set for the driver's own programs, which read ownTable() even in an NYQ4 encoder.
+    /// Sets the stage's program. Marks the slots that this program uses or writes, but the last program did not, so
+    /// that their resources become resident. `isDrivers` is set for the driver's own programs, which read ownTable()
+    /// even in an NYQ4 encoder.
     void setProgram(const ProgramUse& use, bool isDrivers = false);
     bool usesBuffer(uint32_t slot) const { return use_.buffers.test(slot); }
     ArgumentMask usedBuffers() const { return use_.buffers; }
 
     void makeMarkedBuffersResident();
     void makeMarkedTexturesResident();
-    /// Makes all resident that the program uses, for a new command or a tile dispatch.
+    /// Makes resident every resource that the program uses, for a new command or a tile dispatch.
     void makeAllResident(NullResources nulls);
     void bindBufferResource(uint32_t slot, bool written, NullResources nulls);
     bool writesCompressedTexture() const {

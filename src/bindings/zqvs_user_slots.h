@@ -21,7 +21,7 @@ inline constexpr UserSlots kTextureSlots{FixedArgumentTable::kTextures, "texture
 inline constexpr UserSlots kSamplerSlots{FixedArgumentTable::kSamplers, "sampler slots"};
 inline constexpr UserSlots kThreadgroupMemorySlots{kMaxThreadgroupBuffers, "threadgroup memory slots"};
 
-/// The most that `setBytes` takes: what fits, at any alignment, into one of the 32 KiB buffers to which it copies.
+/// The most bytes that a `setBytes` call can copy. They go into a 32 KiB buffer, and must fit there at any alignment.
 inline constexpr uint64_t kMostBytesOfASlot = 32 * KiB - 16;
 
 inline bool checkSlot(const UserSlots& slots, uint64_t index, const char* call = __builtin_FUNCTION()) {

@@ -92,7 +92,8 @@ BlitImage::BlitImage(const Subresource& subresource, uint32_t firstDepthSlice)
       object(&subresource.object),
       view(subresource.texture.metadata->getTextureViewForBlit(subresource.texture, subresource.storageLevel(),
                                                                subresource.plane)) {
-    // Each depth slice stores the compression headers of all levels, so one level's are farther apart than their size.
+    // Each depth slice stores the compression headers of all levels. So from one depth slice to the next, the headers
+    // of this level are farther apart than their size.
     view.extraDepthSlicePitch = subresource.headerAddress(1) - subresource.headerAddress(0) - view.getMipmapSize();
     view.bind(nullptr, subresource.headerAddress(firstDepthSlice));
 }

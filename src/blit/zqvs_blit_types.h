@@ -102,7 +102,7 @@ struct BlitFlags {
     /// Sets `hasFlaggedTextureBlit` in the command record. A BlitContext also encodes a barrier after the blit, for
     /// work that uses the same memory through other resources.
     bool isFlagged = false;
-    /// Sets `needsFlush` in a compute command, or `writesTextures` in a render command. BlitContext ignores this.
+    /// Sets `needsFlush` in a compute command, or `writesTextures` in a render command. BlitContext ignores this flag.
     bool flushesWrites = false;
 };
 
@@ -116,7 +116,7 @@ public:
         const Texture* colorSpaceOf = nullptr;
         bool samplesAsPixels = false;
         bool ignoreCompression = false;
-        /// Whether the caller can also blit without a view. An invalid one is then not reported.
+        /// Whether the caller can also blit without a view. Then an invalid view is not reported.
         bool hasAlternative = false;
     };
 
@@ -176,7 +176,7 @@ public:
         return copy.gpu;
     }
     std::span<const std::byte> first(size_t count) const { return std::span(bytes_).first(std::min(count, kBytes)); }
-    /// The shortest pattern that gives each element of a buffer this value when it is repeated through the buffer.
+    /// The shortest pattern that, repeated through a buffer, gives each of the buffer's elements this value.
     std::span<const std::byte> patternFor(size_t elementBytes) const {
         return first(length_ != 0 && elementBytes % length_ == 0 ? length_ : elementBytes);
     }

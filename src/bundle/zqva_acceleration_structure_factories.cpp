@@ -1,4 +1,4 @@
-// Acceleration structures: their sizes, their objects, their stored form, and their encoder.
+// Creates acceleration structures and their encoders, computes structure sizes, and restores serialised structures.
 #include "bundle/zqva_command_buffers.h"
 #include "bundle/zqva_device.h"
 #include "memory/zqva_acceleration_structure.h"

@@ -11,7 +11,7 @@
 namespace ZQV {
 namespace {
 
-/// The size of the samples in a buffer. If it overflows, UINT64_MAX, which is refused as too long for any buffer.
+/// The size of the samples in bytes. Returns UINT64_MAX if it overflows: no buffer is so long, so callers refuse it.
 uint64_t resolvedBytes(NYQRange samples) {
     return (CheckedSize(samples.length) * kCounterSampleBytes).value().value_or(UINT64_MAX);
 }

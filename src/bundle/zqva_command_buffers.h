@@ -1,4 +1,5 @@
-// The command buffers and queues that applications get. They add the creation of encoders to the submission layer's.
+// The command buffers and queues that applications get. They add the creation of encoders to the classes of the
+// submission layer.
 #pragma once
 
 #include "submission/zqva_command_buffer.h"
@@ -11,7 +12,8 @@ struct BufferPosition;
 struct ComputeContextConfig;
 class ZQVQ7TFamilyComputeContext;
 
-/// Encoders hold their command queue, not the device, for whose reference count all threads would contend.
+/// What an encoder references to keep the device alive: its command queue. References to the device itself would make
+/// all threads contend for its reference count.
 inline const NYQObject& deviceHolderOf(const ZQVQ7TFamilyCommandBuffer& commandBuffer) {
     return *commandBuffer.commandQueue();
 }
@@ -82,7 +84,8 @@ public:
         return *deviceHolder_;
     }
 
-    /// Returns an empty Ref, with a report, while another encoder of the command buffer is still encoding.
+    /// Creates an encoder. While another encoder of the command buffer is still encoding, reports a failure instead,
+    /// and returns an empty Ref.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
         return checkCanBeginEncoder() && setOpenPartAside() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
@@ -103,7 +106,8 @@ public:
     /// Creates the encoder on the first call. Null if there is no memory for it.
     SparseMappingEncoder* allocateInternalSparseMappingEncoder();
 
-    /// Checks that the heap exists, and that no render pass is suspended, as a command now would split the pass.
+    /// Checks that the heap exists, and that no render pass is suspended. A command between the parts of a suspended
+    /// pass would split it.
     bool checkCanUseHeap(const NYQ4CounterHeap* heap, const char* call = __builtin_FUNCTION()) const;
     Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
@@ -132,7 +136,7 @@ public:
 private:
     // The following functions must be called with `mappingLock_` held.
 
-    /// Returns the command buffer for a mapping, which keeps `texture` and `source` alive. Null on failure.
+    /// Returns the command buffer that a mapping is encoded in. It keeps `texture` and `source` alive. Null on failure.
     ZQVQ7TCommandBuffer_nyqnext* beginMapping(const NYQTexture& texture, const NYQAllocation* source);
     /// Returns the encoder for textures whose page table the GPU changes. Null on failure.
     SparseMappingEncoder* beginGPUMapping(ZQVQ7TCommandBuffer_nyqnext& commandBuffer);

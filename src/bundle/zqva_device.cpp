@@ -62,7 +62,8 @@ void ZQVQ7TFamilyDevice::_registerForSignpostEnablement() {
         if (Ref<ZQVQ7TFamilyDevice> device = enabled ? weakDevice.lock() : nullptr) {
             device->core().pipelineStates.announce();
             device->deviceRef().memoryInfo().getAnnotationListAndEmitResourceInfo();
-            // The device's destructor waits for the queue that runs this, so another queue releases the last reference.
+            // Releases `device` on another queue: this may be the last reference, and the device's destructor waits for
+            // the queue that runs this callback.
             sys::WorkQueue::global().async([released = std::move(device)] {});
         }
     };

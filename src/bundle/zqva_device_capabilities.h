@@ -10,7 +10,7 @@ namespace ZQV {
 
 class ZQVQ7TFamilyCapabilities : public ZQVDeviceBase {
 public:
-    // Rendering.
+    // Rendering features.
     bool supportsFragmentOnlyEncoders() const final { return true; }
     bool supportsMemorylessRenderTargets() const final { return true; }
     bool supportsLargeFramebufferConfigs() const final { return true; }
@@ -25,7 +25,7 @@ public:
     bool isTileSizeIndependentVaryingsSupported() const final { return false; }
     bool requiresMeshShaderEmulation() const final { return false; }
 
-    // Textures and pixel formats.
+    // Features of textures and pixel formats.
     bool supports32bpcMSAATextures() const final { return true; }
     bool supportsTexture2DMultisampleArray() const final { return true; }
     bool supportsBCTextureCompression() const final { return true; }
@@ -41,7 +41,7 @@ public:
     bool isMagicMipmapSupported() const final { return false; }
     bool supportsStreamingCodecSignaling() const final { return false; }
 
-    // Samplers.
+    // Sampler features.
     bool supportsBlackOrWhiteSamplerBorderColors() const final { return true; }
     bool supportsMirrorClampToEdgeSamplerMode() const final { return true; }
     bool supportsCustomBorderColor() const final { return true; }
@@ -49,7 +49,7 @@ public:
     bool isAnisoSampleFixSupported() const final { return true; }
     bool supportsExtendedSamplerLODBiasRange() const final { return false; }
 
-    // Shaders.
+    // Shader features.
     bool supportsShaderBarycentricCoordinates() const final { return true; }
     bool supportsQueryTextureLOD() const final { return true; }
     bool supportsShaderMinLODClamp() const final { return true; }
@@ -62,7 +62,7 @@ public:
     bool supportsGlobalVariableRelocationRender() const final { return true; }
     bool supportsMXU() const final { return false; }
 
-    // Memory and submission.
+    // Features of memory and submission.
     bool supportsBufferWithAddressRanges() const final { return true; }
     bool supportsHeapWithAddressRanges() const final { return true; }
     bool supportsPlacementSparse() const final { return true; }
@@ -71,7 +71,7 @@ public:
     bool supportsVirtualSubstreams() const final { return true; }
     bool supportsCommandQueueBarriers() const final { return true; }
 
-    // Ray tracing.
+    // Ray-tracing features.
     bool buildBVHForRIA() const final { return true; }
     bool requiresRaytracingEmulation() const final { return false; }
 

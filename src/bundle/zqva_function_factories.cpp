@@ -1,4 +1,4 @@
-// Compiles single GPU functions, with which pipelines can then be linked, and creates handles of such functions.
+// Compiles single GPU functions, so that pipelines can link them later. Also creates handles of such functions.
 #include "bundle/zqva_device.h"
 #include "platform/system/log.h"
 #include "programs/factory/zqva_common_shader_factory.h"

@@ -1,4 +1,4 @@
-// Argument tables and encoders, and indirect command buffers.
+// Creates argument tables, argument encoders and indirect command buffers.
 #include "bindings/zqva_argument_encoder.h"
 #include "bindings/zqva_argument_table.h"
 #include "bundle/zqva_device.h"

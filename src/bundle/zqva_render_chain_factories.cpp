@@ -1,5 +1,5 @@
-// Creates parallel render encoders, those for profiling tools, and all render encoders of `NYQ4CommandBuffer`. Also
-// commits `NYQ4CommandBuffer`s, which joins render passes that continue in the next encoder.
+// Creates parallel and sampled render encoders, and all render encoders of `NYQ4CommandBuffer`. Also commits
+// `NYQ4CommandBuffer`s, and joins the parts of render passes that run through several of them.
 #include "bundle/zqva_command_buffers.h"
 #include "platform/system/log.h"
 #include "render/encoder/zqva_parallel_render_encoder.h"

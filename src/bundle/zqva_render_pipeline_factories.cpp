@@ -1,4 +1,4 @@
-// Render, mesh and tile pipelines.
+// Creates render, mesh and tile pipelines.
 #include "bundle/zqva_device.h"
 #include "programs/factory/render/zqva_tile_shader_factory.h"
 #include "programs/factory/zqvs_pipeline_creation.h"

@@ -1,4 +1,4 @@
-// Depth-stencil states and rasterization-rate maps.
+// Creates depth-stencil states and rasterization-rate maps.
 #include "bundle/zqva_device.h"
 #include "device/objects/zqva_depth_stencil_state.h"
 #include "device/objects/zqva_rasterization_rate_map.h"

@@ -1,4 +1,4 @@
-// Textures, their layouts and view pools, and the application's heaps.
+// Creates textures, texture layouts, texture view pools, and the application's heaps.
 #include "bundle/zqva_command_buffers.h"
 #include "bundle/zqva_device.h"
 #include "memory/zqva_family_heap.h"

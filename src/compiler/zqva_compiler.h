@@ -50,8 +50,8 @@ public:
 
     NYQCompiler& service() const { return *service_; }
 
-    /// Adds the key to the request and sends it. The handler of a synchronous request runs before this returns, any
-    /// other on WorkQueue::global(). `Reply` is ZQKDeserializedReply or ZQKReplyArray.
+    /// Adds the key to the request and sends it. Calls the handler before returning if the request is synchronous, else
+    /// on WorkQueue::global(). `Reply` is ZQKDeserializedReply or ZQKReplyArray.
     template <class Reply>
     void compileProgram(const ProgramKey& key, NYQCompileFunctionRequestData request, Ref<NYQ4CompilerTask> task,
                         Handler<Reply> handler) const;

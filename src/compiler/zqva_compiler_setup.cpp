@@ -23,7 +23,8 @@ constexpr GpuCode kGpuCodes[] = {{kQ7TRevisionA0, "q7t_a0", 0x103}};
 constexpr uint32_t kDriverVersion = 0x20001;
 constexpr uint32_t kDeviceInfoVersion = 0x1000002;
 
-/// The start of the data that tells the compiler the target GPU. Its resource path and environment variables follow.
+/// The start of the data that tells the compiler the target GPU. After it come the compiler's resource path and
+/// environment variables.
 struct TargetDataHeader {
     static constexpr uint32_t kLimit = 1024;
 
@@ -102,7 +103,7 @@ NYQHash readCompilerHash() {
     std::ifstream file(path);
     if (!file) {
         ZQV_ERROR("Could not open: %s", path.c_str());
-        // The time makes the hash unique, as processes with equal compiler hashes share compiled programs.
+        // Take the time as a hash that no other process has, since processes with equal hashes share compiled programs.
         const uint64_t now = sys::monotonicTicks();
         std::memcpy(hash.data(), &now, sizeof now);
         return hash;

@@ -38,7 +38,8 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     previousDispatchType_ = std::exchange(dispatchType_, next.dispatchType);
     bindings_.observer = tracksSeams() ? this : nullptr;
 
-    // The threadgroup optimiser must read the next encoder's indirect arguments after this encoder, which may set them.
+    // This encoder's work may write the indirect arguments of the next encoder's dispatches. So a new run of the
+    // threadgroup optimiser must read these arguments after this encoder's work.
     retireThreadgroupOptimizer();
     pass_.enqueuedPipeline = nullptr;
     // The next encoder must bind all that it uses, so that the coalescing tracker sees these resources.

@@ -1,5 +1,5 @@
-// Which resources the encoders that share a concurrent pass read and write. If the latest encoder uses none of them in
-// conflict with earlier encoders, the barrier before its work can go.
+// Tracks which resources are read and written by the encoders that share a concurrent pass. If the latest encoder's
+// uses don't conflict with those of earlier encoders, the barrier before its work can be removed.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"

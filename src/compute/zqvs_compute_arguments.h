@@ -53,7 +53,7 @@ struct indirectTGOptParams {
 };
 static_assert(offsetof(indirectTGOptParams, isThreadsDispatch) == 44 && sizeof(indirectTGOptParams) == 48);
 
-/// Tells the driver's kernels that prepare an indirect command buffer which of its commands will be executed.
+/// Describes one execution of indirect commands to the driver's kernels that prepare these commands.
 struct ComputeExecutionRecord {
     static constexpr size_t kAlignment = 32;
 

@@ -36,7 +36,8 @@ void ComputeContext::openCommand() {
 void ComputeContext::prepareCommand() {
     bindPassRecords();
     {
-        // If the bound resources don't fit in this new command's list, they won't fit in another one's either.
+        // Don't restart again here: bound resources that don't fit in this new command's list won't fit in another list
+        // either.
         const RestartsBlocked blocked(*this);
         if (pipeline_) {
             bindPipelineToCommand();

@@ -22,20 +22,22 @@ public:
     ComputeContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs, const ComputeContextConfig& config);
     ~ComputeContext();
 
-    // Open a pass's first command to the kernel-mode driver, close its last one, or close one and open the next.
+    // These functions open a pass's first command to the kernel-mode driver, close its last command, or close one
+    // command and open the next.
     void beginComputePass();
     void endComputePass();
     bool tryRestart() override;
-    /// Closes the command to the kernel-mode driver until resumeComputePass() opens the next. Other commands that are
-    /// encoded in between must list getProxyResourceForRestart() as written, so that the GPU runs them between the two.
+    /// Closes the command to the kernel-mode driver. resumeComputePass() opens the next one. All other commands that
+    /// are encoded in between must list getProxyResourceForRestart() with write access, so that the GPU runs them after
+    /// the closed command and before the next one.
     void suspendComputePass();
     void resumeComputePass();
 
     const ComputePipeline* pipeline() const { return pipeline_; }
     void setPipelineCommon(const ComputePipeline& pipeline);
 
-    // The driver's own bindings. With CommandEncoding::Newer, the application's kernels only see them in slots that the
-    // application can't bind. They read all other slots from its argument table.
+    // The driver's own bindings. With CommandEncoding::Newer, the application's kernels see them only in slots that the
+    // application can't bind. For all other slots, these kernels read the application's argument table.
 
     /// Dispatches that use the slot make `resource` resident, unless it is null.
     void bindAddress(uint32_t slot, GpuAddress address, const TravikNyxelResource* resource) {
@@ -83,7 +85,8 @@ public:
 
     /// Whether the pipeline can run the threadgroups. If not, tells the application why.
     bool canDispatch(const NYQSize& threadsPerThreadgroup) const;
-    // Return the launch's words in the control stream, or null if it is dropped. canDispatch() reports the reason.
+    // These functions return the launch's words in the control stream, or null if the dispatch is dropped. They don't
+    // report threadgroups that the pipeline can't run: canDispatch() does.
     uint32_t* executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups);
     uint32_t* executeKernelThreadsInternal(const NYQSize& threads, const NYQSize& threadsPerThreadgroup,
                                            Pool stream = Pool::ComputeStream);
@@ -116,7 +119,8 @@ public:
 
     uint32_t distribution = CDM::LaunchDistributionWord::make();
 
-    /// Memory that driver kernels reach without a binding. Add to it in a HeldResources::Scope around their encoding.
+    /// Memory that driver kernels reach without a binding. Before adding memory, create a HeldResources::Scope that
+    /// lives until the kernels are encoded.
     HeldResources heldResources;
 
 private:
@@ -157,7 +161,8 @@ private:
 
     /// Opens a command to the kernel-mode driver, and makes resident what any compute kernel may use.
     void openCommand();
-    /// Binds the driver's tables for a new command to the kernel-mode driver, and again what the last one had bound.
+    /// Prepares a new command to the kernel-mode driver: binds the driver's tables, and makes everything resident that
+    /// is still bound from the last command.
     void prepareCommand();
     void bindPassRecords();
     void restartComputePass();
@@ -233,15 +238,16 @@ private:
     const Pool argumentPool_ = pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments;
 
     bool restartsBlocked_ = false;
-    /// Whether the last command to the kernel-mode driver ended amid launches that run in order among others that
-    /// don't. The next command then continues their sequence.
+    /// Whether the last command to the kernel-mode driver ended within a virtual substream, which the next command then
+    /// continues.
     bool sectionSuspended_ = false;
     const EmulationTable* emulationTable_ = nullptr;
     DevicePoolBindings devicePools_;
 
     const ComputePipeline* pipeline_ = nullptr;
     CDM::Extent imageblockSize_{};
-    /// What the latest dispatch needs of local memory. `transform_` holds it in encoded form, until the needs change.
+    /// The local memory that the latest dispatch needs. `transform_` holds this in encoded form, and stays valid while
+    /// later dispatches need the same.
     std::optional<LocalMemory> localMemory_;
     LdShdrTransform transform_;
     uint32_t driverScopeDepth_ = 0;

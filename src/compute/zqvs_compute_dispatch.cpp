@@ -47,7 +47,8 @@ bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
 
 bool ComputeContext::fitsPipeline(const NYQSize& size) const {
     const uint64_t limit = pipeline_ ? pipeline_->max_wg_size : 0;
-    // Subtracting 1 also rejects an extent of 0. The product of three extents that pass cannot overflow.
+    // Subtracting 1 makes an extent of 0 fail the test, too. The product cannot overflow, since no extent exceeds
+    // `limit`.
     return size.width - 1 < limit && size.height - 1 < limit && size.depth - 1 < limit &&
            size.width * size.height * size.depth <= limit;
 }

@@ -143,8 +143,8 @@ void ControlFlowContext::reenterSubstream() {
 }
 
 ControlFlowContext::Link ControlFlowContext::emitLink() {
-    // Reserved before leaveSubstream(), as the jump must run outside the substream. If the control stream goes on in a
-    // new buffer, it selects the substream again there.
+    // The jump must run outside the substream. Call reserveStream() before leaveSubstream(): when reserveStream()
+    // begins a new buffer, it selects the substream again.
     context_.reserveStream(CDM::kJumpBytes + sizeof(uint32_t));
     leaveSubstream();
     DataBuffer& stream = context_.pools[Pool::ComputeStream];

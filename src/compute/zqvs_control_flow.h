@@ -39,8 +39,8 @@ public:
 
     bool hasOpenBlock() const { return !blocks_.empty(); }
 
-    // The calls that end an if-block or a loop return false if the GPU won't run it: it is incomplete, or uses too many
-    // resources.
+    // The functions that end an if-block or a loop return false if the GPU won't run that block or loop, because it is
+    // incomplete or uses too many resources.
 
     void encodeStartIf(const ControlFlowCondition& condition) { openTested(BlockKind::If, condition); }
     void encodeStartElse();

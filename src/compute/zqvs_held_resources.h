@@ -33,7 +33,8 @@ public:
 
     std::span<const HeldResource> all() const { return held_; }
 
-    /// When destroyed, removes from a HeldResources what was added since its construction. Don't clear() it in between.
+    /// At its end, a Scope removes what has been added to `resources` since its start. Don't call `resources.clear()`
+    /// in between.
     class Scope {
     public:
         explicit Scope(HeldResources& resources) : held_(resources.held_), outerCount_(held_.size()) {}

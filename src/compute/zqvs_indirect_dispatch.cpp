@@ -1,6 +1,7 @@
-// Dispatches whose sizes lie in GPU memory. If a kernel does not depend on its threadgroup's size, the threadgroup
-// optimiser, a kernel of the driver's own, first reads them and writes the sizes of a better launch. In a concurrent
-// pass, it runs once behind each barrier, for all dispatches up to the next.
+// Dispatches whose sizes lie in GPU memory. If a kernel does not depend on its threadgroup's size, the driver first
+// runs a kernel of its own: the threadgroup optimiser reads the dispatch's sizes, and writes the sizes of a better
+// launch. In a concurrent pass, one run of the optimiser after each barrier serves all dispatches up to the next
+// barrier.
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 
@@ -83,8 +84,8 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosi
     executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(Pool::ComputeState)});
 }
 
-/// Returns empty tables, in which later indirect dispatches make entries for the kernel that chooses their threadgroup
-/// sizes. In a concurrent pass, these are the latest tables if they are still empty.
+/// Returns empty tables for a run of the threadgroup optimiser. Later indirect dispatches add entries to the tables. In
+/// a concurrent pass, returns the latest tables again if they are still empty.
 ComputeContext::OptimizerTables ComputeContext::optimizerTables() {
     if (isConcurrent() && optimizer_.isUnused()) {
         return optimizer_.tables;
@@ -106,8 +107,8 @@ void ComputeContext::insertIndirectTGOptKernel() {
     const DriverKernelScope scope(*this, createTGOptimizationDriverShaderAndBufferIfNeeded(device));
     const std::string_view label = capture() ? std::exchange(capture()->label, "driver-tg-opt") : std::string_view();
 
-    // If the resource list is full, the launch below first restarts the pass, which calls this function again. The
-    // inner call must leave the outer one's bindings as they were, so each restores what was bound.
+    // If the resource list is full, the launch below restarts the pass, and the restart calls this function again. The
+    // inner call must not change the bindings of the outer call. So each call saves the bindings and restores them.
     const BufferPosition outerEntries{arguments_.buffers.gpu(kComputeSlotOptimizerEntries),
                                       bindings_.resourceAt(kComputeSlotOptimizerEntries)};
     const BufferPosition outerCount{arguments_.buffers.gpu(kComputeSlotOptimizerCount),

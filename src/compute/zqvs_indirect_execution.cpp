@@ -115,8 +115,8 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
     }
 }
 
-/// Binds the programs that emulate intersection function buffers for any compute pipeline, since indirect commands may
-/// use all of them. Encoding one of the driver's own kernels undoes this, so call this function afterwards.
+/// Binds all programs that emulate intersection function buffers, since indirect commands may set any compute pipeline.
+/// Encode the driver's own kernels before this call, since encoding them undoes the binding.
 void ComputeContext::bindEmulationTableOfEveryKernel() {
     if (rayPayload_.hasPayloads() && IndirectPipelineNeeds::of(device).ifbEmulationInUse) {
         bindEmulationTable(RaytracingConstantsCommon::kAllEmulatedGroups);
@@ -129,7 +129,8 @@ void ComputeContext::listInheritedBuffers(const ArgumentMask& written) {
     }
 }
 
-/// Encodes the kernels that prepare the indirect commands. Returns the address that the pass must call to run these.
+/// Encodes the kernels that prepare the indirect commands. Returns the address that the pass must call to run the
+/// indirect commands.
 GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
                                                   const IndirectExecutionRange& range) {
     const ComputePipeline& rangeKernel = getComputeRangeExecutionShader(device);

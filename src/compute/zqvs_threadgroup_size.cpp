@@ -32,8 +32,8 @@ struct Growth {
     uint32_t total = kCannotGrow;
 };
 
-// Enlarges a threadgroup along one axis: by one SIMD group if it consists of whole SIMD groups, and otherwise until the
-// extent is divisible by a higher power of two.
+// Enlarges a threadgroup along one axis. If the threadgroup consists of whole SIMD groups, adds one SIMD group. If not,
+// enlarges the extent until it is divisible by a higher power of two.
 Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
     const uint32_t total = totalOf(size);
     const uint32_t others = size[(axis + 1) % 3] * size[(axis + 2) % 3];
@@ -53,7 +53,7 @@ Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
     const uint32_t leastThreads = divideRoundingUp<uint32_t>(limits.threadsPerCore, kThreadgroupsPerCore);
     for (size_t axis = 0; axis < 3; ++axis) {
         threadgroup[axis] = narrow<uint16_t>(threadgroup[axis]);
-        // This cuts off extents above 65,535, which can only make the chosen threadgroup slower, not wrong.
+        // Extents above 65,535 lose their upper bits. This can make the chosen threadgroup slower, but not wrong.
         threadsPerGrid[axis] = static_cast<uint16_t>(threadsPerGrid[axis]);
     }
     const bool isCube = threadgroup[0] == threadgroup[1] && threadgroup[1] == threadgroup[2];

@@ -38,7 +38,7 @@ void SamplerTables::Cell::removeKeeper() {
 }
 
 Ref<SamplerTables::Cell> SamplerTables::findCell(const SamplerDescriptor& key) {
-    // Equal keys must have equal bits: -0 equals 0, and all NaNs are equal here.
+    // Keys that compare equal must get the same hash. So this turns -0 into 0, and all NaNs into the same bits.
     const auto bits = [](float value) { return std::isnan(value) ? ~0u : std::bit_cast<uint32_t>(value + 0.0f); };
     const uint32_t mixed = (key.state ^ key.flags ^ bits(key.lodMinClamp) ^ std::rotl(bits(key.lodMaxClamp), 8) ^
                             std::rotl(bits(key.lodBias), 16)) *

@@ -13,12 +13,12 @@ namespace ZQV {
 
 class SamplerTables;
 
-/// Whether any of the samplers has no slot in the sampler heap, because that was full. Programs could not use it.
+/// Whether any of the samplers got no slot because the sampler heap was full. Programs can't use such a sampler.
 inline bool lackPlaces(std::span<const std::shared_ptr<SamplerGen3>> samplers) {
     return std::ranges::any_of(samplers, [](const auto& sampler) { return sampler->index() == 0; });
 }
 
-/// While this list lives, the device updates the samplers' hardware words in it when a sampler setting changes.
+/// A list of samplers' hardware words. While it lives, the device updates these words when a sampler setting changes.
 class ConstantSamplerList {
 public:
     ConstantSamplerList() = default;
@@ -59,15 +59,16 @@ public:
 private:
     friend class ConstantSamplerList;
 
-    // The sampler cache, with a cell for each description. So that threads don't contend for a sampler's reference
-    // count, each counts its own references in a Keeper, which the results of findOrCreateSampler() hold.
+    // The sampler cache, with a cell for each sampler description. If threads shared a sampler's reference count, they
+    // would contend for it. So each thread has a Keeper of its own for the sampler, and the references that
+    // findOrCreateSampler() returns are counted there.
 
-    /// A cell of the sampler cache, for the sampler of one description.
+    /// The sampler cache's entry for one sampler description.
     struct alignas(64) Cell final : NYQObject {
         static constexpr uint32_t kNothingKept = 1u << 31;
 
         Cell() { Hold::share(*this); }
-        /// Counts one more thread that keeps the sampler. If none does yet, returns false and changes nothing.
+        /// Counts one more Keeper of the sampler. If the sampler has no Keeper yet, returns false and changes nothing.
         bool addKeeper();
         void removeKeeper();
 
@@ -82,7 +83,7 @@ private:
         /// last reference to a sampler can destroy the device.
         std::weak_ptr<SamplerGen3> record;
     };
-    /// A Shard's reference to a cell. Expires once no thread remembers the cell and its sampler is gone.
+    /// A Shard's reference to a cell. It expires once the sampler is gone and no thread refers to the cell any more.
     struct SharedCell {
         bool expired() const { return cell->retainCount() == 1 && cell->record.expired(); }
 
@@ -93,14 +94,14 @@ private:
         sys::UnfairLock lock;
         WeakCache<SamplerDescriptor, SharedCell> cells{16};
     };
-    /// Keeps a sampler of the cache alive for one thread, whose references are counted here and not at the sampler.
+    /// Keeps a cell's sampler alive for one thread. That thread's references are counted here, and not at the sampler.
     struct Keeper final : NYQObject {
         explicit Keeper(Cell& cell) : cell(cell), heldCell(&cell) {}
         ~Keeper() override { cell.removeKeeper(); }
         Cell& cell;
         const Hold heldCell;
     };
-    /// A cell of the sampler cache, as one thread remembers it.
+    /// An entry of a thread's own table, in which the thread finds a cell again without a Shard's lock.
     struct KnownCell {
         bool expired() const { return keeper.expired(); }
 

@@ -1,5 +1,5 @@
-// Everything device-wide that the driver's classes need. The device object that applications hold owns it. Classes that
-// it does not know keep their device-wide objects in its `slots`.
+// The Device class, with everything device-wide that the driver's classes need. It belongs to the device object that
+// applications hold. Classes that Device does not know keep their device-wide objects in its `slots`.
 #pragma once
 
 #include "device/profiling/zqva_performance_state.h"
@@ -51,7 +51,8 @@ public:
 
     /// A number by which tools know a program variant, dynamic library or the like. The first is 1.
     uint64_t nextUniqueId() { return nextUniqueId_.fetch_add(1, std::memory_order_relaxed); }
-    /// Whether state-load programs omit the waits for erratum GIN-1087, as the GPU lacks it or a setting says so.
+    /// Whether state-load programs omit the waits that work around erratum GIN-1087. They do if the GPU doesn't have
+    /// this erratum, or if a setting turns the workaround off.
     bool omitsStateLoadWaits() const {
         return switches.gin1087WorkaroundDisabled || coreConfig.needsNoStateLoadWaits();
     }

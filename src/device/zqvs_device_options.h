@@ -86,7 +86,7 @@ GatheredOptions decideDeviceOptions(const CompatibilityLists& lists);
 /// The options for the whole process. The first call decides them.
 const GatheredOptions& gatherDeviceOptions();
 
-/// Orders dotted versions by their components, with digits compared as numbers: -1, 0 or 1.
+/// Compares dotted versions component by component. Runs of digits compare as numbers. Returns -1, 0 or 1.
 int compareToVersion(std::string_view version, std::string_view other);
 
 }  // namespace ZQV

@@ -73,7 +73,7 @@ public:
         return find<T>() ? get<T>() : emplace<T>(std::forward<Arguments>(arguments)...);
     }
 
-    /// An object can still be found while its destructor runs, since that may wait for work which uses the object.
+    /// An object can still be found while its destructor runs: the destructor may wait for work that uses the object.
     void clear() {
         for (Entry& entry : entries_) {
             if (void* object = entry.object.load()) {

@@ -61,8 +61,8 @@ void PoolDecay::alertCommandBufferActivityComplete() {
     own.ended.fetch_add(1, std::memory_order_release);
 }
 
-// The number of command buffers in progress. Ended ones are counted before begun ones: whatever ends or begins
-// meanwhile can then only raise the result, which is never negative.
+// The number of command buffers in progress. Counts the ended ones first, and then the begun ones. If others begin or
+// end in the meantime, the result can thus be too high, but never negative.
 int64_t PoolDecay::activityCount() {
     int64_t count = 0;
     activities_.forEach([&](const Activity& activity) { count -= activity.ended.load(std::memory_order_acquire); });
@@ -90,7 +90,8 @@ void PoolDecay::tick() {
         purge_(1 / std::max(kDecaySeconds - idle, 1.0f));
         if (idle >= kDecaySeconds) {
             fullyPurged_ = true;
-            // Command buffers clear fullyPurged_ when they begin. If one began just before it was set, clear it now.
+            // Command buffers clear fullyPurged_ when they begin. If one began just before the flag was set here, its
+            // clearing was lost, so clear the flag now.
             if (activityCount() != 0 || lastActivityMicroseconds() != lastActivity) {
                 fullyPurged_ = false;
             }

@@ -1,5 +1,5 @@
-// Frees a device's cached memory: gradually once it has been idle, and at once under memory pressure. Also frees the
-// programs that stand in while others compile, a second after their last use. All of it runs on one serial queue.
+// Frees a device's cached memory: gradually while the device is idle, and immediately under memory pressure. Also frees
+// the programs that stand in while others compile, a second after their last use. All of it runs on one serial queue.
 #pragma once
 
 #include "platform/system/event_source.h"
@@ -17,7 +17,7 @@ class UberVariants {
 public:
     /// Call this before the first use. `purge` must do nothing if liveUses() is no longer 0.
     void setPurge(std::function<void()> purge) { purge_ = std::move(purge); }
-    /// Call this before looking a variant up, so that no purge frees what is found. An UberVariantUse ends the use.
+    /// Call this before looking a variant up, so that no purge frees it. Destroying an UberVariantUse ends the use.
     void addUse() { ++liveUses_; }
     /// The end of the last use starts the delay after which the variants are purged.
     void removeUse();
@@ -32,7 +32,7 @@ private:
     std::optional<sys::Timer> timer_;
 };
 
-/// Ends a use that addUse() has begun. Submissions hold this until the GPU is done.
+/// The destructor ends a use that addUse() has begun. Submissions hold the object until the GPU is done.
 class UberVariantUse final : public NYQObject {
 public:
     explicit UberVariantUse(UberVariants& variants) : variants_(variants) {}

@@ -20,7 +20,7 @@ struct SharedTableEntry {
     uint32_t index = kNoIndex;
     GpuAddress address = 0;
     std::byte* bytes = nullptr;
-    /// Whether the table still has the address that the caller passed. If so, and found() is false, it is full.
+    /// Whether the table still has the address that the caller passed. If so, but found() is false, the table is full.
     bool sameBuffer = false;
 };
 

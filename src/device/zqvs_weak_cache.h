@@ -6,8 +6,9 @@
 
 namespace ZQV {
 
-/// Maps keys to weak references, or to anything else with expired(). Expired entries are removed now and then, so the
-/// cache does not grow with objects that are gone. Fill a new entry before the next lookup, or that may remove it.
+/// Maps keys to weak references, or to anything else with expired(). Lookups now and then remove expired entries, so
+/// the cache does not grow with objects that are gone. Fill a new entry before the next lookup, as an empty one counts
+/// as expired.
 template <class Key, class Entry>
 class WeakCache {
 public:

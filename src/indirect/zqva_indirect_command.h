@@ -13,7 +13,7 @@ namespace ZQV {
 template <class Interface, class Layout>
 class IndirectCommandBase : public Interface {
 public:
-    /// The command keeps a reference to `buffer`, of which `layout` must be a member.
+    /// `layout` must be a member of `buffer`, which the command keeps alive.
     IndirectCommandBase(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const Layout& layout, uint32_t index)
         : buffer_(&buffer), layout_(layout), command_(buffer.command(index)) {}
 

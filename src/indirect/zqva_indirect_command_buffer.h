@@ -73,7 +73,8 @@ bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const
 /// Whether the buffer's commands are of this type. Reports an error if not.
 bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                       const char* call = __builtin_FUNCTION());
-/// Whether a pass of this type can execute the buffer's commands. `hasPipeline`: the pass has one to inherit.
+/// Whether a pass of this type can execute the buffer's commands. `hasPipeline` tells whether the pass has a pipeline
+/// that commands can inherit.
 bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                     bool hasPipeline);
 

@@ -92,8 +92,8 @@ private:
     }
     /// Sets whether the command draws points, lines or triangles. Only for commands that don't inherit their pipeline.
     void setObjectType(ISPObjectType type) const;
-    /// Points the command at its fragment state of `fragmentBytes` (0 if it has none), and at its primitive state,
-    /// which begins `secondOffset` bytes after the start of the fragment state.
+    /// Writes the command's pointers to its state. The fragment state has `fragmentBytes` bytes, and gets no pointer if
+    /// that is 0. The primitive state begins `secondOffset` bytes after the start of the fragment state.
     void pointAtStateRecords(size_t fragmentBytes, size_t secondOffset) const;
 
     void encodeVertexStage(const RenderExecuteIndirectRecord& pipeline);

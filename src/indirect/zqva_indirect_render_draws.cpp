@@ -32,8 +32,8 @@ NYQPrimitiveType primitiveTypeOfDraw(uint32_t header) {
     return Point;
 }
 
-/// Converts to a half float. Subnormal results are first rounded to 11 significant bits, like normal ones. Then the
-/// bits below 2^-24, the smallest half float, are cut off, but a scale above 2^-25 never becomes 0.
+/// Converts to a half float. A subnormal result is first rounded to 11 significant bits, like a normal one. Then it is
+/// cut down to a multiple of 2^-24, the smallest half float. A scale above 2^-25 becomes at least 2^-24, never 0.
 uint16_t tessellationScaleToHalf(float scale) {
     constexpr float kSmallestNormal = 0x1p-14f, kSubnormalUnit = 0x1p-24f;
     constexpr float kIntoNormalRange = 0x1p12f;
@@ -89,7 +89,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::setObjectType(ISPObjectType type) const 
     }
 }
 
-/// Writes a draw's base vertex, base instance and vertex-stage state. Returns where further state follows.
+/// Writes a draw's base vertex, base instance and vertex-stage state. Returns where the caller can write further state.
 uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType type, uint32_t baseVertex,
                                                              uint32_t baseInstance) {
     command_.at(layout_.drawArguments) = {baseVertex, baseInstance};

@@ -132,7 +132,8 @@ void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
         bytes += memory.lengths[slot];
     }
 
-    // An object shader that needs all 64 KiB of threadgroup memory gets none in indirect draws, unlike in direct ones.
+    // If an object shader needs exactly 64 KiB of threadgroup memory, an indirect draw provides none, but a direct draw
+    // provides the 64 KiB.
     uint32_t total = alignUp(bytes, SpecLM::kGranuleBytes);
     if (total == SpecLM::kMaxLocalMemory) {
         total = 0;

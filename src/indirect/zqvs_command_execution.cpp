@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// The first kUserTableBuffers of `slots`, since indirect commands inherit no more. Those that `slots` lacks are 0.
+/// The first kUserTableBuffers of `slots`, since indirect commands inherit no more. Missing slots are 0.
 template <class Slot>
 std::array<Slot, kUserTableBuffers> inheritedSlots(std::span<const Slot> slots) {
     std::array<Slot, kUserTableBuffers> inherited{};

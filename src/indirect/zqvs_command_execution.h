@@ -21,7 +21,7 @@ struct IndirectExecutionRange {
 
     uint32_t first = 0;
     uint32_t count = 0;
-    /// If set, where the GPU reads a NYQIndirectCommandBufferExecutionRange in place of `first` and `count`.
+    /// If set, the GPU reads an NYQIndirectCommandBufferExecutionRange at this position instead of `first` and `count`.
     std::optional<BufferPosition> inBuffer{};
 };
 

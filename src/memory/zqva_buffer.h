@@ -38,7 +38,7 @@ public:
     /// The least alignment of a buffer that lies in a heap or shares an allocation.
     static constexpr uint64_t kMinimumAlignment = 256;
 
-    // Create buffers that the device itself can own, as they hold no reference to it. Null on failure.
+    // These create buffers without a reference to the device, so that the device itself can own them. Null on failure.
     static Ref<ZQVBuffer> newUntrackedInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
                                                      InternalBufferType type);
     static Ref<ZQVBuffer> newCounterSampleBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options);
@@ -69,7 +69,8 @@ protected:
 
 private:
     void publishRecord();
-    /// Lets profiling traces that begin later list the buffer. Initialise it first, as a trace can begin at any time.
+    /// From now on, each profiling trace that begins gets a description of the buffer. Initialise the buffer first, as
+    /// a trace can begin at any time.
     void answerTraces();
     void emitBufferResourceInfoSignpost(const char* action) const;
 

@@ -157,7 +157,7 @@ public:
         assert(sizeof value <= element(index, array).size());
         storeUnaligned(element(index, array).data(), value);
     }
-    /// Copies a run of elements over another, which it may overlap. The pointers that shadow() returns are not copied.
+    /// Copies `count` elements. The source and the destination may overlap. Does not copy the pointers from shadow().
     void copyRun(uint32_t from, uint32_t to, uint32_t count) const;
 
 private:
@@ -166,8 +166,8 @@ private:
         isAlone() ? pool_.storageLock_.lock() : pool_.storageLock_.lock_shared();
     }
 
-    /// Whether to lock the pool exclusively: if it has shadow() pointers, no thread may destroy an object while another
-    /// follows the pointer to it.
+    /// Whether to lock the pool exclusively. Pools with shadow() pointers need that, so that no thread destroys an
+    /// object while another thread follows the pointer to it.
     bool isAlone() const { return pool_.layout_.hasShadow; }
 
     Mempool& pool_;
@@ -177,8 +177,8 @@ private:
 class Mempool::RangeAllocation {
 public:
     RangeAllocation() = default;
-    /// If `index` is 0, takes free indices. If not, takes those from `index` on: the caller manages them, so they are
-    /// neither checked nor given back.
+    /// If `index` is 0, takes free indices. Otherwise takes the indices from `index` on, which the caller manages: the
+    /// pool doesn't check whether they are free, and doesn't get them back.
     explicit RangeAllocation(Mempool& pool, uint32_t count = 1, uint32_t index = 0)
         : state_{&pool, pool.allocate(count, index), count, index != 0} {}
     RangeAllocation(RangeAllocation&& other) noexcept : state_(std::exchange(other.state_, {})) {}

@@ -70,7 +70,7 @@ bool ZQVQ7TFamilyResidencySet::_commitAddedAllocations(std::span<NYQAllocation* 
     if (TravikResourceGroupUpdateResources(_groupRef, additions.items, removals.items) == 0) {
         return true;
     }
-    // The commit failed, and the next one repeats it. So restore the reference counts of the set's resources.
+    // The commit failed. Undo its changes to the reference counts, since the next commit makes them again.
     std::ranges::for_each(countedDown.items, countUp);
     std::ranges::for_each(countedUp.items, countDown);
     return false;

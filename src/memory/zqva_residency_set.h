@@ -12,7 +12,7 @@ namespace ZQV {
 
 using ResourceVisitor = sys::FunctionRef<void(TravikNyxelResource&)>;
 
-/// Tells residency sets which memory of the driver's own a pipeline or an intersection function table uses.
+/// Lets residency sets ask a pipeline or an intersection function table which of the driver's own resources it uses.
 class InternalResourceOwner {
 public:
     /// Visits every resource that the object needs resident besides itself.

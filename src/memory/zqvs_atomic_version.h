@@ -35,7 +35,7 @@ public:
 
     /// Returns the snapshot of the present version, and calls `make` if there is none yet. `holder` keeps it alive.
     const PoolSnapshot& snapshot(NYQResourceList& holder, sys::FunctionRef<Ref<PoolSnapshot>()> make);
-    /// Frees buffers that a pool or heap gave up but the snapshot still holds. Don't hold the lock that guards them.
+    /// Frees the buffers that only the snapshot still holds. Call this without the lock that guards a pool's buffers.
     void dropSnapshot();
 
 private:

@@ -72,7 +72,8 @@ public:
 
     /// Gives each Mempool of the device its first buffers, and the entry that GPU programs read for a null object.
     void setupIndexPools();
-    /// Frees a fraction of the memory cached for encoders; from 0.99 on, also unused heap chunks and scratch buffers.
+    /// Frees the given fraction of the memory cached for encoders. If `fraction` is at least 0.99, also frees unused
+    /// heap chunks and scratch buffers.
     void purgeDevice(float fraction);
 
     /// Moves the heap of texture descriptors to sparse pages, for good. `makeQueue` makes the queue that maps them.

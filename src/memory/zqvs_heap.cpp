@@ -8,18 +8,19 @@ namespace ZQV {
 namespace {
 
 constexpr uint64_t kBlockGranule = 64;
-/// Free blocks are listed by size class, 16 for each doubling. Requests are rounded up to a class, so that any block of
-/// it will do, except in the last class, which has no upper limit.
+/// Each size class has a list of free blocks. The size doubles every 16 classes. Requests are rounded up to a class, so
+/// any block in its list is large enough. Only the last class has no upper limit, and must be searched.
 constexpr unsigned kClassesPerDoubling = 16;
 constexpr unsigned kClassCount = 256;
 constexpr uint64_t kDefaultHeaderSize = 32;
 constexpr uint64_t kLargeChunkGranule = 16 * KiB;
 /// The largest heap chunk that is kept for later requests when its last block is freed.
 constexpr uint64_t kMostKeptBytes = 64 * KiB;
-/// No chunk can be this large, and sums of sizes up to it cannot wrap.
+/// Larger requests count as this size. No chunk can be so large, and adding a header to it cannot overflow.
 constexpr uint64_t kImpossibleSize = uint64_t{1} << 62;
 
-/// The binary logarithm of the distance between the size classes near `granules`. Both are in units of kBlockGranule.
+/// The distance between neighbouring size classes near the size `granules`, as a binary logarithm. Sizes are in units
+/// of kBlockGranule.
 constexpr unsigned classStep(uint64_t granules) {
     return floorLog2(granules / kClassesPerDoubling);
 }
@@ -148,7 +149,7 @@ struct Heap::Chunk {
     decltype(buffers_)::iterator listed;
     Part* part = nullptr;
     decltype(Part::chunks)::iterator place;
-    /// At least the size class of the chunk's largest free block. `part->chunks` is sorted by it.
+    /// The chunk's key in `part->chunks`: the size class of its largest free block. The key may be too high.
     unsigned largestNoted = 0;
     uint64_t usableBytes = 0;
     uint64_t freeBytes = 0;
@@ -269,7 +270,7 @@ Heap::Place Heap::searchChunks(Part& part, decltype(Part::chunks)::iterator next
             return {&chunk, block};
         }
         ++next;  // Must come before noteLargest(), which moves the chunk's node in the map.
-        // Don't reinsert a chunk under its old key: it would land behind its equals, and be searched again.
+        // Don't reinsert a chunk under the same key: it would land behind others with that key, and be searched again.
         if (const unsigned largest = chunk.largestClass(); largest != chunk.largestNoted) {
             noteLargest(chunk, largest);
         }

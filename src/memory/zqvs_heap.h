@@ -14,7 +14,8 @@
 namespace ZQV {
 
 struct HeapConfig {
-    /// `args.size` is the first chunk's size. If it is 0, each chunk fits one request and is usually freed with it.
+    /// `args.size` is the first chunk's size. If it is 0, each chunk is made for one request, and usually freed with
+    /// its block.
     TravikResourceArgs args;
     uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: the GPU prefetches code.
     uint64_t headerSize = 0;    ///< Bytes for bookkeeping before each address handed out. 0 stands for the least, 32.
@@ -40,7 +41,7 @@ public:
     void shrink();
 
     size_t liveBlockCount();
-    /// Calls `visit` with the buffer of each chunk, oldest first. It must not call back into the heap.
+    /// Calls `visit` with the buffer of each chunk, oldest first. `visit` must not call the heap's functions.
     void forEachChunk(sys::FunctionRef<void(TravikNyxelResource&)> visit);
 
 private:
@@ -73,7 +74,7 @@ private:
     /// Some of the heap's chunks, with a lock. A thread changes to another part when it finds its own locked.
     struct alignas(64) Part {
         sys::UnfairLock lock;
-        /// Keyed by the size class of a chunk's largest free block, or by a higher one until a search corrects it.
+        /// Keyed by the size class of a chunk's largest free block. A key may be too high until a search corrects it.
         std::multimap<unsigned, std::unique_ptr<Chunk>> chunks;
         Chunk* kept = nullptr;   ///< The last small chunk that became all free. It may be in use again.
         uint64_t chunkSize = 0;  ///< The size of the last chunk that was not made for a large request.
@@ -144,7 +145,7 @@ constexpr TravikResourceArgs intersectionTableArgs(uint64_t size) {
 }
 
 struct HeapSet {
-    /// GPU programs see memory below 2^32, such as the heap `indirectCode`, at a second address, this much higher.
+    /// GPU programs see memory below 2^32, such as the heap `indirectCode`, at a second address: the first plus this.
     static constexpr GpuAddress kApertureOffset = uint64_t{1} << 36;
 
     HeapSet(TravikDevice& device, AtomicVersion& version);

@@ -29,7 +29,8 @@ class PoolSnapshot final : public NYQObject {
 public:
     explicit PoolSnapshot(DeviceMemory& memory);
 
-    /// The device's AtomicVersion, read before the pools, so that the snapshot is outdated if one grows meanwhile.
+    /// The device's AtomicVersion from before the pools were read. If a pool has grown in the meantime, the version no
+    /// longer matches, and the snapshot counts as outdated.
     const uint32_t version;
     std::array<Mempool::ChunkInfo, toUnderlying(DevicePool::Count)> pools;
     std::vector<TravikResourceInfo> indirectChunks;

@@ -34,8 +34,8 @@ void InternalSparseQueue::updateMappings(ZQVBuffer& buffer, NYQAllocation& heap,
     ++updates_;
 }
 
-/// Waits until the queue has finished its first `updates` mapping updates, or until a timeout expires.
-/// Another thread's later signal may end the wait, too. That is sound, as the queue signals it after these updates.
+/// Waits until the queue has finished its first `updates` mapping updates, or until a timeout expires. A higher event
+/// value, for which another thread waits, also ends this wait: the queue signals it only after these updates.
 void InternalSparseQueue::flush(uint64_t updates) {
     const uint64_t value = ++lastEventValue_;
     queue_->signalEvent(event_.get(), value);

@@ -70,7 +70,7 @@ public:
     bool adopt(std::span<const Ref<ZQVBuffer>> buffers, uint32_t count);
     /// Whether mapPagesForTiles(tile + 1) has nothing left to do.
     bool isReadyUpTo(uint32_t tile) const { return tile < tiles_.size() && residencyCommitted_; }
-    /// Backs the first `count` times kIndicesPerTile indices with heap pages.
+    /// Backs the first `count` tiles with heap pages. A tile holds the entries of kIndicesPerTile indices.
     bool mapPagesForTiles(uint32_t count);
 
     bool isMapped(uint32_t index) const { return index / kIndicesPerTile < tiles_.size(); }
@@ -80,7 +80,7 @@ public:
     GpuAddress gpuAddress(size_t array) const;
 
 private:
-    /// Pages of a placement heap, enough for the entries of `tileCount` times kIndicesPerTile indices.
+    /// Pages of a placement heap for `tileCount` tiles, each with the entries of kIndicesPerTile indices.
     struct Backing {
         Ref<NYQAllocation> heap;
         uint64_t firstPage = 0;

@@ -52,8 +52,8 @@ Ref<_NYQProgramAddressTable> ZQVQ7TFamilyComputeContext_nyqnext::finish(bool ret
     performEndEncoding();
     Ref<_NYQProgramAddressTable> table = retrievesTable ? _impl->newProgramAddressTable() : nullptr;
 
-    // If the application has set a barrier for later work that uses the same memory through other resources, an empty
-    // pass must invalidate the caches before that work.
+    // The application can set a barrier for later work that uses the same memory through other resources. If it has, an
+    // empty pass must invalidate the caches before that work.
     const StageBarrier owed = _impl->barriers.aliasFrontFacing;
     destroyImpl();
     if (!owed.empty()) {
@@ -232,8 +232,8 @@ NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
         return 0;
     }
     stagesUsed_ |= _impl->barriers.stages.work;
-    // StageMask has these three stages in its lowest bits, and NYQStages in the same order from NYQStageDispatch up.
-    // The multiplication shifts them there.
+    // StageMask has these three stages in its lowest bits. NYQStages has them in the same order, but from the bit
+    // NYQStageDispatch up, so the multiplication shifts them there.
     return (stagesUsed_ & (kStageDispatch | kStageBlit | kStageAccelerationStructure)) * NYQStageDispatch;
 }
 

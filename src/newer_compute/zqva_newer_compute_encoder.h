@@ -16,7 +16,8 @@ public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                bool captureProgramAddressTable = false);
 
-    /// Encodes an empty pass that makes later work wait for earlier work, and see its results even in aliased memory.
+    /// Encodes an empty pass that makes later work wait for earlier work. The later work then sees the results of the
+    /// earlier work, even in aliased memory.
     static void encodeSyncCompute(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer, StageBarrier backFacing,
                                   StageBarrier frontFacing);
 

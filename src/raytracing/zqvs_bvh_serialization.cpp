@@ -81,8 +81,8 @@ bool SerializedBVH::restoreInstances(NYQAccelerationStructure& destination,
     if (header.referenceSection > header.refitSection || header.refitSection > data_.size()) {
         return refuseStoredData("its reference table lies outside the data");
     }
-    // Copied before the checks, since patching an instance below could change a table that overlaps it. The
-    // application's data may also be unaligned.
+    // Work with a copy of the reference table. In invalid data, the table could overlap an instance, and change when
+    // that instance is patched below. The table may also be unaligned.
     std::vector<InstanceReference> references((header.refitSection - header.referenceSection) /
                                               sizeof(InstanceReference));
     std::ranges::copy(data_.subspan(header.referenceSection, references.size() * sizeof(InstanceReference)),

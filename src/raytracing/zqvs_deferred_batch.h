@@ -39,8 +39,8 @@ struct CommandRange {
 class BatchesOfMemory {
 public:
     void note(const CommandRange& range, size_t batch);
-    /// The index of the first batch after all those that use a part of the range. Errs on the safe side: memory that
-    /// only begins where the range ends counts, too.
+    /// The index of the first batch after all batches that use a part of the range. To be safe, a batch also counts if
+    /// it only uses memory directly behind the range.
     size_t firstBehind(const CommandRange& range) const;
     void clear() { runs_.clear(); }
 

@@ -26,7 +26,8 @@ public:
         : gpu_(gpu), context_(gpu.context()), useSubstreams_(useSubstreams) {}
     ~BatchSection() { context_.endVirtualSubstream(); }
 
-    /// Lets the launches in `encode` overlap with those of other calls, on the GPU's `substream` if `useSubstreams_`.
+    /// Calls `encode`, whose launches can overlap with those of other encodeLane() calls. If `useSubstreams_` is
+    /// set, these launches run on the GPU's `substream`.
     template <class Encode>
     void encodeLane(std::string_view label, uint32_t substream, Encode encode) {
         context_.hasOpenSection() ? void(context_.nextVirtualSubstream()) : context_.beginVirtualSubstream();
@@ -69,7 +70,7 @@ bool hasRoom(const BufferPart& part, uint64_t bytes, const char* call) {
     return checkRange(part.offset, bytes, part.length, "bytes in the buffer", call);
 }
 
-/// Checks for room for the header and `copiedBytes` only, since just the GPU knows the size of the structure's tree.
+/// Only checks that the header and `copiedBytes` fit, since the CPU doesn't know the size of the structure's tree.
 bool hasRoom(const NYQAccelerationStructure& structure, const char* call, uint64_t copiedBytes = 0) {
     return checkRange(0, sizeof(BVHHeader) + copiedBytes, structure.size(), "bytes in the structure", call);
 }
@@ -89,13 +90,13 @@ RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)
 }
 
 void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescriptor* descriptor) {
-    // Exports have the most: the structure, its buffer, and the 8 buffers of an NYQGenericBVHDescriptor.
+    // Exports have the most arguments: the structure, its buffer, and the 8 buffers of an NYQGenericBVHDescriptor.
     constexpr uint64_t kMostArguments = 10;
     const uint64_t resourceCount = kMostArguments + (descriptor ? maxResourceCountOf(*descriptor) : 0);
     ComputeContext& context = gpu_.context();
     const TravikResourceList& list = context.resourceList;
     const uint32_t spare = std::min(list.capacity() / 4, kEntriesForLaunches);
-    // A new kernel command begins with an empty resource list, which is no help if the old one is nearly empty, too.
+    // A new kernel command begins with an empty resource list. That is no help if the old list is nearly empty, too.
     const bool needsNewCommand = list.remaining() < resourceCount + spare && list.capacity() - list.remaining() > spare;
     if (needsNewCommand) {
         flush();
@@ -157,7 +158,8 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
         return;
     }
     TopDownBuild& build = batch.topDownBuilds.emplace_back(gpu_, inputs, std::get<TopDownScratchInfo>(layout.scratch));
-    // For later batches, flush() initializes the scratch memory, as builds before them may use the same memory.
+    // In later batches, flush() initializes the scratch memory, since builds of earlier batches may use the same
+    // memory.
     if (batches_.isFirst(batch)) {
         initializeScratch(gpu_, build);
     }

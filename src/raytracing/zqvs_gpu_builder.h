@@ -1,5 +1,6 @@
 // Turns acceleration-structure commands into kernel launches on a compute context, for the classic and the NYQ4
-// interface. Callers make a command's structures and buffers resident, except those in a classic descriptor.
+// interface. Callers make a command's structures and buffers resident. Only for those that a classic descriptor names,
+// this class does so.
 #pragma once
 
 #include "compute/zqvs_held_resources.h"

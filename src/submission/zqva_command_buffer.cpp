@@ -30,7 +30,7 @@ Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
     return parked.object();
 }
 
-/// The group's number in the kernel. Keeps the group alive until completion, since a destroyed one's number is reused.
+/// The group's number in the kernel. Keeps the group alive until completion, so that no new group gets its number.
 uint16_t numberOf(const NYQResourceGroup& group, TravikNyxelCommandBufferStorage& storage) {
     NYQResourceListAddResource(storage.retainedResourceList(), &group);
     return group.groupIndex();
@@ -128,7 +128,8 @@ void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCo
 
 void ZQVQ7TFamilyCommandBuffer::reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers,
                                                  uint64_t kernelEncoderID, uint64_t parallelEncoderID) {
-    // Stands in for the progress markers that render encoders don't write, so their work never counts as finished.
+    // Render encoders write no progress markers, so this marker stands in for all of them. As it never says that the
+    // work is finished, each encoder gets the status of the kernel command.
     static constexpr uint8_t kNeverReached = 0;
     const auto takeStateOfKernelEncoder = [&](uint64_t encoderID) {
         if (reportsEncoderStatus()) {
@@ -170,7 +171,7 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCo
 
 Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitCommandEncoder(
     const EncoderCounterSamplingContext& nextSamples) {
-    // Blits write no progress markers, so the status of several in one pass could not be told apart.
+    // Blit encoders that report their status can't share a pass: they write no progress markers to tell them apart.
     if (sys::onlyOne<CoalescingPreferences>().blitDisabled || !previousBlit_ ||
         core().settings.disableBlitEncoderCoalescing || core().settings.disableEncoderCoalescing ||
         reportsEncoderStatus()) {

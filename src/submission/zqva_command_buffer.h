@@ -1,5 +1,5 @@
-// The older interface's command buffer. It keeps ended encoders open so that the next one can continue their pass,
-// writes resource-group commands, and commits. A subclass in src/bundle creates its encoders.
+// The older interface's command buffer. It writes resource-group commands, and commits. When an encoder ends, its pass
+// can stay open, so that the next encoder continues it. A subclass in src/bundle creates the encoders.
 #pragma once
 
 #include "platform/travik/commands/command_buffer.h"
@@ -38,7 +38,7 @@ public:
     void commitEncoder() final;
     void endPreviousRenderCommandEncoder(const NYQRenderPassDescriptor* nextPass);
 
-    // These return the previous encoder, for the caller to make current again, if the next pass can continue its pass.
+    // If the previous encoder's pass can go on, these return that encoder, and the caller reuses it as the next one.
 
     Ref<NYQCommandEncoder> tryCoalescingPreviousComputeCommandEncoder(const std::type_info& nextEncoderClass,
                                                                       const EncoderCounterSamplingContext& nextSamples,
@@ -54,14 +54,14 @@ public:
 
     /// Copies a sub-encoder's kernel commands, and keeps the memory that they use until they have run.
     void appendCommandsOf(TravikNyxelCommandBuffer& subCommandBuffer);
-    /// Gives the sub-encoders of a joined pass the status that the GPU reports for `kernelEncoderID`, and the parallel
-    /// encoder the worst status of its sub-encoders.
+    /// Gives the sub-encoders of a joined pass the status that the GPU reports for `kernelEncoderID`. The parallel
+    /// encoder gets the worst status of its sub-encoders.
     void reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers, uint64_t kernelEncoderID,
                           uint64_t parallelEncoderID);
 
     Ref<NYQDebugCommandEncoder> debugCommandEncoder() final;
 
-    /// For a sub-encoder's command buffer: copies the resource groups of `parent`, the parallel encoder's.
+    /// For the command buffer of a sub-encoder: copies the resource groups from the parallel encoder's command buffer.
     void takeResourceGroupsOf(const ZQVQ7TFamilyCommandBuffer& parent) {
         _impl->resourceGroupUsage.takeGroupsOf(parent._impl->resourceGroupUsage);
     }

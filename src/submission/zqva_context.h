@@ -40,7 +40,7 @@ struct ScsParameters : PoolRecord<ScsPerKickParameters> {
     const TravikNyxelBuffer* resource = nullptr;
 };
 
-/// Numbers an encoder's draws, dispatches and blits. Tools ask which numbers a call of the application took.
+/// Gives each draw, dispatch and blit of an encoder a number. Tools ask which numbers the application's last call took.
 struct CommandTokens {
     uint32_t running = 0;  ///< The number of the next draw, dispatch or blit.
     uint32_t first = 0;    ///< The number of the first command that the application's latest call encoded.
@@ -84,12 +84,12 @@ public:
     /// Skips the open command because its ray payloads are too large to trace even one group of rays.
     void dropCommandOfLargeRays();
 
-    /// Writes the timestamps to take at the start (`first`) and the end (`second`) of the open command or, for a render
-    /// command, of its tiling phase. `third` and `fourth` are those of its fragment phase.
+    /// Requests the timestamps `first` at the start of the open command, and `second` at its end. For a render command,
+    /// these are for the tiling phase, and `third` and `fourth` for the start and the end of the fragment phase.
     void encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third = {},
                               TimestampList fourth = {});
 
-    // Resources. Those in a command's list must live until it completes, so most of these functions also retain them.
+    // Resources. A command's resources must live until the command completes, so most of these functions retain them.
 
     /// Keeps an application's object alive until completion, if the command buffer retains references.
     void retainObject(const NYQObject* object) { NYQResourceListAddResource(apiResourceList, object); }
@@ -106,7 +106,7 @@ public:
         retainResource(&resource);
         return listWithoutHolding(resource, usage);
     }
-    /// Lists and retains one of the driver's own resources, even if the command buffer retains no references.
+    /// Like addResource(), but for driver resources: retains them even if the command buffer retains no references.
     uint32_t addDriverResource(const TravikNyxelResource& resource, ResourceUsage usage = kUsageDriver) {
         storage.driverObjects.add(&resource);
         return listWithoutHolding(resource, usage);
@@ -134,8 +134,8 @@ public:
     void declareHeap(const NYQHeap& heap, ResourceUsage listFlags) {
         declare({nullptr, &heap, listFlags, ResourceUsage{}});
     }
-    /// Makes declared resources resident for a new command. If they leave others too little room, the oldest move to a
-    /// residency set.
+    /// Makes the declared resources resident for a new command. If they take too much room in its resource list, the
+    /// oldest declarations move to a residency set.
     void relistDeclarations();
     void forgetDeclarations() { declarations_.clear(); }
 
@@ -143,7 +143,7 @@ public:
     ScsParameters createScsParameters(Pool pool);
     static void finalizeScsParameters(ScsPerKickParameters& record, const RayPayloadSizeAlignImpl& payload);
 
-    /// Numbers this encoder in the GPU samples for a profiler. Does nothing if the profiler gave no buffer for them.
+    /// Gives this encoder its number in a profiler's GPU samples. Does nothing if the profiler gave no sample buffer.
     void takeSamplingIdentifier();
     /// Reports that this GPU samples counters only at a pass's start and end. For compatibility, programs that were
     /// built with an SDK before 10.16 get no report.

@@ -26,7 +26,7 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
     if (!takeForBeginning(newAllocator)) {
         return;
     }
-    // Drop what the last use of the command buffer has left, which points into its old storage.
+    // Clear the members that still point into the storage of the command buffer's last use.
     releaseMergeableRender();
     partsSetAside_.clear();
     _impl->progressMarkers.clear();
@@ -48,7 +48,8 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::endCommandBuffer() {
         useDeviceResidencySet();
     }
     for (const auto& part : partsSetAside_) {
-        // Residency sets also count for work that was encoded before they were added.
+        // `part` is a command buffer that took over earlier work of this one. It needs all residency sets of this
+        // command buffer, even those that were added later.
         static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*part).storage_->residencySets.add(storage_->residencySets);
     }
     TravikNyxel4CommandBuffer::endCommandBuffer();

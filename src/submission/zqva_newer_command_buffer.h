@@ -15,7 +15,7 @@ public:
                                        std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
     virtual void copyTextureMappings(NYQTexture& source, NYQTexture& destination,
                                      std::span<const NYQ4CopySparseTextureMappingOperation> operations) = 0;
-    /// Closes the open command. If fences are left over, adds a command with only a barrier for them.
+    /// Closes the open command. Fences that no command has taken yet get a command of their own, with only a barrier.
     virtual void endPendingCommand() = 0;
 };
 
@@ -46,7 +46,8 @@ public:
     /// The command buffers that setOpenPartAside() has made. They must be committed before this one.
     std::vector<Ref<NYQ4CommandBuffer>> takePartsSetAside() { return std::exchange(partsSetAside_, {}); }
 
-    /// Encodes an empty pass that makes later work wait for earlier work, and see its results even in aliased memory.
+    /// Encodes a barrier as an empty pass: later work waits for earlier work, and sees the results of earlier work even
+    /// in aliased memory.
     virtual void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) = 0;
 
     /// Reports a failure if a profiling tool passes a buffer, which this interface does not support.

@@ -56,7 +56,8 @@ struct CounterSamplingContextGen1 {
     bool setCounterSampleBuffer(const NYQCounterSampleBuffer* sampleBuffer);
     /// Returns false for kNoSample. An index that is too large is reported, and becomes kNoSample.
     static bool validateSampleIndex(const NYQCounterSampleBuffer& sampleBuffer, uint32_t& index);
-    /// Returns a command's sample indices. Sets `start` to kNoSample, since only a pass's first command samples it.
+    /// Returns the sample indices for the pass's next command. Sets `start` to kNoSample, since only the first command
+    /// takes the sample at the start of the pass.
     CounterSampleRec take(uint32_t& start, uint32_t end) const;
 
     Ref<ZQVBuffer> storage;
@@ -72,7 +73,8 @@ struct EncoderCounterSamplingContext : CounterSamplingContextGen1 {
     /// Returns false if there is no buffer, if it is not this driver's, or if neither index is valid.
     bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, uint64_t start, uint64_t end);
 
-    /// Whether one pass can take these samples and those of `next`. It takes only one at its start and one at its end.
+    /// Whether a single pass can take these samples and those of `next`. A pass takes at most one sample at its start,
+    /// and one at its end.
     bool canBeContinuedBy(const EncoderCounterSamplingContext& next) const {
         return next.startIndex == kNoSample && endIndex == kNoSample &&
                (!storage || !next.storage || storage == next.storage);
@@ -105,7 +107,8 @@ struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
                (next.storage == storage && (next.vertexStartIndex & next.fragmentStartIndex) == kNoSample &&
                 next.vertexEndIndex == vertexEndIndex && next.fragmentEndIndex == fragmentEndIndex);
     }
-    /// Replaces the samples at the end of this pass by those of `next`, unless they go to another buffer.
+    /// If both passes have the same sample buffer, replaces the samples at the end of this pass by those of `next`. A
+    /// pass without a sample buffer takes over all samples of `next`.
     void continueWith(const RenderCounterSamplingContextGen1& next) {
         if (!storage) {
             *this = next;

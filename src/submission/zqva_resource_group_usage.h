@@ -46,8 +46,8 @@ struct ResourceGroupReport {
     bool ungroupedWrites = false;
 
     bool empty() const { return rangeCount == 0 && groups.empty(); }
-    /// Leaves out a range that overlaps or touches an earlier one, and returns false. The report needn't be complete:
-    /// it has room for only a few of the ranges that a pass writes.
+    /// Returns false, and adds nothing, if the range overlaps or touches an earlier one. The report needn't be
+    /// complete: it has room for only a few of the ranges that a pass writes.
     bool addRange(const ZQVResourceGroupWriteRange& range);
 };
 
@@ -98,14 +98,15 @@ public:
 
     explicit ResourceGroupUsage(PooledAllocator& bindingBlocks) : bindingBlocks_(bindingBlocks) {}
 
-    /// Reports writes to the group's resources to the kernel. With `tagOne`, the report also names the group.
+    /// Adds a group, so that writes to the group's resources are reported to the kernel. If `tagOne` is set, the report
+    /// also names the group.
     void setResourceGroup(uint16_t group, bool tagOne);
     void dropResourceGroup(uint16_t group, bool tagOne);
-    /// Adds a group like setResourceGroup(), but does not report writes to its resources to the kernel.
+    /// Adds a group, but writes to the group's resources are not reported to the kernel.
     void setUntaggedGroup(uint16_t group);
     void clearUsedGroup(uint16_t group) { used_.erase(group); }
     bool groupsActive() const { return groupsActive_; }
-    /// For a sub-encoder, whose commands are later copied into the command buffer of `parent`.
+    /// Copies the groups for a sub-encoder, whose commands are later copied into `parent`'s command buffer.
     void takeGroupsOf(const ResourceGroupUsage& parent);
 
     void setResource(const TravikNyxelResource* resource, ResourceGroupBindingType type, uint32_t slot) {

@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// Registered with the kernel while it exists. The kernel gets its identifier with a command buffer's deadline.
+/// Registered with the kernel while it exists. Command buffers send their deadline with the profile's identifier.
 class ZQVQ7TFamilyDeadlineProfile final : public NYQDeadlineProfile {
 public:
     static Ref<ZQVQ7TFamilyDeadlineProfile> create(TravikDevice& device, uint64_t executionSize);

@@ -32,7 +32,7 @@ constexpr StageMask toStageMask(NYQStages stages) {
 struct BarrierTracker {
     StageBarrier backFacing{};   ///< Earlier work of the queue that the encoder's next command waits for.
     StageBarrier frontFacing{};  ///< Later work of the queue that waits for all remaining commands of the encoder.
-    /// Earlier work that the next command waits for, from barriers with NYQ4VisibilityOptionResourceAlias.
+    /// Earlier work that the next command waits for because of a barrier with NYQ4VisibilityOptionResourceAlias.
     StageBarrier aliasBackFacing{};
     StageBarrier aliasFrontFacing{};
     /// The stages in which the encoder has work. Each of its kernel commands gets a copy.

@@ -44,7 +44,7 @@ struct EncoderLinks {
     CommandBuffer& commandBuffer;
     TravikNyxelCommandBufferStorage& storage;
     const NYQCommandEncoder& encoder;
-    /// Holds code that shaders call first, with an instruction that configures their core as the kernel driver asks.
+    /// Holds the profile-control program. Shaders call it first, to apply the kernel driver's settings to their core.
     TravikResourceInfo profileControlBuffer;
     uint32_t protectionOptions;
     uint64_t commandBufferTraceID;

@@ -58,7 +58,7 @@ void DataBufferAllocator::endCommand() {
     for (uint8_t index = 0; index < kLogicalPoolCount; ++index) {
         if (const DataBuffer& buffer = pools_[index]; buffer.resource) {
             TravikNyxelCommandBufferResourceInfo& info = storage_.resourceInfo[storageIndexOf(Pool{index})];
-            // They differ after a failed grow(): `buffer.cursor` lies in the old buffer, but `info` has a new one.
+            // After a failed grow(), `info` has a new buffer already, but `buffer.cursor` still lies in the old one.
             if (info.resource == buffer.resource) {
                 info.current = buffer.cursor;
             }
@@ -72,7 +72,7 @@ void DataBufferAllocator::retire(Pool pool) {
     }
 }
 
-/// Ends the process if there is no memory, since callers would take a failure for a full resource list, and skip work.
+/// Ends the process if there is no memory: callers would mistake a failure for a full resource list, and skip work.
 void DataBufferAllocator::takeFreshBuffer(Pool pool) {
     TravikNyxelCommandBufferStorageAllocResourceAtIndex(storage_, storageIndexOf(pool));
     if (!storage_.resourceInfo[storageIndexOf(pool)].resource) {
@@ -195,7 +195,7 @@ bool DataBufferAllocator::resize(Pool pool) {
 void zqvaSwitchCDMBuffer(Pool pool, DataBufferAllocator& allocator, size_t size, CDMLinkStyle link) {
     DataBuffer& stream = allocator.initialized(pool);
     if (!stream.cursor) {
-        allocator.reserve(pool, size);  // The stream's first buffer: there is none before it that must jump to it.
+        allocator.reserve(pool, size);  // This is the stream's first buffer, so no earlier one must jump to it.
     }
     if (stream.fits(size)) {
         return;

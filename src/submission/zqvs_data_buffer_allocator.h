@@ -36,7 +36,7 @@ struct DataBuffer {
         return size <= PTRDIFF_MAX && static_cast<ptrdiff_t>(size) <= limit - position;
     }
 
-    /// Call DataBufferAllocator::reserve() before this, put() and words().
+    /// Before you call take(), put() or words(), call DataBufferAllocator::reserve().
     template <class T = uint8_t>
     PoolRecord<T> take(size_t size = sizeof(T), size_t alignment = 1) {
         uint8_t* start = cursor + (-reinterpret_cast<uintptr_t>(cursor) & (alignment - 1));
@@ -87,7 +87,7 @@ public:
         return true;
     }
 
-    /// Extends the last reservation by `size` bytes, where tryReserve() would replace it.
+    /// Like tryReserve(), but extends the last reservation by `size` bytes instead of replacing it.
     [[nodiscard]] bool tryReserveMore(Pool pool, size_t size) {
         const DataBuffer& buffer = (*this)[pool];
         return tryReserve(pool,
@@ -125,7 +125,8 @@ public:
     /// Gives the pool a new buffer, and doubles the size of this and all later ones.
     [[nodiscard]] bool resize(Pool pool);
 
-    /// With a full resource list, reserve() then takes memory that the GPU cannot read, instead of ending the process.
+    /// After this call, reserve() no longer ends the process if the resource list is full. Instead, it takes memory
+    /// that the GPU cannot read.
     void allowUnlistedMemory() { allowsUnlistedMemory_ = true; }
     /// Whether the current command must be skipped, since some of its data is in memory that the GPU cannot read.
     bool hasUnlistedMemory() const { return hasUnlistedMemory_; }

@@ -6,7 +6,7 @@
 namespace ZQV {
 
 struct DataBufferConfig {
-    /// At the start of a command, a pool whose buffer has less room than this gets a new one.
+    /// At the start of a command, a pool whose buffer has less room than this gets a new buffer.
     uint64_t minimumBytes = 0;
     /// Stays free at the end of every buffer, since the GPU reads ahead.
     uint64_t tailReserveBytes = 0;

@@ -28,7 +28,7 @@ StatusMap readWorstStatuses(std::span<const uint8_t> buffer) {
     return statuses;
 }
 
-/// If encoders share a kernel command, gives its status to those whose work the GPU has not finished.
+/// If encoders share a kernel command, gives the command's status to those whose work the GPU has not finished.
 void spreadOverJoinedEncoders(StatusMap& statuses, std::span<const ProgressMarker> markers) {
     std::optional<uint64_t> kernelEncoderID;
     std::optional<uint32_t> status;

@@ -6,7 +6,7 @@
 namespace ZQV {
 namespace {
 
-/// The next pass must clear nothing, and must store and resolve what the previous one does.
+/// The next pass must clear nothing. It must store what the previous pass stores, and resolve what that pass resolves.
 bool canFollow(const ZQVRenderCommandRec& previousPass, const ZQVRenderCommandRec& nextPass) {
     using Word = AttachmentActionsWord;
     const uint64_t previous = previousPass.render.common.attachmentActions;
@@ -61,7 +61,7 @@ void gtpContinuePreParse(std::span<uint8_t> kernelCommands) {
         } else if (endsSequence(header.type)) {
             sequence.end();
         }
-        // A size of 0 must not keep the loop from ending. The kernel refuses such a command anyway.
+        // Without this, a command with a size of 0 would make the loop endless. The kernel refuses such a command.
         offset += header.size != 0 ? header.size : kernelCommands.size();
     }
 }

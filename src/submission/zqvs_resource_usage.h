@@ -14,7 +14,7 @@ namespace ZQV {
 /// A set of eZQVAllocationListResourceFlags.
 using ResourceUsage = uint32_t;
 
-/// The names tell what the driver uses each bit for. The kernel's meaning of some is unknown.
+/// Each name tells what the driver uses the bit for. What some of the bits mean to the kernel is unknown.
 enum eZQVAllocationListResourceFlags : ResourceUsage {
     /// kUsageRead and kUsageWrite are for compute, and for the vertex, object and mesh stages.
     kUsageRead = 0x1,
@@ -58,7 +58,7 @@ struct TextureResidency {
 /// What an intersection function table needs resident. _TravikNyxelResource::driverData points to it.
 class FunctionTableResidency {
 public:
-    /// Adds all memory that the table needs to `kernelList`, but only companionResource() to `objects`, if not null.
+    /// Adds all memory that the table needs to `kernelList`. If `objects` is not null, adds companionResource() to it.
     virtual void bindResources(NYQResourceList* objects, TravikResourceList* kernelList, ResourceUsage usage) const = 0;
     /// The buffer with the addresses of the buffers that the application has set for the table's functions.
     virtual const TravikNyxelResource& companionResource() const = 0;

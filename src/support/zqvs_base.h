@@ -27,7 +27,7 @@ inline constexpr char kBundleName[] = "ZQVNyxelQ7T_A0";
 /// Ends the process because a value does not fit a field or type of `width` bits. `place` is where that was attempted.
 [[gnu::cold]] void reportCutValue(uint64_t value, unsigned width, const std::source_location& place);
 
-/// The value must fit `To`, which builds with sanitizers check. To drop bits on purpose, use a `static_cast`.
+/// The value must fit `To`. Builds with sanitizers check that. To drop bits on purpose, use a `static_cast`.
 template <std::integral To, std::integral From>
 constexpr To narrow(From value, [[maybe_unused]] std::source_location place = std::source_location::current()) {
 #ifdef NYXEL_SANITIZED

@@ -1,4 +1,4 @@
-// Checks of the arguments that an application passes. Each reports a wrong one, and returns whether the call can go on.
+// Checks of an application's arguments. Each check reports a wrong argument, and returns whether the call can go on.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -20,7 +20,7 @@ inline bool checkObject(const void* object, const char* role, const char* call =
     return true;
 }
 
-/// `things` names what there are `count` of, for the report.
+/// The report says "there are `count` `things`", for example "there are 8 colour attachments".
 inline bool checkIndex(uint64_t index, uint64_t count, const char* things, const char* call = __builtin_FUNCTION()) {
     if (index >= count) [[unlikely]] {
         reportOutside(call, index, 1, count, things);

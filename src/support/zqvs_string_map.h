@@ -52,7 +52,8 @@ public:
         return entry == kFree ? end() : &entries_[entry];
     }
 
-    /// Calls `visit(item, name)` for each item that has a name. Prefetches the names' slots for find() in `visit`.
+    /// Calls `visit(item, name)` for each item that has a name. Prefetches the name's hash slot first, so that `visit`
+    /// can look the name up fast.
     template <class Items, class NameOf, class Visit>
     void forEachName(Items&& items, NameOf nameOf, Visit visit) const {
         constexpr size_t kBatch = 32;

@@ -1,5 +1,5 @@
-// Chooses vector code for this processor, in place of Highway's own library: that runs an instruction at load time that
-// some processors lack, and the application may have loaded another version of it.
+// Chooses vector code for this processor. This replaces Highway's own library. On loading, that library runs an
+// instruction that some processors lack, and the application may have loaded another version of the library.
 #include "platform/system/log.h"
 
 #include <hwy/targets.h>

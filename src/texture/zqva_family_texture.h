@@ -1,4 +1,4 @@
-// The texture that an application receives: what it can be asked, views of it, and the CPU's access to its pixels.
+// The texture that an application receives: queries of its properties, views of it, and the CPU's access to its pixels.
 #pragma once
 
 #include "texture/zqva_texture.h"

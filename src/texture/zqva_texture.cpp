@@ -187,7 +187,7 @@ void ZQVTexture::publishRecord(uint64_t length) {
     _res.parent = backingResource() != this ? &backingResource()->res() : nullptr;
     _res.programAddress = _impl->gpuAddress();
     _res.length = length;
-    // From now on, another thread's profiling trace may call this, so `_res` must be complete.
+    // From now on, another thread's profiling trace may call this emitter, so `_res` must be complete.
     _res.setAttachedResourceInfoTraceEmitter([this] { emitTextureResourceInfoSignpost("Echo"); });
 }
 

@@ -1,4 +1,4 @@
-// How an API texture comes by its memory. The initialisers return false on failure.
+// How an API texture gets its memory. The initialisers return false on failure.
 #pragma once
 
 #include "platform/travik/resources/texture.h"
@@ -57,7 +57,8 @@ private:
     bool initImplWithDevice(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing);
     /// Builds `_impl`, and returns whether it is valid.
     bool construct(Device& device, const TextureParams& params);
-    /// If `subAllocation` is set, a texture smaller than a page can be a piece of a shared buffer with these options.
+    /// A texture smaller than a page can be a piece of a shared buffer with the options `subAllocation`. If these are
+    /// not set, the texture always gets memory of its own.
     bool allocate(Device& device, const NYQTextureDescriptor& descriptor,
                   std::optional<NYQResourceOptions> subAllocation, uint64_t subAlignment);
     bool initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor);

@@ -12,7 +12,8 @@ namespace {
 
 constexpr uint64_t kNullTextureID = 0;
 
-/// A view that is needed until a pool has its descriptor. `storage` gets its compression metadata, and must outlive it.
+/// A short-lived view, whose descriptor a pool then copies. `storage` receives the view's compression metadata, and
+/// must outlive the view.
 std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDescriptor& descriptor,
                                      Texture::MetadataStorage& storage) {
     const Texture& parent = ZQVQ7TFamilyTexture::implOf(texture);
@@ -83,7 +84,7 @@ void TextureViewPool::copy(const TextureViewPool& source, uint32_t sourceIndex, 
         return;
     }
     hasResidencySlots_.store(true, std::memory_order_relaxed);
-    // Not under the texture heap's lock, since overwriting a residency slot may free it, which takes that lock.
+    // Don't hold the texture heap's lock here: overwriting a residency slot may free that slot, which takes the lock.
     const auto first = source.residencySlots_.begin() + sourceIndex;
     const auto destination = residencySlots_.begin() + index;
     if (&source == this && index > sourceIndex) {

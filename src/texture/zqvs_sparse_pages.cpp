@@ -48,7 +48,8 @@ public:
                 texture_.hardware.is3D() ? clipAxis(origin.z, size.depth, texture_.levelDepth(level_)) : 1};
     }
 
-    /// False if the mip tail lacks the tile. In a 3D texture, not all levels of the tail reach every depth slice.
+    /// Whether the tile exists. Some tiles are missing in the mip tail of a 3D texture, whose smaller levels don't
+    /// reach every depth slice.
     bool hasTile(NYQOrigin tile) const {
         if (!isTail_ || !texture_.hardware.is3D()) {
             return true;
@@ -136,7 +137,8 @@ void appendPage(SparsePageRuns& runs, bool map, uint32_t source, uint32_t destin
     }
 }
 
-/// The region's size in tiles, clipped to the level. Reports a region outside it. Empty in the mip tail's later levels.
+/// The region's size in tiles, clipped to the level. Reports a region outside the level. Empty for all levels of the
+/// mip tail but the first, which stands for the whole tail.
 NYQSize tilesIn(const TextureLayout& texture, const std::optional<LevelPages>& pages, NYQOrigin origin, NYQSize size,
                 uint64_t level, uint64_t slice) {
     const NYQSize tiles = pages ? pages->clip(origin, size) : NYQSize{};

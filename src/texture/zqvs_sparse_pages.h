@@ -11,8 +11,8 @@ namespace ZQV {
 
 using SparsePageRuns = std::vector<SparseMappingCommand::Entry>;
 
-/// The runs of pages under the operation's region, clipped to its level. The region's tiles take consecutive heap
-/// pages, row by row. The mip tail counts as one row of tiles in the first of its levels.
+/// The pages in the operation's region, clipped to its level, as runs of consecutive pages. The region's tiles take
+/// consecutive heap pages, row by row. The mip tail counts as one row of tiles in the first of its levels.
 SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture, const NYQ4UpdateSparseTextureMappingOperation& operation);
 
 /// Logs that a sparse mapping begins outside its level, or in a level or slice that the texture lacks.

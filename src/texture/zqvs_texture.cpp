@@ -76,7 +76,7 @@ Texture::~Texture() = default;
 
 void Texture::createTier1SparseResidencyTexture(SlotUse slotUse) {
     if (slotUse != SlotUse::None) {
-        // Any free slot will do, since the texture's own slot tells shaders which one its residency map has.
+        // Any free slot will do, as shaders find the number of the residency map's slot in the texture's `extraWord`.
         residencySlot = std::make_shared<const Mempool::RangeAllocation>(device().textureHeap);
         if (!*residencySlot) {
             invalidate();

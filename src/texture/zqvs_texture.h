@@ -102,7 +102,7 @@ public:
     void bindMetadataBehind(std::byte* pixels, GpuAddress gpuPixels);
     /// Marks every macroblock as stored raw or, in a lossy texture, which has no room for raw pixels, as zero.
     void initializeMetadata() const;
-    /// Binds the residency map of a tier-1 sparse texture, which lies behind the texture.
+    /// For a tier-1 sparse texture at `textureAddress`: binds its residency map, which lies behind the texture.
     void bindResidency(GpuAddress textureAddress);
     /// For a tier-1 sparse texture at `offset` in a buffer: binds the texture's part of the buffer's residency map.
     void bindResidency(const NYQBuffer& buffer, uint64_t offset);
@@ -113,7 +113,8 @@ public:
 
     /// The texture's slot in the descriptor heap, by which shaders name it; 0 if it has none.
     uint32_t uniqueIdentifier() const { return slot_.first(); }
-    /// What the read and write descriptors are encoded from. Even a view's addresses are of the first level in memory.
+    /// The values that the read and write descriptors encode. Even for a view, the addresses are those of the first
+    /// level in memory.
     SurfaceFields surfaceFields(uint32_t slice = 0, uint32_t depthSlice = 0) const;
     uint64_t getExtraTextureMetadata() const;
 
@@ -121,7 +122,8 @@ public:
     TextureParams viewParams(const NYQTextureViewDescriptor& view) const;
     /// The parameters of a view that shows each 16-byte block of one level as a pixel.
     TextureParams blockViewParams(uint32_t level) const;
-    /// For a view made with blockViewParams(): whether its pixels lie where the parent's blocks do. Padding can differ.
+    /// Whether the pixels of a view made with blockViewParams() lie where the blocks of `parent` do. That is not so if
+    /// the view and the parent are padded differently.
     bool findsBlocksOf(const Texture& parent, uint32_t level) const;
     BlitViewParams blitViewParams(uint32_t slice, uint32_t level, uint32_t plane = 0) const {
         return {*this, slice, level, plane};

@@ -142,7 +142,7 @@ bool copyCompressedRegion(const Texture& texture, CopyDirection direction, const
         !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
         return false;
     }
-    // Not the pixel size of the texture's format, which may not be a whole number of bytes.
+    // Take the codec's pixel size, since that of the texture's format may not be a whole number of bytes.
     if (!checkRowPitch(client, uint64_t{region.width} * stored->codec.bytesPerPixel())) {
         return false;
     }

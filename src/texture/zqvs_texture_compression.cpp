@@ -131,7 +131,8 @@ uint64_t TextureLayout::surfaceHeaderOffset(uint32_t plane) const {
 }
 
 bool TextureLayout::surfacePlacesHeaders() const {
-    // With `packedNPOT`, the pixels' GPU addresses include padding, which the surface's own header offsets leave out.
+    // With `packedNPOT`, the GPU's addresses include padding that the surface's header offsets leave out. So the offset
+    // of the headers must come from the texture's own layout.
     return hasSurfaceSlices() || (surface && !packedNPOT);
 }
 

@@ -11,7 +11,7 @@ namespace ZQV {
 
 class Device;
 
-/// Where a texture gets its memory, as far as its layout depends on it.
+/// The properties of a texture's memory on which the texture's layout depends.
 struct TextureBacking {
     const PaneoSurface* paneo = nullptr;
     uint32_t plane = 0;

@@ -66,7 +66,7 @@ uint32_t Texture::atomicAddressingWord() const {
     if (!hardware.hasSlices()) {
         return narrow<uint32_t>(levelOffset / kLevelAlignment);
     }
-    // If slices are aligned to 16 KiB, the word holds their pitch in units of 16 KiB, and without the size of level 0.
+    // For slices aligned to 16 KiB, the word holds the slice pitch less the size of level 0, in units of 16 KiB.
     const bool large = getBaseAlignment() > kLevelAlignment;
     const uint64_t firstLevel = alignUp(uint64_t{width} * height * (format->bytesPerPixel == 8 ? 8 : 4), kTileBytes);
     const uint64_t pitch = large ? (getMipmapSize() - firstLevel) / kTileBytes : getMipmapSize() / kLevelAlignment;

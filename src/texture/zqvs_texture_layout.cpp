@@ -38,8 +38,9 @@ Order orderOf(PaneoAddressFormat format) {
     }
 }
 
-/// Whether compressed pixels of one format can be read in the other. The codec predicts channel by channel, and its
-/// lossy form stores signed values as their distance from the lowest one.
+/// Whether compressed pixels of one format can be read in the other. The codec predicts channel by channel, so both
+/// formats need the same channels. Lossy compression stores signed values as their distance from the lowest one, so it
+/// also needs both formats to be signed, or neither.
 bool isCodedLike(const TextureFormat& a, const TextureFormat& b, bool isLossy) {
     const auto isSigned = [](const TextureFormat& format) {
         return format.compressionComponentType == eZQVTextureFormatComponentType::Snorm ||
@@ -52,7 +53,8 @@ bool isCodedLike(const TextureFormat& a, const TextureFormat& b, bool isLossy) {
     return bothClassified ? a.codecClass == b.codecClass : a.readFormat == b.readFormat;
 }
 
-/// 64-bit extended-range pixels use only 40 bits. `Percent75` already stores them in 32, so it replaces `Percent50`.
+/// 64-bit extended-range pixels use only 40 bits. `Percent75` already stores them in 32 bits, which is half their size.
+/// So it replaces `Percent50`.
 Settings settleFootprint(Settings settings, NYQPixelFormat format) {
     const bool isWide = format == NYQPixelFormat::ARGBV16_XR10 || format == NYQPixelFormat::sARGBV16_XR10;
     if (isWide && settings.footprint() == ZQVTextureFootprint::Percent50) {

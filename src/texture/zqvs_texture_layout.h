@@ -13,7 +13,7 @@ namespace ZQV {
 
 constexpr uint32_t kMaxPlanes = 2;
 
-/// Neighbouring pixels of 4:2:0 and 4:2:2 formats share their colour, so an odd one at the edge can't be written.
+/// Neighbouring pixels of 4:2:0 and 4:2:2 formats share their colour, so a writable texture must have whole pairs.
 constexpr bool needsEvenSize(const TextureFormat& format, NYQTextureUsage usage) {
     return format.isChromaSubsampled() && (usage == NYQTextureUsageUnknown ||
                                            (usage & (NYQTextureUsageShaderWrite | NYQTextureUsageRenderTarget)) != 0);
@@ -25,7 +25,7 @@ class TextureLayout : public TextureParams {
 public:
     /// Whether offsets are for GPU or CPU addresses. The GPU's address range can have padding that the memory lacks.
     enum class View : uint8_t { GPU, CPU };
-    /// The hardware counts a linear stride in units of 16 bytes and an interchange stride in tiles.
+    /// The unit of a row stride. `Hardware` stands for 16 bytes in linear order, and for one tile in interchange order.
     enum class Units : uint8_t { Bytes, Hardware };
 
     explicit TextureLayout(const TextureParams& params);
@@ -60,7 +60,7 @@ public:
         return mipChainSizes_[toUnderlying(view)][plane];
     }
     bool isLevelTiled(uint32_t level) const { return hardware.isTiled() && levelTile(level, 0); }
-    /// The width in blocks that decides the level's Morton order, once rounded up to a power of two.
+    /// The width in blocks that, rounded up to a power of two, decides the level's Morton order.
     uint32_t getAddressingBaseLevelWidthInBlocks(uint32_t level) const { return addressingSize(level).width; }
     uint32_t getAddressingBaseLevelHeightInBlocks(uint32_t level) const { return addressingSize(level).height; }
     TileShape addressingShape(uint32_t level) const;
@@ -104,7 +104,7 @@ public:
     uint64_t tailSize(bool requested) const;
     SparseGeometry sparseGeometry() const;
     TextureParams residencyParams() const;
-    /// Which fractions of the residency map's width and height the texture covers. Its last tiles may be partial.
+    /// Which share of the residency map's width and height the texture covers: below 1 if it ends within a tile.
     std::array<float, 2> residencyScale() const;
 
     const TextureFormat* format;

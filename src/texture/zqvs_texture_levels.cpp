@@ -98,7 +98,8 @@ uint64_t TextureLayout::sumLevelSizesPacked(uint32_t plane, uint32_t endLevel) c
             info.grid(columns, rows, info.paddedAddressing ? padded : TileShape::covering(columns, rows));
         const uint64_t tiledSize = grid.tileBytes * grid.tilesPerRow * grid.tileRows;
         const uint64_t paddedSize = alignUp(padded.elements() * info.bytesPerPixel, kLevelAlignment);
-        // Once tiles take a third more memory than sides padded to powers of two, all further levels are padded.
+        // Levels are stored in tiles until that takes a third more memory than padding the level's sides to powers of
+        // two. From then on, all levels are padded.
         inTiles = inTiles && 4 * paddedSize / 3 > tiledSize;
         total += inTiles ? tiledSize : paddedSize;
     }

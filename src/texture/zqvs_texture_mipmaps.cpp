@@ -27,7 +27,8 @@ void zqvsDownsample(std::byte* destination, const std::byte* source, uint64_t co
                                                                      reinterpret_cast<const uint8_t*>(source), count);
 }
 
-/// The size of the source level's tiles, or of the level if it has none. Nothing if it needs downsampleRows().
+/// The size of the parts of a level that are in Morton order as a whole: the level's tiles or, without tiles, the whole
+/// level. Empty if the level must be averaged by downsampleRows().
 std::optional<TileShape> mortonRun(const Texture& texture, uint32_t source) {
     if (texture.isLevelCompressed(source) || texture.packedNPOT || texture.levelDepth(source) > 1) {
         return std::nullopt;

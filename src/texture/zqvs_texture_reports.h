@@ -1,4 +1,4 @@
-// What traces and telemetry are told about textures.
+// Reports the properties of textures to traces and telemetry.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -10,7 +10,7 @@ namespace ZQV {
 class TextureLayout;
 class ZQVATelemetry;
 
-/// The words of the texture's trace event and signpost.
+/// What a trace event or a signpost tells about a texture, packed into four words.
 struct TextureInfoEmission {
     uint64_t globalID;
     uint64_t dimension;

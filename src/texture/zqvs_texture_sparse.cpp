@@ -59,7 +59,8 @@ uint64_t TextureLayout::tailSize(bool requested) const {
         packed += alignUp(paddedLevelBytes(*this, level), kLevelAlignment);
     }
     uint64_t total = alignUp(packed, pageSize) * levelDepth(firstPacked);
-    // If the application's pages are larger, the tail can begin with levels that fill whole hardware pages.
+    // Adds the levels of the tail that fill whole hardware pages. There can be some if the application's pages are
+    // larger than the hardware's.
     for (uint32_t level = firstMipInTail(requested); level < firstPacked; ++level) {
         total += alignUp(paddedLevelBytes(*this, level), pageSize) * levelDepth(level);
     }

@@ -16,7 +16,7 @@ uint64_t dimensionWord(const TextureLayout& t) {
     return plane | kDepth(t.depth - 1) | kArrayLength(t.arrayLength - 1);
 }
 
-/// A word of the texture's trace event. Its top has the high bits of fields that have outgrown their place.
+/// A word of the texture's trace event. Where a field is too narrow for its value, the high bits are at the word's top.
 uint64_t firstPackedWord(const TextureLayout& t) {
     constexpr BitField<0, 12> kPixelFormat{};
     constexpr BitField<12, 4> kType{};

@@ -21,7 +21,7 @@ uint32_t viewedPlane(NYQPixelFormat view, NYQPixelFormat parent) {
     return isStencilView(view) && !isStencilView(parent) ? 1 : 0;
 }
 
-/// The size of a view with a pixel for each block, chosen so that it addresses the given level as `parent` does.
+/// The size of a view with a pixel for each block, chosen so that the view finds the given level where `parent` has it.
 BlockSize blitViewExtent(const TextureLayout& parent, uint32_t level) {
     // In tiled order, each level halves the number of blocks and rounds up. In other orders, it halves the pixels.
     const bool halvesBlocks = parent.format->isBlockCompressed() && parent.isLevelTiled(level);
@@ -75,7 +75,8 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     return view;
 }
 
-/// Whether the view has tiles as wide as the plane's. In interchange order, their width depends on the pixel format.
+/// Whether the view's tiles are as wide as those of the parent's plane. In interchange order, the width of tiles
+/// depends on the pixel format.
 bool hasTilesOf(const Texture& view, const Texture& parent, uint32_t plane) {
     return !parent.hardware.isInterchange() || TextureFormatTable::existsInBothInterchangeTiles(view.pixelFormat) ||
            InterchangeTiledMemory::getPlaneInfo(0, view.pixelFormat, 0).macroblock.width ==

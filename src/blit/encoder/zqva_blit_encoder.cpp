@@ -6,7 +6,7 @@
 namespace ZQV {
 namespace {
 
-/// Whether this access is faster on compressed contents. Empty if it makes no difference.
+/// Whether this access is faster on compressed contents. Empty if compression makes no difference.
 std::optional<bool> readsFasterCompressed(NYQReadAccessPattern pattern, NYQReadAccessor accessor) {
     switch (pattern) {
         case NYQReadAccessPattern::Scattered: return false;
@@ -67,7 +67,7 @@ void ZQVQ7TFamilyBlitContext::deferredEndEncoding() {
     }
     encodingLegacyBlit ? _impl->legacy.commands.commit() : _impl->context.endComputePass();
     _impl->context.pools.retire(Pool::Proxy);
-    // Merged again, since ending the last command adds telemetry after endEncoding().
+    // endEncoding() has already merged this telemetry. Merge it again, since ending the last command has added to it.
     _impl->context.device.telemetry.merge(_impl->legacy.commands.telemetryUsage);
     _impl.reset();
 }
@@ -188,7 +188,7 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                                                    countersBytes.value().value_or(UINT64_MAX)))) {
         return;
     }
-    // submit() would take a request that neither reads nor resets counters for one to map the texture's pages.
+    // A request that neither reads nor resets counters is taken for a request to map pages. So submit none.
     if ((countersBuffer || resetCounters) && checkObject(texture, "texture")) {
         submit({.source = {texture, region.origin, mipLevel, slice},
                 .size = region.size,
@@ -249,7 +249,8 @@ void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuff
     const ZQVBuffer& samples = *static_cast<ZQVNYQCounterSampleBuffer*>(sampleBuffer)->buffer();
     const EncoderCounterSamplingContext& own = legacy.commands.counterSampling;
     if (own.storage.get() == &samples && own.startIndex - range.location < range.length) {
-        // Ending a command writes this encoder's counter samples. So end one, even an empty one, before reading them.
+        // The GPU writes this encoder's own counter samples when a command ends, and the copy below reads them. So end
+        // the open command by beginning another. If no command is open, first begin an empty one.
         if (!_impl->context.isCommandOpen()) {
             legacy.commands.beginComputePass();
         }

@@ -14,7 +14,8 @@ class ZQVQ7TFamilyBlitContext final : public SparseMappingSelectors<BlitSelector
                                       public CoalescingEncoder {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const BlitCounterSamplingContextGen1& samples);
-    /// Reuses the ended encoder as `commandBuffer`'s next one. Its blits join the command that endEncoding() left open.
+    /// Makes this ended encoder the next blit encoder of `commandBuffer`. The command that endEncoding() left open also
+    /// takes the new blits.
     void reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer);
 
     void endEncoding() override;

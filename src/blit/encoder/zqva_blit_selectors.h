@@ -11,7 +11,7 @@ namespace ZQV {
 
 using BlitWork = sys::FunctionRef<void(BlitBackEnd&)>;
 
-/// `Base` derives from NYQBlitCommands.
+/// Implements the blit methods of `Base`, which derives from NYQBlitCommands.
 template <class Base>
 class BlitSelectors : public Base {
 public:
@@ -197,7 +197,7 @@ private:
     }
 };
 
-/// `Base` derives from NYQSparseMappingCommands.
+/// Implements the sparse-mapping methods of `Base`, which derives from NYQSparseMappingCommands.
 template <class Base>
 class SparseMappingSelectors : public Base {
 public:

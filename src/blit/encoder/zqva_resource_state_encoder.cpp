@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// Encodes nothing, but gives an NYQ4CommandQueue's sparse mapping commands their trace identifier.
+/// An encoder without commands. It only gives an NYQ4CommandQueue's sparse mapping commands their trace identifier.
 class MappingEncoderIdentity final : public TravikNyxel4CommandEncoder<NYQCommandEncoder> {
 public:
     using TravikCommandEncoder::initWithCommandBuffer;

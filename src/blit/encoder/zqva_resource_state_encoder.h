@@ -1,4 +1,4 @@
-// Encoders that only change sparse mappings: the application's, and one that each NYQ4CommandQueue has for itself.
+// Two encoders that only change sparse mappings: one for applications, and one that belongs to an NYQ4CommandQueue.
 #pragma once
 
 #include "blit/encoder/zqva_blit_selectors.h"

@@ -46,8 +46,8 @@ namespace {
     return false;
 }
 
-/// Whether a range fits in a level with blocks of `block` pixels. `unit` is the block size of the texture whose pixels
-/// the range counts: in copies between textures, the destination, even for the source's range.
+/// Whether `length` pixels from `origin` on fit in a level with blocks of `block` pixels. `unit` is the block size of
+/// the texture whose pixels `origin` and `length` count. In a copy between textures, that is always the destination.
 bool fitsInBlocks(uint64_t origin, uint64_t length, uint32_t unit, uint64_t levelLength, uint32_t block) {
     return rangeFits(origin / unit, divideRoundingUp(length, unit), divideRoundingUp(levelLength, block));
 }

@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-/// Tells reports which argument of which method is checked.
+/// The names of a checked argument and of its method, for error reports.
 struct BlitArgument {
     BlitArgument(const char* argumentRole, const char* selector = __builtin_FUNCTION())
         : role(argumentRole), call(selector) {}
@@ -26,8 +26,8 @@ struct BlitBox {
     NYQSize size;
 };
 
-/// Checks that the box lies in the texture. In a copy between textures, the source's box counts pixels of the
-/// destination, whose blocks may have another size. So pass the destination as `unit`.
+/// Checks that the box lies in the texture. In a copy between textures, the source's box is given in pixels of the
+/// destination, whose blocks may have another size. So pass the destination as `unit` when you check the source.
 bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, const BlitBox& box,
                       const NYQTexture* unit = nullptr);
 /// Checks that the texture has these slices and levels, and is not memoryless.

@@ -10,8 +10,8 @@ bool isMultisampled(const NYQTexture* texture) {
     return texture && ZQVQ7TFamilyTexture::implOf(*texture).sampleCount > 1;
 }
 
-/// Whether the blit writes the compression headers of tiles of 32 x 32 pixels. Each tile has four, which the GPU sees
-/// as the samples of one pixel.
+/// Whether the blit writes the compression headers of tiles of 32 x 32 pixels. To the GPU, the four headers of such a
+/// tile are the samples of one pixel, so the blit writes a multisampled texture.
 bool writesHeaderSamples(const BlitCall& call) {
     return (call.operation == BlitOperation::Decompress || call.operation == BlitOperation::Invalidate) &&
            call.texture && ZQVQ7TFamilyTexture::implOf(*call.texture).hasLargeTiles();

@@ -31,8 +31,8 @@ struct BlitCall {
 
 namespace BlitUtil {
 
-/// Whether a blit must use the legacy back end. Only that can write multisampled textures. With
-/// CommandEncoding::Classic, it encodes all blits, unless processAsksForShaderBlits().
+/// Whether a blit must use the legacy back end, the only one that can write multisampled textures. With
+/// CommandEncoding::Classic, all other blits must use it as well, unless processAsksForShaderBlits().
 bool requireLegacyBlit(CommandEncoding encoding, const BlitCall& call = {});
 
 }  // namespace BlitUtil

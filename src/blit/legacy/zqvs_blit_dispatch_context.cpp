@@ -12,7 +12,7 @@ namespace {
 static_assert(sizeof(BlitComputeDriverTable) >= kBlitComputeTables.driverTableBytes);
 static_assert(sizeof(BlitComputeArgumentTable) >= kBlitComputeTables.programTableBytes);
 
-/// An upper bound for the entries that a blit, and then ending its command, add to the command's resource list.
+/// An upper bound for the resource-list entries that a blit and the end of its command need.
 constexpr uint32_t kMostEntriesOfABlit = 40;
 
 /// Encodes how much threadgroup memory and image block the launch needs, and sets `launch.driver.imageblockBytes`.
@@ -70,8 +70,8 @@ void BlitDispatchContext::endPreviousBlitCommand(bool final) {
     }
 }
 
-/// Makes the open command wait for `waitFences_` and, if it is the encoder's `final` one, update `updateFences_`. The
-/// stage that starts first must wait, and the one that ends last must update.
+/// Makes the first stage of the open command wait for `waitFences_`. If the command is the encoder's `final` one, its
+/// last stage updates `updateFences_`.
 void BlitDispatchContext::encodeFences(bool final) {
     ZQVStreamHardwareCommandRec& command = context.command();
     const auto listIf = [](bool condition, FenceList& list) { return condition ? &list : nullptr; };
@@ -128,7 +128,7 @@ void BlitDispatchContext::bindSide(const BlitResources& side, ResourceUsage usag
     context.addResource(*side.main, usage);
 }
 
-/// Lists `proxy_` as written by the open command, so that the kernel-mode driver runs the encoder's commands in order.
+/// Declares that the open command writes `proxy_`, so that the kernel-mode driver runs the encoder's commands in order.
 void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
     constexpr size_t kProxyBytes = 16;
     if (!proxy_) {

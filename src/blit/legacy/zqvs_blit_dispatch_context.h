@@ -1,5 +1,5 @@
 // Owns the command that the legacy back end is encoding for the kernel-mode driver, with the encoder's fences and
-// counter samples. Consecutive compute blits share a command. Each blit that draws has one of its own.
+// counter samples. Consecutive compute blits share a command. Each blit that draws has a command of its own.
 #pragma once
 
 #include "blit/sparse/zqvs_sparse_mapper.h"
@@ -23,7 +23,7 @@ struct BlitKernelLaunch {
     BlockSize imageblock{1, 1};
 };
 
-/// How a command uses a blit's source and destination, for its resource list.
+/// The usages with which a blit's source and destination enter the command's resource list.
 struct BlitUsages {
     ResourceUsage read;
     ResourceUsage written;
@@ -47,9 +47,9 @@ public:
         didBeginCommand();
         return record;
     }
-    /// Ends the open command, if any. The encoder's last command is `final`, and updates the encoder's fences.
+    /// Ends the open command, if any. Set `final` for the encoder's last command, which updates the encoder's fences.
     void endPreviousBlitCommand(bool final);
-    /// Ends the encoder's last command. If none is open to handle pending fences or counter samples, adds an empty one.
+    /// Ends the encoder's last command. Adds an empty command for fences or counter samples that are still pending.
     void commit();
 
     /// Whether the open command will run. Drops it if its resource list has overflowed.
@@ -59,8 +59,9 @@ public:
     void bindProgramResources(const ProgramVariant& variant);
 
     void beginComputePass();
-    /// Begins a compute pass unless the open one has room for another blit, then calls `bind` to list the blit's
-    /// resources. False if they don't fit. First dispatches pending sparse requests, unless `keepSparseBatch`.
+    /// Dispatches pending sparse requests, unless `keepSparseBatch`. Then begins a compute pass if none is open, or if
+    /// the open pass has no room for another blit. Calls `bind` to list the blit's resources, and returns false if
+    /// these don't fit.
     bool beginComputePassIfNeeded(sys::FunctionRef<void()> bind, bool keepSparseBatch = false);
     /// Launches the program in the open compute pass. Call bindProgramResources() first.
     void emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch);
@@ -68,7 +69,8 @@ public:
         zqvaReserveCDMTokenSpace(Pool::ComputeStream, context.pools, sizeof word).put(word);
     }
     void encodeBarrier(bool flushesWrites = false) { writeStreamWord(CDM::BarrierWord::make(flushesWrites)); }
-    /// Encodes a barrier if blits wrote memory since the last one. Call this before work whose accesses aren't tracked.
+    /// Encodes a barrier if blits have written memory since the last barrier. Call this before work whose accesses
+    /// aren't tracked.
     void waitForTrackedBlits();
     void markComputePass(BlitFlags flags) {
         computeRecord_->hasFlaggedTextureBlit |= flags.isFlagged;
@@ -92,7 +94,8 @@ public:
     /// Null unless tools capture program addresses.
     ProgramAddressCapture* capture = nullptr;
     StateLoaderProgramsTracker* programsTracker() const { return capture ? &capture->tracker : nullptr; }
-    /// Written by work outside this context. The next command lists it as written too, and so runs after that work.
+    /// A buffer that work outside this context declares as written. The next command declares the same, so that the
+    /// kernel-mode driver runs it after that work.
     const TravikNyxelResource* proxyOfEarlierWork = nullptr;
     /// Summed over all render commands of the encoder.
     uint64_t drawnVertices = 0;
@@ -106,8 +109,8 @@ private:
     void checkSpill(const SpillBytes& bytes, const SpillThreadgroup& group);
 
     ZQVComputeCommandRec* computeRecord_ = nullptr;
-    /// A small buffer that all of the encoder's commands declare as written, so that they run in order. It must be the
-    /// same for all of them, but the driver's pool that it comes from may change buffers in between.
+    /// A small buffer that all of the encoder's commands declare as written, so that they run in order. It is kept here
+    /// because the pool that it comes from may move on to another buffer between two commands.
     const TravikNyxelResource* proxy_ = nullptr;
     SpillInfoGen3 spill_;
     FenceList waitFences_;

@@ -20,7 +20,8 @@ struct FragmentBlit {
     bool usesTileMemory = false;
 };
 
-/// Begins a fast render command. The destructor completes the command's record for the kernel-mode driver.
+/// Begins a fast render command, which has no tiling phase. The destructor completes the command's record for the
+/// kernel-mode driver.
 class FastRenderCommand {
 public:
     FastRenderCommand(BlitDispatchContext& commands, const FramebufferDriverConfig& config, BlockSize size,

@@ -64,7 +64,8 @@ TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
         SurfaceWords::kFirstLevel.set(words[2], samples);
         SurfaceWords::kLastLevel.set(words[2], samples);
     } else if (image.view.viewBaseLevel == 0 && !image.view.hardware.is3D()) {
-        // Level 0 can be described as a texture of one level, without this bit. Other levels and volumes keep the bit.
+        // Without this bit, the GPU takes the texture for one with a single level. Only volumes, and views that begin
+        // at another level than 0, need the bit.
         SurfaceWords::kHasLevels.set(words[0], 0);
     }
     return words;

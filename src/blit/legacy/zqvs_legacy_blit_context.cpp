@@ -24,7 +24,8 @@ Rect destinationRectOf(const BlitRegion& region) {
     return {region.destinationX, region.destinationY, region.width, region.height};
 }
 
-/// Cuts the rows of the buffer's linear texture in 2, 4 or 8 until `fits(extent, elementsPerRow)`. False if none fits.
+/// Cuts each row of the buffer's linear texture into 2, 4 or 8 rows, until `fits` accepts the texture's size. Returns
+/// false if `fits` accepts none of the sizes.
 bool foldRowsToFit(Blit3DConfig& config, auto fits) {
     if (fits(config.linearExtent, config.elementsPerRow)) {
         return true;
@@ -148,8 +149,8 @@ bool LegacyBlitContext::drawMipmaps(const NYQTexture& object) {
     return true;
 }
 
-/// Makes several mipmap levels per render pass, by halving tiles in tile memory for as long as the extents are even. In
-/// a compressed texture, what is left of a tile must still fill a macroblock.
+/// Makes several mipmap levels per render pass, by halving tiles in tile memory. This goes on for as long as the
+/// extents are even and, in a compressed texture, a halved tile still fills a macroblock.
 void LegacyBlitContext::downsampleLevels(const NYQTexture& object) {
     constexpr uint32_t kTileSide = 32;
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);

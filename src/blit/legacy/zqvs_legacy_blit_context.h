@@ -1,5 +1,5 @@
-// The legacy back end: a small program for each kind of blit, run as a kernel where that is possible, and drawn where
-// the destination has several samples or a filter needs the tile's memory.
+// The legacy back end, which has a small program for each kind of blit. Most blits run as kernels. Those whose
+// destination has several samples, or whose filter needs the tile's memory, are drawn.
 #pragma once
 
 #include "blit/legacy/zqvs_blit_dispatch_context.h"

@@ -1,4 +1,4 @@
-// Blits that the legacy back end draws. Each begins a command of its own, which stays open until the next one begins.
+// Blits that the legacy back end draws. Each blit begins a command of its own, which stays open until the next command.
 #pragma once
 
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
@@ -18,10 +18,10 @@ struct Blit3DConfig {
     uint32_t elementsPerRow = 0;
     Rect drawn{};  ///< The part of the render target to draw: `region`, or all of a destination buffer.
     uint32_t destinationZ = 0;
-    /// Only set if buffer rows are too long for the texture that stands for the buffer, and are cut into several of its
-    /// rows. An index in the buffer, divided by this, is the row to copy from. When the buffer is written, this is a
-    /// buffer row's length in pixels, which gives a row of the multisampled texture. When it is read, this is the width
-    /// of the texture that stands for it.
+    /// Only set if the buffer's rows are too long for a linear texture, which then has several rows per buffer row.
+    /// The program divides a position in the buffer by this number, to find the row of the source. If the buffer is the
+    /// destination, the number is the length of a buffer row in pixels. If the buffer is the source, the number is the
+    /// width of the linear texture.
     std::optional<uint32_t> refoldingDivisor{};
 };
 

@@ -18,11 +18,11 @@ BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType 
     if (!texture.hardware.isInterchange()) {
         return view;
     }
-    // The GPU's interchange order of pixels has no 32-bit channels, so a view with these gets 16-bit ones instead. Only
-    // an uncompressed texture's view can have them, since it is chosen by element size, and not by pixel format.
+    // An uncompressed texture's view format is chosen by element size alone, and may have 32-bit channels. In
+    // interchange order, the GPU knows no such formats, so the view gets 16-bit channels instead.
     const BlitViewFormat narrow = alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view) : view;
-    // An integer view is cheaper to copy to buffers, but can't be used if the GPU would derive another tile size from
-    // its format than the texture has.
+    // Copies to buffers are cheaper with an integer format. But the GPU derives the texture's tile size from the view's
+    // format, so replace an integer format that would give the wrong tile size.
     const uint32_t tileWidth = InterchangeTiledMemory::getPlaneInfo(0, narrow.pixelFormat, 0).macroblock.width;
     return tileWidth == texture.interchangeTile(subresource.plane).width ? narrow : tellingTileSize(narrow);
 }

@@ -24,7 +24,8 @@ struct CommandBlit {
 
 /// The part of a fill that covers whole macroblocks of a compressed level. Special programs write it.
 struct FastClear {
-    /// Calls `dispatch(programKey, address, threadsAcross)` for all slices' compression headers, then their pixels.
+    /// Calls `dispatch(programKey, address, threadsAcross)` for the compression headers of each depth slice, and then
+    /// for the pixels of each depth slice.
     template <class Dispatch>
     void forEachDispatch(Dispatch dispatch) const {
         for (uint32_t z = firstZ; z != endZ; ++z) {
@@ -136,7 +137,7 @@ protected:
     /// Returns false if the mipmaps must be made by filtered copies instead.
     virtual bool drawMipmaps(const NYQTexture&) { return false; }
 
-    /// Calls `copy(to, z, from)` for each depth slice of each level after the first. `from` is the level before it.
+    /// Calls `copy(to, z, from)` for each depth slice of each level after the first. `from` is the level before `to`.
     void filterLevels(const NYQTexture& texture,
                       sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy);
 
@@ -179,7 +180,7 @@ private:
                              BlitViewFormat format, const FillValue& value);
 
     BufferPosition bounceBuffer_;
-    // Lists for copyTextureToTexture(), which are members only so that their memory is reused.
+    // The lists that copyTextureToTexture() builds. They are members only so that each call reuses their memory.
     std::vector<MemRange> sourceRanges_;
     std::vector<CopyRange> deferredRanges_;
 };
@@ -198,12 +199,12 @@ BlitFormatAliasType aliasTypeOf(const Subresource& subresource);
 BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide = false);
 /// The format in which a copy from or to a buffer views the texture.
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource);
-/// The format for making mipmaps: the texture's own, or a similar one that render passes can store, as R8 for A8.
+/// The format for making mipmaps: the texture's own, or a similar one that render passes can store (R8 instead of A8).
 NYQPixelFormat filteredFormatOf(const Texture& texture);
-/// Sets the dimensions that the texture's type doesn't have to 1.
+/// Returns `size` with a 1 for each dimension that a texture of this type lacks.
 NYQSize normalizedSize(const Texture& texture, NYQSize size);
 
-/// Whether the elements have the same size in every plane. Copies convert nothing, so they need that.
+/// Whether the elements have the same size in every plane. Copies need equal sizes, since they convert nothing.
 bool haveEqualElements(const Subresource& destination, const Subresource& source);
 /// The plane that a copy between a buffer and this texture reads or writes.
 Subresource planeChosenBy(NYQBlitOptions options, const Subresource& subresource);

@@ -48,7 +48,8 @@ void BlitBackEnd::copyInPieces(BufferPosition destination, BufferPosition source
         size, [&](uint64_t offset, uint32_t length) { copyBytes(destination + offset, source + offset, length); });
 }
 
-/// A move over a short distance would need very short pieces, so it goes through a temporary buffer instead.
+/// No piece of a move may be longer than the move's distance. If the distance is so short that the pieces would be
+/// tiny, the move goes through a temporary buffer instead.
 void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition source, const RunMove& move) {
     const bool bounces = move.distance() < kBounceBytes;
     const uint64_t chunkBytes = alignDown(std::max(move.distance(), kBounceBytes), ByteSplit::kWidestElement);

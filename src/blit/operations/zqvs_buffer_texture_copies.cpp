@@ -81,7 +81,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
 void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subresource) {
     const bool toTexture = copy.direction == Direction::ToTexture;
     const BlitRegion& region = copy.region;
-    // 24-bit depth has no linear texture format, so it takes copyRows().
+    // No linear texture can hold 24-bit depth, so copyRows() copies it.
     if (copy.format.sampleCount == 1 && subresource.texture.pixelFormat != NYQPixelFormat::D24S8) {
         const BlitImage rows(context().device, copy.rows, copy.format.pixelFormat, {region.width, region.height},
                              toTexture ? RowAccess::Read : RowAccess::Write);

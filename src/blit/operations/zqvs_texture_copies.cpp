@@ -61,7 +61,8 @@ bool haveEqualExtents(const Subresource& first, const Subresource& second) {
     return a.width == b.width && a.height == b.height && a.depth == b.depth;
 }
 
-/// The higher, the fewer view formats can show the texture. In a copy, the stricter texture decides on the view format.
+/// The higher the result, the fewer view formats can show the texture. In a copy, the texture with the higher result
+/// decides on the view format.
 uint32_t strictnessOf(const Subresource& subresource) {
     const Texture& texture = subresource.texture;
     return subresource.isCompressed() ? 3 : texture.hasMetadata() ? 2 : texture.hardware.isInterchange();
@@ -160,8 +161,8 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
     if (source.texture.hardware.isInterchange() || destination.texture.hardware.isInterchange()) {
         format = tellingTileSize(format);
     }
-    // If a texture can't be viewed in `format`, the copy can go through a buffer, with a view format for each texture.
-    // Not if `format` is invalid: it was chosen for one of the textures, which then has no view format at all.
+    // If one of the textures can't be viewed in `format`, the copy can go through a buffer, with a view format for each
+    // texture. But if `format` is invalid, there is no such way: one of the textures has no view format at all.
     const bool hasAlternative = bool(format);
     const BlitImage read(source, format, {.hasAlternative = hasAlternative});
     const BlitImage written(destination, format, {.colorSpaceOf = &source.texture, .hasAlternative = hasAlternative});

@@ -1,4 +1,4 @@
-// Fills a box of a texture. In compressed levels, special programs write whole macroblocks, and blits the rest.
+// Fills a box of a texture. In compressed levels, special programs write whole macroblocks, and blits write the rest.
 #include "blit/operations/zqvs_blit_back_end.h"
 #include "compiler/keys/zqvs_driver_keys.h"
 
@@ -112,7 +112,8 @@ void BlitBackEnd::fillCompressedLevel(const Subresource& target, const FastClear
             }
             return bool(image);
         };
-        // Instead of drawing four samples, a kernel writes 2 x 2 pixels, unless the texture is too wide for that.
+        // A view that shows the four samples of a pixel as 2 x 2 pixels lets a kernel fill the strips. If the texture
+        // is too wide for such a view, the strips are drawn.
         const bool samplesAsPixels = canDraw() && texture.sampleCount == 4;
         if (!samplesAsPixels || !fillStrips({target, format, {.samplesAsPixels = true, .hasAlternative = true}}, 2)) {
             fillStrips({target, format}, 1);

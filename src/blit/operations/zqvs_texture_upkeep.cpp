@@ -49,7 +49,7 @@ void BlitBackEnd::filterLevels(const NYQTexture& object,
     }
 }
 
-/// Copies the level onto itself, since writing through a compressed view compresses.
+/// Copies the level onto itself, since the GPU compresses what is written through a compressed view.
 void BlitBackEnd::optimizeContentsForCompressedAccess(const Subresource& subresource) {
     const Texture& texture = subresource.texture;
     const bool mayHoldRawBlocks =

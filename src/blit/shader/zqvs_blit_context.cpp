@@ -112,7 +112,8 @@ void BlitContext::copyRows(const RowCopy& copy) {
     }
 }
 
-/// Copies normalised pixels through a temporary buffer, to read them as integers, as the program for rows requires.
+/// Copies normalised pixels through a temporary buffer. There, they can be read as integers, which the program for rows
+/// requires.
 void BlitContext::copyNormalizedRows(const RowCopy& copy) {
     const uint32_t elementBytes = copy.image.bytesPerElement();
     const BlitViewFormat plain = getTextureViewFormat(elementBytes, 1, NYQPixelFormat::Invalid, 0,
@@ -286,7 +287,7 @@ const ComputePipeline& BlitContext::uberPipeline(UberBlitKind kind) const {
 }
 
 void BlitContext::bindMemory(uint32_t slot, BufferPosition position) {
-    // In an NYQ4 encoder, the application keeps its own resources resident, but not the driver's memory.
+    // In an NYQ4 encoder, the application keeps its own resources resident. The driver's memory must still be listed.
     const bool isDrivers = position.resource == compute_.dataBufferResource() || isBounceBuffer(position);
     compute_.retainObject(isDrivers ? nullptr : position.resource);
     compute_.bindAddress(slot, position.address, isClassic_ || isDrivers ? position.resource : nullptr);

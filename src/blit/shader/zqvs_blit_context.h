@@ -61,7 +61,8 @@ private:
     /// Encodes a barrier if a blit needs one before it. Returns whether the blit needs another after it.
     bool checkBarrierRequirement(const Footprint& source, const Footprint& destination);
     void barrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
-    /// Encodes a barrier if blits wrote memory since the last one. Call this before work whose accesses aren't tracked.
+    /// Encodes a barrier if blits have written memory since the last barrier. Call this before work whose accesses
+    /// aren't tracked.
     void waitForTrackedBlits();
     void barrierIfConcurrent();
 

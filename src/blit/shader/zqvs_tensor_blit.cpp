@@ -70,7 +70,7 @@ bool isCountable(const NYQTensorSlice& slice) {
     return elements.value().has_value();
 }
 
-/// Describes the slice to the GPU program. Returns its number of `unit`s, or 0 if it doesn't suit the tensor.
+/// Describes the slice to the GPU program. Returns how many `unit`s the slice has, or 0 if it doesn't suit the tensor.
 uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& tensor, const NYQTensorSlice& slice,
                        TensorUnit unit) {
     const size_t rank = slice.dimensions.rank();
@@ -91,7 +91,8 @@ uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& 
     return units;
 }
 
-/// The outermost dimension of more than one element, along which a slice too large for one dispatch is cut in two.
+/// The dimension along which a slice is cut in two if it is too large for one dispatch: the outermost dimension that
+/// has more than one element.
 struct CuttableDimension {
     explicit CuttableDimension(const NYQTensorSlice& slice) : index(slice.dimensions.rank()) {
         while (--index > 0 && slice.dimensions[index] == 1) {
@@ -148,7 +149,8 @@ bool BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice&
     return true;
 }
 
-/// Copies the slices in two parts, since thread counts have 32 bits. Both are cut after the same number of elements.
+/// Copies the slices in two parts, as thread counts have 32 bits. Both slices are cut after the same number of
+/// elements.
 bool BlitContext::copyTensorInHalves(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                                      const NYQTensor& source, const NYQTensorSlice& sourceSlice,
                                      uint64_t unitElements) {

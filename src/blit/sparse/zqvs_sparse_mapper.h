@@ -1,5 +1,5 @@
-// Has the GPU rewrite the page tables of sparse textures, to map, unmap or move tiles, and read their access counters.
-// Requests of one kind that don't overlap are gathered into a single dispatch.
+// Maps, unmaps and moves tiles of sparse textures, and reads their access counters. GPU programs do this work in the
+// textures' page tables. Requests of one kind that don't overlap are gathered into a single dispatch.
 #pragma once
 
 #include "blit/zqvs_blit_types.h"
@@ -65,7 +65,7 @@ public:
     void copyPlaced(const NYQTexture& source, const NYQTexture& destination, Copies operations);
 
     void dispatchCoalescedSparseTextureShaderBatch();
-    /// Call this before each blit of textures, so that it sees earlier changes to sparse mappings.
+    /// Call this before each blit of textures, so that the blit sees earlier changes to sparse mappings.
     void setupSparseStateForCompute(bool touchesSparseTexture);
     void willEndPass();
     bool hasDispatched() const { return hasDispatched_; }
@@ -106,7 +106,8 @@ private:
                                                      const SparseRequest::Place& place);
     static GpuAddress auxiliaryAddressOf(const SparseRequest& request, const Piece& piece, uint32_t tileCount);
 
-    // With `onlyCounts`, these return how many tiles are covered, else how many heap pages an `isPlaced` request maps.
+    // These functions return how many heap pages an `isPlaced` request maps or, with Piece::onlyCounts, how many tiles
+    // the request covers.
     uint64_t issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth);
     uint64_t issuePlacedTail(const SparseRequest& request, const Piece& piece);
     uint64_t sparseTextureImpl(const SparseRequest& request, const Piece& piece);

@@ -86,7 +86,7 @@ uint64_t pagesOfLevel(const Texture& texture, SparseGeometry geometry, uint32_t 
     return divideRoundingUp(bytes, geometry.pageSize);
 }
 
-/// Along one axis, the texture's units of compression (macroblocks) that lie in a run of its sparse tiles.
+/// The macroblocks (units of texture compression) that lie wholly in a run of sparse tiles, along one axis.
 struct MovedMacroblocks {
     MovedMacroblocks(uint64_t firstTile, uint64_t tileCount, uint32_t tile, uint32_t macroblock, uint32_t levelExtent)
         : inLevel(divideRoundingUp(levelExtent, macroblock)) {
@@ -166,8 +166,8 @@ void SparseMapper::copyPlaced(const NYQTexture& source, const NYQTexture& destin
     }
 }
 
-/// For applications, the mip tail begins at the first level that is thinner than a tile. For the GPU it may begin at a
-/// smaller level, so a request for the application's first tail level also covers the levels between these two.
+/// For applications, the mip tail begins at the first level that is thinner than a tile. For the GPU, it may begin at a
+/// smaller level. So a request for the application's first tail level covers all levels from there to the GPU's tail.
 void SparseMapper::sparseTexture(const SparseRequest& request) {
     const Texture& texture = request.source.impl();
     if (!hasPageTable(*request.source.texture) ||
@@ -236,7 +236,8 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
             piece.size.depth = std::min(piece.size.depth, depthOf(piece.destination));
         }
     }
-    // A request that isn't a move has no destination, and visits the slices in ascending order.
+    // This gives the order in which the depth slices are visited. A request that moves no tiles has no destination, and
+    // so visits the slices in ascending order.
     const RunMove move{piece.source.origin.z, piece.destination.origin.z, piece.size.depth};
     move.forEachPiece(1, [&](uint64_t index, uint64_t) {
         piece.depthIndex = narrow<uint32_t>(index);
@@ -247,8 +248,8 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
     return piece.firstPage;
 }
 
-/// Maps or unmaps pages of the mip tail. These are numbered across all its levels, from the largest on, and the
-/// region's x range gives the numbers.
+/// Maps or unmaps pages of the mip tail. The region's x range gives the numbers of the pages, which are counted through
+/// all levels of the tail, from the largest on.
 uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece& piece) {
     const Texture& texture = request.source.impl();
     const SparseGeometry geometry = texture.sparseGeometry();
@@ -363,7 +364,7 @@ void SparseMapper::dispatchPlaced(const SparseRequest& request, const Piece& pie
                             .driver = {.threadgroupMemoryBytes = program.static_threadgroup_memory_length}};
     launch.setGrid({inputs.tileCountX, inputs.tileCountY, 1}, {kSide, kSide, 1});
     if (inputs.overlapOrder != SparseOverlapOrder::Apart) {
-        // One threadgroup handles a move that overlaps itself, and buffers the page-table entries in its memory.
+        // One threadgroup handles a move that overlaps itself, and buffers page-table entries in threadgroup memory.
         launch.setGrid({kSide, kSide, 1}, {kSide, kSide, 1});
         launch.driver.threadgroupMemoryBytes += kSide * kSide * sizeof(uint32_t);
     }
@@ -422,7 +423,7 @@ void SparseMapper::moveHeaders(const SparseRequest& request, const Piece& piece,
     const MovedMacroblocks rows = down(fromLevel, from), toRows = down(toLevel, to);
 
     // A move within one image is split, so that no launch overwrites compression headers that it has yet to read. A row
-    // of macroblocks that fits one threadgroup stays whole, since that reads all headers before it writes any.
+    // of macroblocks that fits one threadgroup stays whole: a threadgroup reads all its headers before it writes any.
     const bool isInPlace = fromLevel.headerAddress(from.z) == toLevel.headerAddress(to.z);
     const uint32_t threadsEach = destination.hasLargeTiles() ? 4 : 1;
     const bool fitsThreadgroup = columns.count * threadsEach <= kSparseThreadgroupSide;

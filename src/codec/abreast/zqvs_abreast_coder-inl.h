@@ -53,7 +53,7 @@ const AbreastCoder* coderOf(CodecClass) {
     return nullptr;
 }
 #else
-/// Whether the components fill their lanes, as this coder needs. Only for RGB10A2, it allows for unused bits.
+/// Whether this coder can take the class. Its components must fill their lanes, except those of RGB10A2.
 template <CodecClass kClass>
 inline constexpr bool kFitsLanes = abreast::kFillsLanes<kClass> || kClass == CodecClass::RGB10A2;
 template <CodecClass kClass>

@@ -5,7 +5,8 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// `Compressor` documents these functions. All arguments fit registers, as loading a span from the stack would stall.
+/// `Compressor` documents these functions. Their arguments must fit registers: loading a span from the stack would
+/// stall.
 struct AbreastCoder {
     /// Null if this processor or `CodecClass` needs `SingleCoder`.
     static const AbreastCoder* find(CodecClass pixelClass);

@@ -4,8 +4,8 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// How each of eight subblocks is compressed, and where its data is, computed from all their headers at once. The data
-/// of a subblock starts where that of the one before ends, so this is only valid up to the first damaged subblock.
+/// How each of eight subblocks is compressed, and where its data is, computed from all their headers at once. Only
+/// valid up to the first damaged subblock, which takes no bytes: all later data then starts earlier than computed.
 template <CodecClass kClass>
 class StoredGroup {
 public:
@@ -44,9 +44,9 @@ public:
         if constexpr (kInfo.headerModeBits != 0) {
             hn::Store(numbering.arrange(header), kLanes, lossless.headers);
         }
-        // A bit for each lossless subblock, in the order of `numbering`. If `kSides` is 1, that is the order of the
-        // compressed data, for which the bits are known already. Making them again would store and reload them, which
-        // can take until all pixels stored before are written.
+        // A bit for each lossless subblock, in the order of `numbering`. If `kSides` is 1, the compressed data has the
+        // same order, so `with` knows these bits. It is faster than `bits`, which stores them and loads them again: the
+        // load might have to wait for all pixels that were stored before.
         lossless.numbers = kSides == 1 ? with(SubblockForm::Lossless) : bits(losslessSizes > all(0));
         hn::Store(sizes, kLanes, this->sizes);
         hn::Store(hn::Min(ends - sizes, all(slotBytes)), kLanes, offsets);

@@ -33,7 +33,8 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
     }
     const SubblockFormat& format = macroblock.format;
     const size_t budget = budgetOf(format, kInfo), mostBytes = format.lossy ? budget : kInfo.rawBytes - 1;
-    // Vectors can copy unrelated stack memory behind the last subblock. It is cleared, as other processes may see it.
+    // Vector stores can leave unrelated stack memory behind the last subblock. That is cleared up to `streamEnd`, as
+    // other processes may see it.
     uint8_t *data = slot, *end = slot, *streamEnd = slot;
     for (unsigned first = 0; first < macroblock.positions.size(); first += kAbreast) {
         const SourceRows source(macroblock, first, rows, stride, valid);
@@ -57,8 +58,8 @@ ZQV_STAGE size_t compressAbreast(const Macroblock& macroblock, const uint8_t* ro
             pack<kClass, kHasLongSamples>(samples, streams, packed);
         }
 
-        // Vectors may write beyond a subblock's data, but not beyond `end`, which leaves room for `budget` bytes of
-        // each subblock. It leaves none for subblocks that an edge of the picture cuts, as `SingleCoder` writes these.
+        // Vectors may write beyond a subblock's data, but not beyond `end`. This leaves room for `budget` bytes of each
+        // whole subblock. Subblocks that an edge of the picture cuts don't count, as `SingleCoder` writes them.
         end = std::max(end, data + std::popcount(~source.isCut & lowOnes(kAbreast)) * budget);
         LossySubblocks lossy;
         for (unsigned n = 0; n < kAbreast; ++n) {

@@ -1,4 +1,4 @@
-// Chooses the predictors of lossless subblocks, and computes what their streams contain before the residuals.
+// Chooses the predictors of lossless subblocks, and computes the fields that precede the residuals in their streams.
 
 #include "codec/format/zqvs_field_writer.h"
 
@@ -48,7 +48,7 @@ HWY_INLINE V timesResiduals(V widths) {
     }
 }
 
-/// The result of one predictor, for every component.
+/// How many bits each component takes with one predictor, and the fields that this predictor needs.
 template <CodecClass kClass>
 struct Trial {
     HWY_INLINE Trial() {}  // NOLINT
@@ -64,7 +64,7 @@ struct Trial {
         const V bottom = foldRegions(lowest, [](V a, V b) HWY_ATTR { return min(a, b); });
         const V length = bitLength(sub(top, bottom));
         width = fieldWidth<kClass>(length);
-        if (isPlane) {  // The width is at least 1, as 0 means the mode `Flat`, which doesn't store the plane's slopes.
+        if (isPlane) {  // A width of 0 would change the mode to `Flat`, which stores no slopes.
             static constexpr auto kLeastWidth = makePerComponent([](unsigned c) { return c == 0; });
             width = max(width, kLeastWidth);
         }
@@ -138,7 +138,8 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     const LaneSelection isNeighbor = hn::AndNot(keepsFirst, notThird);
     const V zero = zeros();
 
-    // A 2-bit number tells how many bits fewer a region's residuals have than the subblock's widest. Joins two of them.
+    // Joins the width reductions of regions `r` and `r + 1`. Each has 2 bits, and tells how many bits fewer the
+    // region's residuals have than the subblock's widest.
     const auto twoReductions = [&](unsigned r) HWY_ATTR {
         return bitOr(reduction[r % kSideRegions], shiftLeft<uint16_t, 2>(reduction[(r + 1) % kSideRegions]));
     };
@@ -162,7 +163,7 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     for (unsigned r = 0; r < kSideRegions; ++r) {
         const V w = sub(width, reduction[r]);
         sampleBits[r] = sumComponents(w);
-        end = add<Word>(end, sampleBits[r]);  // Eight samples of n bits take n bytes.
+        end = add<Word>(end, sampleBits[r]);  // In bytes, as eight samples of n bits take n bytes.
         streams.ends[r] = end;
         streams.widths[r] = w;
         streams.isUnreduced[r] = whereEqual(reduction[r], zero);
@@ -237,7 +238,9 @@ ZQV_STAGE void choose(const V* samples, unsigned mostBits, Streams& streams) {
     streams.headers =
         bitOr(sub<Word>(bytes, set<Word>(1)),
               shiftLeft<Word, 8 - kInfo.headerModeBits>(bitAnd(modes, set<Word>(lowOnes(kInfo.headerModeBits)))));
-    const V start = sub<Word>(front, leftSide(sampleBits[0]));  // The first residual is always 0, and not stored.
+    // The packed residuals begin with an extra 0, which the stream doesn't contain. So they start earlier by the size
+    // of this 0, which overlaps the end of the preceding fields.
+    const V start = sub<Word>(front, leftSide(sampleBits[0]));
     const V startBits = bitAnd(start, set<Word>(7));
     streams.startBytes = shiftRight<Word, 3>(start);
     streams.startBits = startBits;

@@ -4,10 +4,11 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// How many bytes reads can go behind the start of a stream, even a damaged one, and behind the end of a valid one.
+/// The decoder reads at most `kMostBehindStart` bytes behind the start of any stream, even a damaged one, and at most
+/// `kMostBehindEnd` bytes behind the end of a valid one.
 inline constexpr size_t kMostBehindStart = kFrontBytes + kSubblockSamples * sizeof(Word), kMostBehindEnd = 32;
 
-/// What the data of several lossless subblocks contains before the residuals.
+/// How to decode several lossless subblocks. `readFields` reads this from the fields that precede their residuals.
 struct Fields {
     HWY_INLINE Fields() {}  // NOLINT
 
@@ -44,7 +45,8 @@ public:
         }
     }
 
-    /// Returns `kBits` bits of each stream from bit `kStart` on, with later bits of the stream above them.
+    /// Returns each stream's bits from `kStart` on. Only the lowest `kBits` bits are valid, so the caller must ignore
+    /// all bits above.
     template <unsigned kStart, unsigned kBits>
     HWY_INLINE V at() const {
         constexpr unsigned kWord = kStart / kWordBits, kShift = kStart % kWordBits;
@@ -62,8 +64,8 @@ private:
     V words_[kWords];
 };
 
-/// Reads what the streams contain before their residuals. Returns a bit for each subblock whose stream could come from
-/// the driver's encoder. `SingleCoder` decodes all others: damaged ones, and some that the GPU wrote.
+/// Reads the fields that precede the residuals in each stream. Returns a bit for each subblock whose stream could come
+/// from the driver's encoder. `SingleCoder` decodes all others: damaged ones, and some that the GPU wrote.
 template <CodecClass kClass>
 HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, const int16_t* sizes,
                                  const int16_t* headers, Fields& fields) {
@@ -135,7 +137,8 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
         const V excess = add<Lane>(region.sign, keepWhere(whereEqual(reduction[r], zeros()), offset));
         region.constant = sub<Lane>(fromBase, excess);
     }
-    // The first residual is always 0, and not stored.
+    // `PackedSamples` reads a residual for every sample, but the stream leaves out the first residual. So reading
+    // starts earlier by the size of one, and the first result is ignored.
     const V toRight =
         sub<Word>(shiftLeft<Word, 3>(add<Word>(sampleBits[0], sampleBits[1 % kSideRegions])), sampleBits[0]);
     position = add<Word>(position, joinSides(sub<Word>(zeros(), sampleBits[0]), leftSide(toRight)));
@@ -149,7 +152,8 @@ HWY_NOINLINE unsigned readFields(const uint8_t* slot, const int16_t* starts, con
     return bitsBySubblock(equal<Word>(bitOr(wrong, bitXor(bytes, loadNumbers(sizes))), zeros()));
 }
 
-/// The order in which a subblock's samples are restored: region by region, and each after the one that predicts it.
+/// The order in which a subblock's samples are restored: region by region, and each sample after the one from which
+/// mode `Neighbor` predicts it.
 inline constexpr auto kParentsFirst = [] {
     constexpr auto generationOf = [](unsigned sample) {
         unsigned generation = 0;
@@ -166,7 +170,8 @@ inline constexpr auto kParentsFirst = [] {
     return order;
 }();
 
-/// The sample in the same region from which mode `Neighbor` predicts each one, or `kRegionSamples` if that is `kRoot`.
+/// For each sample, the index within its region of the sample from which mode `Neighbor` predicts it, or
+/// `kRegionSamples` if that sample is `kRoot`.
 inline constexpr auto kParentInRegion = [] {
     std::array<uint8_t, kSubblockSamples> parents{};
     for (unsigned n = 0; n < parents.size(); ++n) {
@@ -182,8 +187,8 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
     const Plane<kClass> plane(fields.slopes);
     const LaneSelection ofSide[] = {where(joinSides(isNeighbor, zeros())), where(joinSides(zeros(), isNeighbor))};
     V before[kRegionSamples];
-    // Unless pixels have two samples, regions 0 and 2 are in the same pixel rows, as are 1 and 3. Each pair is restored
-    // in succession, as distant rows compete for places in the cache.
+    // Regions in the same pixel rows are restored in succession, as distant rows compete for places in the cache. These
+    // are regions 0 and 2, and regions 1 and 3, unless pixels have two samples.
     ZQV_UNROLL
     for (const unsigned r : {0, 2, 1, 3}) {
         if (r >= kSideRegions) {
@@ -196,8 +201,8 @@ HWY_NOINLINE void rebuildSamples(const Fields& fields, const uint8_t* slot, cons
         for (unsigned i = 0; i < kRegionSamples; ++i) {
             x[i] = bitXor(region.split(x[i]), region.sign);
         }
-        // Streams have the base instead of a residual for sample 0. With `Neighbor`, the base is sample `kRoot`, and
-        // sample 0 has its residual in the place of `kRoot`.
+        // In mode `Neighbor`, sample `kRoot` is stored in full and needs no residual. The residual of sample 0 takes
+        // its place. In all other modes, sample 0 is stored in full.
         if (r == 0) {
             x[0] = joinSides(x[kRoot], x[0]);
         }

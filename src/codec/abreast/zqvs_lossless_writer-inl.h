@@ -24,8 +24,8 @@ HWY_INLINE Bits128 append64(V first, V second, V bits) {
 /// Joins the numbers in `parts` without gaps. Each has `bits` bits, which is at most 64.
 HWY_INLINE void joinFour(V* parts, V bits) {
     const Bits128 a = append64(parts[0], parts[1], bits), b = append64(parts[2], parts[3], bits);
-    // Shifts by 64 or more, or by less than 0, give 0. On ARM, the latter shift the other way, but then they shift 0,
-    // or give the same bits as the shift with which they are joined.
+    // Shifts by 64 or more, or by negative counts, give 0. But on ARM, negative counts shift the other way. This does
+    // no harm: in `parts[1]`, both shifts of `b.low` then give the same bits, and in `parts[2]`, `b.high` is 0.
     const V all = set<int64_t>(64), twice = add<uint64_t>(bits, bits), beyond = sub<uint64_t>(twice, all);
     const V below = sub<uint64_t>(all, twice), rest = add<uint64_t>(below, all);
     parts[0] = bitOr(a.low, shiftLeftBy<uint64_t>(b.low, twice));
@@ -34,8 +34,8 @@ HWY_INLINE void joinFour(V* parts, V bits) {
     parts[3] = shiftRightBy<uint64_t>(b.high, rest);
 }
 
-/// Lets `second` start at a whole byte: if the four joined numbers of `bits` bits in `first` end within one, puts their
-/// last 4 bits before `second`.
+/// Lets `second` start at a whole byte. `first` has four joined numbers of `bits` bits, so it ends in the middle of a
+/// byte if `bits` is odd. Then this moves `second` up by 4 bits, and puts the last 4 bits of `first` below it.
 HWY_INLINE void alignSecondHalf(const V* first, V* second, V bits) {
     const V isOdd = bitAnd(bits, set<uint64_t>(1)), up = shiftLeft<uint64_t, 2>(isOdd);
     const V down = sub<uint64_t>(set<uint64_t>(64), up);
@@ -51,7 +51,8 @@ HWY_INLINE void alignSecondHalf(const V* first, V* second, V bits) {
     second[0] = bitOr(shiftLeftBy<uint64_t>(second[0], up), bitAnd(end, sub<uint64_t>(zeros(), isOdd)));
 }
 
-/// Joins numbers of `bits` bits in `first` to those in `second`. `take` interleaves the lower or upper halves of both.
+/// Joins each number in `first` with the one in the same place of `second`, without a gap. The numbers have `bits`
+/// bits. `take` interleaves the lower or the upper halves of two vectors.
 template <class Take>
 HWY_INLINE V joinPair(V first, V second, V bits, Take take) {
     const V gap = take(sub<uint32_t>(set<int32_t>(32), bits), zeros());
@@ -111,8 +112,8 @@ public:
           plane_(samples) {}
 
     HWY_INLINE V operator[](unsigned n) const {
-        // Streams have the base instead of a residual for sample 0. With `Neighbor`, the base is sample `kRoot`, and
-        // sample 0 has its residual in the place of `kRoot`.
+        // In mode `Neighbor`, sample `kRoot` is stored in full and needs no residual. The residual of sample 0 takes
+        // its place. In all other modes, sample 0 is stored in full.
         V parent = parentsOf(samples_, n);
         if (n == kRoot) {
             parent = joinSides(sub(samples_[n], sub(samples_[0], samples_[parentOf(0)])), parent);
@@ -136,7 +137,8 @@ private:
     const Plane<kClass> plane_;
 };
 
-/// Unless `kIsAny`, a sample's residuals must fit 16 bits, and those of its first and third components 6 bits each.
+/// Packs the residuals of several subblocks. Unless `kIsAny`, all residuals of a sample must fit 16 bits together, and
+/// those of its first and third components 6 bits each.
 template <CodecClass kClass, bool kIsAny>
 ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& packed) {
     V blocks[kSideRegions][kAbreast], sampleBits[kSideRegions];
@@ -145,7 +147,7 @@ ZQV_STAGE void pack(const V* samples, const Streams& streams, PackedResiduals& p
         const RegionFields<kClass> fields(samples, streams, r);
         const V pairs = sumHalves(fields.widths), bits = sumComponents(fields.widths);
         sampleBits[r] = bits;
-        // `join8` and `join16` multiply by these, which moves each component behind the one before.
+        // `join8` and `join16` multiply by these weights, which moves each component up to where the one before ends.
         const V weights = add(shiftLeft<uint16_t, 8>(fields.mask), set<int8_t>(1));
         const V pairWeights =
             bitOr(shiftLeftBy<uint32_t>(set<int32_t>(1 << 16), bitAnd(pairs, set<int32_t>(0xFFFF))), set<int32_t>(1));

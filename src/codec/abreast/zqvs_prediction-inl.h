@@ -29,7 +29,7 @@ HWY_INLINE V parentsOf(const V* samples, unsigned n) {
                      right < kSideSamples ? leftSide(samples[kRoot]) : samples[right % kSideSamples]);
 }
 
-/// Indices for `lookUp` that select the component to subtract from each one, or 0 for none.
+/// Indices for `lookUp`. For each component, they select the component to subtract from it, or give 0 if there is none.
 template <CodecClass kClass>
 inline constexpr auto kReferences = make<uint8_t>([](unsigned i) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
@@ -44,7 +44,8 @@ template <CodecClass kClass>
 inline constexpr auto kSlopeBits =
     makePerComponent([](unsigned c) { return c == 0 ? kInfoOf<kClass>.compBits[0] : 0; });
 
-/// How much samples differ from a subblock's first one, as predicted by that one's slopes to the right and down.
+/// Predicts by how much each sample differs from the subblock's first one. Uses two slopes, which are the differences
+/// between the first sample and its right and lower neighbours.
 template <CodecClass kClass>
 class Plane {
 public:

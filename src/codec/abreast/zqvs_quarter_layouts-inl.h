@@ -99,7 +99,7 @@ public:
 private:
     using Components = QuarterComponents<kClass>;
 
-    /// Indices for `lookUp` that widen four bytes of each 64-bit part, from `kFirst` on, to lanes.
+    /// Indices for `lookUp` that take four bytes of every 64 bits, from byte `kFirst` on, and widen each to 16 bits.
     template <unsigned kFirst>
     static constexpr auto kWidenFrom =
         make<uint8_t>([](unsigned i) { return i % 2 ? 0x80 : i / 8 % 2 * 8 + i % 8 / 2 + kFirst; });

@@ -1,4 +1,4 @@
-// Decodes the quarters of lossy subblocks. What precedes the samples is read for several quarters at once.
+// Decodes the quarters of lossy subblocks. The fields before the samples are read for several quarters at once.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
@@ -33,7 +33,7 @@ public:
                   "two pieces of the least size cover any short quarter");
     static constexpr bool kHasLongHead = QuarterBounds(kFormats[0]).anchors().end > 64;
 
-    /// The first 8 bytes of several subblocks' quarters, or 16 if what precedes the samples can be longer.
+    /// The first 8 bytes of several subblocks' quarters, or 16 if the fields before the samples can be longer.
     struct Head {
         HWY_INLINE Head() {}
         template <class At>
@@ -84,7 +84,7 @@ public:
     }
 
     /// Reads the modes of several subblocks' quarters. `at(block, word)` returns the address of the quarter whose modes
-    /// go to that word of that 128-bit block.
+    /// go to word `word` of 128-bit block `block`.
     template <class At>
     HWY_INLINE void readModes(At at, Modes& modes) const {
         modes.head = Head(at);
@@ -104,8 +104,8 @@ public:
         modes.layout = joinDigits<Components::kModes>(modes.mode);
     }
 
-    /// Reads what precedes the samples in several quarters, which are `pitch` bytes apart. `fallbacks` has a bit for
-    /// each that stores samples without their low bits instead of codes. Returns a bit for each invalid quarter.
+    /// Reads the fields before the samples of several quarters, which are `pitch` bytes apart. `fallbacks` has a bit
+    /// for each quarter with truncated samples instead of codes. Returns a bit for each invalid quarter.
     HWY_INLINE unsigned readHeads(const Modes& modes, uint32_t fallbacks, size_t pitch, QuarterCodes& codes) const {
         const QuarterLayouts layout = layouts_.find(modes.mode, modes.layout);
         static constexpr auto kOrder =
@@ -114,8 +114,8 @@ public:
         V isFallback = equal<Word>(bitAnd(lookUp(set<uint32_t>(fallbacks), kOrder), kBits), kBits);
         unsigned invalid = 0;
         if constexpr (Components::kHasTwoBits) {
-            // `baseShift` tells how many bits of each component's minimum aren't stored. With `kHasTwoBits`, the last
-            // component has 2 bits. Valid layouts store both, and invalid ones none.
+            // The last component has 2 bits here. Valid layouts store both bits of its minimum, and invalid layouts
+            // none. `baseShift` has the number of bits that aren't stored, so it is 0 for valid layouts.
             const V isValid = equal<Word>(shiftRight<Word, 3 * kLaneBits>(layout.baseShift), zeros());
             invalid = ~bitsByWord(bitOr(isFallback, isValid)) & lowOnes(kQuarters);
             isFallback = bitOr(isFallback, bitXor(isValid, set<Word>(-1)));
@@ -180,7 +180,8 @@ public:
         for (unsigned i = 0; i < kRegionVectors; ++i) {
             static constexpr auto kIndices = make<Lane>([](unsigned k) { return k / kMaxComponents % kWordsOfBlock; });
             const V index = add<Lane>(kIndices, set<Lane>(i * kWordsOfBlock));
-            // The lowest sample, at `anchor`, has no code. Samples before it have theirs one place further on.
+            // The lowest sample, at `anchor`, has no code, and `fields` starts with an unused element instead. So the
+            // codes of samples before `anchor` are one place further on.
             const V next = hn::CombineShiftRightBytes<sizeof(Word)>(Tag<uint8_t>(), fields[i + 1], fields[i]);
             const V code = selectWhere(whereGreater(anchor, index), next, fields[i]);
             V value = addSaturated<Lane>(code, min<Lane>(bitOr(code, hasBase), firstMiddle));
@@ -216,13 +217,13 @@ private:
         return select(isQuietNan, max<Lane>(value, set<Lane>(kSign)), finite);
     }
 
-    /// Changes the other arguments so that `decode` also restores quarters that store truncated samples.
+    /// Adapts `codes`, `slotBits` and `ends` to the quarters in `isFallback`, which store truncated samples.
     HWY_INLINE void useFallbacks(V isFallback, QuarterCodes& codes, V& slotBits, V& ends) const {
         const auto choose = [&](V& values, V ofFallback) HWY_ATTR { values = select(isFallback, ofFallback, values); };
         const V keptBits = sub<Lane>(Components::kBits, dropped_), ones = set<Lane>(-1);
         const V halfStep = isFloat_ ? zeros() : halfOf(dropped_);
         const FieldSplit split(keptBits, dropped_);
-        const V sampleBits = sumComponents(keptBits);  // Eight samples of n bits take n bytes.
+        const V sampleBits = sumComponents(keptBits);  // Also the size of all eight samples in bytes.
         choose(slotBits, sampleBits);
         choose(ends, sampleBits);
         codes.split.change(split, choose);

@@ -21,7 +21,7 @@ struct FieldPacking {
             masks[0] = bitAnd(lowLaneBits(widths), lowerLane);
             masks[1] = bitXor(shiftLeftBy<Word>(set<Word>(-1), firstTwo), set<Word>(-1));
         } else {
-            // Moves the first field of each pair up to the second, then the pairs down.
+            // Moves the first field of each pair up until it touches the second, and then moves the joined pairs down.
             const V lowerLane = set<HalfWord>(lowOnes(kLaneBits)), below = lowLaneBits(starts);
             const V second = add<HalfWord>(shiftRight<HalfWord, kLaneBits>(starts), set<HalfWord>(kLaneBits));
             const V pairs = sub<HalfWord>(second, bitAnd(widths, lowerLane));
@@ -62,9 +62,9 @@ struct FieldPacking {
     V bits;  ///< How many bits all fields of a sample have together.
 };
 
-/// Converts the index of a word in a vector to that of the subblocks' quarter in it, or the reverse. If
-/// `kIsTransposed`, each 128-bit block has the same quarter of four subblocks. Transposing the words of four vectors
-/// then gives one vector for each subblock.
+/// Converts a word's index in a vector to the index of the quarter in that word, or the reverse. Quarters are counted
+/// from one subblock to the next. If `kIsTransposed`, each 128-bit block has the same quarter of four subblocks: words
+/// 0 to 3 have quarters 0, 4, 8 and 12. Transposing the words of four vectors then gives one vector for each subblock.
 template <bool kIsTransposed>
 constexpr unsigned placeOfQuarter(unsigned quarter) {
     return kIsTransposed ? quarter % kRegions * kRegions + quarter / kRegions : quarter;
@@ -146,7 +146,7 @@ inline constexpr unsigned kTogether = std::max(kQuarters / kRegions, 1u);
 /// Lossy subblocks that are not written yet. Their size is known, so several can be written together later.
 struct LossySubblocks {
     HWY_INLINE void add(unsigned subblock, uint8_t* data, uint8_t* header) {
-        // Sets all later bytes, too, as the last subblock is repeated until there are `kTogether` to encode.
+        // Also sets all later bytes of `starts`. This repeats the last subblock if fewer than `kTogether` are left.
         const uint64_t start = placeOf(subblock) * (sizeof(Word) / sizeof(uint32_t));
         starts = (starts & lowBits(8 * count)) | start * 0x0101010101010101 << 8 * count;
         places[count] = data;
@@ -171,7 +171,8 @@ public:
           isFloat_(format.componentType == eZQVTextureFormatComponentType::Float),
           dropped_(droppedBits(format_)) {}
 
-    /// Writes all quarters of `kTogether` subblocks. Returns a bit for each quarter that stores truncated samples.
+    /// Writes all quarters of `kTogether` subblocks, each subblock to its address in `places`. `subblocks` has a byte
+    /// for each, like `LossySubblocks::starts`. Returns a bit for each quarter that stores truncated samples.
     HWY_INLINE unsigned write(const V* samples, uint64_t subblocks, uint8_t* const* places) {
         unsigned fallbacks = 0;
         for (unsigned first = 0; first < kTogether * kRegions; first += kQuarters) {

@@ -30,7 +30,8 @@ public:
         regions_[1] = rows + (samplesPerPixel == 2 ? column : row);
         regions_[2] = rows + (samplesPerPixel == 2 ? row : column);
         regions_[3] = rows + column + row;
-        // In every `SubblockOrder`, each bit of a subblock's index moves it right or down, so the bits' offsets add up.
+        // In every `SubblockOrder`, each bit of a subblock's index moves it right or down. So offsets add up: that of
+        // subblock 5 is the sum of those of subblocks 4 and 1.
         const Macroblock::Grid grid = macroblock.grid(stride);
         const auto offsetOf = [&](unsigned i) {
             const Position position = macroblock.positions[i];
@@ -62,7 +63,7 @@ public:
                 writePieces(interleaveLower<uint64_t>(first, last), interleaveUpper<uint64_t>(first, last), regionOf);
             }
         } else {
-            // Unless `hasRuns()`, two samples of the upper pixel row and two of the lower one alternate.
+            // Without `hasRuns()`, pairs of samples alternate between the upper and the lower pixel row.
             static constexpr auto kUpper = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8; });
             static constexpr auto kLower = make<uint8_t>([](unsigned i) { return i % 4 + i / 4 % 2 * 8 + 4; });
             static constexpr auto kHalf = make<uint8_t>([](unsigned i) { return i % 8 + 8; });
@@ -77,7 +78,7 @@ public:
         }
     }
 
-    /// Whether four successive stored samples are adjacent in a pixel row. If not, the last two are below the others.
+    /// Whether four successive stored samples are adjacent in a pixel row. If not, they form two rows of two.
     bool hasRuns() const { return samplesPerPixel != 1; }
     /// Writes `kBytes` bytes of each 128-bit block in `upper` and `lower` to the two pixel rows of the block's region.
     template <size_t kBytes = 16, class RegionOf>
@@ -93,7 +94,8 @@ public:
     }
 
     /// Writes one region of each of `kAbreast` subblocks, from subblock `first` on. Each vector in `samples` has one
-    /// sample of every subblock. Samples adjacent to the next region's may wait in `before`, to be written with those.
+    /// sample of every subblock. If pixel rows continue in the next region, `before` can keep samples until that region
+    /// is written.
     HWY_INLINE void write(unsigned first, unsigned region, V* samples, V* before) const {
         if (!hasRuns()) {
             std::swap(samples[2], samples[4]);

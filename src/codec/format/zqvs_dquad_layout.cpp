@@ -112,9 +112,9 @@ bool nextModes(const LossyFormat& format, DQuadModes& modes) {
     return false;
 }
 
-/// Returns the lowest mode that spans the values, or the next one: the minimum is stored without its low bits, so
-/// differences from the stored one may need another bit. Those that exceed the mode's range by up to 2 are clamped
-/// instead, but never those of signed samples that are 0, which must be restored exactly.
+/// Returns the lowest mode whose range spans the values or, if necessary, the next mode. The stored minimum lacks its
+/// low bits, so differences from it can exceed the range. An excess of up to 2 is clamped. But signed values that span
+/// 0 are never clamped, as 0 must be restored exactly.
 unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t minimum, uint32_t maximum,
                          bool isSigned) {
     constexpr int kTolerance = 2;
@@ -124,8 +124,8 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
     const uint32_t zero = uint32_t{1} << (family.componentBits - 1);
     const bool straddlesZero = isSigned && minimum < zero && zero <= maximum && !params.baseWidthFixed;
 
-    // How many bits of the minimum are stored. Another component may take one of them, which makes differences from it
-    // larger. This only counts if signed samples can be 0, as these must not be clamped even then.
+    // How many bits of the minimum are stored. If signed values span 0, this leaves out one bit that another component
+    // may take: differences from the minimum are then larger, and must not be clamped.
     const int baseBits = params.baseBits + format.extraBits[component] - (straddlesZero && format.componentCount > 1);
     const int lost = minimum & lowOnes(std::max(family.componentBits - baseBits, 0));
     const uint64_t range = maximum - minimum;
@@ -144,7 +144,7 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
 }
 
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes) {
-    // When components share their spare bits, a 2-bit one with mode 0 or 1 counts as a 10-bit one with mode 5 or 8.
+    // When components share their spare bits, 2-bit ones count as 10-bit ones: mode 0 as mode 5, and mode 1 as mode 8.
     constexpr uint8_t kStandInModes[] = {5, 8};
     BitLevels levels;
     for (unsigned c = 0; c < format.componentCount; ++c) {

@@ -1,5 +1,8 @@
-// The layout of a quantised quarter of a lossy subblock: the components' modes, which determine the widths of all other
-// fields, then their minima, the indices of the samples with these, padding, and codes for the other seven samples.
+// The layout of a quantised quarter of a lossy subblock, which has eight samples. First come the components' modes,
+// which determine the widths of all other fields. Then come the components' minima, the indices of the samples that
+// have these minima, padding, and codes for the other seven samples.
+// The 8-bit samples 10 12 11 13 10 14 12 15, for example, can take 32 bits:
+//   mode code 2 (3 bits), minimum 10 (8), index 0 (3), padding (4), codes 0 0 1 0 2 0 2 (2 each)
 #pragma once
 
 #include <atomic>
@@ -19,7 +22,8 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
 DQuadModes chooseDquadModes(const LossyFormat& format, const PerComponent<uint32_t>& minima,
                             const PerComponent<uint32_t>& maxima, bool isSigned);
 
-/// How many bits each component can spare or, if negative, lacks: before and after components shared their bits.
+/// How many bits each component can spare or, if negative, lacks: in `start` before the components share their bits,
+/// and in `end` afterwards.
 struct BitLevels {
     PerComponent<int> start{};
     PerComponent<int> end{};
@@ -57,7 +61,8 @@ public:
         const size_t factor = format_.layoutTable->modes;
         return modes[0] + factor * (modes[1] + factor * (modes[2] + factor * modes[3]));
     }
-    /// Behind the returned layout are those with the next indices, up to a multiple of `1 << layoutTable->rowBits`.
+    /// The layouts with the next indices follow the returned one in memory, up to the next index that is a multiple of
+    /// `1 << layoutTable->rowBits`.
     const DQuadLayout* at(size_t index) const {
         const size_t row = index >> format_.layoutTable->rowBits;
         if (!isFilled_[row].load(std::memory_order_acquire)) [[unlikely]] {

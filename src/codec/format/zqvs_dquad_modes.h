@@ -1,5 +1,5 @@
 // DQuad stores a component of eight samples as their minimum, and seven quantised differences from it. The sample with
-// the minimum is the anchor. Each mode is for another range of values.
+// the minimum is the anchor. The modes differ in how large the differences can be.
 #pragma once
 
 #include "codec/format/zqvs_pixel_format_info.h"

@@ -10,8 +10,8 @@ class FieldWriter {
 public:
     explicit FieldWriter(uint8_t* bytes) : place_(bytes) {}
 
-    // `count` is at most 64, and `bits` must be 0 above its `count` lowest bits. Without branches, as pictures make
-    // these hard to predict.
+    // `count` is at most 64, and `bits` must be 0 above its `count` lowest bits. This has no branches, as these would
+    // depend on the picture and be hard to predict.
     [[gnu::always_inline]] void put(uint64_t bits, unsigned count) {
         pending_ |= bits << filled_;
         storeUnaligned(place_, pending_);

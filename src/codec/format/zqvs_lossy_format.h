@@ -1,5 +1,5 @@
 // How each pixel class is stored at each lossy footprint, which is a fixed share of the uncompressed size. A subblock
-// consists of four quarters of fixed size. Each is quantised or, as a fallback, stored without its low bits.
+// has four quarters of fixed size, with quantised samples or, as a fallback, truncated ones, which lack low bits.
 #pragma once
 
 #include <optional>

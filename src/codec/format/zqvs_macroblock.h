@@ -37,7 +37,7 @@ struct Macroblock {
     };
     Grid grid(size_t stride) const { return {subblock.height * stride, subblock.width * pixelBytes}; }
 
-    /// The size of a subblock's part in the picture, if only the macroblock's top left `valid` pixels are in it.
+    /// How much of a subblock is in the picture, if the picture has only the macroblock's top left `valid` pixels.
     [[gnu::always_inline]] Extent validPartOf(Position position, Extent valid) const {
         const unsigned x = position.x * subblock.width, y = position.y * subblock.height;
         if (x >= valid.width || y >= valid.height) {

@@ -1,4 +1,4 @@
-// The codec's pixel classes, with everything in which their stored forms differ.
+// The codec's pixel classes: the widths of their components and stored fields, and which predictors are tried.
 #pragma once
 
 #include <algorithm>
@@ -75,7 +75,7 @@ struct PixelFormatInfo {
 
 constexpr PixelFormatInfo withDerivedFields(PixelFormatInfo info) {
     // The header of a subblock that repeats one stored byte. The usual code for one byte is 0, but that marks a
-    // subblock of zeros. This code is free, since it would mean a `Flat` stream of one byte, and none is that short.
+    // subblock of zeros. This code is free: it would mean a `Flat` stream of one byte, but all streams are longer.
     constexpr uint8_t kOneByteConstantCode = 0x60;
 
     unsigned sampleBits = 0;

@@ -7,8 +7,8 @@ namespace ZQV::VantorCompressionGen2 {
 
 struct Mode {
     enum Type : uint8_t {
-        Base,      // Predicts every sample as the first one.
-        Neighbor,  // Predicts each sample as an adjacent one, see `getNeighbor`.
+        Base,      // Predicts that every sample equals the first one.
+        Neighbor,  // Predicts that each sample equals an adjacent one, see `getNeighbor`.
         Plane,     // Predicts the first sample plus a slope in each direction.
         Flat,      // Like `Base`, but all residuals are 0, and not stored.
     };

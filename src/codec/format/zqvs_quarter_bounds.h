@@ -1,4 +1,5 @@
-// Where the fields of a lossy subblock's quarter can be, in any mode. Vector code skips words that they never reach.
+// Where the fields of a lossy subblock's quarter can be, in any mode. Vector code skips the words in which a field can
+// never be.
 #pragma once
 
 #include "codec/format/zqvs_lossy_format.h"
@@ -20,7 +21,8 @@ public:
             int least = kAnchorIndexBits + format.compBits[c];
             for (unsigned mode = 0; mode <= family.maxMode; ++mode) {
                 const DQuadParams& params = dquadParams(format.family[c], mode);
-                // The least width of the stored minimum. Unless fixed, another component can get one of its bits.
+                // The least width of the stored minimum. Unless that width is fixed, another component can get one of
+                // its bits.
                 const int base =
                     std::min<int>(params.baseBits + format.extraBits[c] - !params.baseWidthFixed, format.compBits[c]);
                 least = std::min<int>(least, (family.storesBase(mode) ? base : 0) + family.subCodeBits(mode) +
@@ -41,8 +43,8 @@ public:
     constexpr int mostSlotBits() const { return std::max(mostSlot_, fallbackSample_); }
     constexpr Places bases() const { return {modeCodes_, modeCodes_ + subCodes_, modeCodes_ + subCodes_ + bases_}; }
     constexpr Places anchors() const { return {modeCodes_, bases().end, bases().end + anchors_}; }
-    /// Where a quarter of a subblock can store its samples `n` to `n + count - 1`. Quantised quarters leave out the
-    /// smallest value, and number the other seven from 1.
+    /// Where a quarter of a subblock can store its samples `n` to `n + count - 1`. Truncated samples are numbered from
+    /// 0. Quantised ones are numbered from 1, as there are only seven: the smallest sample is stored as the minimum.
     constexpr Places samples(int n, int count = 1) const {
         constexpr int kSamples = kRegionSamples;
         return {std::min(end_ - (kSamples - n) * mostSlot_, n * fallbackSample_),

@@ -15,8 +15,8 @@ void forEachRun(size_t stride, Copy copy) {
     }
 }
 
-/// The size of `pixels` in samples, as the format arranges them. A pixel's four samples form a square. Two form a row,
-/// and those of the next pixel to the right are put below it, so that both pixels form a square.
+/// The size of `pixels` in samples, as the format arranges them. A pixel's four samples form a square, and two form a
+/// row. With two samples, a pixel's right neighbour is put below it, and its lower neighbour to its right.
 constexpr Extent workingExtent(Extent pixels, unsigned samples) {
     if (samples == 1) {
         return pixels;

@@ -1,5 +1,6 @@
 // The geometry of a subblock: 32 samples, however many a pixel has. Encoders and decoders see them as an array of 8 by
-// 4 in four regions of 4 by 2. They are stored region by region, each as two quads of 2 by 2.
+// 4 in four regions of 4 by 2. The samples are stored region by region, and each region as two quads of 2 by 2: the
+// first row of the array has the stored samples 0, 1, 4, 5, 16, 17, 20 and 21.
 #pragma once
 
 #include "codec/format/zqvs_pixel_format_info.h"

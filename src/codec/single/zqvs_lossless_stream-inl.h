@@ -1,6 +1,7 @@
-// The bit stream of a losslessly compressed subblock. Its head has each component's prediction mode and residual width,
-// padding, and each component's base value. Optional fields follow: how many bits narrower than that width the
-// residuals of each 4 x 2 region are, an offset that is added to the residuals, and slopes. The residuals come last.
+// The bit stream of a losslessly compressed subblock. docs/compression.md has an example.
+//   head: the components' prediction modes, their residual widths, padding, their base values
+//   optional fields: how much narrower each 4 x 2 region's residuals are, offsets that are added to residuals, slopes
+//   residuals, sample by sample
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -169,9 +170,9 @@ private:
         return load(fields);
     }
 
-    // Returns the component from which those with the flag `kDecorrelated` are predicted: `referenceComponent`. If that
-    // has the flag itself, formats with `movesReference` use the next component instead. The next component's own flag
-    // then tells whether `referenceComponent` is predicted.
+    // Returns the reference, from which all components with the flag `kDecorrelated` are predicted. Usually, this is
+    // `referenceComponent`. But in formats with `movesReference`, this component can have the flag itself. Then the
+    // next component is the reference, and its flag tells whether `referenceComponent` is predicted from it.
     ZQV_VECTOR_INLINE unsigned settleReference() {
         const unsigned reference = format_.info.referenceComponent;
         const Vector<T> flags = predictor_.mode & splat<T>(Mode::kDecorrelated);

@@ -36,7 +36,7 @@ constexpr SampleOrder makeAncestors(unsigned generations) {
 inline constexpr SampleOrder kParents = makeAncestors(1);
 inline constexpr SampleOrder kGrandparents = makeAncestors(2);
 
-/// The size of the field that says how many bits narrower than `residualWidth` the residuals of a 4 x 2 region are.
+/// The width of the field that tells how many bits narrower than `residualWidth` the residuals of a 4 x 2 region are.
 template <class T>
 inline constexpr unsigned kReductionBits = sizeof(T) == 4 ? 4 : 2;
 
@@ -111,7 +111,7 @@ struct CoveredLanes {
     }
 
     std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;  // All bits are set for samples inside the picture.
-    /// By how many bits a region's residuals can at most be narrower than `residualWidth`. 0 outside the picture.
+    /// The most bits by which a region's residuals can be narrower than `residualWidth`. 0 outside the picture.
     std::array<LaneArray<T>, kRegions / kSamplesPerVector<T>> maxReductions;
 };
 
@@ -184,7 +184,8 @@ private:
         for (unsigned i = 0; i < samples.size(); ++i) {
             trial.residuals[i] -= plane[i];
         }
-        // If the bits of residuals and slopes don't fit an 8-bit lane, they become 255, more than `Base` ever takes.
+        // If the bit count of residuals and slopes doesn't fit an 8-bit lane, it becomes 255. `Base` never takes that
+        // many, so `Plane` isn't chosen then.
         const Vector<T> slopeBits = load(format_.compBits);
         keepCheaper(trial, hn::Min(measure(Mode::Plane, trial), hn::Not(slopeBits)) + slopeBits);
     }
@@ -208,7 +209,8 @@ private:
     static ZQV_VECTOR_INLINE Vector<T> signChanges(Vector<T> value) { return value ^ (value + value); }
 
     // Residuals are stored with as many bits as the range from `lowest` to `highest` needs. If they don't fit as they
-    // are, an offset moves `lowest` to the lowest signed number of that width.
+    // are, an offset moves `lowest` to the lowest signed number of that width. Residuals from 5 to 8, for example, take
+    // 2 bits with the offset -7.
     ZQV_VECTOR_INLINE void chooseWidthAndOffset(Vector<T> lowest, Vector<T> highest, Trial<T>& trial) const {
         const Vector<T> rangeLength = bitLength(highest - lowest);
         const Vector<T> rangeMask = lowLaneBits(rangeLength);
@@ -219,7 +221,7 @@ private:
 
     // Sets the mode, widths and offset. Returns each component's bit count, without mode, width, base and slopes.
     ZQV_VECTOR_INLINE Vector<T> measure(Mode::Type type, Trial<T>& trial) const {
-        // Residuals outside the picture become 0. The first one in it is 0 too, so this widens no range of residuals.
+        // Residuals outside the picture become 0. That widens no range of residuals, as the first residual is always 0.
         ZQV_UNROLL
         for (unsigned i = 0; i < covered_.samples.size(); ++i) {
             trial.residuals[i] &= load(covered_.samples[i]);
@@ -227,7 +229,7 @@ private:
         const PerRegion<T> lowest = foldEachRegion<Fold::Min>(trial.residuals);
         const PerRegion<T> highest = foldEachRegion<Fold::Max>(trial.residuals);
         chooseWidthAndOffset(foldRegions<Fold::Min>(lowest), foldRegions<Fold::Max>(highest), trial);
-        if (type == Mode::Plane) {  // The width must not be 0: that means `Flat`, which has no slopes.
+        if (type == Mode::Plane) {  // A width of 0 would change the mode to `Flat`, which stores no slopes.
             trial.residualWidth = hn::Max(trial.residualWidth, splat<T>(1));
         }
         ZQV_UNROLL
@@ -290,8 +292,8 @@ ZQV_VECTOR_INLINE void sumAlongTree(LaneMask<T> isNeighbor, Subblock<T>& residua
 }
 
 /// Adds the reference component to the components in `mask`. Components in `inheritMask` are predicted from adjacent
-/// samples, so what one sample gains is also added to those predicted from it. Only needed for streams that our encoder
-/// never writes.
+/// samples. So what is added to one sample is also added to the samples that are predicted from it. Only needed for
+/// streams that the driver's encoder never writes.
 template <class T>
 HWY_NOINLINE Subblock<T> restoreOneByOne(Subblock<T> samples, unsigned reference, Vector<T> mask,
                                          Vector<T> inheritMask) {

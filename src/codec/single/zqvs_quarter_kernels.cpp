@@ -165,16 +165,17 @@ private:
         return index;
     }
 
-    // Most codes are decoded to the middle of their step. The lowest value of a step is as far from that as from the
-    // middle of the step below, so it gets whichever code is even. But 0 and the format's lowest value are decoded
-    // exactly. So 0 keeps its own code, and so does the value one step above either, as the code below is a step off.
+    // Most codes are decoded to the middle of their step. With steps of 4, the value 12 is as far from code 2, which
+    // becomes 10, as from code 3, which becomes 14. Such values get the even code. But 0 and the format's lowest value
+    // are decoded exactly. So 0 always keeps its own code. A value one step above 0 or the lowest value also keeps its
+    // code, as the next lower code would be a whole step off.
     ZQV_VECTOR_INLINE Quarter quantise(const DQuadLayout& layout, Sample base) const {
         const Sample shift = toSample(layout.stepShift);
         const Sample step = all(1) << shift;
         const Sample tieMask = hn::IfThenZeroElse(isZero(shift), step + step - all(1));
         const Sample topCode = maskOf(layout.codeBits);
-        // If `base` is 0, code 0 is decoded to exactly 0, so the value `step` must keep code 1. For other bases, no
-        // value needs this exception, so `aboveLowest` is `base`, which has code 0 in any case.
+        // If `base` is 0, code 0 is decoded to exactly 0, so the value `step` must keep code 1. With any other `base`,
+        // no value needs this exception. Then `aboveLowest` is `base`, which has code 0 in any case.
         const Sample aboveLowest = hn::IfThenElse(isZero(base), step, base);
         Quarter codes;
         ZQV_UNROLL
@@ -345,8 +346,9 @@ void decodeDQuad(const LossyFormat& format, ComponentType type, std::span<const 
     rebuild(ValueCoding(format, type), layout, readFields(format, layout, reader, toSample(constants)), samples);
 }
 
-/// Decodes samples that were stored without their low bits. Floating-point numbers get zeros there, and others about
-/// the middle of what was possible, but 0 and the component's lowest and highest value are restored exactly.
+/// Decodes samples that were stored without their low bits. Floating-point numbers get zeros in place of these. Other
+/// numbers are decoded to about the middle of the values that they can stand for, but 0 and the component's lowest and
+/// highest value are restored exactly.
 void decodeFallback(const LossyFormat& format, ComponentType type, std::span<const uint8_t> data,
                     QuarterSamples& samples) {
     const ReadableBytes bytes(data, format.quarterBytes);

@@ -1,5 +1,6 @@
 // The codec's vector functions. A sample is four adjacent lanes, one for each component, so a vector holds four, two or
-// one samples, and each step handles all components. "Per component" means one sample, repeated throughout a vector.
+// one samples, and each step handles all components. A vector "per component" has one value for each component, and
+// repeats these four values for every sample.
 
 #include <bit>
 

@@ -1,7 +1,8 @@
 // The processors for which the codec's vector code is compiled. Include this before any Highway header.
 #pragma once
 
-// Scalable vectors can't be in arrays, as the codec needs. 512-bit ones are for files that define HWY_WANT_AVX3_DL.
+// Leaves out scalable vectors: they can't be in arrays, as the codec needs. 512-bit vectors are only for files that
+// define HWY_WANT_AVX3_DL.
 #ifdef HWY_WANT_AVX3_DL
 #define ZQV_UNUSED_WIDE_TARGETS HWY_AVX3
 #else

@@ -184,7 +184,7 @@ public:
     auto comparedState() const { return std::tie(config.words, config.options, storeMask, resolveMask, undecidedMask); }
 
     _ZQKEndOfTileState config;
-    // The compiler doesn't get these masks: they only decide what the driver stores with the compiled program.
+    // The compiler doesn't get these masks. The driver uses them to decide which end-of-tile programs a pass needs.
     uint16_t storeMask = 0;  ///< Colour attachments and, from bit 8 on, their resolve targets.
     uint16_t resolveMask = 0;
     uint16_t undecidedMask = 0;  ///< Attachments whose store action was unknown when the pass began.

@@ -1,5 +1,5 @@
 // Digests of the keys of shader stages. Binary archives are indexed by them, so the ids, sizes and order of the fields
-// must not change. A field is only added if it differs from its default.
+// must not change. A digest leaves out the fields that have their default values.
 #include <array>
 #include <cstring>
 
@@ -9,7 +9,7 @@ namespace ZQV {
 
 namespace {
 
-// Ids of flags that are not in the compiler's descriptors of stages. The id of any other field is its offset there.
+// Ids of flags that the compiler's stage descriptors lack. The id of any other field is its offset in the descriptor.
 constexpr uint16_t kFirstExtraFlag = 32768;
 constexpr uint16_t kSecondExtraFlag = 32769;
 

@@ -59,11 +59,12 @@ public:
 
     /// The key as compile requests contain it.
     std::vector<uint32_t> serialize() const { return serialize(true); }
-    /// Only what changes the machine code, for comparing programs in archives.
+    /// The part of the key that changes the machine code, for comparing programs in archives.
     std::vector<uint32_t> serializeForArchive() const;
     virtual CompileSettings compileSettings() const { return {}; }
 
-    /// Adds the state that identifies the program in a binary archive. Only keys of application functions have any.
+    /// Adds the state that identifies the program in a binary archive. Only keys of application functions have such
+    /// state.
     virtual void addToDigest(sys::Sha256&) const {}
     /// For tools that compile for older systems: replaces state that these don't support. Returns false if it can't.
     virtual bool legalizeStateForTargetOS(const ZQKTargetOS&) { return true; }

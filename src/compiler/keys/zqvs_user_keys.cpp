@@ -277,7 +277,7 @@ void UserIntersectionProgramKey::addToSerializeStream(KeyStreamWriter& stream) c
 
 CompileSettings DynamicLibraryKey::compileSettings() const {
     CompileSettings settings = settingsOf(pipelineOptions);
-    // Unlike other keys, this one has no compile switch for debug instrumentation.
+    // The key has no field of its own for debug instrumentation, so the option is passed in the settings.
     settings.instrumentation |= pipelineOptions & NYQPipelineOption::kDebugInstrumentation;
     return settings;
 }

@@ -52,7 +52,7 @@ struct ProgramKeyDynamicLibrariesImpl {
 struct ProgramKeyVisibleFunctionTableImpl {
     explicit ProgramKeyVisibleFunctionTableImpl(const NYQLinkedFunctions& linked);
 
-    /// Two elements for the public linked functions, if there are any, then two for the private ones: the XOR of the
+    /// Two elements for the public linked functions, if any, then two for the private ones, if any: the XOR of the
     /// functions' hashes, and a constant that tells public from private.
     std::vector<NYQHash> visible_functions_hash;
 };
@@ -62,7 +62,7 @@ uint64_t mutableBufferMask(const NYQPipelineBuffers& buffers);
 bool mayLinkBinaryFunctions(const NYQStageView& stage);
 /// An entry of the driver compiler options as a number, or 0 if it is missing.
 uint64_t driverCompilerOption(const NYQCompilerOptions& options, std::string_view name);
-/// The compile switches that a pipeline descriptor sets. Those of the device and the pipeline options are left at 0.
+/// The compile switches that a pipeline descriptor sets. Switches of the device and of the pipeline options stay 0.
 _ZQKCommonContextStateZQP descriptorSwitches(const NYQCompilerOptions& driverCompilerOptions, bool mayLinkBinary);
 
 /// The common part of the keys of all pipeline stages.
@@ -180,7 +180,7 @@ public:
         : StageProgramKey(_ZQKStreamToken::Fragment, linked, libraries),
           fragment_buffer_desc(copyOf(descriptorBytes)) {}
 
-    /// Warns and takes another way to allocate primitive identifiers if multisampling rules out the requested one.
+    /// Sets how primitive identifiers are allocated. Warns and takes another way if multisampling forbids `requested`.
     void setPridAllocationStrategy(uint32_t requested);
 
     bool hasCustomBorderColors() const override { return cs.customBorderColor; }

@@ -1,4 +1,4 @@
-// The identifier of a compiled function in binary archives, and the vertex fetch that is part of it.
+// The identifier by which binary archives find a compiled function. It includes the pipeline's vertex format.
 #pragma once
 
 #include <nyxel/data.h>

@@ -25,7 +25,8 @@ std::array<BindingKind, 4> kindsOf(const GlobalBindingTableLayout& own, const Gl
              {{own.global_binding_tgbuffers}, {all.global_binding_tgbuffers}, 4}}};
 }
 
-/// `own` is a single binding. Returns true and its byte offset in the block `all`, or false and the size of `all`.
+/// Looks for the single binding `own` in the block `all`. Returns true and the binding's byte offset or, if the block
+/// lacks the binding, false and the block's size.
 std::pair<bool, uint64_t> findBinding(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
     uint64_t offset = 0;
     for (const BindingKind& kind : kindsOf(own, all)) {

@@ -1,5 +1,6 @@
 // A separately compiled library of functions for pipelines to link with. It is in GPU memory only while a pipeline uses
-// it. Pipelines share it there, and never change it: one that needs other addresses or constants in it uses a copy.
+// it. Pipelines share that memory, and never change it. A pipeline that needs other addresses or constants in the
+// library uses a copy.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -29,8 +30,8 @@ public:
     const std::string& name() const { return contents_->linkInfo.name; }
     const DynamicLoader::LinkInfo& linkInfo() const { return contents_->linkInfo; }
     uint64_t codeSize() const { return contents_->sections[toUnderlying(ReplySection::Text)].size(); }
-    /// The compiler's output, but with the linked code, as last copied from GPU memory. Empty unless shaders are being
-    /// debugged.
+    /// The compiler's output, in which a copy of the linked code from GPU memory replaces the original code. Empty
+    /// unless shaders are being debugged.
     std::vector<uint8_t> debugImage() const;
     uint32_t useCount() const;
 
@@ -70,7 +71,7 @@ private:
     void reportPlacement() const;
 
     mutable sys::UnfairLock lock_;
-    /// The parsed image. Only its first load into GPU memory changes it, by assigning global offset table slots.
+    /// The parsed image. Only changes when it is first loaded into GPU memory, and gets its global offset table slots.
     const std::shared_ptr<Contents> contents_;
     std::vector<uint8_t> debugImage_;
     std::vector<NYQRelocation> relocations_;

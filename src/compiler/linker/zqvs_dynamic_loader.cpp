@@ -228,7 +228,7 @@ private:
                 first_.uses_indirect_heaps != base_->uses_indirect_heaps);
     }
 
-    /// The new table begins with a copy of the earlier link's table, if there is one, and is otherwise 0.
+    /// Returns a table that begins with a copy of the earlier link's table, if there is one. All other bytes are 0.
     std::shared_ptr<HeapBuffer> newTable(uint64_t size, std::shared_ptr<HeapBuffer> RuntimeState::* which) {
         auto table = std::make_shared<HeapBuffer>(device_.heaps.dataFor(request_.useIndirectHeaps).allocateImpl(size));
         std::memset(table->cpuAddress(), 0, size);

@@ -23,7 +23,7 @@ struct ModuleInfo {
 
 struct EntryPointInfo {
     RuntimeState* state;
-    /// The result of an earlier link, to which this one adds its modules. Null for the entry point's first link.
+    /// The result of an earlier link, to which this link adds its modules. Null for the entry point's first link.
     const RuntimeState* base = nullptr;
 };
 
@@ -45,7 +45,8 @@ using ImageCopier = std::function<ImageSections(size_t module)>;
 using SymbolAliases = std::map<std::string, std::string, std::less<>>;
 
 struct LoadRequest {
-    /// The images in which the link looks for symbols. If two of them export a name, the first one's is used.
+    /// The images in which the link looks for symbols. If two images export a name, the symbol of the first one is
+    /// used.
     std::span<const ModuleInfo> modules{};
     /// The modules whose references this link patches.
     std::span<const ModuleInfo> modulesToLink{};

@@ -8,8 +8,9 @@ namespace {
 
 constexpr uint32_t kSlotBytes = 8;
 
-/// The ranges of a global offset table belong alternately to the program and to the functions that it calls. The first
-/// range ends at this byte, and each later one at `kPartGrowth` times its start, so that large images fit.
+/// A global offset table is cut into ranges that belong in turn to the program and to the functions that it calls. The
+/// first range ends at this byte. The ranges grow, so that large images fit: each later range ends at `kPartGrowth`
+/// times its start.
 constexpr uint64_t kEndOfFirstPart = 256;
 constexpr uint64_t kPartGrowth = 4;
 

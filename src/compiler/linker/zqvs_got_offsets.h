@@ -1,5 +1,5 @@
-// Assigns slots in the global offset table (GOT) to images. Their code contains the offsets, so images that
-// can be linked together must not share slots.
+// Assigns slots in the global offset table (GOT) to images. An image's code contains its slots' offsets, so images
+// that can be linked together must not share slots.
 #pragma once
 
 #include "memory/zqvs_free_interval_list.h"
@@ -17,7 +17,7 @@ public:
     /// The size of MainBuiltinPsoState, with which each global offset table begins.
     static constexpr uint32_t kFirstOffset = 152;
 
-    /// An image's GOT slots. Programs can have the same ones, as no two are linked together. Callees have their own.
+    /// An image's GOT slots. Callees have slots of their own. Programs can share slots, as no two are linked together.
     class Range {
     public:
         Range(GOTOffsets& offsets, ImageRole role, uint32_t size);

@@ -10,8 +10,8 @@ uint64_t referenceTo(const RelocationRule& rule, uint64_t value, GpuAddress addr
 
 enum class Patch { Test, Write };
 
-/// Whether the reference at `offset` in the image isn't `value`. `Patch::Write` then corrects it. Always false for GOT
-/// slots, which are not in the image.
+/// Returns true if the reference at `offset` in the image differs from `value`. With `Patch::Write`, also writes
+/// `value` there. Always returns false for GOT slots, which are not in the image.
 bool patchImage(const ImageSections& sections, RelocationRule::Place place, uint32_t offset, uint64_t value,
                 Patch patch);
 

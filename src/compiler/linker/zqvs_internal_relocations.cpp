@@ -76,7 +76,7 @@ void LinkInfo::relocate(const ImageSections& sections) const {
          [&](const Relocation& relocation, uint8_t* instruction) {
              const RelocationRule& rule = ruleOf(relocation.kind);
              if (rule.source == Source::GotSlot) {
-                 // The instruction's slot index counts 32-bit words, or 16-bit ones for slots of that size.
+                 // The instruction takes the slot's offset in units of 4 bytes, or of 2 bytes for a slot of 2 bytes.
                  patchImmediate(instruction, gotSlotOffset(relocation.symbol) /
                                                  std::min<uint32_t>(rule.gotSlotBytes, sizeof(uint32_t)));
              } else {

@@ -30,7 +30,7 @@ namespace DynamicLoader {
 struct RuntimeState {
     static constexpr uint32_t kMaxIprBytes = 16323;
 
-    // The table's address, or 0 if the linked code needs none.
+    // The address of `got` or `global_constructors`, or 0 if the linked code needs no such table.
     GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }
     GpuAddress constructorsAddress() const { return global_constructors ? global_constructors->gpuAddress() : 0; }
 
@@ -46,9 +46,10 @@ struct RuntimeState {
 
     uint32_t max_temporary_register_count = 0;
 
-    // The memory that a launch must provide for spills and interface registers (`ipr`). A `total_` is the entry
-    // program's need (`base_`), plus `max_call_stack_depth` times that of the linked function that needs most. Until
-    // functions are linked, `total_ipr_buffer_bytes` is larger: it counts the `base_` at each level of calls, too.
+    // The memory that a launch must provide for spills and interface registers (`ipr`). A `base_` size is what the
+    // entry program itself needs. A `total_` size adds the most that any linked function needs, for each of the
+    // `max_call_stack_depth` levels of calls. Until functions are linked, `total_ipr_buffer_bytes` also adds the
+    // `base_` size once more for each level.
     uint32_t total_spill_buffer_bytes = 0;
     uint32_t base_spill_buffer_bytes = 0;
     uint32_t total_ipr_buffer_bytes = 0;

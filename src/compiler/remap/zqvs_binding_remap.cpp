@@ -34,8 +34,8 @@ uint32_t intersectionBufferWord(uint32_t word, uint32_t index) {
                                         : remapped(RemapClass::Gathered, index);
 }
 
-/// Remaps a buffer's BindingWord for an indirect command. Indirect commands can't read the shader constant space. Words
-/// for it stay as they are, so that the driver later finds that no such command can run the program.
+/// Remaps a buffer's BindingWord for an indirect command. A word for the shader constant space, which indirect commands
+/// can't read, stays as it is. It later tells the driver that no indirect command can run the program.
 uint32_t indirectBufferWord(uint32_t word, ProgramType type) {
     if (BindingWord::kClass.get<RemapClass>(word) == RemapClass::ConstantSpace) {
         return word;

@@ -1,5 +1,6 @@
-// Calculates where the state loader finds the value for each entry of a program's binding tables: in the arguments
-// gathered for a draw or dispatch, an argument buffer, a record of an indirect command, or the shader constant space.
+// Calculates where the state-load program finds the value for each entry of a program's binding tables: in the
+// arguments gathered for a draw or dispatch, an argument buffer, a record of an indirect command, or the shader
+// constant space.
 #pragma once
 
 #include "compiler/remap/zqvs_bind_points.h"
@@ -9,7 +10,7 @@
 
 namespace ZQV {
 
-/// Where the state loader finds the value of a binding that isn't in an argument buffer.
+/// Where the state-load program finds the value of a binding that isn't in an argument buffer.
 enum class RemapClass : uint32_t {
     Gathered = 0,
     CommandBuffers = 2,
@@ -100,7 +101,8 @@ struct ProgramBindingRemap {
     bool intersection = false;
     bool usesGlobalBindingTable = false;
 
-    // These members keep their defaults: the driver supports such bindings, but no compiler's reply has any.
+    // These members always keep their defaults. The driver supports the bindings that they describe, but no compiler's
+    // reply has any.
     std::optional<BindingTable> bindingTable;
     std::vector<GatherEntry> firstGatherList, secondGatherList;
     ArgumentMask extraDirectBuffers;

@@ -80,7 +80,7 @@ public:
     // Vertex programs have a VertexArchRoot, all others an ArchRoot.
     const metadata::ArchRoot& archRoot() const;
     const metadata::VertexArchRoot& vertexArchRoot() const;
-    /// The metadata of a function, or of the program itself without a `key`. Null if there is none.
+    /// The metadata of the function that `key` names or, without a `key`, of the program itself. Null if there is none.
     const metadata::ProgramRoot* getBackendMetadataFBPtr(std::optional<std::string_view> key = std::nullopt) const;
     const metadata::ProgramRoot* metadataOf(const Symbol& function) const {
         return metadataAt(function.metadataOffset);

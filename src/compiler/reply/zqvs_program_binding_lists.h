@@ -17,7 +17,7 @@ struct ProgramBindingsAndDMAList {
         bool operator==(const Binding&) const = default;
     };
 
-    /// Consecutive uniform registers that the state loader fills.
+    /// Consecutive uniform registers that the state-load program fills.
     struct DMA {
         uint8_t kind;
         uint32_t buffer;

@@ -58,7 +58,7 @@ RelocationKind gotFillKind(RelocationKind indexKind);
 // The kind of a relocation, or nothing if the linker ignores it.
 std::optional<RelocationKind> classifyCodeRelocation(const ZQKDeserializedReply& reply,
                                                      const ImageRelocation& relocation);
-/// `list` is the section that lists the relocation: data, or metadata for relocations in the program's constants.
+/// `list` is the section that lists the relocation: Data or, for relocations in the program's constants, Metadata.
 std::optional<RelocationKind> classifyDataRelocation(const ZQKDeserializedReply& reply, ReplySection list,
                                                      const ImageRelocation& relocation);
 

@@ -24,7 +24,7 @@ constexpr uint32_t kUniformRegisters = 256;
 constexpr uint32_t kMaxVaryings = 127;
 /// The highest word offset at which a load may begin, so that the byte offsets of all its words fit in 32 bits.
 constexpr uint32_t kMaxLoadOffset = (1u << 30) - kUniformRegisters;
-/// The size of the shader constant space, which loads address with a 16-bit offset.
+/// The number of 64-bit slots in the shader constant space, whose byte offsets have 16 bits.
 constexpr uint32_t kConstantSpaceSlots = (1u << 16) / sizeof(uint64_t);
 
 template <class T, class Predicate>
@@ -66,8 +66,8 @@ bool bindingsFit(const ProgramInfo& program, bool isIntersection) {
            threadgroupBuffers <= kMaxThreadgroupBuffers;
 }
 
-/// Whether the register halves that the program's constant calculations read are all in `loaded` registers, and listed
-/// in ascending order. The driver would miss a half that follows a higher one.
+/// Checks the list of register halves that the program's constant calculations read. All must be in `loaded` registers.
+/// Their order must be ascending, as the driver would miss a half that follows a higher one.
 bool halvesFit(const ProgramInfo& program, const std::bitset<kUniformRegisters>& loaded) {
     if (items(program.constant_calculations()).size() == 0) {
         return true;
@@ -189,7 +189,8 @@ bool ReplyCheck::codeRelocationFits(const ImageRelocation& relocation) const {
         return true;
     }
     if (kind == RelocationKind::Call) {
-        // The linker takes a call's target as a symbol index, which targetExists() only checks if isExternal() is set.
+        // The linker takes the target of every call as a symbol index. targetExists() checks such an index only if
+        // isExternal() is set, so check it here.
         return relocation.target() < reply_.symbols().size() &&
                ZQVUvraInstruction_BL_0::decode(code.data() + offset, code.size() - offset);
     }

@@ -77,7 +77,7 @@ void ZQVQ7TFamilyComputeContext::deferredEndEncoding() {
         _impl->issueProgressMarkerDispatch(globalTraceObjectID(), _markerID);
     }
     _impl->endComputePass();
-    // Merged again, since the end of the pass may have added to the usage.
+    // endEncoding() has merged the usage already, but the end of the pass may have added to it.
     _impl->device.telemetry.merge(_impl->telemetryUsage);
     destroyImpl();
 }

@@ -1,5 +1,5 @@
-// The compute encoder for applications that bind objects to slots. At its end it may leave its pass open. The command
-// buffer then hands it out again as the next compute encoder.
+// The compute encoder for applications that bind objects to slots. An encoder may leave its pass open when it ends. The
+// command buffer then hands out the same encoder again as the next compute encoder.
 #pragma once
 
 #include "compute/encoder/zqva_compute_commands.h"
@@ -63,7 +63,7 @@ public:
         whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, index); });
     }
     void enableNullBufferBinds(bool) final {
-        isEncoding();  // Null buffers can always be bound, so this only reports a call after the encoder's end.
+        isEncoding();  // Only reports calls after the encoder's end, since null buffers can always be bound.
     }
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final {
         if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
@@ -277,7 +277,8 @@ public:
                                                uint32_t endIndex) final;
 
 protected:
-    /// Only called if `isSampled_`. Overrides encode a dispatch with `encode`, and tell a profiler which code it runs.
+    /// Only called if `isSampled_` is set. An override must call `encode`, which encodes a dispatch, and tell a
+    /// profiler which code the dispatch runs.
     virtual void sample(const NYQSize& /*threadsPerThreadgroup*/, sys::FunctionRef<bool()> /*encode*/) {}
     bool isSampled_ = false;
 

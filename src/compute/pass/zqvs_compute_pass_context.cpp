@@ -190,7 +190,7 @@ void ComputePassContext::setSubstream(uint32_t substream) {
     if (hasOpenSection()) {
         section_.setHardwareSubstream(substream);
     } else if (!laneInStream_) {
-        finishIndirectBatch();  // The previous substream must also prepare the indirect commands that it runs.
+        finishIndirectBatch();  // Each substream must itself prepare the indirect commands that it runs.
         selectSubstream(substream);
     }
 }
@@ -271,7 +271,8 @@ void ComputePassContext::beginVirtualSubstream() {
     reserveSchedule();
 }
 
-/// Tries to restart the pass if the resource list is full. If it returns true, later work waits for all earlier work.
+/// If the resource list is full, tries to restart the pass. Returns whether the pass has been restarted. After a
+/// restart, later work waits for all earlier work.
 bool ComputePassContext::restartFullSection() {
     return resourceList.isFull() && tryRestart();
 }

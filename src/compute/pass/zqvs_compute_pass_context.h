@@ -41,8 +41,8 @@ public:
     uint32_t substreamCount() const { return substreamCount_; }
     bool usesSubstreams() const { return substreamCount_ != 0; }
 
-    /// Returns memory that is aligned to 16 bytes. Use Pool::ComputeState for what compute kernels write, since it is
-    /// protected if the command buffer is.
+    /// Returns memory that is aligned to 16 bytes. Use Pool::ComputeState for memory that compute kernels write: that
+    /// pool is protected if the command buffer is protected.
     template <class T = uint8_t>
     PoolRecord<T> allocateDataBuffer(size_t size = sizeof(T), Pool pool = Pool::Arguments) {
         return pools.allocate<T>(pool, alignUp(size, 16), 16);
@@ -65,8 +65,9 @@ public:
 
     // Barriers and fences.
 
-    /// Returns the barrier's word in the control stream, or null if it is held back with earlier dispatches. The caller
-    /// may overwrite the word to remove the barrier, so the next one repeats its flush of compressed textures.
+    /// Returns the barrier's word in the control stream, or null if the barrier is held back with the dispatches of
+    /// virtual substreams. The caller may remove the barrier by overwriting its word, so the next barrier flushes the
+    /// same compressed textures again.
     uint32_t* encodeBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
         finishIndirectBatch();
         if (hasOpenSection()) [[unlikely]] {
@@ -95,8 +96,9 @@ public:
 
     // Substreams.
 
-    /// Selects which of the GPU's two substreams runs later dispatches. Between beginVirtualSubstream() and
-    /// endVirtualSubstream(), selects it for the whole current virtual substream instead, with its earlier dispatches.
+    /// Selects which of the GPU's two substreams runs later dispatches. After beginVirtualSubstream(), the choice
+    /// applies to the whole current virtual substream, even to its earlier dispatches. Once leaveSection() has written
+    /// these dispatches, this function does nothing until endVirtualSubstream().
     void setSubstream(uint32_t substream);
     void signalProgress(uint32_t value);
     void waitForProgress(uint32_t value);
@@ -126,7 +128,7 @@ public:
 protected:
     /// The state of the open command to the kernel-mode driver. Each command begins with a new Pass.
     struct Pass {
-        /// Implicit, so that a pass begins as `= {device.spillFigures}`.
+        /// Implicit, so that `pass_ = {device.spillFigures}` begins a new pass.
         Pass(const SpillCoreFigures& cores) : spill(cores) {}
 
         ZQVComputeCommandRec* record = nullptr;
@@ -171,7 +173,8 @@ protected:
     /// Tells the kernel-mode driver how much spill memory the command needs. Call this when `pass_.spill` has grown.
     void bindComputeUSCSpillBuffer();
 
-    /// Runs `prepare`, which adds to the resource list, and again in a new command if the list is nearly full then.
+    /// Runs `prepare`, which adds to the resource list. If the list is then nearly full, continues in a new command and
+    /// runs `prepare` again there.
     template <class Prepare>
     void withRoomInList(Prepare prepare) {
         prepare();
@@ -214,7 +217,8 @@ protected:
         pass_.record->needsFlush = 1;
     }
 
-    /// Like encodeBarrier(), but nothing may remove the barrier, so later ones need not flush the same textures.
+    /// Like encodeBarrier(), but this barrier is never removed. So the next barrier need not flush the same compressed
+    /// textures again.
     void encodeLastingBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
         encodeBarrier(visibility);
         needsFlush() = false;
@@ -226,15 +230,15 @@ protected:
     /// latest launch from the control stream if no dispatch uses its results.
     void retireThreadgroupOptimizer();
     void waitForAllWork();
-    /// Writes all postponed launches, flushes and waits to the control stream. Call this at each jump and each jump
-    /// target, since the GPU could otherwise skip or repeat them.
+    /// Brings the control stream up to date: writes the launches, flushes and waits that have been postponed. Call this
+    /// at each jump and each jump target, since the GPU could otherwise skip or repeat postponed work.
     void settle();
 
     // Substreams, hardware and virtual.
 
     uint32_t currentSubstream() const { return substreams_.current; }
     void selectSubstream(uint32_t substream);
-    /// Whether beginVirtualSubstream() has had no endVirtualSubstream() yet.
+    /// Whether the encoder is between beginVirtualSubstream() and endVirtualSubstream().
     bool isInSection() const { return hasOpenSection() || laneInStream_; }
     /// Lets the current virtual substream go on after a restart of the pass. Returns false if there is none.
     bool keepLane();
@@ -279,8 +283,8 @@ private:
             endRunOfDispatches();
         }
     }
-    /// Makes later indirect dispatches use new runs of the kernels that prepare them. Call this before a wait, since
-    /// the current runs read the dispatches' arguments before it.
+    /// Makes later indirect dispatches use new runs of the kernels that prepare them. Call this before writing a wait:
+    /// the current runs come before the wait, and would read the arguments of later dispatches too early.
     void endPreparations() {
         retireThreadgroupOptimizer();
         finishIndirectBatch();

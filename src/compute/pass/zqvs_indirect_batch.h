@@ -1,6 +1,6 @@
 // The driver's kernels that prepare indirect commands before a pass calls them. The *range kernel* rewrites a range of
-// commands in place. If the range is given in GPU memory, the *patch kernel* reads it first. Each of the two has a
-// control stream of its own, to which the pass jumps once for all executions between two barriers.
+// commands in place. If the range is given in GPU memory, the *patch kernel* reads it first. Each of these kernels has
+// a control stream of its own. The pass jumps there once, for all executions between two barriers.
 #pragma once
 
 #include "indirect/zqvs_command_execution.h"
@@ -12,8 +12,8 @@ class ComputePipeline;
 /// What indirect compute commands inherit from the encoder that executes them.
 struct InheritedKernelState {
     const ComputePipeline* pipeline = nullptr;  ///< Null if the commands have their own.
-    /// The first command of the executed range. The GPU rewrites a range's commands before it executes them. If ranges
-    /// overlap but begin at different commands, the second is only rewritten after the first has been executed.
+    /// The first command of the executed range. PreparedCommands::excludes() compares it: if two ranges overlap, but
+    /// begin at different commands, the GPU must have executed the first range before it rewrites the second.
     uint32_t firstCommand = 0;
 
     bool operator==(const InheritedKernelState&) const = default;

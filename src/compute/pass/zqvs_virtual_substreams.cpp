@@ -140,7 +140,7 @@ uint32_t VirtualSubstreamSection::nextLane() {
     return currentLane();
 }
 
-// Wraps higher numbers around, since close() only writes barriers on the first two hardware substreams.
+// Numbers from 2 on wrap around, since close() only writes barriers on the first two hardware substreams.
 void VirtualSubstreamSection::setHardwareSubstream(uint32_t substream) {
     lanes_.back().hwSubstream = substream % SubstreamProgress::kSubstreams;
 }
@@ -175,8 +175,8 @@ void VirtualSubstreamSection::noteRounds() {
 }
 
 size_t VirtualSubstreamSection::reservationBytes() const {
-    // Launches are written in rounds, with a barrier after each. `lanes_.back()` may yet have to wait for the lane that
-    // ends last. Its own rounds would then follow all others, so they are added.
+    // close() writes the launches in rounds, with a barrier after each round. A later call of waitForLane() can move
+    // all rounds of `lanes_.back()` behind the rounds of the other lanes. So this adds room for these extra rounds.
     const size_t rounds = roundsReserved_ + (isOpen() ? lanes_.back().barrierCount : 1);
     return launchBytes_ + kSelectBytes + CDM::launchBytes(CDM::LaunchForm::Direct) + (waits_.size() + 1) * kWaitBytes +
            rounds * kRoundBytes + kResetBytes + CDM::kJumpBytes;

@@ -1,5 +1,6 @@
 // Virtual substreams, or lanes: sequences of dispatches that may overlap each other, unless one lane waits for another.
-// A section gathers their launches. Closing it writes these to the control stream, in rounds between barriers.
+// A section gathers the launches of its lanes. When the section closes, it writes the launches to the control stream,
+// in rounds between barriers.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"
@@ -13,7 +14,8 @@ namespace ZQV {
 struct SubstreamProgress {
     static constexpr uint32_t kSubstreams = 2;
     static constexpr uint32_t kMaxSignals = CDM::BarrierWord::kProgress.max;
-    /// The size of a barrier on each substream, after a word that selects it, and of what writeReset() writes.
+    /// The size of the words that join the substreams. Each substream takes two words: one selects the substream, and
+    /// one is a barrier. The two words of writeReset() follow.
     static constexpr size_t kJoinBytes = (2 * kSubstreams + 2) * sizeof(uint32_t);
 
     uint32_t current = 0;  ///< the selected substream, or CDM::kNoSubstream
@@ -42,7 +44,8 @@ public:
     /// it must flush compressed textures.
     void addLaunch(std::span<const uint32_t> words, bool needsFlush = false);
     void addBarrier();
-    /// Makes all of the current virtual substream wait for number `lane`, if that is an earlier one since begin().
+    /// Makes the whole current virtual substream wait for virtual substream `lane`. Does nothing unless `lane` is an
+    /// earlier one in the same section.
     void waitForLane(uint32_t lane);
 
     /// Room for all that close() writes, even after one more launch, barrier, virtual substream or wait.
@@ -60,7 +63,7 @@ private:
         bool needsFlush = false;
     };
 
-    /// Its launches and waits are ranges of `launches_` and `waits_`.
+    /// A lane. Its launches are a range of `launches_`, and its waits are a range of `waits_`.
     struct VirtualSubstream {
         uint32_t firstEntry = 0;
         uint32_t firstWait = 0;

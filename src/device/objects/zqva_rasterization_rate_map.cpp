@@ -28,7 +28,7 @@ WarpSampleMode sampleModeOf(const Descriptor& descriptor) {
     return descriptor.skipSampleValidationAndInterpolation ? WarpSampleMode::PerPixel : WarpSampleMode::Interpolated;
 }
 
-/// The horizontal axis of each layer, then the vertical one. Empty if WarpAxis::make() fails for one of them.
+/// The horizontal axis of each layer, then the vertical axis that all layers share. Empty if WarpAxis::make() fails.
 std::vector<WarpAxis> makeAxes(const Descriptor& descriptor) {
     std::vector<WarpAxis> axes;
     const auto add = [&](std::span<const std::span<const float>> layers, uint64_t screenSize) {

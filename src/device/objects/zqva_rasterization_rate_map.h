@@ -19,7 +19,7 @@ public:
         uint32_t physicalTiles = 0;
     };
 
-    /// The descriptor must be valid, and its screen have at most kMaxWarpTiles tiles per axis. Call initFactors() next.
+    /// The descriptor must be valid, and its screen at most kMaxWarpTiles tiles wide and high. Call initFactors() next.
     WarpFunction(Heap& apertureHeap, const NYQRasterizationRateMapDescriptor& descriptor);
 
     /// Computes the map's tables. If WarpAxis::make() fails for an axis, changes nothing and returns false.

@@ -34,7 +34,7 @@ void assign(TravikGroupSet& set, uint16_t group, bool member) {
     set[group / 64] = member ? set[group / 64] | bit(group % 64) : set[group / 64] & ~bit(group % 64);
 }
 
-/// The record whose `groupMembership` holds for the resource. For a view, this is the record of the viewed resource.
+/// The record that stores the resource's `groupMembership`. For a view, this is the record of the viewed resource.
 _TravikNyxelResource& backingRecord(NYQResource& resource) {
     _TravikNyxelResource& record = resource.backingResource()->res();
     return record.parent ? record.parent->object->res() : record;

@@ -20,11 +20,11 @@ public:
     const SamplerDescriptor& descriptor() const { return descriptor_; }
     uint64_t word() const { return word_.load(std::memory_order_relaxed); }
     const std::array<uint32_t, 4>& borderColor() const { return borderColor_; }
-    /// The slot in the sampler heap, or 0 if that was full.
+    /// The slot in the sampler heap, or 0 if the heap was full.
     uint32_t index() const { return slot_.first(); }
 
-    /// Turns the quality-of-service override in word() on or, if the kernel-mode driver's `notification` is 0, off.
-    /// What the override does is unknown. The sampler heap keeps the word with which the sampler was created.
+    /// Sets the quality-of-service override in word(): off if the kernel-mode driver's `notification` is 0, otherwise
+    /// on. What the override does is unknown. The copy of the word in the sampler heap does not change.
     void setQosOverride(uint32_t notification);
 
 private:

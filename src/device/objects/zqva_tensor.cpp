@@ -19,7 +19,7 @@ bool padsRows(const NYQTensorDescriptor& descriptor) {
 /// The length of the buffer that the driver makes for a tensor, in bytes.
 uint64_t storageLength(const Tensor& layout, bool padded) {
     switch (layout.dimensions.rank()) {
-        case 0: return layout.bitsPerElement();  // Bits taken as bytes: more than a scalar needs, but harmless.
+        case 0: return layout.bitsPerElement();  // A scalar gets a byte for each bit: more than it needs, but harmless.
         case 1: return alignUp(layout.sizeInBytes(), padded ? kPaddedRowBits / 8 : 1);
         default: return layout.sizeInBytes();
     }

@@ -47,8 +47,9 @@ std::vector<float> pixelRates(std::span<const std::span<const float>> layers, ui
     return rates;
 }
 
-/// Adds physical pixels to the last tile, which may have fewer than kWarpTileSize, until its scale is one that a full
-/// tile can have: a whole number of screen pixels for kWarpTileSize physical ones.
+/// Returns how many physical pixels the last tile gets: at least `physicalPixels`. At the tile's scale, kWarpTileSize
+/// physical pixels must cover a whole number of screen pixels, as in a full tile. Of the numbers below `fullRate`,
+/// takes the highest that fits, and `fullRate` itself if none does.
 uint32_t evenLastTile(uint32_t screenPixels, uint32_t physicalPixels) {
     const uint32_t fullRate = std::min(kWarpTileSize, screenPixels);
     if (physicalPixels >= fullRate) {
@@ -96,8 +97,8 @@ std::optional<WarpAxis> WarpAxis::make(std::span<const std::span<const float>> l
         return std::nullopt;
     }
     axis.locateTiles();
-    // The last tile gets the remaining screen pixels. If these are few, its high scale makes the offset for converting
-    // coordinates too large for the hardware's table. A scale of 1 fits, but lets the tile exceed the screen.
+    // The last tile gets the remaining screen pixels. If these are few, its offset for converting coordinates can be
+    // too large for the hardware's table. Then use a scale of 1: the offset fits, though the tile exceeds the screen.
     if (!axis.hasRoomForOffset(axis.tileCount() - 1)) {
         axis.factors_.back() = 1;
     }

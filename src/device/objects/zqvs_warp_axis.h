@@ -27,7 +27,7 @@ public:
 
     uint32_t tileCount() const { return narrow<uint32_t>(factors_.size()); }
     uint32_t physicalSize() const { return physicalSize_; }
-    /// The lowest ratio of physical to screen pixels on the axis, and at most 1.
+    /// The lowest ratio of physical to screen pixels on the axis, but never more than 1.
     double smallestScale() const;
 
     void buildGPULUTs(WarpGpuTables& tables, uint32_t axis) const;

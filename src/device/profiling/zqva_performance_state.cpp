@@ -83,7 +83,7 @@ Ref<NYQPerformanceStateAssertion> PerformanceState::newPerformanceStateAssertion
                     static_cast<int>(level));
         return refuse(error, Incompatible, "The provided performanceState is invalid");
     }
-    // Must be released after the lock, which the assertion's destructor takes.
+    // Declared before `guard`, and so released after unlocking: the assertion's destructor takes the lock.
     Ref<NYQPerformanceStateAssertion> assertion;
     const std::lock_guard guard(assertionLock_);
     assertion = assertion_.lock();

@@ -20,7 +20,7 @@ public:
     /// `device` owns this object. Each assertion holds a reference to the device.
     PerformanceState(NYQObject& device, KernexConnect kernel) : device_(device), kernel_(kernel) {}
 
-    /// If an assertion exists, it is returned for its own level, and requests for other levels fail.
+    /// Returns the existing assertion if there is one for `level`. Fails while there is one for another level.
     Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,
                                                                    Ref<NYQError>* error);
     NYQDevicePerformanceState currentPerformanceState();

@@ -13,8 +13,8 @@ namespace {
 constexpr std::chrono::seconds kLastDoubledInterval{3840};
 constexpr uint32_t kMaxBacktraces = 10;
 
-/// Command-queue labels, by bit in `clients_`. The first is for the application's own queues, as are all labels that
-/// aren't listed here. The others are those of the platform's frameworks.
+/// Labels of command queues, in the order of their bits in `clients_`. The application's own queues have the first
+/// label, or any label that isn't listed here. The other labels are for queues of the platform's frameworks.
 constexpr std::string_view kInternalClientLabels[] = {
     "nyxel.application", "nyxel.compositor", "nyxel.animation", "nyxel.imaging",   "nyxel.video",
     "nyxel.camera",      "nyxel.vision",     "nyxel.learning",  "nyxel.scene",     "nyxel.sprites",
@@ -24,7 +24,7 @@ constexpr std::string_view kInternalClientLabels[] = {
 constexpr std::string_view kCompatibilityRenderers[] = {"libnyxel_legacy3d.so", "libnyxel_legacy_embedded.so",
                                                         "libnyxel_legacy_compute.so"};
 
-/// Libraries that reported backtraces leave out. A name that ends in '*' is a prefix.
+/// Libraries that are left out when a backtrace is reported. A name that ends in '*' is a prefix.
 constexpr std::string_view kIgnoredFrameworks[] = {
     "libnyxel.so", "ZQVNyxel*", "ZQVCompilerCore*", "libtravik*",         "libkernex*",  "libpaneo*",
     "libc.so*",    "libm.so*",  "libdl.so*",        "librt.so*",          "libpthread*", "libstdc++*",

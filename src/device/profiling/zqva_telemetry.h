@@ -47,9 +47,9 @@ public:
 
     void commandQueueCreated() { ++commandQueuesInFlight_; }
     void commandQueueDestroyed() { --commandQueuesInFlight_; }
-    /// The bit of a queue whose label names one of the platform's own frameworks; 0 for any other label.
+    /// The bit of `queueLabel` in `clients_`, or 0 if the label is not one of kInternalClientLabels.
     static uint32_t internalClientMask(std::string_view queueLabel);
-    /// Usage is only reported once one of the application's own queues has committed work. Their mask is 0.
+    /// A mask of 0 is for the application's own queues. Usage is only reported once such a queue has committed work.
     void noteCommit(uint32_t internalClientMask) {
         setBits(clients_, internalClientMask != 0 ? internalClientMask : kOrdinaryClient);
     }

@@ -10,8 +10,9 @@ namespace ZQV {
 USCProfileControlStateLoaderGen1::USCProfileControlStateLoaderGen1(Heap& codeHeap, KernexConnect kernel,
                                                                    const ZQVGPUCoreConfig& config, uint64_t uniqueId)
     : kernel_(kernel), uniqueId_(uniqueId), control_(config.clusterCount, config.coresPerCluster) {
-    // Vertex and intersection programs call a second copy of the program, with other settings. In either copy, a shader
-    // core finds its entry by putting its number into the low bits of the copy's address, so both copies are aligned.
+    // There are two copies of the profile-control program. Vertex and intersection programs call the second, which has
+    // other settings. A shader core finds its entry in a copy by putting the core's number into the low bits of the
+    // copy's address, so both copies are aligned.
     const uint64_t copySize = uint64_t{config.clusterCount} * USCProfileControlGen1::kBlockBytes;
     const uint64_t alignment = std::bit_ceil(copySize);
     const uint64_t secondCopy = alignUp(copySize, alignment);

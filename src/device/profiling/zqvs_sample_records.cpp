@@ -79,7 +79,8 @@ void SampleRecordWriter::finish() {
     if (currentKick_ != Header::kUnknownKick || !lastKickEnd_) {
         return;
     }
-    // Goes back from the kick's end to give its identifier to records without one. A magic number marks each record.
+    // Goes backwards from the last kick's end, and writes that kick's identifier into each record that has none. Stops
+    // at the first record that has one. A magic number marks where a record begins.
     for (size_t next = lastKickEnd_->writeOffset + kWordBytes; next > 0; next -= kWordBytes) {
         const size_t offset = next - kWordBytes;
         if (offset == client_.size() ||

@@ -1,4 +1,5 @@
-// Turns the raw counter service's stream of shader samples into the records that a profiling client reads.
+// Turns the raw counter service's stream of shader samples into the records that a profiling client reads. A "kick" is
+// work that the GPU starts for an encoder. Its identifier is that of the encoder.
 #pragma once
 
 #include "support/zqvs_bits.h"
@@ -52,7 +53,8 @@ public:
 
     /// Takes one chunk of the stream. A sample is the run of words between two markers.
     void consume(std::span<const uint64_t> words);
-    /// If sampling saw a kick end but none begin, writes that kick's identifier into the records from before its end.
+    /// Call this after the last sample. If the samples show a kick's end, but no kick's beginning, that kick began
+    /// before the first sample. This function then writes the kick's identifier into the records before that end.
     void finish();
 
 private:

@@ -1,5 +1,5 @@
-// Shader sampling for a profiling client. While its buffer is mapped the raw counter service samples into a ring;
-// unmapping converts those samples into the buffer. One thread maps and unmaps, while others may encode.
+// Shader sampling for a profiling client. While the client's buffer is mapped, the raw counter service writes samples
+// to a ring of its own. Unmapping converts them into the buffer. One thread maps and unmaps, while others may encode.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -25,7 +25,8 @@ public:
 
     bool isMapped() const { return hasClient_; }
     bool isEmptyMapping() const { return emptyMapping_; }
-    /// The identifier for the next sampled encoder. It counts from 0 after map(), and is never UINT32_MAX.
+    /// The identifier for the next sampled encoder. It counts from 0 after map(). UINT32_MAX is left out, as it stands
+    /// for an unknown encoder.
     uint32_t nextIdentifier();
 
 private:

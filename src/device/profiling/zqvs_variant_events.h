@@ -24,7 +24,7 @@ struct FunctionCompiledEventInfo {
 
 class VariantEventRegistry {
 public:
-    /// Whenever signposts are switched on, emits those of all registered variants again.
+    /// From now on, emits the events of all registered variants again whenever signposts are switched on.
     explicit VariantEventRegistry(bool internalBuild);
     ~VariantEventRegistry();
 

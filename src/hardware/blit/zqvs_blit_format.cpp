@@ -30,7 +30,8 @@ BlitViewFormat uncompressedViewFormat(uint64_t bytes, bool wide) {
 struct StoredElement {
     HardwareFormat stored;
     BlitViewFormat view;
-    // For lossily compressed textures with signed or float channels, as lossy compression depends on their type.
+    // Lossy compression depends on the channels' type. So lossily compressed textures with signed or float channels
+    // need these codes instead of the codes in `view`.
     _BlitTextureFormat signedCode = _BlitTextureFormat::None;
     _BlitTextureFormat floatCode = _BlitTextureFormat::None;
     _ZQKBlitTextureFormat legacyFloatCode = _ZQKBlitTextureFormat::None;
@@ -87,7 +88,8 @@ BlitViewFormat lossyViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
     if (type == Float && element.floatCode != _BlitTextureFormat::None) {
         return {pixelFormat, element.floatCode, element.legacyFloatCode};
     }
-    // R8 isn't viewed as R8UI: the GPU derives some textures' tile size from the format, and R8UI has only one size.
+    // The GPU derives the tile size of some textures from their hardware format. R8 has a hardware format for each tile
+    // size but R8UI has not, so R8 isn't viewed as R8UI.
     const bool isNormalizedR8 = type == Unorm && format.readFormat == HardwareFormat::R8;
     return isNormalizedR8 ? BlitViewFormat{NYQPixelFormat::R8, lossless.code, lossless.legacyCode} : lossless;
 }
@@ -106,7 +108,7 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
         return kStoredElements[toUnderlying(HardwareFormat::R8)].view;
     }
     switch (pixelFormat) {
-        // Stored like RGBA4, but the blit programs have a number for this order of channels.
+        // BGRA4 is stored like RGBA4, but has a format number of its own in the blit programs.
         case BGRA4: return {BGRA4, Code::BGRA4, LegacyCode::BGRA4};
         // Depth can only be viewed as floats.
         case R32F:

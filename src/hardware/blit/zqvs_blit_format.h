@@ -7,7 +7,8 @@
 
 namespace ZQV {
 
-/// What a blit's view must share with the texture: the elements' size, also the channels' widths, or also their type.
+/// What a blit's view must share with the texture. `Uncompressed`: the elements' size. `Lossless`: also the channels'
+/// widths. `Lossy`: also the channels' type.
 enum class BlitFormatAliasType : uint8_t { Uncompressed, Lossless, Lossy };
 
 /// The legacy blit programs' numbers for element formats.
@@ -83,7 +84,7 @@ constexpr bool isIntegerElement(_BlitTextureFormat code) {
     return code != None && code <= RGB10A2 && !isFloat;
 }
 
-/// How a blit views an element. Invalid if no format can stand for it.
+/// How a blit views an element. `pixelFormat` is `Invalid` if blits have no view for the element.
 struct BlitViewFormat {
     explicit operator bool() const { return pixelFormat != NYQPixelFormat::Invalid; }
     bool operator==(const BlitViewFormat&) const = default;
@@ -104,11 +105,11 @@ BlitViewFormat withNarrowChannels(BlitViewFormat view);
 /// hardware format. R8 has a hardware format for each tile size, but R8UI has not.
 BlitViewFormat tellingTileSize(BlitViewFormat view);
 
-/// Replaces RGB10_A2UI by RGB10_A2, as a render pass would store the former with 16 bits for each channel.
+/// Replaces RGB10_A2UI by RGB10_A2, as a render pass would store RGB10_A2UI with 16 bits for each channel.
 BlitViewFormat storableByPasses(BlitViewFormat view);
 
-/// `bytesPerElement` is for one sample. If all samples of an uncompressed pixel have 32 bytes together, the view has
-/// four samples of 8 bytes or, if `wide` is set, two of 16.
+/// `bytesPerElement` is the size of one sample. `wide` only matters if an uncompressed pixel has 32 bytes in total. The
+/// view then has two samples of 16 bytes if `wide` is set, and otherwise four samples of 8 bytes.
 BlitViewFormat getTextureViewFormat(uint64_t bytesPerElement, uint32_t sampleCount, NYQPixelFormat format,
                                     uint32_t plane, BlitFormatAliasType alias, bool wide);
 

@@ -51,8 +51,8 @@ struct FastRenderControlStream {
     static constexpr BitField<24, 40> kLocation{};
 
     static FastRenderControlStream of(IPFEncoderGen4::CSPrimitive primitive) {
-        // low() cuts off a page number for which this control stream has no field. Only primitives whose data crosses a
-        // 32 KiB boundary have one. Whether the GPU can draw these without it is unknown.
+        // If the primitive's data crosses a 32 KiB boundary, `location` also has a page number. This control stream has
+        // no field for the page number, so low() drops it. Whether the GPU can then draw the primitive is unknown.
         return {kControl(primitive.control) | kLocation.low(primitive.location)};
     }
 

@@ -43,7 +43,7 @@ struct UberBlitSlots {
     static constexpr uint32_t kSourceCommands = 1;
     static constexpr uint32_t kBuffers = 3;
 
-    // Texture slots. Each is followed by a slot for the same texture as a 3D texture.
+    // Texture slots. A 3D texture is bound to the slot after the one that is given here.
     static constexpr uint32_t kDestinationTexture = 0;
     static constexpr uint32_t kSourceTexture = 2;
     /// The slot of an integer texture that is copied to a buffer. Other sources use kSourceTexture.
@@ -64,7 +64,8 @@ struct BufferBlitRecord {
 };
 static_assert(offsetof(BufferBlitRecord, sourceIsBuffer) == 24 && sizeof(BufferBlitRecord) == 32);
 
-/// The uber blit program reads this instead of a BufferBlitRecord if `sourceIsBuffer`, which both have, is 0.
+/// `sourceIsBuffer` has the same offset as in BufferBlitRecord. If it is 0, the uber blit program reads this record
+/// instead of a BufferBlitRecord.
 struct TextureToBufferRecord {
     uint32_t sourceX = 0;
     uint32_t sourceY = 0;
@@ -129,7 +130,7 @@ struct TensorBlitRecord {
 
     BothSides<PerDimension> origins{};
     BothSides<PerDimension> byteStrides{};
-    /// For each dimension, the product of the slice's lengths in it and all inner ones, in units of `unitBytes`.
+    /// For dimension d, the product of the slice's lengths in dimensions 0 to d, in units of `unitBytes`.
     BothSides<PerDimension> unitsUpTo{};
     uint32_t unitBytes = 0;  ///< What each thread moves: one element, or several if they are smaller than a byte.
     uint32_t largerRank = 0;

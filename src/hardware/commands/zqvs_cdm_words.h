@@ -19,7 +19,8 @@ constexpr uint32_t kReturnWord = kBlock(Block::Return);
 constexpr uint32_t kNoSubstream = UINT32_MAX;
 constexpr uint32_t kDeselectSubstream = 7;  ///< Applications pass this to select neither of the GPU's two substreams.
 
-/// The word holds the substream's number plus one, in three bits. So kNoSubstream and kDeselectSubstream both become 0.
+/// The word holds the substream's number plus one, in three bits. So kNoSubstream (UINT32_MAX) and kDeselectSubstream
+/// (7) both become 0.
 constexpr uint32_t selectSubstreamWord(uint32_t substream) {
     return kBlock(Block::Substream) | BitField<0, 3>::low(substream + 1);
 }
@@ -29,7 +30,7 @@ constexpr uint32_t selectedSubstream(uint32_t word) {
 }
 
 struct BarrierWord {
-    /// What the bits of kCaches, kWrites and kAlias do is unknown. The names of their values say when to set these.
+    /// What the bits of kCaches, kWrites and kAlias do is unknown. Each value is named for the case in which to set it.
     static constexpr BitField<1, 4> kCaches{};
     static constexpr uint32_t kReinterpretationCaches = 0xE;
     static constexpr uint32_t kAliasCaches = 0xF;
@@ -71,7 +72,8 @@ struct BarrierWord {
         return kFenceOnly | kAlias(1) | kCaches(1) | kAccessCounters(1) | kMappings(mappingsChanged);
     }
 
-    /// Numbers the signal that the barrier `word` sends or awaits. Its substream has sent `earlierSignals` before.
+    /// Adds a signal's number to `word`, a barrier that sends or awaits the signal. `earlierSignals` is how many
+    /// signals the sending substream sent before this one.
     static constexpr uint32_t withSignal(uint32_t word, uint32_t earlierSignals) {
         return word | kProgress(earlierSignals + 1);
     }
@@ -191,7 +193,7 @@ struct LaunchDistributionWord {
     static constexpr BitField<3, 3> kOrder{};
     static constexpr BitField<30> kLaunch{};
 
-    /// `mode` says how threadgroups are distributed over clusters, from 0 to 3. Only mode 3 uses `clusterGroup`.
+    /// `mode`, from 0 to 3, says how threadgroups are distributed over clusters. Only mode 3 uses `clusterGroup`.
     static constexpr uint32_t make(uint32_t mode = 0, uint32_t clusterGroup = 0) {
         constexpr uint32_t kOrders[] = {0, 5, 6, 6};
         const uint32_t group = clusterGroup < 4 ? kFirstClusterGroup + clusterGroup : 0;
@@ -240,7 +242,7 @@ constexpr GpuAddress readProgramAddress(const uint32_t* words) {
     return GpuAddress{LaunchProgramWord::kAddressHigh.get(words[0])} << 38 | GpuAddress{words[1]} << 6;
 }
 
-/// Indirect command buffers hold the same words in a CDMCommandEntry.
+/// Keep the words in the same order as in CDMCommandEntry, the form of a dispatch in an indirect command buffer.
 constexpr uint32_t* writeLaunch(uint32_t* out, const CDMLaunchTemplate& prepared, const Launch& launch) {
     *out++ = prepared.headerFor(launch.kind);
     out = writeProgramAddress(out, launch.stateLoadProgram, prepared.program);

@@ -1,5 +1,5 @@
 // A command buffer as the kernel driver reads it. An encoder's command is called a segment: a common head, the
-// encoder's record, and the resource groups that it used. Fences and timestamps are in a second, sideband buffer.
+// encoder's record, and the resource groups that it used. Fences and timestamps are in another buffer, the sideband.
 #pragma once
 
 #include "support/zqvs_math.h"
@@ -65,7 +65,8 @@ struct StageSummary {
     bool operator==(const StageSummary&) const = default;
 };
 
-/// Where a kernel command's FenceRecord or TimestampRecord is in the sideband buffer. The size is 0 if it has none.
+/// Where a kernel command's FenceRecord or TimestampRecord is in the sideband buffer. If there is no such record, the
+/// size is 0.
 struct SidebandExtent {
     uint32_t size;
     uint32_t offset;
@@ -162,7 +163,8 @@ struct SidebandListCounts {
     constexpr uint64_t total() const { return uint64_t{counts[0]} + counts[1] + counts[2] + counts[3]; }
 };
 
-/// Followed by 16-bit fence indices: the waits of geometry and of fragment work, then the updates of each.
+/// Followed by four lists of 16-bit fence indices: the fences that geometry work awaits, those that fragment work
+/// awaits, those that geometry work updates, and those that fragment work updates.
 struct FenceRecord : SidebandListCounts {
     constexpr uint64_t size() const { return sizeof *this + alignUp(total() * sizeof(uint16_t), 8); }
 };

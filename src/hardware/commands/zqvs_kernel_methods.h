@@ -51,7 +51,7 @@ struct ZQVGPUCoreConfig {
     uint32_t enabledCoreCount() const;
     uint32_t maxCoresInCluster() const;
     uint32_t reportedCoreCount() const { return coreCountFromMask == 1 ? enabledCoreCount() : gpuCoreCount; }
-    /// Whether the GPU lacks erratum GIN-1087, for which state-load programs need extra wait instructions.
+    /// True if the GPU doesn't have erratum GIN-1087, so that state-load programs need no extra wait instructions.
     bool needsNoStateLoadWaits() const;
 };
 static_assert(sizeof(ZQVGPUCoreConfig) == 152);
@@ -126,8 +126,8 @@ struct KernelPerformanceAssertion {
 };
 static_assert(sizeof(KernelPerformanceAssertion) == 8);
 
-/// Creates an NYQDeadlineProfile in the kernel driver, which returns its `identifier`, or destroys the one with this
-/// identifier. The unit of `executionSize` is unknown.
+/// Creates or destroys an NYQDeadlineProfile in the kernel driver. When it creates a profile, the kernel driver sets
+/// `identifier`, which later names the profile to destroy. The unit of `executionSize` is unknown.
 struct KernelDeadlineProfile {
     uint64_t token = 0;
     uint32_t executionSize = 0;

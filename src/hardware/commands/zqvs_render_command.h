@@ -1,5 +1,5 @@
 // The records of render commands, which sort geometry into tiles (TA) and then render the tiles (3D), and of fast
-// render commands, which only do the latter. All are zeroed when the pass begins.
+// render commands, which only render tiles. All records are zeroed when the pass begins.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_command.h"
@@ -29,13 +29,14 @@ struct AttachmentActionsWord {
     static constexpr BitField<40, 10> kResolved{};
 };
 
-/// What the fragment work of a render command does. If several values apply, the largest counts, so keep their order.
+/// What the fragment work of a render command does. If several values apply, the largest is used, so keep their order.
 enum class FragmentFeature : uint32_t { None, MemoryAccess, DepthStencilTransfer };
 
 /// Where the tiles of a depth or stencil attachment are loaded from, or stored to.
 struct DepthStencilSurfaceWords {
     static constexpr uint64_t kAddressMask = BitField<7, 41>::mask;
-    /// Fields of the strides between layers, stored minus one in units of 128 bytes, or of 16 KiB with kLargeUnits.
+    /// Fields of `layerStride` and `metadataLayerStride`. A stride is stored minus one, in units of 128 bytes or, if
+    /// kLargeUnits is set, of 16 KiB.
     static constexpr BitField<0> kLargeUnits{};
     static constexpr BitField<14, 20> kLayerUnits{};
     static constexpr BitField<14, 18> kMetadataLayerUnits{};
@@ -85,7 +86,8 @@ struct DepthStencilAspectBits {
     // Bits in DepthStencilWords::sparseControl.
     uint64_t sparseEnable;
     uint64_t sparseFirstLoad;
-    /// Multiplied by 1, 2 or 3 for pages of 16, 64 or 256 KiB, it sets both page-size fields of `sparseControl`.
+    /// `sparseControl` has the page size in two fields, and this has the lowest bit of each. Multiply it by 1, 2 or 3
+    /// to set both fields for pages of 16, 64 or 256 KiB.
     uint64_t sparsePageCodeFactor;
 };
 inline constexpr DepthStencilAspectBits kDepthStencilAspects[] = {
@@ -167,7 +169,7 @@ static_assert(sizeof(RenderTargetRec) == 96);
 
 struct ZQVTACommandRec {
     static constexpr uint64_t kFixed184 = 0x003A0012006B0003;
-    /// The tiler's addresses of the rate map's tables are lower than other units' by this amount.
+    /// The tiler sees the rate map's tables at addresses that are lower by this amount than for other hardware units.
     static constexpr uint64_t kRateTableBias = uint64_t{1} << 36;
 
     GpuAddress controlStream;

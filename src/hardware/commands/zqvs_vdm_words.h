@@ -15,7 +15,8 @@ constexpr BitField<29, 3> kBlock{};
 
 constexpr uint32_t kEndWord = kBlock(Block::End);
 
-/// GPU programs address the same memory higher by this amount than the control stream's jumps and state pointers do.
+/// The addresses in the control stream's jumps and state pointers are lower by this amount than the addresses at which
+/// GPU programs see the same memory.
 constexpr GpuAddress kProgramAddressBias = bit(36);
 
 constexpr BitField<0, 8> kAddressByte4{};

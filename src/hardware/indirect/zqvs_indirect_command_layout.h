@@ -82,7 +82,7 @@ struct IndirectLayoutFlags {
     constexpr bool hasDynamicStrides() const { return kDynamicStrides.get(word); }
 };
 
-/// As a buffer's attribute stride, this means the one with which the pipeline was created.
+/// An attribute stride with this value stands for the stride with which the pipeline was created.
 inline constexpr uint32_t kStaticAttributeStride = 0xFFFFFFFF;
 
 /// Addresses that a command's program takes from its pipeline; 0 if the pipeline lacks them.
@@ -94,7 +94,7 @@ struct IndirectPipelineResources {
 
 // Compute commands
 
-/// A dispatch: the words that CDM::writeLaunch() writes for direct threads, between two barriers.
+/// A dispatch: a barrier, then the words that CDM::writeLaunch() writes for a direct dispatch, then another barrier.
 struct CDMCommandEntry {
     static constexpr uint32_t kBarrier = CDM::BarrierWord::make(/*needsFlush=*/true);
 
@@ -120,7 +120,7 @@ struct IndirectKernelArguments {
     CDM::Extent stageInOrigin;
     CDM::Extent stageInSize;
     DispatchSizes dispatch;
-    // `constantN` is what programs load as the ConstantKind with the number N.
+    // `constantN` is the value that programs get for the ConstantKind with the number N.
     uint32_t constant44[2];
     uint32_t constant42;
     uint32_t constant94;
@@ -237,7 +237,7 @@ struct IndirectTessellation {
 struct [[gnu::packed, gnu::aligned(4)]] IndirectRenderIdentity {
     uint64_t pipeline;
     /// Set if the hardware's merging of triangles is off only because the command draws lines or points. Changing the
-    /// command to draw triangles then turns it on again. Not updated if a shader sets the pipeline.
+    /// command to draw triangles then turns merging on again. Not updated if a shader sets the pipeline.
     uint32_t drawForbidsMerging;
     uint32_t reserved12;
 };

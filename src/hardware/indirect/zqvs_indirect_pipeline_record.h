@@ -17,8 +17,8 @@ struct RenderExecuteIndirectRecord {
         kTessellates = 1 << 1,
         kHasFragment = 1 << 2,
         kHasMesh = 1 << 3,
-        /// The masks of the render targets that the fragment program uses depend on the pass. So they are computed when
-        /// a command runs, not when the pipeline is created.
+        /// The fragment program's masks of used render targets depend on the pass. So the masks are computed when a
+        /// command runs, not when the pipeline is created.
         kDerivesMasksLate = 1 << 4,
         kPassFeedback = 1 << 5,
         kMultisampled = 1 << 6,

@@ -6,12 +6,12 @@
 
 namespace ZQV {
 
-/// The input of the GPU program that reads from a buffer which indirect commands to execute.
+/// The input of the GPU program that finds out which indirect commands to execute: it reads their range from a buffer.
 struct RenderRangeRecord {
     GpuAddress commands;
     GpuAddress range;
-    /// The arguments of a draw, which get the number of commands as the vertex count. For each vertex, the draw's
-    /// program completes one command with state from the encoder.
+    /// The arguments of a later draw. Each of its vertices completes one indirect command with state from the encoder.
+    /// So the GPU program stores the number of commands here, as the draw's vertex count.
     GpuAddress patchUpDrawArguments;
     GpuAddress callSlot;  ///< The address of a RenderCallSlot, plus VDM::kProgramAddressBias.
 };

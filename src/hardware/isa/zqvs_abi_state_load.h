@@ -6,7 +6,8 @@
 
 namespace ZQV {
 
-/// What the program that starts an indirect command's shader loads into 32-bit registers. Zeros are not loaded.
+/// Addresses for the program that starts an indirect command's shader. The program loads each address into two 32-bit
+/// registers, but skips addresses that are 0.
 struct ABIBufferAddresses {
     uint64_t bufferTable = 0;         ///< Loaded into registers 6 and 7.
     uint64_t commandArguments = 0;    ///< Loaded into registers 2 and 3.

@@ -144,7 +144,8 @@ constexpr uint32_t decodeMode(uint32_t code) {
     return kModes[code & 3];
 }
 
-/// Three numbers from 0 to 2 in nearly every instruction. Their meaning is unknown, so those of compiled code are kept.
+/// Three numbers from 0 to 2 in nearly every instruction. Their meaning is unknown, so the driver keeps them when it
+/// changes an instruction of compiled code.
 struct InstructionAttributes {
     uint32_t attrA = 0;
     uint32_t attrB = 0;

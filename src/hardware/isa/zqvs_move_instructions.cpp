@@ -48,8 +48,8 @@ constexpr uint32_t numberMask(uint32_t file) {
     }
 }
 
-/// The bits by which an instruction tells an operand's register file. If `constantProgram` is 1, some instructions use
-/// the bits of `notGeneral` and `auxiliary` for the register's number instead.
+/// The bits of an instruction that give an operand's register file. `constantProgram` is 1 for kConstantProgramFile.
+/// Some instructions then use the bits of `notGeneral` and `auxiliary` for the register's number.
 struct FileMarks {
     OperandField constantProgram;
     OperandField notGeneral;
@@ -184,7 +184,8 @@ bool meetsConditions(const COPY& in) {
            (!in.dstFlag || in.dstFile == kGeneralFile) && in.reserved == 0;
 }
 
-/// Drops the upper bits of register numbers and immediates that are too large. To notice that, decode the result.
+/// Drops the upper bits of register numbers and immediates that are too large. To find out whether bits were dropped,
+/// decode the result and compare.
 InstructionBits encodeOperands(const Layout& layout, const COPY& in) {
     InstructionBits bits = layout.pattern.bits | layout.sourceLow.low(in.src) |
                            kWideDestination(in.dstSize == kSize32) |

@@ -91,7 +91,8 @@ struct ZQVUvraInstruction_COPY {
     bool operator==(const ZQVUvraInstruction_COPY&) const = default;
 };
 
-/// The encodings of a COPY in 4 bytes (COPY_0) and in 10 (COPY_1). Only the opcode if the operands do not fit.
+/// Encode a COPY in 4 bytes (COPY_0) or in 10 bytes (COPY_1). If the operands do not fit, the result is only the
+/// opcode.
 InstructionBits ZQVUvraInstruction_COPY_0(const ZQVUvraInstruction_COPY& copy);
 InstructionBits ZQVUvraInstruction_COPY_1(const ZQVUvraInstruction_COPY& copy);
 

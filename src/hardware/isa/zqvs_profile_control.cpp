@@ -12,8 +12,8 @@ namespace {
 
 using Entry = std::array<uint8_t, USCProfileControlGen1::kEntryBytes>;
 
-// Where KernelProfileControl::settings has the operands of two SETPROFILECTL instructions. kFirstOperand1 may overlap
-// kFirstOperand2, as the instruction uses only the lower bit of operand 1.
+// The fields of KernelProfileControl::settings: the operands of a first and a second SETPROFILECTL instruction. It does
+// no harm that kFirstOperand1 overlaps kFirstOperand2, as the instruction uses only the lower bit of operand 1.
 constexpr OperandField kFirstMode{0, 2};
 constexpr OperandField kFirstOperand1{2, 2};
 constexpr OperandField kFirstOperand2{3, 1};

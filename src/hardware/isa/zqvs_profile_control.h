@@ -1,5 +1,6 @@
 // GPU programs start by calling the profile-control program, which applies the kernel driver's settings to the shader
-// core. Each core has a 16-byte entry there, which branches to one of its cluster's two SETPROFILECTL instructions.
+// core. The program has a 16-byte entry for each core. The entry branches to one of the two SETPROFILECTL instructions
+// of the core's cluster.
 #pragma once
 
 #include "hardware/commands/zqvs_kernel_methods.h"
@@ -69,7 +70,8 @@ struct ProfileControlProgram {
     static constexpr size_t kMaxStepSize = 48;
 
     std::array<uint64_t, 2> groupAddress{};
-    /// The profile-control program's entry for all cores if the boot argument `zqv_disable_per_usc_profilectl` is 1.
+    /// Set if the boot argument `zqv_disable_per_usc_profilectl` is 1. All shader cores then use the entry with this
+    /// index in the profile-control program.
     std::optional<uint32_t> sharedEntryIndex;
 
     /// Writes a call of the profile-control program or, if `perProgram` is initialised, a SETPROFILECTL instead.

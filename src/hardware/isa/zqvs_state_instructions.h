@@ -162,7 +162,7 @@ struct LoadShader {
     }
 };
 
-/// An instruction of unknown meaning after those that load a shader's state. The shader compiler supplies its operand.
+/// Follows the instructions that load a shader's state. Its meaning is unknown. The compiler supplies its operand.
 struct TrailerInstruction {
     static constexpr size_t kSize = 6;
     static constexpr uint32_t kOpcodeValue = 0x207;

@@ -56,8 +56,8 @@ struct DepthBiasBits {
 
     bool operator==(const DepthBiasBits&) const = default;
 
-    /// For a 16-bit depth attachment, the hardware needs `constant` in units of depth instead of steps, and one step
-    /// further from zero than the application sets it.
+    /// For a 16-bit depth attachment, converts `constant` from depth steps to a depth value. Also moves it one step
+    /// further from zero, as the hardware needs.
     constexpr DepthBiasBits forUnorm16Depth() const {
         constexpr float kStep = 1.0f / UINT16_MAX;
         return {constant * kStep + (std::bit_cast<int32_t>(constant) < 0 ? -kStep : kStep), slopeScale, clamp};

@@ -8,8 +8,8 @@
 namespace ZQV {
 namespace {
 
-/// Which components of a render target share a bit in the mask of written components. The first way that makes the mask
-/// short enough is used. The middle components are the second and the third.
+/// Ways to shorten the mask of written components: some components of a render target share a bit. The driver uses the
+/// first way that makes the mask short enough. The middle components are the second and the third.
 enum class Reduction { None, MiddleOfFour, MiddleOfThreeOrFour, ColorAndAlpha, WholeTarget };
 
 /// Consecutive components of a render target that share a bit in the mask of written components.

@@ -12,8 +12,8 @@ struct FragmentShaderInfo;
 }  // namespace metadata
 
 constexpr unsigned kPassMaskBits = 17;
-/// How many bits of the pass control mask say which slots of an explicit image block a fragment program writes. That is
-/// tile memory which the program lays out itself, besides the render targets.
+/// Besides the render targets, a fragment program can have an explicit image block: tile memory that it lays out
+/// itself. This many bits of the pass control mask say which slots of that block the program writes.
 constexpr unsigned kExplicitLIBBits = 8;
 
 enum class PassType : uint32_t { Opaque, Translucent, Feedback, TranslucentFeedback };
@@ -23,17 +23,18 @@ enum class PassControlMaskType : uint32_t { RenderTargets, AboveExplicitLIB, Non
 
 struct PassMask {
     uint32_t bits = 0;
-    /// Set if a pixel's old value matters, as the fragment program reads some of the components that it writes, or
-    /// writes only some of those that share a mask bit.
+    /// Set if a pixel's old value matters. That is so if the fragment program reads components that it also writes, or
+    /// if it writes only some of the components that share a mask bit.
     bool mixed = false;
 };
 
-/// Packs component masks, with four bits for each render target, into `availableBits`. The formats must be known.
+/// Shortens component masks, which have four bits for each render target, to a mask of `availableBits` bits. The
+/// formats of all enabled render targets must be known.
 PassMask zqvsGetShaderPassInfo(unsigned availableBits, const _ZQKDrawBufferState& drawBuffers,
                                uint64_t sharedComponentMask, uint64_t passComponentMask);
 
-/// Which slots of its own image block a fragment program writes, in one bit for each. A `lowBits` above 0 limits the
-/// number of bits, and the slots beyond it share the highest one.
+/// Which slots of its own image block a fragment program writes: a mask with one bit for each slot. If `lowBits` is not
+/// 0, the mask has only `lowBits` bits, and all further slots share its highest bit.
 PassMask getShaderPassInfoExplicitLIB(unsigned lowBits, const metadata::ExplicitLIBInfo& block,
                                       const metadata::FragmentShaderInfo& shader);
 

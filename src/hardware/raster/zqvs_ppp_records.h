@@ -178,7 +178,8 @@ struct WindingRecord {
     uint32_t control = FlatshadeVtx(1) | ClipMode(1);
 };
 
-/// Selects entries of the pass's scissor and depth-bias tables. The scissors of viewports 1 and up follow `scissor`.
+/// Selects entries of the pass's scissor and depth-bias tables. `scissor` is the entry for viewport 0. The scissors of
+/// further viewports follow it in the table.
 struct TableIndexRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresFrgDbsc(1);
 

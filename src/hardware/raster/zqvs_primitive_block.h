@@ -11,7 +11,8 @@ namespace IPFEncoderGen4 {
 
 /// The two words with which a tile's control stream refers to a primitive block.
 struct CSPrimitive {
-    /// The constant bits of `control`, for a primitive block in one 32 KiB page and for one that continues in a second.
+    /// The constant bits of `control`: kOnePage for a primitive block within one 32 KiB page, and kTwoPages for a block
+    /// that continues in a second page.
     static constexpr uint64_t kOnePage = 0x200E;
     static constexpr uint64_t kTwoPages = 0x230E;
     /// Fields of `control`.

@@ -65,7 +65,8 @@ bool varyingsFit(const metadata::VaryingCounts* varyings) {
             counts.second_middle() | counts.second_high()) <= UINT8_MAX;
 }
 
-/// Leaves room in the output size for the word that outputSizesWord() adds if the program spills registers.
+/// The number of output words must stay below the maximum, as outputSizesWord() adds a word if the program spills
+/// registers.
 template <class Info>
 bool outputsFit(const Info& info) {
     return uint64_t{info.output_words()} + info.amplified_output_words() < OutputSizesWord::kTotalWords.max &&
@@ -164,7 +165,7 @@ MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes 
         .primitives = kMaxPrimitivesLessOne(primitives ? primitives - 1 : 0) |
                       kPrimitiveGroupsLessOne(primitives ? (primitives - 1) / 16 : kPrimitiveGroupsLessOne.max) |
                       kFlag30(config.has(Config::kFlag9)) | kFlag31(config.has(Config::kFlag10)),
-        // Only invalid draws have threadgroups that are too deep for kThreadsZ.
+        // 0 if the threadgroup is too deep for kThreadsZ. Draws ignore this word and set their own threadgroup size.
         .threads = threadgroupSize[2] <= kThreadsZ.max ? threadsWord(threadgroupSize) : 0,
         .primitiveWords = primitiveWords,
         .memory =

@@ -60,7 +60,7 @@ struct StateRecordPointer {
     }
 };
 
-/// The first word of every state record. Its fields say which words follow, and have the same order as those.
+/// The first word of every state record. Its fields say which words follow, and have the same order as these words.
 struct StateRecordHeader {
     static constexpr BitField<2> PresFrgFaceCtlF{};
     static constexpr BitField<3> PresFrgFaceCtlFPso{};
@@ -87,7 +87,7 @@ struct StateRecordHeader {
     static constexpr BitField<28> PresAmplifyVaryingWords{};
 };
 
-/// What is known about the outputs of a vertex or mesh program.
+/// What the hardware words of a vertex or mesh program are made from: sizes of its outputs and memory, and flags.
 struct VsStateConfigGen3 {
     /// The numbered flags are only copied into hardware words. Their meaning is unknown.
     enum Flag : uint32_t {
@@ -186,7 +186,8 @@ struct VertexShaderWords {
 };
 static_assert(sizeof(VertexShaderWords) == 28 && offsetof(VertexShaderWords, outputSizes) == 16);
 
-/// A vertex program's words for each choice of the provoking vertex, first without rasterisation and then with it.
+/// A vertex program's words. For each choice of the provoking vertex, there is a set without rasterisation, followed by
+/// one with rasterisation.
 using VertexShaderWordSets = std::array<VertexShaderWords, 6>;
 VertexShaderWordSets makeVertexShaderWordSets(const VsStateConfig& config, InvariantSizes sizes);
 
@@ -221,7 +222,7 @@ struct MeshStageWords {
     static constexpr BitField<0, 11> kThreadsX{};
     static constexpr BitField<11, 11> kThreadsY{};
     static constexpr BitField<22, 10> kThreadsZ{};
-    /// Fields of `primitiveWords`.
+    /// Fields of the member `primitiveWords`: the size of the outputs for all primitives together, in 32-bit words.
     static constexpr BitField<0, 13> kPrimitiveWords{};
     static constexpr BitField<16, 13> kAmplifiedPrimitiveWords{};
     /// Fields of `memory`: two sizes in units of kMemoryUnit bytes.
@@ -261,7 +262,7 @@ struct MeshSizeWord {
 /// The state record that starts a fragment program.
 struct FragmentStateWords {
     static constexpr uint32_t kHeader = StateRecordHeader::PresFrgShaderWords(1);
-    /// Fields of `varyingCounts`.
+    /// Three fields of `varyingCounts`, then one each of `varyingAddress`, `sizes` and `launchFlags`.
     static constexpr BitField<0, 16> kVaryingAddressHigh{};
     static constexpr BitField<16, 7> kLeadingCount{};
     static constexpr BitField<24, 7> kTrailingCount{};
@@ -276,8 +277,8 @@ struct FragmentStateWords {
     StageProgramWords program;
     uint32_t launchFlags = 0;
 
-    /// `firstVaryings` and `secondVaryings` are the entry counts of the program's two varying tables. The second table
-    /// precedes the first one in memory, so kLeadingCount is its count unless it is empty.
+    /// `firstVaryings` and `secondVaryings` are the entry counts of the program's two varying tables. In memory, the
+    /// second table comes before the first. So kLeadingCount is the second table's count or, if that is 0, the first's.
     static constexpr FragmentStateWords make(InvariantSizes sizes, uint32_t launchFlags, uint32_t firstVaryings = 0,
                                              uint32_t secondVaryings = 0) {
         const uint32_t counts = secondVaryings ? kLeadingCount(secondVaryings) | kTrailingCount(firstVaryings)

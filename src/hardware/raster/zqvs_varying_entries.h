@@ -48,7 +48,7 @@ struct VaryingTableBits {
     uint8_t* write(uint8_t* out) const;
 };
 
-/// Maps the name of each output of a vertex program to twice its location, as the shader compiler reports it.
+/// Maps the name of each vertex-program output to its location times two, which is how the compiler reports locations.
 using VaryingLocations = std::unordered_map<std::string, uint32_t>;
 
 /// The varying table for a program's list of inputs, in one version for each vertex that can supply flat-shaded values.

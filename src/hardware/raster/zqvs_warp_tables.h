@@ -22,11 +22,12 @@ struct GpuFunctionLutEntry {
     uint32_t offset;     ///< Signed, in units of 1 / kOffsetUnit.
 };
 
-/// Where physical tiles begin in one screen tile (32 screen pixels). WarpGpuTables::positions treats each half of a
-/// physical tile as a tile of its own.
+/// Where physical tiles begin in one screen tile (32 screen pixels). In WarpGpuTables::positions, each physical tile
+/// counts as two tiles of half its size.
 struct GpuTileLutEntry {
     static constexpr BitField<0, 10> kIndex{};  ///< The physical tile at the screen tile's start.
-    /// Where the next two physical tiles begin, in half pixels from the screen tile's start. 0 if beyond its end.
+    /// Where the next two physical tiles begin, in half pixels from the screen tile's start. 0 for a physical tile that
+    /// begins beyond the screen tile's end.
     static constexpr BitField<16, 6> kNextDistance{};
     static constexpr BitField<24, 6> kSecondDistance{};
 

@@ -53,7 +53,7 @@ void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInf
         parseMember(member.type, isCompleteAsMember(member.type.dataType), state);
         nextId = std::max(nextId, state.id);
     }
-    state.id = nextId;  // Follows the highest id, which need not be the last member's.
+    state.id = nextId;  // Follows the structure's highest id, which may belong to any member, not only the last.
 }
 
 void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo& state) {

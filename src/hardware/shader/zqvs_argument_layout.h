@@ -1,4 +1,4 @@
-// The layout of an argument buffer: the offset of each argument id. Ids count on through nested structures and arrays.
+// The layout of an argument buffer: each argument id's offset. Nested structures and arrays continue the numbering.
 #pragma once
 
 #include "support/zqvs_bits.h"

@@ -8,7 +8,8 @@ namespace ZQV {
 
 /// Applications bind buffers to the slots below this one.
 constexpr uint32_t kFirstDriverBindPoint = 35;
-/// The application's buffers below this slot are in the user argument table, and the others in the driver's table.
+/// The application's buffers in slots below this one are in the user argument table. From this slot on, its buffers are
+/// in the driver's table.
 constexpr uint32_t kUserTableBuffers = 31;
 constexpr uint32_t kUserBuffersInDriverTable = kFirstDriverBindPoint - kUserTableBuffers;
 

@@ -161,7 +161,7 @@ struct _ZQKFragmentState {
     bool operator==(const _ZQKFragmentState&) const = default;
 };
 
-/// The channels that are written. In each byte, bit i is for colour attachment i.
+/// Which channels are written. Each channel has a byte, in which bit i stands for colour attachment i.
 struct alignas(8) _ZQKColorMaskState {
     uint8_t redEnableBits = 0;
     uint8_t greenEnableBits = 0;

@@ -1,5 +1,6 @@
-// The format of a program key in a compile request: a 32-bit word with the kind of program, records, and a 32-bit end
-// word. A record is a 32-bit header and a payload, padded with zeros to a multiple of 8 bytes.
+// The format of a program key in a compile request. It begins with a 32-bit word that gives the kind of program.
+// Records follow, and then a 32-bit end word. A record is a 32-bit header and a payload, padded with zeros to a
+// multiple of 8 bytes.
 #pragma once
 
 #include <cstddef>
@@ -78,7 +79,7 @@ enum class _ZQKStreamToken : uint8_t {
     IFBEmulationConfig = 108,
 };
 
-/// The first word of a program key, the header of one of its records or, if `streamWords` is 0, its end word.
+/// A word that begins a program key, begins one of the key's records or, if `streamWords` is 0, ends the key.
 struct KeyStreamHeader {
     _ZQKStreamToken token : 8;
     uint32_t streamWords : 24;  ///< The distance from the program key's start to this record's end.

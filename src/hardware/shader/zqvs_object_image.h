@@ -100,7 +100,8 @@ struct ImageSymbol {
 };
 static_assert(sizeof(ImageSymbol) == 16);
 
-/// The symbol of a function's metadata is the function's name with this suffix. Its value is an offset in the image.
+/// The symbol of a function's metadata is the function's name with this suffix. The symbol's value is the metadata's
+/// offset in the image.
 inline constexpr std::string_view kFunctionMetadataSuffix = "@md";
 
 /// How a relocation patches its place. Unlisted values are treated as `Address`.
@@ -150,8 +151,8 @@ enum class ReplySection : uint8_t {
     CompileTime,
 };
 
-/// How to recognise a section of an object image: the names of its segment and of the section equal `segment` and
-/// `section`, or the segment's name equals `kind`.
+/// The names by which to recognise one kind of section in an object image. Such a section has the name `section`, in a
+/// segment with the name `segment`. Or it has any name, in a segment with the name `kind`.
 struct ReplySectionNames {
     std::string_view kind;
     std::string_view segment;

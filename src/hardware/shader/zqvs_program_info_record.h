@@ -7,8 +7,8 @@ namespace ZQV {
 
 struct ProgramInfoRecord {
     static constexpr BitField<0, 8> kTag{};
-    /// The encoder's identifier, while `second` is the draw's number. If a profiler only wants these records and no GPU
-    /// samples, it is the other way round.
+    /// Usually, this field has the encoder's identifier, and `second` has the draw's number. The two are exchanged if a
+    /// profiler wants only these records and no GPU samples.
     static constexpr BitField<8, 24> kFirst{};
     /// Replaces the number of the draw if a program runs for the whole pass.
     static constexpr uint32_t kWholePass = UINT32_MAX;

@@ -26,8 +26,8 @@ struct alignas(8) ScsLayoutGen1 {
 
     uint16_t traversal_depth = 0;  ///< The number of stack entries for each ray.
     uint8_t max_instance_levels = 0;
-    /// How many groups of 32 rays a core can trace at once, from 32 to 96. If memory suffices only for fewer, it is 0,
-    /// and the driver drops the command.
+    /// How many groups of 32 rays a core can trace at once, from 32 to 96. If there is memory for fewer than 32 groups,
+    /// this is 0, and the driver drops the command.
     uint8_t num_cliques = kMaxCliques;
     uint16_t per_ray_user_payload_size = 0;
     uint16_t per_ray_driver_payload_size = 0;
@@ -48,7 +48,7 @@ struct RayPayloadSizeAlignImpl {
     uint32_t max_traversal_depth = UINT32_MAX;
     ScsLayoutGen1 scs_layout{};
 
-    /// Raises the sizes to those of `other`, but the traversal depth at most to `max_traversal_depth`.
+    /// Raises each size to at least that of `other`. The traversal depth never exceeds `max_traversal_depth`.
     void merge(const RayPayloadSizeAlignImpl& other);
 
     bool hasPayloads() const {

@@ -12,7 +12,8 @@ constexpr uint32_t kLargePageBytes = 65536;
 constexpr uint32_t kThreadsPerClique = 32;
 constexpr uint32_t kCliquesPerCore = 96;
 constexpr uint32_t kCliquesPerThreadgroup = 32;
-// For at most this many threadgroups, a core holds address translations: one for each large page (64 KiB) of memory.
+// A core holds the address translations of at most this many threadgroups at a time. The translations for each 64 KiB
+// of a threadgroup's memory take a page.
 constexpr uint32_t kLargePageGroups = 8;
 constexpr uint32_t kMeshGroupsPerCore = 16;
 constexpr uint32_t kIntersectionCliquesPerCore = 48;
@@ -28,7 +29,8 @@ constexpr uint32_t kIprOverheadBytes = 2048;
 constexpr uint32_t kIntersectionIprOverheadBytes = 65536;
 constexpr uint32_t kThreadgroupOverheadBytes = 4096;
 
-// The pages of a spill region: its own 4 KiB pages, and one more for the address translation of each 64 KiB.
+// The 4 KiB pages that a spill region takes: `data` for the region itself, and `translation` for its address
+// translations, which take one page for each 64 KiB of the region.
 struct Pages {
     uint32_t data = 0;
     uint32_t translation = 0;
@@ -36,7 +38,8 @@ struct Pages {
     Pages operator+(const Pages& other) const { return {data + other.data, translation + other.translation}; }
     uint32_t total() const { return data + translation; }
 
-    // The pages for `count` spill regions of this size. At most `resident` of them have pages for address translation.
+    // The pages for `count` spill regions of this size. A core holds the address translations of at most `resident`
+    // regions at a time, so further regions take no pages for translations.
     Pages times(uint32_t count, uint32_t resident) const {
         return {count * data, std::min(count, resident) * translation};
     }
@@ -142,7 +145,8 @@ uint32_t SpillInfoGen3::idealPagesFor(const CoreSet& set, uint32_t typicalPages)
     const uint32_t cached = set.count * cores_.ptcMax;
     uint32_t ideal = set.pageBase + kGuardPages * set.count;
     if (asSigned(wanted) > asSigned(cached)) {
-        // A preempted core loses the pages in its translation cache, so these don't reduce what it needs.
+        // The pages in a core's translation cache reduce what the core needs. With preemption they don't, as a
+        // preempted core loses them.
         ideal += cores_.preemptFormula ? wanted : wanted - cached;
     }
     return cores_.preemptFormula ? ideal + cores_.ptcMax : ideal;

@@ -53,7 +53,8 @@ struct ZQVUMADescRec {
 static_assert(offsetof(ZQVUMADescRec, overrides) == 24 && offsetof(ZQVUMADescRec, rtPrimaryPages) == 48);
 static_assert(offsetof(ZQVUMADescRec, reserved68) == 68 && sizeof(ZQVUMADescRec) == 72);
 
-/// The smallest spill pool with which a program can run. A command takes it from the program with the most `poolPages`.
+/// The smallest spill pool with which a program can run. A command has the MinPoolInfo of its program with the most
+/// `poolPages`.
 struct MinPoolInfo {
     int32_t shaderPages = 0;
     int32_t poolPages = 0;
@@ -181,8 +182,8 @@ private:
     bool merge(const SpillConfigNonRT& needs) { return config.mergeFrom({needs}); }
 
     SpillCoreFigures cores_;
-    /// For at most this many cliques (32 threads), a core holds address translations: one for each large page (64 KiB)
-    /// of spill memory.
+    /// A core holds the address translations of at most this many cliques (32 threads) at a time. The translations for
+    /// each 64 KiB of a clique's spill memory take a page.
     uint32_t largePageCliques_;
     CoreSet full_;
     CoreSet limited_;

@@ -1,4 +1,5 @@
-// Arguments of the fast-clear programs, which fill whole macroblocks of a texture, and the headers of compressed ones.
+// Arguments of the fast-clear programs. These programs fill whole macroblocks of a texture and, if the texture is
+// compressed, write the macroblocks' headers.
 #pragma once
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
@@ -58,7 +59,8 @@ uint32_t getFastClearShaderTexelSize(const FastClearTarget& target);
 /// Empty if the fast-clear programs cannot write the target's format.
 std::optional<FastClearPlan> planFastClear(const FastClearTarget& target);
 
-/// `value` is one element, with 16 bits for each channel of 10-bit RGBA. Origin and level size are in macroblocks.
+/// `value` is one element. If the format is 10-bit RGBA, each channel in `value` has 16 bits. Origin and level size are
+/// in macroblocks.
 void setupFastClearArguments(FastClearArguments& out, const void* value, const FastClearTarget& target,
                              uint32_t originX, uint32_t originY, uint32_t levelWidth, uint32_t levelHeight);
 

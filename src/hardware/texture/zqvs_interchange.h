@@ -1,5 +1,5 @@
-// The interchange order: a plane consists of rows of square tiles, a tile of rows of 8 x 4 subblocks, and a subblock of
-// 32 elements in Morton order.
+// The interchange order. A plane consists of rows of square tiles. A tile consists of rows of subblocks. Each subblock
+// has 8 x 4 elements in Morton order.
 #pragma once
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"

@@ -91,7 +91,7 @@ constexpr TileShape sparseTile(uint32_t pageSize, uint32_t elementBytes) {
     return standardTile(elementBytes != 0 ? pageSize / elementBytes : 0);
 }
 
-/// The 16 KiB tile for an element size of 4 to 1,024 bits, which is a power of two. Other elements are never tiled.
+/// The 16 KiB tile for elements of this size. Only elements of 4, 8, 16 and so on up to 1,024 bits are ever tiled.
 constexpr std::optional<TileShape> tileForElementBits(uint32_t bits) {
     if (!std::has_single_bit(bits) || bits < 4 || bits > 1024) {
         return std::nullopt;
@@ -99,7 +99,8 @@ constexpr std::optional<TileShape> tileForElementBits(uint32_t bits) {
     return standardTile(8 * kTileBytes / bits);
 }
 
-/// Fits the tile to a mip level that is smaller along one axis and larger along the other. The tile keeps its area.
+/// Fits the tile to a mip level that is narrower but higher than the tile, or wider but lower. The tile gets the
+/// level's width or height, whichever is smaller, and keeps its area.
 constexpr TileShape reshapeTile(TileShape tile, TileShape level) {
     const uint32_t log2 = tile.widthLog2 + tile.heightLog2;
     if (level.widthLog2 < tile.widthLog2 && level.heightLog2 > tile.heightLog2) {
@@ -129,9 +130,10 @@ struct zqvsTwiddledBlockInfo {
     TileShape padded{};  ///< The padded size of mip level 0 in elements.
     TileShape tile{};
     uint32_t bytesPerPixel = 0;  ///< The size of a pixel with all its samples, or of a compressed block.
-    /// The log2 of the alignment of both width and height of a mip level. If either is below it, neither is aligned.
+    /// The log2 of the alignment of a mip level's width and height. A level that is narrower or lower than the
+    /// alignment is not aligned at all.
     uint32_t widthAlignLog2 = 0;
-    /// Whether a mip level's padded size is `padded`, halved per level. If not, each level is padded by itself.
+    /// If set, a mip level's padded size is `padded`, halved once per level. If not, each level's own size is padded.
     bool paddedAddressing = false;
     uint32_t blockWidth = 1;
     uint32_t blockHeight = 1;

@@ -47,7 +47,7 @@ struct SamplerDescriptor {
 
     bool hasCustomBorderColor() const { return kBorderColor.get(state) == toUnderlying(NYQSamplerBorderColor::Custom); }
 
-    /// The order of keys in sampler caches. Of floats, -0 equals 0, and NaN comes after all numbers.
+    /// The order of keys in sampler caches. In float members, -0 equals 0, and NaN comes after all numbers.
     bool operator<(const SamplerDescriptor& other) const;
 };
 
@@ -74,8 +74,8 @@ struct SamplerStateFields {
 
     explicit SamplerStateFields(const SamplerDescriptor& descriptor);
 
-    /// Turns the sampler's quality-of-service override on or, if `notification` is 0, off. The kernel-mode driver sends
-    /// this value for all samplers. What the override does is unknown.
+    /// Turns the sampler's quality-of-service override off if `notification` is 0, and otherwise on. The kernel-mode
+    /// driver sends one `notification` for all samplers. What the override does is unknown.
     static constexpr uint64_t withQosOverride(uint64_t word, uint32_t notification) {
         constexpr uint32_t kOverridden = 0b111110;
         return kQosOverride.with(word, notification != 0 ? kOverridden : 0);

@@ -30,8 +30,8 @@ struct ZQVSparseTextureConstInputs {
     uint8_t isMove;
     uint8_t resetCounters;
     uint8_t squareTile;
-    /// Set if this request follows one for the first level of the same mip tail. Applications get the access counts of
-    /// the tail as a whole, so this level's are added to those of the first.
+    /// Set in requests for the second and further levels of a mip tail. Applications get the access counts of the tail
+    /// as a whole, so the counts of these levels are added to those of the first level.
     uint8_t isTailFollowUp;
     std::array<uint8_t, 5> reserved59;
     GpuAddress translationTableAddress;
@@ -85,15 +85,17 @@ struct SparseGeometry {
     uint32_t firstTailLevel = 1;
     /// Where the mip tail begins for applications: at the first level that is narrower or lower than a sparse tile.
     uint32_t firstTailLevelAlt = 1;
-    /// Whether a mip level's padded size is that of level 0, halved per level. If not, each level is padded by itself.
+    /// If set, a mip level's padded size is that of level 0, halved once per level. If not, each level's own size is
+    /// padded.
     bool paddedAddressing = false;
 };
 
-/// Finds page-table entries: those of `tiles`, or with `wholeSmallLevels`, all those of a level smaller than a tile.
+/// Finds the page-table entries of `tiles`. If `wholeSmallLevels` is set and the mip level is smaller than a tile,
+/// finds all entries of the level instead.
 void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect tiles,
                          ZQVSparseTextureConstInputs& out, bool wholeSmallLevels);
 
-/// Stores in `out` which page-table entries the region `pixels` has.
+/// Finds the page-table entries of the tiles that the region `pixels` touches.
 void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect pixels,
                          ZQVSparseTextureConstInputs& out);
 
@@ -107,7 +109,7 @@ struct SparseTableSpan {
     uint64_t end;
 };
 
-/// The range of page-table bytes from the entry of the record's first tile to that of its last.
+/// The range of page-table bytes from the entry of the record's first tile to the entry of its last tile.
 constexpr SparseTableSpan get_sstt_gpu_va_region_offset(const ZQVSparseTextureConstInputs& record) {
     constexpr uint64_t kWordBytes = sizeof(uint32_t);
     return {kWordBytes * get_pte_offset(record, 0, 0),

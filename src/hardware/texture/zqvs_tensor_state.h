@@ -60,7 +60,8 @@ struct TensorStateFields {
     static TensorStateFields make(GpuAddress base, ZQVTensorDataType type, std::span<const uint64_t> dimensions,
                                   std::span<const uint64_t> strides);
 
-    /// The stride in elements that a tensor gets if `elements` is asked for, since strides are stored in whole bytes.
+    /// The stride in elements that a tensor gets if the application asks for a stride of `elements`. For types narrower
+    /// than a byte, the result can differ from `elements`, as strides are stored in whole bytes.
     static uint64_t storedStride(ZQVTensorDataType type, unsigned dimension, uint64_t elements);
 
     GpuAddress baseAddress;

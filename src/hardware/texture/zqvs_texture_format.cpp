@@ -22,7 +22,8 @@ constexpr Type kFloat = Type::Float;
 constexpr Type kExtended = Type::ExtendedRange;
 constexpr Type kBrain = Type::BrainFloat;
 
-// Values of TextureFormat::kMipmapClassMask. Blits can generate mipmaps with both. How they differ is unknown.
+// Values of TextureFormat::kMipmapClassMask for formats whose mipmaps blits can generate. How the two values differ is
+// unknown.
 constexpr uint8_t kMips1 = 1;
 constexpr uint8_t kMips3 = 3;
 

@@ -115,7 +115,7 @@ enum class HardwareFormat : uint8_t {
 /// The source of one channel in a swizzle. NYQTextureSwizzle has the same numbers.
 enum class Channel : uint8_t { Zero, One, R, G, B, A };
 
-/// The source of each channel, as a 3-bit Channel. That of Channel `c` begins at bit 3 * uint32_t(c).
+/// The source of each channel, as a 3-bit Channel. The source of Channel `c` begins at bit 3 * uint32_t(c).
 using eZQVTextureFormatSwizzle = uint32_t;
 
 constexpr eZQVTextureFormatSwizzle makeFormatSwizzle(Channel r, Channel g, Channel b, Channel a) {

@@ -13,9 +13,9 @@ using I = InterchangeFamily;
 using S = FormatSwizzle;
 using Subsampling = eZQVTextureFormatYUVType;
 
-/// `read` says which stored channel a shader gets as red, green, blue and alpha: R means the first stored one, G the
-/// second and so on. `write` says which channel of the shader goes into each stored one. So a format that stores alpha
-/// first reads kGBAR and writes kARGB.
+/// `read` says which stored channel a shader gets as red, green, blue and alpha: R means the first stored channel, G
+/// the second and so on. `write` says which of the shader's channels goes into each stored channel. So a format that
+/// stores alpha first has kGBAR for `read` and kARGB for `write`.
 struct Channels {
     uint8_t count;
     eZQVTextureFormatSwizzle read;
@@ -122,7 +122,8 @@ constexpr TextureFormat kR16 = plain(H::R16, 2, kR, C::R16, I::R16);
 constexpr TextureFormat kR16Brain = plain(H::R16, 2, kR, C::R16);
 constexpr TextureFormat kRG8 = plain(H::RG8, 2, kRG, C::RG8);
 constexpr TextureFormat kRGB565 = plain(H::RGB565, 2, kBGR, C::RGB565);
-// CodecClass names channels from the lowest bits up, and HardwareFormat from the highest bits down.
+// CodecClass names channels from the lowest bits up, and HardwareFormat from the highest bits down. So the two names of
+// a format can differ.
 constexpr TextureFormat kRGB5A1 = plain(H::RGB5A1, 2, kABGR, C::A1RGB5);
 constexpr TextureFormat kA1RGB5 = plain(H::A1RGB5, 2, kBGRA, C::RGB5A1);
 constexpr TextureFormat kRGBA4 = plain(H::RGBA4, 2, kABGR, C::RGBA4);

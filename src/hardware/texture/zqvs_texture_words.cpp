@@ -17,7 +17,8 @@ bool isVideoPlane(const ZQVHardwareTextureLayout& layout) {
     return layout.isYUV() && layout.dimension == TextureDimension::Two;
 }
 
-/// The format's PQ or HLG transfer function, provided that format and memory layout are both YCbCr or both not.
+/// The format's PQ or HLG transfer function. Empty if the format has neither. Also empty for a YCbCr format without a
+/// YCbCr memory layout (`videoLayout`), and for any other format with such a layout.
 std::optional<Transfer> highRangeTransfer(NYQPixelFormat pixelFormat, bool videoLayout) {
     const TextureFormat& format = formatForPixelFormat(pixelFormat);
     if (format.has(TextureFormat::kYUV) != videoLayout) {
@@ -32,7 +33,7 @@ std::optional<Transfer> highRangeTransfer(NYQPixelFormat pixelFormat, bool video
 uint32_t colorSpaceCode(eZQVColorSpaceConversion conversion) {
     using enum eZQVColorSpaceConversion;
     if (conversion == HighDefinitionVideoRange || conversion == StandardFullRange) {
-        // The hardware swaps the codes of HighDefinitionVideoRange and StandardFullRange.
+        // The hardware's codes are the enumerators' values, but with these two exchanged.
         return toUnderlying(conversion == StandardFullRange ? HighDefinitionVideoRange : StandardFullRange);
     }
     return conversion <= Identity || (conversion >= Custom0 && conversion <= Custom3) ? toUnderlying(conversion) : 0;
@@ -157,7 +158,8 @@ Transfer readTransfer(const SurfaceFields& s) {
     if (s.gammaEncoding == Gamma::Linear) {
         return kTransferLinear;
     }
-    // For RG8 and RGBA8, the code of PQ doesn't mean PQ, but sRGB in one, two or the last three channels.
+    // For RG8 and RGBA8, the code kTransferPQ doesn't mean PQ. It means sRGB in only one channel, in only two channels,
+    // or in the last three.
     const bool otherChannels = s.gammaEncoding != Gamma::Color &&
                                (s.hardwareFormat == HardwareFormat::RG8 || s.hardwareFormat == HardwareFormat::RGBA8);
     return highRangeTransfer(s.pixelFormat, s.layout.isYUV()).value_or(otherChannels ? kTransferPQ : kTransferSRGB);

@@ -93,8 +93,8 @@ struct SurfaceWords {
     static constexpr BitField<11, 27> kLinearLayerStride{};  ///< From layer to layer, in units of 128 bytes, minus one.
 
     // Bit fields of the texture descriptor's word 2, for all but arrays of linear textures.
-    static constexpr BitField<0, 44> kSecondAddress{};  ///< Of plane 1, or without one, of the compression metadata.
-    static constexpr BitField<44, 16> kSecondStride{};  ///< Of plane 1. Without one, the bits are for the mip levels.
+    static constexpr BitField<0, 44> kSecondAddress{};  ///< Of plane 1, if any, else of the compression metadata.
+    static constexpr BitField<44, 16> kSecondStride{};  ///< Of plane 1, if any, else used for the mip levels.
     static constexpr BitField<44, 4> kFirstLevel{};
     static constexpr BitField<48, 4> kLastLevel{};
     static constexpr BitField<60, 2> kFootprint{};

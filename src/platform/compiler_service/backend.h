@@ -30,7 +30,7 @@ struct BackendReply {
 using BackendEntryPoint = void(const BackendRequest& request, BackendReply& reply);
 inline constexpr char kBackendEntryPointName[] = "NYQCompilerCoreCompile";
 
-/// The folder that holds the back end's library, and a file with the library's hash.
+/// The folder with the back end's library. It also holds a file with the library's hash.
 std::string compilerCoreFolder();
 
 }  // namespace nyxel

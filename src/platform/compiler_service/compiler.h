@@ -1,5 +1,6 @@
-// The compiler service. It answers a request from a binary archive, from a pipeline cache, or by running the GPU's
-// compiler back end: on the caller's thread if the request is synchronous, and otherwise on the global work queue.
+// The compiler service. It looks for a requested program in binary archives and a pipeline cache. If neither has the
+// program, the service runs the GPU's compiler back end. Synchronous requests are served on the caller's thread, and
+// others on the global work queue.
 #pragma once
 
 #include "platform/compiler_service/backend.h"
@@ -34,7 +35,8 @@ struct NYQCompileFunctionRequestData {
     NYQData virScript{};
     /// The program's identifier in archives. If it is zero, `driverKeyData` is used instead.
     NYQHash vendorPluginFunctionId{};
-    /// Settings that change the code, but that `vendorPluginFunctionId` doesn't cover. Archives compare both.
+    /// Settings that change the code without changing `vendorPluginFunctionId`. Archives find a program by that
+    /// identifier and these settings.
     NYQData archiveKeyData{};
     Ref<NYQBinaryArchive> destinationBinaryArchive{};
     NYQData archiverId{};

@@ -10,7 +10,7 @@
 
 namespace nyxel {
 
-/// Callers pass symbol names without the leading underscore that these have in the image.
+/// Pass symbol names without a leading underscore: the builder puts one before each name in the image.
 class ImageBuilder {
 public:
     using Bytes = std::vector<uint8_t>;
@@ -25,8 +25,8 @@ public:
     ImageBuilder& addSection(std::string_view segment, std::string_view name, Bytes bytes);
 
     ImageBuilder& addSymbol(std::string name, Section section, uint64_t offset, Visibility = Visibility::Exported);
-    /// Appends a ProgramRoot buffer to the metadata section, as the symbol "<function>@md". Call setSection()
-    /// for that section before, as it replaces the contents.
+    /// Appends a ProgramRoot buffer to the metadata section, as the symbol "<function>@md". If you also call
+    /// setSection() for that section, do so first, as setSection() replaces the contents.
     ImageBuilder& addFunctionMetadata(const std::string& function, const Bytes& buffer);
 
     /// If the image doesn't define `symbol`, build() adds it as an undefined symbol.
@@ -38,7 +38,7 @@ public:
 
     Bytes build() const;
 
-    /// Builds an image that contains the given ones, each with the name of its function.
+    /// Builds an image that contains the given images, each with the name of its function.
     static Bytes buildArray(const std::vector<std::pair<std::string, Bytes>>& members);
 
 private:

@@ -59,7 +59,8 @@ public:
 protected:
     template <class Descriptor>
     void storePipelineDescriptor(Descriptor descriptor) {
-        // An archive would keep itself alive if a descriptor that it stores listed it.
+        // Don't keep the descriptor's list of archives: if it contained this archive, the archive would keep itself
+        // alive.
         descriptor.binaryArchives.clear();
         const std::lock_guard guard(mutex_);
         descriptors_.emplace_back(std::move(descriptor));

@@ -1,4 +1,5 @@
-// The debug-marker methods of NYQBuffer. Only the buffers that a driver hands to applications override them.
+// The default debug-marker methods of NYQBuffer, which only report an error. The buffers that applications get from a
+// driver override them.
 #include <nyxel/buffer.h>
 
 #include "platform/system/log.h"

@@ -14,7 +14,8 @@ namespace nyxel {
 
 class NYQDevice;
 
-/// The only function that a bundle exports. It leaves `device` empty if the class is unknown or its creation fails.
+/// The only function that a bundle exports. Leaves `device` empty if the class is unknown or the device can't be
+/// created.
 using NYQBundleEntryPoint = void(const char* className, uint32_t acceleratorPort, Ref<NYQDevice>* device);
 inline constexpr char kBundleEntryPointName[] = "NYQBundleCreateDevice";
 

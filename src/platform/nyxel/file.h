@@ -12,7 +12,8 @@ namespace nyxel {
 /// Empty unless `path` names a regular file that can be read.
 std::optional<std::vector<uint8_t>> readFile(const std::string& path);
 
-/// Replaces the file once the new one is complete, or leaves the old one as it was. Writes devices and pipes in place.
+/// Replaces the old file only when the new file is complete. On failure, the old file stays as it was. If `path` is a
+/// device or a pipe, writes directly to it.
 bool writeFile(const std::string& path, std::span<const std::span<const uint8_t>> parts);
 
 }  // namespace nyxel

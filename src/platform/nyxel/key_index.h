@@ -24,7 +24,8 @@ public:
     void clear();
 
 private:
-    /// Free unless `generation` equals that of the table, which clear() increments.
+    /// A slot is free unless its `generation` equals `generation_`. clear() increments `generation_`, which frees all
+    /// slots.
     struct Slot {
         uint64_t key = 0;
         uint32_t position = 0;

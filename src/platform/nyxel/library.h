@@ -51,7 +51,7 @@ public:
     void setVendorPrivate(Ref<NYQObject> object) override { vendorPrivate_.set(std::move(object)); }
     /// Keeps `object` as long as this NYQFunction exists. Only the first call has an effect.
     void keepVendorPrivate(Ref<NYQObject> object);
-    /// Null before keepVendorPrivate(). Callers need no reference, as the function keeps the object.
+    /// Null before keepVendorPrivate(). Callers need no reference, as this NYQFunction keeps the object.
     NYQObject* keptVendorPrivate() const { return keptPointer_.load(std::memory_order_acquire); }
     NYQData precompiledOutput() const override { return precompiledOutput_.get(); }
     void setPrecompiledOutput(NYQData output) override { precompiledOutput_.set(std::move(output)); }
@@ -71,7 +71,7 @@ private:
 
 class _NYQLibrary final : public NYQLibrary {
 public:
-    /// `device` may be null. It must outlive the library and its functions.
+    /// `device` may be null. Otherwise, the library and each of its functions keep the device alive.
     static Ref<NYQLibrary> initWithSource(NYQDevice* device, const std::string& source, Ref<NYQError>* error);
     static Ref<NYQLibrary> initWithData(NYQDevice* device, NYQData data, Ref<NYQError>* error);
     static Ref<NYQLibrary> initWithStitchedDescriptor(NYQDevice* device, const NYQStitchedLibraryDescriptor& descriptor,
@@ -126,7 +126,7 @@ bool validateDynamicLibrary(const NYQLibrary& library, Ref<NYQError>* error);
 
 using DynamicLibraryOpener = sys::FunctionRef<Ref<NYQDynamicLibrary>(const std::string& path, Ref<NYQError>* error)>;
 
-/// Returns `insertLibraries` and the libraries that `function` names, or nothing if one of those can't be opened.
+/// Returns `insertLibraries` and the libraries that `function` names, or nothing if a library can't be opened.
 std::optional<std::vector<Ref<NYQDynamicLibrary>>> loadDynamicLibrariesForFunction(
     const NYQFunction& function, std::vector<Ref<NYQDynamicLibrary>> insertLibraries, DynamicLibraryOpener open,
     Ref<NYQError>* error);

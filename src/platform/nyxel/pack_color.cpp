@@ -60,7 +60,7 @@ double encodeSRGB(double linear) {
                          linear);
 }
 
-/// Packs a float with a 5-bit exponent and no sign. Rounds to nearest, but no finite value to infinity.
+/// Packs a float with a 5-bit exponent and no sign. Rounds to nearest, but never rounds a finite value to infinity.
 uint64_t packSmallFloat(double value, unsigned bits) {
     constexpr int kSmallestExponent = -14;
     const int fractionBits = static_cast<int>(bits) - 5;

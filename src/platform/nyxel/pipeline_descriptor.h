@@ -8,7 +8,8 @@ namespace nyxel {
 /// The reason why no pipeline can be made from a descriptor, or nothing if it is valid.
 using NYQRefusal = std::optional<std::string>;
 
-// validateDescriptor() refuses functions and libraries of another device, whose memory holds their compiled code.
+// validateDescriptor() refuses functions and libraries of another device, since their compiled code lies in that
+// device's memory.
 
 NYQRefusal validateDescriptor(const NYQComputePipelineDescriptor& descriptor, const NYQDevice& device);
 NYQRefusal validateDescriptor(const NYQRenderPipelineDescriptor& descriptor, const NYQDevice& device);

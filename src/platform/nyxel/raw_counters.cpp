@@ -52,7 +52,7 @@ VQKSource::Progress VQKSource::postProcessRawData(const VQKRingBuffer& ring, uin
     while (count > 0 && unread[count - 1] != kSampleMarker) {
         --count;
     }
-    // Like the simulated service, holds back a complete sample until more data follows, except in the last chunk.
+    // Hold back a complete sample until more data follows, except in the last chunk: the real service does so, too.
     if (count <= 1 || (count == unread.size() && !lastChunk)) {
         return {0, false};
     }

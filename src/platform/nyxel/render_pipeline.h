@@ -9,7 +9,7 @@ namespace nyxel {
 
 class _NYQRenderPipelineState : public NYQRenderPipelineState {
 public:
-    /// Properties that a pipeline passes on when an application makes another from it by adding functions.
+    /// When an application adds functions to a pipeline, the resulting new pipeline has the same properties.
     struct Properties {
         bool threadgroupSizeMatchesTileSize = false;
         uint64_t maxTotalThreadgroupsPerMeshGrid = 0;

@@ -1,4 +1,4 @@
-// Names for an application's objects in reports, by which its developer can find them.
+// How error reports name textures and pixel formats, so that the application's developer can recognise them.
 #pragma once
 
 #include <nyxel/texture.h>

@@ -16,7 +16,7 @@ bool checkTextureDescriptor(const NYQTextureDescriptor& descriptor, const NYQDev
 /// Returns false, with a report, if the texture lacks the mip level or one of the layers (in a volume: depth planes).
 bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane,
                      uint32_t layerCount);
-/// Reports a pass that is larger than the level to which it resolves, and returns false. The level must exist.
+/// Returns false, with a report, if the pass is larger than the level to which it resolves. The level must exist.
 bool checkResolveSize(const NYQTexture& texture, uint64_t level, uint64_t passWidth, uint64_t passHeight);
 
 }  // namespace nyxel

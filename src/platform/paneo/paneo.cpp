@@ -14,7 +14,7 @@ using ZQV::CheckedSize;
 
 constexpr std::align_val_t kMemoryAlignment{sys::kPageSize};
 
-/// The driver divides a tile's width and height by up to 4 for multisampling.
+/// The least width and height of a tile. The driver divides them by up to 4 for multisampling.
 constexpr uint32_t kSmallestTileExtent = 4;
 constexpr uint32_t kLargestTileExtent = UINT8_MAX;  ///< The driver stores a tile's width and height in a byte each.
 

@@ -54,7 +54,7 @@ private:
     mutable std::optional<std::vector<PaneoLockEvent>> lockEvents_;
 };
 
-/// Rounds the value of kPaneoOffset up to whole pages. Returns that of any other surface property unchanged.
+/// Rounds `value` up to whole pages if `property` is kPaneoOffset. Returns the value of any other property unchanged.
 uint64_t PaneoAlignProperty(std::string_view property, uint64_t value);
 
 PaneoProperties PaneoCopyCreationProperties(const PaneoSurface& surface);

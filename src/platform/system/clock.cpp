@@ -13,7 +13,7 @@ namespace {
 // Not 1/1, so that tests find code that takes ticks for nanoseconds.
 constexpr TimebaseInfo kTimebase{40, 3};
 
-/// The time and the armed timers. A thread fires them, or advance() if there is a manual clock.
+/// The time and the armed timers. A thread fires the timers or, if there is a manual clock, advance() does.
 class Clock {
 public:
     static Clock& shared() { return onlyOne<Clock>(); }

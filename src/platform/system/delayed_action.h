@@ -11,7 +11,8 @@ class DelayedAction {
 public:
     DelayedAction(Duration delay, std::function<void()> action);
 
-    /// The action sees data that the caller changed before this call, if both access the data under the same lock.
+    /// The action sees data that the caller changed before this call, if the caller and the action access it under the
+    /// same lock.
     void request();
 
 private:

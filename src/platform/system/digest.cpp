@@ -1,6 +1,7 @@
 #include "platform/system/digest.h"
 
-// The newer EVP interface allocates a context for each digest, and hot paths digest the cache keys of GPU programs.
+// Use the deprecated functions: the newer EVP interface allocates a context for each digest, which would slow down hot
+// paths that digest the cache keys of GPU programs.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/sha.h>
 

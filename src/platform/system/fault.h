@@ -37,7 +37,8 @@ struct SystemFaults {
 SystemFaults& systemFaults();
 void disarmSystemFaults();
 
-/// Call this before allocating memory. Returns whether a test wants that to fail. Only for callers that handle it.
+/// Call this before allocating memory, but only if you can handle a failure. Returns whether a test wants the
+/// allocation to fail.
 inline bool hostAllocationFails() {
     return systemFaults().hostAllocation.fires();
 }

@@ -29,9 +29,11 @@ public:
         actions_.push_back(action);
     }
 
-    /// Takes every ProcessLock before a fork. While one is busy, releases the others, as its owner may need them.
+    /// Takes every ProcessLock before a fork. While another thread owns one of the locks, releases all others, as that
+    /// thread may need them.
     void prepare() {
-        // Assigns this thread's number. The loop needs it, but may by then hold the lock that assigning it takes.
+        // This thread needs a number to take the locks. Assigns it now: inside the loop, the thread may already hold
+        // the lock that guards the numbers, and would wait for itself.
         threadNumber();
         for (;;) {
             mutex_.lock();
@@ -64,7 +66,8 @@ private:
     std::vector<void (*)()> actions_;
 };
 
-/// Registered when the library is loaded, so that the application's later fork handlers find the driver's locks free.
+/// Registered when the library is loaded. If the application registers fork handlers afterwards, these run while the
+/// driver's locks are free.
 [[maybe_unused]] const int isRegistered = pthread_atfork(
     [] { Forks::shared().prepare(); }, [] { Forks::shared().goOn(); }, [] { Forks::shared().goOnInChild(); });
 

@@ -32,7 +32,8 @@ public:
 };
 
 /// Returns a global object, which is never destroyed, as threads may outlive main(). Concurrent first calls may each
-/// make one, but keep only one. A static variable would hang a process that was forked during its initialisation.
+/// make an object, but only one of these objects is kept. A static variable would hang a process that was forked during
+/// its initialisation.
 template <class Make>
 auto& onlyOne(const Make& make) {
     using T = std::invoke_result_t<const Make&>;

@@ -1,5 +1,5 @@
-// Reference counts for Hold: one for each thread and object. Those of 16 objects are stored together, ordered by
-// thread, so that no two threads write to the same cache line and an object needs only 128 bytes.
+// Reference counts for Hold: one for each thread and object. A cache line contains one thread's counts for 16 objects,
+// so threads don't write to each other's cache lines, and an object needs only 128 bytes.
 #pragma once
 
 #include "platform/system/fork.h"

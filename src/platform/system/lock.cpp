@@ -47,7 +47,8 @@ public:
     }
 
 private:
-    /// Called when a thread ends, and again if anything takes a lock after that, as the thread then gets a new number.
+    /// Called when a thread ends. If a destructor of the thread's data takes a lock after that, the thread gets a new
+    /// number, and this is called again.
     void takeFromThisThread() {
         const std::lock_guard guard(mutex_);
         free_.push_back(std::exchange(numberOfThisThread, 0));

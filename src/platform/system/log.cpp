@@ -41,7 +41,7 @@ std::mutex recordsMutex;
 std::atomic<Recorder::Records*> currentRecords{nullptr};
 std::atomic<void (*)(const std::string&)> unrecordedFailureHandler{printFailure};
 
-/// Calls `action` with the current recorder's records and returns its answer; false without a recorder.
+/// Calls `action` with the current Recorder's records, and returns the result. Returns false if there is no Recorder.
 template <class Action>
 bool withRecords(Action action) {
     if (!currentRecords.load(std::memory_order_relaxed)) {

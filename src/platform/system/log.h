@@ -28,7 +28,8 @@ void log(LogLevel level, std::string_view message);
 /// Reports a call of a method that the object does not have.
 void reportUnrecognizedSelector(const char* className, const char* selector);
 
-/// Logs a warning for the application's developer. Also prints the first ten that differ only in their digits.
+/// Logs a warning for the application's developer, and prints it. Of warnings that differ only in their digits, only
+/// the first ten are printed.
 [[gnu::cold, gnu::format(printf, 1, 2)]] void printSparingly(const char* pattern, ...);
 /// Lets printSparingly() print each text ten times again. An application's tests may each expect the same warning.
 void forgetWhatWasPrinted();

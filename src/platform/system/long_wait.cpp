@@ -15,7 +15,7 @@ constexpr std::chrono::seconds kLookInterval{10};
 
 }  // namespace
 
-/// The waits that have not ended, listed by the thread that began them. They may end on another thread.
+/// The waits that have not ended. Each wait is in the list of the thread that began it, but may end on another thread.
 struct LongWait::All : PerThread<LongWait*, ProcessLock<UnfairLock>> {
     DelayedAction look{kLookInterval, lookAtAll};
     /// A forked process forgets the waits that its parent had begun, since only the parent still waits.

@@ -14,8 +14,9 @@ public:
         "waitUntilCompleted still waits for a handler or a deallocator to return. Either it takes long, or it needs a "
         "lock that the caller holds";
 
-    /// `describe` returns a sentence on what waits for what, or nothing. It is called once, on another thread, after 10
-    /// to 20 seconds. It must outlive this, and take no lock that is held while a LongWait is created or destroyed.
+    /// `describe` returns a sentence on what waits for what, or an empty string if there is nothing to report. It is
+    /// called once, on another thread, after 10 to 20 seconds. It must outlive the LongWait, and take no lock that is
+    /// held while a LongWait is created or destroyed.
     explicit LongWait(FunctionRef<std::string()> describe);
     ~LongWait();
     LongWait(const LongWait&) = delete;

@@ -81,7 +81,8 @@ private:
 };
 
 /// Objects to be reused, in a list for each thread. An object returns to the list of the thread that took it, whichever
-/// thread gives it back. A thread whose list is empty takes from another thread's, but only if that has many.
+/// thread gives it back. A thread whose list is empty takes objects from another thread's list, but only from a long
+/// one.
 template <class T, class Lock = UnfairLock>
 class Stock {
 public:
@@ -94,7 +95,8 @@ public:
     static size_t ownPlace() { return Places::ownIndex(); }
 
     /// Takes the object that was given back last. Empty if the caller has to make a new one. Leaves `leftToOthers`
-    /// objects to each other thread, which may soon need them: pass 0 if only one thread at a time uses the stock.
+    /// objects in the list of every other thread, as that thread may soon need them. Pass 0 if only one thread at a
+    /// time uses the stock.
     std::optional<T> take(size_t leftToOthers = kLeftToOthers) {
         if (std::optional<T> item = takeFrom(Places::ownIndex(), 0)) {
             return item;
@@ -200,7 +202,7 @@ template <size_t kCount>
 class Counters {
 public:
     void add(size_t counter, uint64_t amount = 1) { own(counter).fetch_add(amount, std::memory_order_relaxed); }
-    /// The part of a counter that the calling thread raises.
+    /// A counter has a part for each thread. Returns the calling thread's part.
     std::atomic<uint64_t>& own(size_t counter) { return places_.unguardedOwn()[counter]; }
     uint64_t sum(size_t counter) const {
         uint64_t sum = 0;

@@ -84,7 +84,8 @@ bool WeakLink::expired() const {
 
 }  // namespace detail
 
-// The caller must keep the object alive by a reference until this returns, as the new Hold only does so from then on.
+// The caller must hold a reference to the object until this returns. Only from then on does the new Hold keep the
+// object alive.
 void Hold::takeOnThisThread() {
     detail::HoldCount* counts = object_->holdCounts_.load(std::memory_order_acquire);
     if (!counts) {
@@ -104,7 +105,8 @@ void Hold::takeOnThisThread() {
 }
 
 void NYQObject::releaseShared() const {
-    // Before `references_` reaches 0, this adds 1 for each thread with Holds on the object that it doesn't count yet.
+    // `references_` may leave out threads that own the object by Holds. So before it can reach 0, gatherHolds() adds 1
+    // for each of these threads.
     uint32_t references = references_.load(std::memory_order_acquire);
     while (references != 1) {
         if (references_.compare_exchange_weak(references, references - 1, std::memory_order_acq_rel)) {
@@ -121,9 +123,10 @@ void NYQObject::releaseShared() const {
     }
 }
 
-/// From now on, `references_` also covers the owning pointers (Holds) that each thread has counted by itself.
+/// Adds 1 to `references_` for each thread whose Holds on the object have only been counted in `holdCounts_`.
 void NYQObject::gatherHolds() const {
-    // If no thread counts its own Holds yet, let none begin: each later Hold then takes a reference.
+    // If no thread has counted its Holds on this object yet, there is nothing to add to `references_`. From now on,
+    // each new Hold takes a reference.
     detail::HoldCount* counts = nullptr;
     if (holdCounts_.compare_exchange_strong(counts, &countsWithReferences(), std::memory_order_acq_rel)) {
         isShared_.store(false, std::memory_order_relaxed);

@@ -15,8 +15,8 @@
 namespace nyxel::sys {
 namespace {
 
-/// Not inlined into the `noexcept` runOrEnd(), where an exception could run the inlined code's destructors before it
-/// ends the process. A core dump would then not show where it was thrown.
+/// Not inlined into the `noexcept` runOrEnd(). Otherwise, an exception could run the inlined code's destructors before
+/// it ends the process, and a core dump would not show where the exception was thrown.
 [[gnu::noinline]] void runTask(Task& work) {
     work.run();
 }
@@ -24,7 +24,8 @@ namespace {
     runTask(work);
 }
 
-/// Limits how much work runs at a time. Command queues' handlers have their own limit, as frames wait for them.
+/// Limits how much work runs at a time. Handlers of command queues have a limit of their own, so that other work does
+/// not delay them, as an application's frames wait for these handlers.
 class ThreadPool {
 public:
     static ThreadPool& shared() { return onlyOne<ThreadPool>(); }
@@ -63,7 +64,8 @@ private:
         size_t running = 0;
         size_t handlers = 0;  ///< How much of the running work is the application's handlers.
         uint64_t begun = 0;   ///< Work::number of the work that was started last.
-        /// Handlers up to this Work::number held up others for 10 ms. They may be waiting, and don't count as running.
+        /// Handlers with a Work::number up to this one don't count as running: they have held up other work for 10 ms,
+        /// and so may be waiting for it.
         uint64_t lastWaiting = 0;
         bool isWatched = false;
         std::deque<Work> ready{};
@@ -72,7 +74,8 @@ private:
         bool mustBeWatched() const { return !isWatched && handlers != 0 && ready.size() > startable(); }
     };
     using Lanes = std::array<Lane, 2>;
-    /// Up to 64 handlers of command queues run at a time: one for each queue, and few programs have more queues.
+    /// Up to 64 handlers of command queues run at a time. That is enough: each queue runs one at a time, and few
+    /// programs have more than 64 queues.
     static Lanes newLanes() { return {{{64}, {std::max(std::thread::hardware_concurrency(), 1U)}}}; }
 
     struct Worker {
@@ -88,7 +91,8 @@ private:
         unfinished_ = threads_ = called_ = 0;
     }
 
-    /// Wakes or starts a thread if there is work for one more. If none can be started, the existing ones do the work.
+    /// Wakes or starts a thread if there is work for one more. If no thread can be started, the existing threads do the
+    /// work.
     void callThreadIfNeeded() {
         size_t needed = 0;
         for (const Lane& lane : lanes_) {
@@ -152,8 +156,8 @@ private:
         return true;
     }
 
-    /// Handlers may wait for others that have not started. So if no work starts for 10 ms, all running handlers are
-    /// taken to be waiting, and others may start. Returns false if no work is held up.
+    /// A running handler may wait for a handler that has not started. So if no work starts for 10 ms, all running
+    /// handlers are taken to be waiting, and more work may start. Returns false if no work is held up.
     bool watch(std::unique_lock<std::mutex>& guard) {
         const auto lane = std::ranges::find_if(lanes_, &Lane::mustBeWatched);
         if (lane == lanes_.end()) {
@@ -201,7 +205,7 @@ private:
 
 thread_local ThreadPool::Work* ThreadPool::own_ = nullptr;
 
-/// Resets the priority and the processor affinity that a new thread has inherited, since it works for all threads.
+/// Resets the priority and the processor affinity that a new thread has inherited, as it serves the whole process.
 void leaveSettingsOfStarter() {
     int policy = SCHED_OTHER;
     sched_param priority{};
@@ -236,7 +240,8 @@ private:
 
 }  // namespace
 
-/// A function pointer needs no allocation, which would look like a leak if the process ended while the thread starts.
+/// Takes a function pointer, as other callables need an allocation. That would look like a leak if the process ended
+/// while the thread starts.
 bool startThread(void (*body)()) {
     const auto run = [](void* function) -> void* {
         leaveSettingsOfStarter();

@@ -15,7 +15,8 @@
 
 namespace nyxel::sys {
 
-/// Handlers are the application's code, and may wait for anything.
+/// Handlers are the application's code, and may wait for anything. So the thread pool doesn't let them hold up other
+/// work for long.
 enum class WorkKind {
     QueueHandlers,    ///< Handlers that command queues call. Other work does not delay them.
     RequestHandlers,  ///< Handlers of requests to the compiler.
@@ -25,7 +26,7 @@ enum class WorkKind {
 /// Submitted work keeps its queue alive.
 class WorkQueue final : public NYQObject {
 public:
-    /// Runs its work one item at a time, in the order submitted. Empty if no queue can be made.
+    /// A queue that runs one piece of work at a time, in the order submitted. Empty if no queue can be made.
     static Ref<WorkQueue> serial(std::string label, WorkKind kind = WorkKind::Drivers);
     /// The global, concurrent queue for this kind of work.
     static WorkQueue& global(WorkKind kind = WorkKind::Drivers);
@@ -84,7 +85,7 @@ auto callLater(std::function<void(Arguments...)> handler) {
 class WorkGroup final : public NYQObject {
 public:
     void enter();
-    /// A leave without an enter ends the process.
+    /// Call this once for each enter(). An additional call ends the process.
     void leave();
     void wait();
 

@@ -27,10 +27,11 @@ constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
 constexpr uint64_t kSubAllocationGranule = 256;
 constexpr std::chrono::seconds kTrimInterval{10};
 constexpr std::chrono::milliseconds kReturnDelay{500};
-/// Fewer released resources aren't worth returning their memory, about 2 KB each, to the operating system.
+/// With fewer released resources than this, it isn't worth returning their memory (about 2 KB each) to the system.
 constexpr size_t kLeastReturnedResources = 4000;
 
-/// Returns freed memory to the operating system after a delay, once for all calls within it, as that is slow.
+/// Returns freed memory to the operating system after a delay. That is slow, so further calls during the delay have no
+/// effect.
 void returnFreedMemorySoon() {
     const auto make = [] {
         return sys::DelayedAction(kReturnDelay, [] {
@@ -154,7 +155,7 @@ Ref<TravikNyxelCommandBufferStorage> TravikDevice::takeStorage() {
 }
 
 void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) {
-    // If another command buffer has taken over this storage, that one recycles it once the GPU has finished.
+    // If another command buffer has taken over this storage, that command buffer recycles it once the GPU has finished.
     if (storage->retainCount() != 1) {
         return;
     }

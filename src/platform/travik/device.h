@@ -44,10 +44,11 @@ public:
     Ref<TravikSubResource> allocBufferSubData(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                               const TravikParentPlacement* placement = nullptr);
 
-    /// Starts to release cached memory: regularly what is unused, and everything under critical memory pressure.
+    /// From now on, regularly releases unused cached memory. Under critical memory pressure, releases all cached
+    /// memory.
     void startUpkeep();
 
-    /// Only null pointers until setHwResourcePool() is called, once, before the first command buffer.
+    /// Holds only null pointers at first. Call setHwResourcePool() once, before the first command buffer.
     const TravikResourcePools& hwResourcePools() const { return pools_; }
     void setHwResourcePool(const TravikResourcePools& pools);
 

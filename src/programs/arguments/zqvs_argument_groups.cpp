@@ -49,8 +49,8 @@ public:
     ArgumentGroups groups;
 
 private:
-    /// Adds the binding that `word` encodes. If it is in an argument buffer, adds that buffer instead, and
-    /// `impliedBuffers`: the driver's buffers, such as texture tables, that a program needs for it.
+    /// Adds the binding that `word` encodes. For a member of an argument buffer, adds that buffer instead, and also
+    /// `impliedBuffers`: the driver's buffers, such as texture tables, that a program needs to use the member.
     void add(ArgumentSet& group, MaskOfSet kind, uint32_t word, uint64_t impliedBuffers = 0) {
         if (BindingWord::isInArgumentBuffer(word)) {
             groups.used.buffers.set(BindingWord::kClass.get(word));

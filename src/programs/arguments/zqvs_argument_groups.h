@@ -1,4 +1,4 @@
-// Which of its stage's arguments a program uses, and whether it reads them in memory or loads them into registers.
+// Which of a stage's arguments its program uses, and whether these are read in memory or loaded into registers.
 #pragma once
 
 #include "hardware/shader/zqvs_argument_mask.h"

@@ -21,7 +21,7 @@ bool contains(ProgramBindingRemap::Range range, uint32_t entry) {
     return entry >= range.first && entry < range.end;
 }
 
-/// Whether the argument block holds the binding, rather than an argument buffer or the program's own data.
+/// Whether the binding is in the argument block, and not in an argument buffer or the program's own data.
 bool isGathered(const Binding& binding) {
     return !BindingWord::isInArgumentBuffer(binding.slot) && !BindingWord::isConstant(binding.slot);
 }
@@ -244,7 +244,8 @@ private:
             bind(points.samplers, places_.firstIndexedSampler());
         }
 
-        // The compiler takes this to be the address of the driver constants' third 32-bit word, not of their first.
+        // The compiler expects ConstantsSelfAddress to be the address of the driver constants' third 32-bit word, not
+        // of their first.
         const DriverConstant* self = row_.findConstant(ConstantKind::ConstantsSelfAddress);
         if (self && !row_.mapsOnlyFirstConstant && layout_.arguments.buffer_gatherer.byteSize() != 0) {
             layout_.arguments.selfAddresses.push_back({self->first / 2, layout_.arguments.driverConstantsOffset + 8});

@@ -20,7 +20,8 @@ struct BindingEntries {
     uint32_t constantSamplers;
     uint32_t remapWords;
 
-    // The argument block holds a range of each binding table. These convert an index in a table to one in the block.
+    // The argument block holds a range of each binding table. These functions convert an index in such a table to an
+    // index in the argument block.
     uint32_t ofTexture(uint32_t entry) const { return entry - textures.first; }
     uint32_t ofSampler(uint32_t entry) const { return textures.size() + entry - samplers.first; }
     uint32_t ofBuffer(uint32_t entry) const { return textures.size() + samplers.size() + entry - buffers.first; }
@@ -49,7 +50,7 @@ struct BindingLayout {
 
     ArgumentMask writtenBuffers;
     ArgumentMask writtenTextures;
-    /// The program's own part of the global binding table, without that of linked code.
+    /// The program's own part of the global binding table, without the part of linked code.
     GlobalBindingTableLayout ownGlobalBindings;
 };
 

@@ -5,7 +5,7 @@
 namespace ZQV {
 namespace {
 
-/// More argument slots than indirect commands have. Higher ones, which only a damaged program names, are ignored.
+/// No indirect command has this many argument slots. Only a damaged program names a higher slot, which is ignored.
 constexpr uint32_t kMostSlots = 4096;
 
 }  // namespace

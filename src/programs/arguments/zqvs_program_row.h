@@ -39,18 +39,19 @@ struct DriverConstant {
     static constexpr uint32_t kPerSample = ~0u;
 
     ConstantKind kind;
-    /// The render-state value, if any, on which the constant depends. After a change, the next draw loads it again.
+    /// The render-state value, if any, on which the constant depends. If the value changes, the next draw loads the
+    /// constant again.
     std::optional<RenderStateValue> changedBy;
     uint32_t first;  ///< The DriverArgumentOffset of the first word.
     uint32_t count = 1;
     uint32_t slotFactor = 0;
     uint32_t step = 1;
-    /// The slot says which texture, sampler or buffer the constant describes. If this is set, the slot is a
-    /// BindingWord, which can also refer to a member of an argument buffer, and not a plain index.
+    /// The constant's slot says what the constant describes, such as a texture or an attachment. If true, the slot is a
+    /// BindingWord, which can also refer to a member of an argument buffer. If false, the slot is a plain index.
     bool slotIsBindingWord = false;
     /// Replaces the offset in `first` for indirect execution.
     std::optional<uint32_t> indirectFirst{};
-    /// Returns the first word's offset for slots to which `first` and `slotFactor` don't apply, else nothing.
+    /// The first word's offset for a slot to which `first` and `slotFactor` don't apply. Nothing for all other slots.
     std::optional<uint32_t> (*special)(uint32_t slot, ConstantMapping mapping) = nullptr;
 };
 
@@ -99,7 +100,8 @@ struct ProgramRow {
     /// Whether the first draw after binding the program always loads its registers, even if it has no arguments.
     bool alwaysReloads = false;
 
-    /// Whether the driver binds a part of the argument block to this point, which no encoder marks as changed.
+    /// Whether the driver binds textures or samplers of the argument block to this bind point. Encoders never mark such
+    /// a bind point as changed.
     constexpr bool isUntracked(uint32_t bindPoint) const {
         return bindPoint == blockBindPoints.textures || bindPoint == blockBindPoints.writableTextures ||
                bindPoint == blockBindPoints.samplers;
@@ -109,7 +111,8 @@ struct ProgramRow {
 
     const DriverConstant* findConstant(ConstantKind kind) const;
 
-    /// Writes the offsets of a driver constant's words to `words`, from `index` on. None if the program lacks it.
+    /// Writes the offsets of a driver constant's words to `words`, from `index` on. Does nothing if the program lacks
+    /// the constant.
     void offsetForConstantType(std::span<uint32_t> words, uint32_t index, ConstantKind kind, uint32_t slot,
                                ConstantMapping mapping = ConstantMapping::Direct, uint32_t sampleCount = 1) const;
 };

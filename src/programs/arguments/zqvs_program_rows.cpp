@@ -28,7 +28,7 @@ constexpr uint32_t entry(SectionType section, uint32_t offset) {
     return DriverArgumentOffset::make(section, offset);
 }
 
-/// Returns a copy whose first word is at the DriverEIOffset `indirectFirst` in indirectly executed commands.
+/// Returns `constant` with another place for indirect execution: the DriverEIOffset `indirectFirst`.
 constexpr DriverConstant moved(DriverConstant constant, uint32_t indirectFirst) {
     constant.indirectFirst = indirectFirst;
     return constant;
@@ -227,7 +227,8 @@ constexpr SamplerEntries userSampler(uint32_t slot) {
             entry(Samplers, borderColor + 1)};
 }
 
-/// The DriverArgumentOffset of a buffer's address, which is in the driver's table from slot kUserTableBuffers on.
+/// The DriverArgumentOffset of a buffer's address. Buffers from slot kUserTableBuffers on have their addresses in the
+/// driver's table, from its entry `FirstDriverBuffer` on.
 template <uint32_t FirstDriverBuffer>
 constexpr uint32_t userBuffer(uint32_t slot) {
     return slot < kUserTableBuffers ? entry(Buffers, slot)

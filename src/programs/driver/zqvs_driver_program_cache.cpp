@@ -34,7 +34,7 @@ void DriverProgramCacheBase::startCompile(const Claim& claim, std::shared_ptr<co
                                           BinaryArchives archives, Builder build) const {
     const bool asynchronous = compilesInBackground(*key);
     trace(0, claim.entry, asynchronous);
-    // The handler leaves the work group last, as the cache's destructor waits only for that.
+    // Leaving the work group must be the handler's last step, as the cache's destructor waits for nothing else.
     auto handler = [this, claim, key, build = std::move(build)](const ZQKDeserializedReply& reply,
                                                                 NYQCompilerError error, const std::string& message) {
         if (error == NYQCompilerError::NoError) {

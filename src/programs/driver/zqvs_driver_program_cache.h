@@ -77,7 +77,7 @@ public:
         return static_cast<const Variant&>(await(claim));
     }
 
-    /// Null while the program is being compiled, and for good once that has failed.
+    /// Null while the program is being compiled. Stays null if the compile fails.
     const Variant* tryFindOrCreate(const Key& key, BinaryArchives archives) {
         if (const Variant* variant = find(key)) {
             return variant;
@@ -86,7 +86,7 @@ public:
         if (claim.mustCompile) {
             startCompile(claim, std::make_shared<const Key>(key), archives, builderFor(key));
             if (compilesInBackground(key)) {
-                return nullptr;  // Even if it is compiled by now: timing must not change what a first request gets.
+                return nullptr;  // A first request always gets null, however fast the compile is.
             }
         }
         return static_cast<const Variant*>(claim.entry.variant.load(std::memory_order_acquire));
@@ -94,7 +94,7 @@ public:
 
     /// Destroys the keys' variants unless `areInUse()`, which must be true from a variant's look-up until its last use.
     void prune(std::span<const Key> keys, sys::FunctionRef<bool()> areInUse) {
-        std::vector<typename Entries::node_type> pruned;  // Destroyed after unlocking, as entries wait for compiles.
+        std::vector<typename Entries::node_type> pruned;  // Destroyed after unlocking, as ~Entry() can wait.
         const std::lock_guard guard(lock_);
         if (!areInUse()) {
             std::ranges::transform(keys, std::back_inserter(pruned),

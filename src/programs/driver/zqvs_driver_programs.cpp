@@ -43,7 +43,8 @@ void purgeUberVariantsOf(DriverProgramCache<Key, Variant>& cache, UberVariants& 
         [&cache, &family] { cache.prune(Key::enumerateUberKeys(), [&] { return family.liveUses() != 0; }); });
 }
 
-/// Returns the variant for partial renders. `find` looks it up if `main`, which may be null, doesn't point to it yet.
+/// Returns the variant for partial renders. If `key` needs no second variant, this is `main`, which may be null.
+/// Otherwise, it is `main->secondVariant` or, if there is none, the result of `find`.
 const EndOfTileProgramVariant* secondVariantOf(const EndOfTileProgramVariant* main, const EndOfTileProgramKey& key,
                                                sys::FunctionRef<const EndOfTileProgramVariant*()> find) {
     if (!key.needsSecondVariant()) {
@@ -53,7 +54,8 @@ const EndOfTileProgramVariant* secondVariantOf(const EndOfTileProgramVariant* ma
         return linked;
     }
     const EndOfTileProgramVariant* second = find();
-    // All uber programs are deleted together. If only `second` is one, `main` would keep a dangling pointer to it.
+    // Uber programs are deleted together, and before all others. So `main` must not point to an uber program unless
+    // `main` is one itself.
     if (main && second && main->is_uber == second->is_uber) {
         main->secondVariant.store(second, std::memory_order_release);
     }

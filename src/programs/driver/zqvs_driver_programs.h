@@ -1,6 +1,6 @@
-// The driver's own programs that encoders bind directly, by key. Each is compiled on first use and lives as long as
-// the device, except the uber programs, which go when no command buffer has used them for a while. Any thread may ask.
-// A compile that the caller waits for ends the process if it fails.
+// Finds, by key, the driver's own programs that encoders bind directly. Any thread may call these functions. A program
+// is compiled on first use and lives as long as the device. Only uber programs are deleted earlier, when no command
+// buffer has used them for a while. If a compile fails while the caller waits for it, the process ends.
 #pragma once
 
 #include "compiler/keys/zqvs_driver_keys.h"
@@ -27,7 +27,7 @@ enum class DriverProgramTrace : uint32_t {
     EndOfTileLookup = 550,
 };
 
-/// Brackets a pass's search for its programs with trace events.
+/// Emits a trace event before and after a pass looks its programs up.
 class DriverProgramLookupTrace {
 public:
     DriverProgramLookupTrace(Device& device, DriverProgramTrace code, uint64_t tag)
@@ -61,8 +61,8 @@ const BackgroundObjectProgramVariant* tryFindOrCreateDriverProgramVariant(Device
 struct EndOfTileVariants {
     const EndOfTileProgramVariant* main;
     const EndOfTileProgramVariant* second;  ///< For partial renders.
-    /// If true, UberVariants::addUse() has been called, so that the programs aren't purged. The caller must end this
-    /// use by an UberVariantUse, which its submission holds until the GPU is done.
+    /// If true, UberVariants::addUse() has been called, so that the programs aren't purged. The caller must then add an
+    /// UberVariantUse to the submission, which ends the use when the GPU is done.
     bool usesUber = false;
 };
 

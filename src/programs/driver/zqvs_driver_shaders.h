@@ -10,8 +10,8 @@
 
 namespace ZQV {
 
-/// The programs of a hardware workaround: if a pass has sampled its own depth attachment, a draw at its end stalls the
-/// GPU before the depth is stored.
+/// The programs of a hardware workaround: if a pass has sampled its own depth attachment, a draw at the end of the pass
+/// stalls the GPU before the depth is stored.
 struct DeviceUSCStateLoader {
     static constexpr auto kSlot = DeviceSlot::StateLoader;
 
@@ -39,7 +39,7 @@ struct DriverRenderObjects {
 
 /// The pipeline whose vertex function prepares the commands of an indirect command buffer.
 const RenderPipeline& getVDMPatchUpVariant(Device& device, bool newerInterface);
-/// The pipeline whose vertex function reads the range of commands to execute from a buffer.
+/// The pipeline whose vertex function reads a buffer that says which range of commands to execute.
 const RenderPipeline& getRangeExecutionVariant(Device& device, bool newerInterface);
 
 /// Fills DriverRenderObjects, and makes the kernel that optimises threadgroup sizes.

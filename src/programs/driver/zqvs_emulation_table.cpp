@@ -7,8 +7,8 @@
 namespace ZQV {
 namespace {
 
-/// Raises a stack size to `needed`, but at least by a quarter, as each change takes a new emulation table. Does nothing
-/// if `needed` exceeds the limit, as pipelines that need so much stack are refused.
+/// Raises a stack size to `needed`, or by a quarter if that is more, since each change needs a new emulation table.
+/// Does nothing if `needed` exceeds the limit, as pipelines that need so much stack are refused.
 bool growTo(uint32_t& size, uint32_t needed, uint32_t limit) {
     return needed <= limit && needed > size && raiseTo(size, std::clamp(size + size / 4, needed, limit));
 }

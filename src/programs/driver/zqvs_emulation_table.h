@@ -32,8 +32,8 @@ public:
     /// The table for programs that call the groups of intersection functions in the mask `groups`. It has stack for all
     /// functions that exist now, and lives as long as the device. Null if there is no memory for it.
     const EmulationTable* tableFor(uint32_t groups);
-    /// Gives the group's emulation programs enough stack to call an application's function. `callers[i]` is the group's
-    /// program i together with that function.
+    /// Gives the group's emulation programs enough stack to call an application's function. `callers[i]` has the
+    /// group's program i as its `variant`, and the function as its `library`.
     void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers);
 
     const std::shared_ptr<const LinkedProgramVariant>& variant(uint32_t set, size_t index) const {
@@ -42,7 +42,8 @@ public:
 
 private:
     struct ProgramSet {
-        /// The emulation programs, with the largest stack sizes that an application's functions have needed.
+        /// The emulation programs of one group of intersection functions, or of all groups. Each has enough stack to
+        /// call any of the application's functions that exist so far in these groups.
         std::vector<IntersectionPipeline> programs;
         /// Null until a command needs a table with the current stack sizes.
         const EmulationTable* table = nullptr;

@@ -18,7 +18,7 @@ public:
 
     using UserShaderFactory::UserShaderFactory;
 
-    /// Calls `done` once; for a synchronous request or a refused descriptor, before this returns.
+    /// Calls `done` once. For a synchronous request or a refused descriptor, returns only after that call.
     void createComputePipeline_impl(const NYQComputePipelineDescriptor& descriptor, PipelineRequest request,
                                     std::function<void(ComputePipelineResult)> done) const;
     /// `Descriptor` is the type of a render or a mesh pipeline's descriptor.

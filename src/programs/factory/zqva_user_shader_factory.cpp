@@ -46,7 +46,7 @@ std::optional<DynamicLibraryList> UserShaderFactory::loadDynamicLibrariesForFunc
     const auto open = [&](const std::string& path, Ref<NYQError>* failure) {
         return device.object.newDynamicLibraryWithURL(path, failure);
     };
-    // Passes on the libraries that are already open, so that the next function doesn't open them again.
+    // Adds the function's libraries to `libraries`. Opens only those that are not open yet.
     const auto load = [&](const Ref<NYQFunction>& function) {
         const auto loaded = loadDynamicLibrariesForFunction(
             *function, libraries.empty() ? stage.preloadedLibraries : libraries, open, error);
@@ -81,7 +81,8 @@ BuiltVariant UserShaderFactory::acceptVariant(const StageTraits& traits, std::un
                                               const char* refusal) const {
     const bool stackTooLarge = exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack);
     const bool lacksIndirectState = supportIndirectCommandBuffers && !variant->esl_state.hasExecuteIndirectProgram();
-    // If the stack is too large as well, compute functions report only this error, and others only the stack.
+    // If a function lacks its indirect state and also needs too large a stack, report the stack. For a compute
+    // function, report the missing state.
     if (lacksIndirectState && (!stackTooLarge || traits.isCompute)) {
         return {.failure = kInternalCompilationError};
     }

@@ -1,4 +1,4 @@
-// What all pipeline factories share: they find or compile stages, and the functions and libraries that these call.
+// What all pipeline factories share: finding or compiling stages, and the functions and libraries that stages call.
 #pragma once
 
 #include "compiler/zqva_compiler.h"
@@ -76,7 +76,8 @@ struct VariantResult {
     }
 };
 
-/// Its references must be valid until the request's handler is destroyed, so let the handler own what they refer to.
+/// The objects to which the members refer must live until the request's handler is destroyed. So let the handler own
+/// these objects.
 struct StageRequest {
     enum class Purpose {
         Pipeline,
@@ -103,8 +104,8 @@ struct StageRequest {
     bool allowsVIRNTInterfaces = true;
 };
 
-/// Pass NoError if not the compiler but the driver refuses. The returned error's code is 2 for that and for a fatal
-/// error, 3 for a compilation error, 4 for a time-out, or else 5.
+/// Pass NoError if it is the driver that refuses the request, and not the compiler. The returned error's code is 2 for
+/// such a refusal or a fatal error, 3 for a compilation error, 4 for a time-out, and 5 for anything else.
 Ref<NYQError> errorForCompilerError(NYQCompilerError error, std::string message);
 
 inline Ref<NYQError> errorForRefusal(std::string message) {
@@ -123,7 +124,7 @@ public:
     UserShaderFactory(const UserShaderFactory& other, bool useVIRNTInterfaces)
         : UserShaderFactory(other.device, other.compiler, useVIRNTInterfaces) {}
 
-    /// Returns the object in which the function keeps its variants. If that is new, first calls `prepare` with it.
+    /// Returns the object in which the function keeps its variants. If this object is new, first calls `prepare` on it.
     template <class Holder>
     Ref<Holder> programOf(NYQFunction& function, std::function<void(Holder&)> prepare = {}) const {
         if (auto* holder = dynamic_cast<Holder*>(_NYQFunction::of(function).keptVendorPrivate())) {
@@ -162,7 +163,7 @@ public:
         key.non_reflection_pipeline_options = options & kNonReflectionOptions;
     }
 
-    /// Finds or compiles the stage's variant. Calls `done` once; for a synchronous request, before this returns.
+    /// Finds or compiles a stage's variant, and calls `done` once. For a synchronous request, returns only after that.
     void resolveVariant(StageRequest stage, const PipelineRequest& request, VariantHandler done) const;
 
     /// Finds or compiles one of the driver's own object-stage programs. A failed compile is never tried again.

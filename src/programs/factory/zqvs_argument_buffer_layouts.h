@@ -19,7 +19,7 @@ public:
     ArgumentBufferLayouts() = default;
     explicit ArgumentBufferLayouts(const NYQData& reflectionData);
 
-    /// The layout of each bind point's buffer. Null if that is no argument buffer.
+    /// The layouts of the argument buffers, by bind point. Null for a bind point without an argument buffer.
     std::span<const IndirectArgumentLayout* const> byBindPoint() const { return byBindPoint_; }
 
 private:

@@ -25,20 +25,22 @@ void fillCompilePerformanceStatisticsDictionary(NYQStatistics& dictionary, const
 /// are loaded into registers before the program runs.
 std::vector<std::string> getPrefetchInfo(const ProgramVariant& variant);
 
-/// The variant's performance statistics, getPrefetchInfo() under `prefetchKey`, and `compileTimeStatistics`, if any.
+/// A dictionary with the variant's performance statistics, and with getPrefetchInfo() under the key `prefetchKey`. Also
+/// contains `compileTimeStatistics`, if any.
 Ref<NYQStatistics> createPerformanceStatisticsDictionary(const ProgramVariant& variant, std::string_view prefetchKey,
                                                          Ref<NYQStatistics> compileTimeStatistics);
 
 /// Adds the variant's numbers of instructions and temporary registers.
 void addVariantFigures(NYQStatistics& compileTimeStatistics, const ProgramVariant& variant);
 
-/// Adds a compute or a tile pipeline to the framework's compile statistics; if synchronous, with the time it took.
+/// Adds a compute or a tile pipeline to the framework's compile statistics. For a synchronous request, also adds the
+/// time since `startTime`.
 void recordSingleStageStatistics(const Ref<NYQStatistics>& statistics, bool asynchronous, sys::Duration startTime);
 
-/// Adds those of the variant's constant samplers that the reflection does not list yet.
+/// Adds the variant's constant samplers to the reflection, unless they are already there.
 void setConstantSamplerIdentifiersOnReflection(NYQPipelineReflection& reflection, const ProgramVariant& variant);
 
-/// Adds the options to a compute or tile pipeline's reflection, with the statistics and samplers that they ask for.
+/// Stores `options` in a compute or tile pipeline's reflection, with the statistics and samplers that they ask for.
 void describeSingleStage(NYQPipelineReflection& reflection, NYQPipelineOptions options, const ProgramVariant& variant,
                          std::string_view prefetchKey, Ref<NYQStatistics> compileTimeStatistics);
 

@@ -109,7 +109,7 @@ private:
         return factory_.acceptVariant(kComputeStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
     }
 
-    /// Links the pipeline. Returns a message on failure, which may be empty.
+    /// Links the pipeline. On failure, returns a message, which may be empty.
     std::optional<std::string> link(ComputePipeline& pipeline) const {
         std::string message;
         if (!pipeline.link(device_, descriptor_.computeStage(), libraries_,

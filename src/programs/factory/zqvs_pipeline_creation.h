@@ -24,7 +24,7 @@ struct PendingCreation {
     Creation creation;
 };
 
-/// Calls `done` once with a PipelineResult. For a synchronous request, that has happened when this returns.
+/// Calls `done` once with a PipelineResult. For a synchronous request, returns only after that call.
 template <class Creation, class Descriptor, class Handler>
 void createPipeline(const UserShaderFactory& factory, const Descriptor& descriptor, PipelineRequest request,
                     Handler done) {

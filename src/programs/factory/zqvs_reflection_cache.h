@@ -1,4 +1,4 @@
-// The reflection that the compiler has returned for one function, so that it is asked for only once.
+// The reflection that the compiler has returned for one function. It is kept so that the compiler is asked only once.
 #pragma once
 
 #include "compiler/keys/zqvs_user_keys.h"
@@ -10,11 +10,12 @@ namespace ZQV {
 
 class ReflectionCache {
 public:
-    /// Returns `options` without their reflection bits if the stored reflection covers these. Otherwise, adds the
-    /// reflection bits of earlier calls, since the compile's reflection will replace the stored one.
+    /// Returns the options for a compile. Leaves out the reflection bits if the stored reflection covers them.
+    /// Otherwise, adds the bits of earlier calls, since the compile's reflection will replace the stored one.
     NYQPipelineOptions getOrCreateCompileOptions(NYQPipelineOptions options, const ReflectionKey& key);
 
-    /// Stores the reflection from a compile with these options. If that failed, pass null: the next compile asks again.
+    /// Stores the reflection from a compile with these options. Pass null if the compile has failed: the next compile
+    /// then asks for the reflection again.
     void signalPending(NYQPipelineOptions options, NYQData data, const ReflectionKey& key);
 
     NYQData getReflectionData(const ReflectionKey& key);

@@ -22,7 +22,7 @@ enum class CompileTraceCode : uint32_t {
 
 struct StageTraits {
     CompileTraceCode traceCode;
-    /// The type that archives record for the stage's functions. Tile functions are compiled as kernels.
+    /// The function type under which archives keep the stage's functions. Tile functions are compiled as kernels.
     NYQFunctionType functionType;
     Usage compileUsage;
     const char* stackMessage;
@@ -30,7 +30,7 @@ struct StageTraits {
     const char* indirectMessage;
     /// Whether a compiler reply with load-shader metadata is an error: only fragment and tile functions have such data.
     bool refusesLoadShaderMetadata = true;
-    /// Whether compiles for this stage use the pipeline library and the time-out of the pipeline descriptor.
+    /// Whether a compile request for this stage uses the pipeline library and the time-out of the pipeline descriptor.
     bool usesPipelineLibrary = true;
     bool tracedAsAsynchronous = false;
     bool isCompute = false;

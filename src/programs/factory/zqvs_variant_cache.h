@@ -1,4 +1,4 @@
-// A function's variants for one stage. Each key is compiled once, and the lock never held across a compile or a wait.
+// A function's variants for one stage. Each key is compiled once. The lock is never held during a compile or a wait.
 #pragma once
 
 #include "platform/compiler_service/backend.h"
@@ -42,7 +42,8 @@ public:
     /// Stores an alias of a finished entry for the calling thread, to spare it the lock and a shared reference count.
     void remember(const ProgramKey& key, const Entry& entry);
 
-    /// Adds a finished entry, or waits for the key's earlier one and returns that instead if it has a variant.
+    /// Adds a finished entry to the cache, and returns it. If the key already has an entry, first waits for this old
+    /// entry. If the old entry has a variant, adds nothing, and returns the old entry.
     Entry consolidate(Entry entry, const ProgramKey& key);
 
     ReflectionCache reflections;
@@ -88,7 +89,7 @@ using ZQVQ7TFamilyFragmentProgram = Program<FragmentProgramKey>;
 using ZQVQ7TFamilyComputeProgram = Program<ComputeProgramKey>;
 using ZQVQ7TFamilyTileProgram = Program<TileProgramKey>;
 
-/// Kernels and fragment functions can also serve as tile functions.
+/// The variant caches of a kernel or a fragment function, which can also serve as a tile function.
 struct ZQVQ7TFamilyComputeOrFragmentOrTileProgram final : NYQObject {
     const Ref<ZQVQ7TFamilyComputeProgram> _compute = makeRef<ZQVQ7TFamilyComputeProgram>();
     const Ref<ZQVQ7TFamilyFragmentProgram> _frag = makeRef<ZQVQ7TFamilyFragmentProgram>();

@@ -74,10 +74,10 @@ private:
     mutable sys::UnfairLock functionsLock_;
     std::span<Slot> slots_;
     Ref<ZQVBuffer> bufferBlock_;
-    /// The pipeline's intersection functions, each at its ZQVQ7TFamilyFunctionHandle::value. Null for those that can't
-    /// be in a table, as programs call them through intersection function buffers.
+    /// The pipeline's intersection functions. The index of each is the value of its function handle. Null for functions
+    /// that can't be in a table, as programs call them through intersection function buffers.
     std::vector<std::unique_ptr<IntersectionPipelineSet>> pipelineSets_;
-    /// For each slot with a function of the application, its index in `pipelineSets_`.
+    /// For each slot that holds a function of the application: the function's index in `pipelineSets_`.
     std::vector<std::optional<uint32_t>> userFunctions_;
 };
 

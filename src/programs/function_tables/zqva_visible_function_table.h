@@ -20,7 +20,8 @@ public:
 
     static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint64_t functionCount,
                              uint32_t resourceIndex, FunctionTableStage stage);
-    /// A copy at the same index of `pool`, with each function replaced by the one that `handles` has for its address.
+    /// A copy at the same index of `pool`. `handles` maps the addresses of this table's functions to the functions that
+    /// replace them in the copy.
     Ref<Table> clone(Mempool& pool, const CloneHandleMap& handles) const;
 
     void setFunction(const NYQFunctionHandle* function, uint32_t index) override;

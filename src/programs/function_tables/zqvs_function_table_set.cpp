@@ -27,7 +27,7 @@ ClonedFunctionTables::ClonedFunctionTables(Device& device, std::span<const uint6
 }
 
 ClonedFunctionTables::~ClonedFunctionTables() {
-    // Free the heap before the tables: it needs the device, to which they may hold the last reference.
+    // Free the heap before the tables: the heap needs the device, and the tables may hold the last reference to it.
     heap_.reset();
 }
 

@@ -64,7 +64,7 @@ private:
     std::map<uint32_t, WeakRef<Table>> tables_;
 };
 
-/// Copies of a pipeline's function tables, which call copies of its functions. They have the originals' indices, so an
+/// Copies of a pipeline's visible or intersection function tables. Each copy has the same index as its original, so an
 /// encoder can bind heap() in place of the device's Mempool.
 class ClonedFunctionTables final : public NYQObject {
 public:
@@ -84,7 +84,7 @@ private:
 /// For a copy of a pipeline: the handles of its visible functions, by the functions' addresses in the original.
 using CloneHandleMap = std::unordered_map<uint64_t, Ref<NYQFunctionHandle>>;
 
-/// The function tables of a pipeline, and of those that are derived from it.
+/// The function tables of a pipeline, and of the pipelines that are derived from it.
 class PipelineFunctionTables {
 public:
     // A table holds `pipeline`, which must keep this object alive.
@@ -101,7 +101,7 @@ public:
                                                    std::span<const CloneHandleMap, 3> handleMaps);
 
     /// Copies the intersection tables for one command, and adds the memory that they use to both lists. `objects` also
-    /// keeps the copies alive. It and `tracker` may be null.
+    /// keeps the copies alive. `objects` and `tracker` may be null.
     Ref<ClonedFunctionTables> cloneIFTs(Device& device, StateLoaderProgramsTracker* tracker, NYQResourceList* objects,
                                         TravikResourceList* kernelList) const;
 

@@ -1,4 +1,4 @@
-// A kernel as encoders bind it: an application's with everything that is linked to it, or one of the driver's own.
+// A kernel as encoders bind it, with all that is linked to it: an application's kernel, or one of the driver's own.
 #pragma once
 
 #include "memory/zqva_mempool.h"
@@ -50,7 +50,7 @@ public:
     /// Copies the state of `source`, except for its ComputeExecuteIndirectRecord and its resource index.
     void shareStateOf(const ComputePipeline& source);
 
-    /// The threadgroup memory that the spills of a threadgroup with this many threads take.
+    /// How much threadgroup memory a threadgroup with this many threads needs for its spills.
     uint32_t localSpillBytes(uint32_t threads) const {
         return localSpillBytesPerThread() * threads + localSpillBytesOfSimdGroups();
     }

@@ -1,4 +1,5 @@
-// What indirect commands may need: the maximum over all pipelines that they can use, as encoders don't know which.
+// What indirect commands may need. Encoders don't know which pipelines the commands use, so this is the maximum over
+// all pipelines that support indirect command buffers.
 #pragma once
 
 #include "bindings/zqvs_render_stage.h"
@@ -26,14 +27,16 @@ public:
 
     explicit IndirectPipelineNeeds(const SpillInfoGen3& none) : figures_{none, none, none, none} {}
 
-    /// Calls `access` with the Figures, the most that any pipeline needs. It may read or raise them under their lock.
+    /// Calls `access` with the Figures, which are the most that any pipeline needs. Their lock is held during the call,
+    /// so `access` may read and raise them.
     template <class Access>
     auto with(Access access) {
         const std::lock_guard guard(lock_);
         return access(figures_);
     }
 
-    // Each flag is set once a pipeline that indirect command buffers can run has the property.
+    // Each flag is named for a property of pipelines. It is true if any pipeline that supports indirect command buffers
+    // has ever had this property.
     std::atomic<bool> ifbEmulationInUse = false;  ///< Some pipeline emulates intersection function buffers.
     std::atomic<bool> hasObjectPayload = false;
     std::atomic<bool> hasVisibilityGroup = false;

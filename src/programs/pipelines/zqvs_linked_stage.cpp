@@ -101,7 +101,7 @@ void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, Fu
 }
 
 void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex) {
-    // The driver's own variants have no intersection pipeline sets, even if the descriptor lists functions.
+    // The driver's own variants have no intersection pipeline sets, even if the descriptor names functions.
     if (setIndex >= intersection_pipeline_sets.size()) {
         return;
     }

@@ -1,5 +1,5 @@
-// One stage of a pipeline: a program with everything that has been linked to it. A stage never changes what it shares
-// with other pipelines: where its link writes to a program or a library, it has a copy of its own.
+// One stage of a pipeline: a program with everything that has been linked to it. A stage never changes a program or a
+// library that other pipelines use: if a link must write to one, the stage first makes a copy of its own.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
@@ -84,7 +84,8 @@ public:
     void appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type,
                                     std::string_view libraryType) const;
     void forEachIntersectionVariant(sys::FunctionRef<void(const LinkedProgramVariant&)> visit) const;
-    /// Visits what a command must make resident besides the program: no libraries, as their heaps are always resident.
+    /// Visits what a command must make resident besides the program. Leaves the libraries out, since their heaps are
+    /// always resident.
     void forEachLinkedResource(ResourceVisitor visit) const;
     bool isLinked() const { return isLinked_; }
     void forEachTable(ResourceVisitor visit) const;
@@ -100,7 +101,8 @@ public:
 
 private:
     class LinkPlan;
-    /// Each function's library; null for an intersection function. Get it once per link: other threads can replace it.
+    /// The library of each function, or null for an intersection function. A link must get the libraries only once,
+    /// since other threads can replace them meanwhile.
     using FunctionLibraries = std::vector<Ref<NYQDynamicLibrary>>;
 
     struct FunctionHandleEntry {
@@ -139,7 +141,7 @@ private:
 
 /// Describes a program to tools.
 _NYQPipelineStateBinary binaryOf(const ProgramVariant& variant);
-/// Describes a program of the driver's own to tools, by its code, as it has no debug image.
+/// Describes one of the driver's own programs to tools. Gives them its code, as such a program has no debug image.
 _NYQPipelineStateBinary binaryWithCodeOf(const ProgramVariant& variant);
 _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type);
 

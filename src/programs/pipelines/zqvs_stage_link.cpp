@@ -37,7 +37,7 @@ public:
                   [&stage] { return stage.program_.copyImage(); });
     }
 
-    /// `linkedBefore` is the linked set of which this one is a copy, if any.
+    /// `linkedBefore` is the linked set from which `set` was copied, if any.
     void addSet(IntersectionPipelineSet& set, const IntersectionPipelineSet* linkedBefore) {
         for (size_t i = 0; i < set.pipelines().size(); ++i) {
             RuntimeState& state = set.runtimeState(i);
@@ -102,7 +102,7 @@ public:
 
 private:
     using Copier = std::function<DynamicLoader::ImageSections()>;
-    /// Whether this link patches a module's machine code, or an earlier link has done so.
+    /// Which link patches a module's machine code: an earlier one, or this one.
     enum Image : bool { kLinkedBefore, kToLink };
 
     void addModule(const ModuleInfo& module, Image image, Copier copier) {
@@ -297,7 +297,8 @@ std::optional<std::string> LinkedStage::refusalOfAdded(const LinkedStage& source
     if (program_->readsGlobalOffsets()) {
         return std::nullopt;
     }
-    // The program loads no global offset table, so new libraries must not need one. Intersection functions load theirs.
+    // The program loads no global offset table, so new libraries must not need one. New intersection functions may need
+    // one, as they load it themselves.
     const auto added = std::span(dylib_resources).subspan(source.dylib_resources.size());
     const bool readsTable = std::ranges::any_of(
         added, [](const DynamicLibrary::Use& library) { return library->linkInfo().gotLayout.size() != 0; });

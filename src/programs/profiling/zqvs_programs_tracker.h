@@ -11,7 +11,7 @@ class Device;
 
 class StateLoaderProgramsTracker {
 public:
-    // Only tools tell these types of state-load programs apart. ProgramVariantType leaves their numbers free.
+    // Types of state-load programs that only tools distinguish. ProgramVariantType has no names for these numbers.
     static constexpr ProgramVariantType kTile{3};
     static constexpr ProgramVariantType kSoftwareEndOfTile{11};
 

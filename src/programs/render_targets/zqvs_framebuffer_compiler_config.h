@@ -1,5 +1,5 @@
 // Where each render target lies in a pixel's tile storage. A pipeline and a pass with the same formats get the same
-// layout, so that programs compiled for the one run in the other.
+// layout, so that the pipeline's programs can run in the pass.
 #pragma once
 
 #include "hardware/shader/zqvs_key_records.h"

@@ -32,7 +32,8 @@ NYQBlendFactor blendFactorOf(uint32_t code) {
     return code == 0 ? NYQBlendFactor::Unspecialized : static_cast<NYQBlendFactor>(code - 1);
 }
 
-/// Code 0 isn't in `kBlendOperationCodes`, so it gives the array's size, which is the value of `Unspecialized`.
+/// An operation's value is the position of its code in `kBlendOperationCodes`. Code 0 isn't there, so the search for it
+/// returns the array's size, which is the value of `Unspecialized`.
 NYQBlendOperation blendOperationOf(uint32_t code) {
     return static_cast<NYQBlendOperation>(std::ranges::find(kBlendOperationCodes, code) - kBlendOperationCodes);
 }

@@ -32,7 +32,7 @@ public:
     }
     ProgramBlock(ProgramBlock&&) = default;
 
-    /// A reference to the same memory. This object must outlive it.
+    /// A reference to the same memory. This object must outlive the reference.
     ProgramBlock borrow() const {
         ProgramBlock borrower;
         borrower.allocation_ = allocation_.borrow();

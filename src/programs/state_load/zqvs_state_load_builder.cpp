@@ -10,15 +10,17 @@ using namespace ESLInstructionEncoderGen3;
 
 constexpr Register kScratch = Register::general(0);
 constexpr Register kGatherBase = Register::general(2, kSize64);
-/// The base of loads from the constant space. Indirect commands instead pass the address of an argument table in it.
+/// The register with the base of loads from the constant space. When an indirect command starts a state-load program,
+/// the register instead holds the address of an argument table.
 constexpr Register kConstantSpaceBase = Register::general(4);
-/// Loads from the shader constant space have byte offsets relative to this position in it.
+/// A load from the shader constant space has a byte offset relative to this position in that space.
 constexpr uint32_t kConstantSpaceOrigin = 24576;
 constexpr uint32_t kConstantProgramOrigin = 16;
 
 constexpr uint32_t kLoadWaitClass = 1;
 constexpr uint32_t kNopsAfterWait = 3;
-/// Loads reach this many bytes below and above their base. So loads from one buffer share a pointer this far into it.
+/// A load's offset can be up to this many bytes below or above its base address. To use both halves of this range, the
+/// loads from one buffer share a base address that is this many bytes into the buffer.
 constexpr uint32_t kBaseReach = 0x8000;
 
 constexpr uint32_t stagingSlots(uint32_t count) {
@@ -179,7 +181,8 @@ void EslBuilder::finishRound(bool continueAfter) {
         return;
     }
 
-    // A copy can itself wait for the loaded value. A load can't wait for its pointer, and needs a wait instruction.
+    // An instruction that copies a loaded value can itself wait for the value. An instruction that loads through a
+    // loaded pointer can't wait for the pointer, and needs a separate wait instruction.
     const bool loadsPointer = std::ranges::any_of(loads_, [](auto& load) { return load.indirectOffset.has_value(); });
     const uint32_t waitedFor = suppressWaits_ && !loadsPointer ? 0 : appendWait();
     usedSlots_ = kFirstStagingSlot;
@@ -206,7 +209,8 @@ void EslBuilder::drain() {
 }
 
 void EslBuilder::issueLoads() {
-    // Loads can share the register with their base address. If one overwrites that with its result, it must come last.
+    // Several loads can read their base address from the same register. If one of them also writes its result to this
+    // register, it must come last.
     std::ranges::sort(loads_, [](const InflightLoad& a, const InflightLoad& b) {
         return std::tie(a.source.base, b.staging) < std::tie(b.source.base, a.staging);
     });

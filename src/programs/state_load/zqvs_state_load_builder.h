@@ -1,5 +1,6 @@
 // Builds a state-load program, which fills a shader's uniform registers before the shader runs. Memory is read in
-// rounds: each loads into general registers (its staging slots), waits once, and copies the values to uniform ones.
+// rounds. A round loads values into general registers (the staging slots), waits once, and copies the values to uniform
+// registers.
 #pragma once
 
 #include <map>
@@ -14,7 +15,8 @@ struct ConstantProgramCopy {
     uint16_t index = 0;  ///< The byte offset of the copied data in the input of the program that calculates constants.
 };
 
-/// In all methods, `dst` is the first uniform register to fill, and `count` how many: at most 4 for a memory load.
+/// In all methods, `dst` is the first uniform register to fill, and `count` is the number of registers. A load from
+/// memory fills at most 4.
 class ESLStateLoadEncoderGen2::EslBuilder {
 public:
     static constexpr uint32_t kMaxLoadWords = 4;
@@ -29,10 +31,11 @@ public:
     void loadImmediateUserBuffer(uint32_t dst, uint32_t index, ConstantProgramCopy cprog = {});
     void loadImmediateDriverArgument(uint32_t dst, uint32_t argIndex, ConstantProgramCopy cprog = {});
     void loadABIBufferBase(uint32_t dst, uint32_t abi);
-    /// Writes any value to a register that no load covers, as registers must be written in whole groups of four.
+    /// Writes an arbitrary value to an unused register, as registers must be written in whole groups of four.
     void fillRegister(uint32_t dst);
 
-    // Queued until finishRound(). Indirect loads read an address at `offset`, and load from it plus `indirectOffset`.
+    // Queued until finishRound(). Indirect loads first read an address at `offset`. Then they load the values that are
+    // `indirectOffset` bytes after this address.
     void loadAbsolute(uint32_t dst, uint32_t count, uint64_t address, ConstantProgramCopy cprog = {});
     void loadFromGatherBuffer(uint32_t dst, uint32_t count, uint16_t offset, ConstantProgramCopy cprog = {});
     void loadFromUserBuffer(uint32_t dst, uint32_t count, uint32_t offset, uint32_t index,
@@ -46,8 +49,8 @@ public:
     void loadFromIndirectSCS(uint32_t dst, uint32_t count, uint16_t offset, uint32_t indirectOffset,
                              ConstantProgramCopy cprog = {});
 
-    /// Emits the queued loads. With `continueAfter`, also emits what waits for them and copies their values to the
-    /// shader's registers. Otherwise, the next round does.
+    /// Emits the queued loads. With `continueAfter`, also emits the instructions that wait for the loaded values and
+    /// copy them to the shader's registers. Without it, the next call with `continueAfter` emits these instructions.
     void finishRound(bool continueAfter);
     /// Finishes all queued loads. Appends the instruction that loads the shader, unless finishRound() already has.
     void drain();
@@ -72,7 +75,7 @@ private:
         bool issued = false;
     };
 
-    /// Finishes loads until `count` more words fit into the staging registers. Returns the first free pair of these.
+    /// Finishes queued loads until `count` more words fit into the staging slots. Returns the first free pair of slots.
     Register makeRoom(uint32_t count);
     void enqueue(uint32_t dst, uint32_t count, const Source& source, ConstantProgramCopy cprog,
                  std::optional<uint32_t> indirectOffset = {});

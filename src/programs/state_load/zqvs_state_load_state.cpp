@@ -32,7 +32,8 @@ std::vector<uint32_t> driverOffsetsOf(const ProgramRow& row, const metadata::Pro
 }
 
 /// Converts the `descriptor` of a GatherEntry for the table by which indirect commands gather a program's arguments.
-/// Set `secondList` for an entry of ProgramBindingRemap::secondGatherList. Returns nothing if the table leaves it out.
+/// Set `secondList` for an entry of ProgramBindingRemap::secondGatherList. Returns nothing for an entry that the table
+/// leaves out.
 std::optional<uint16_t> gatherCodeOf(uint16_t descriptor, bool secondList) {
     constexpr BitField<0, 11> kSource{};
     constexpr BitField<15> kIsSlot{};

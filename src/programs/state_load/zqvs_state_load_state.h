@@ -1,5 +1,6 @@
 // What a program variant needs to load its state: the arguments that it uses, what its registers must hold, and GPU
-// memory. It builds the programs that load the state. A copy reads its source's memory, so the source must outlive it.
+// memory. Also builds the programs that load the state. A copy reads the memory of its source, so the source must
+// outlive the copy.
 #pragma once
 
 #include "compiler/remap/zqvs_binding_remap.h"
@@ -80,7 +81,7 @@ public:
     void placeGatherTable(const ProgramBindingRemap& remap);
 
     const ProgramData& data() const { return data_; }
-    /// Gives this copy of a variant ProgramData of its own, in place of its source's.
+    /// Call it on a copy of a variant. Gives the copy its own ProgramData, in place of the source's.
     void copyData();
 
     void placeStateRecord(const VaryingStateRecord& record);

@@ -29,7 +29,8 @@ constexpr uint32_t indexOf(uint32_t remapWord) {
     return BindingWord::kIndex.get(remapWord);
 }
 
-/// No enumerator of RemapClass if the binding is in an argument buffer, so a `switch` needs a default case.
+/// If the binding is in an argument buffer, returns a value that isn't named in RemapClass. So a `switch` needs a
+/// default case.
 constexpr RemapClass classOf(uint32_t remapWord) {
     return static_cast<RemapClass>(remapWord >> BindingWord::kClass.shift);
 }
@@ -149,8 +150,8 @@ private:
         const uint32_t offset = 8 * indexOf(remapWord);
         switch (classOf(remapWord)) {
             case RemapClass::Gathered: {
-                // A load can begin at table entries without a buffer, whose values the program ignores. The argument
-                // block lacks those before `buffers.first`, so load any address for them.
+                // A load can begin at a table entry without a buffer, whose value the program ignores. The argument
+                // block has no entries before `buffers.first`, so load from `buffers.first` instead.
                 const uint32_t entry = std::max(remapWord, places_.buffers.first);
                 return add({GatherBuffer, 8 * places_.ofBuffer(entry)}, destination, count);
             }

@@ -29,7 +29,8 @@ enum class UniformSource : uint8_t {
     ABIBufferBase,
 };
 
-/// Where `count` uniform registers get their values. An indirect source has a pointer to them at `pointerOffset`.
+/// Where `count` uniform registers get their values. An indirect source doesn't hold the values, but has a pointer to
+/// them at `pointerOffset`.
 struct UniformData {
     UniformSource source;
     uint32_t offset = 0;  ///< The byte offset of the first value in the source buffer or DataRegion.
@@ -52,7 +53,7 @@ public:
     static std::optional<UniformLoads> executeIndirect(const ProgramRow& row, const ZQKDeserializedReply& reply,
                                                        const ProgramBindingRemap& remap);
 
-    /// Appends all loads, and the instructions that load the shader.
+    /// Appends the instructions that fill the uniform registers and load the shader.
     void emit(ESLStateLoadEncoderGen2::EslBuilder& builder, const DataAddresses& addresses) const;
 
 private:

@@ -35,7 +35,8 @@ ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializ
     reflectionFlags = {orEmpty(reply.programRoot().threadgroup()).first_reflection_flag(),
                        compute.second_reflection_flag(), compute.third_reflection_flag()};
     telemetry_flag = compute.telemetry_flag();
-    // Only the kernel that chooses threadgroup sizes uses this slot, and only reads it, even if it declares writes.
+    // Only the kernel that chooses threadgroup sizes uses this slot. That kernel may declare writes to the slot's
+    // buffer, but only reads the buffer.
     writtenBuffers.clear(kComputeSlotOptimizerEntries);
 }
 

@@ -1,4 +1,4 @@
-// The variants of kernels: an application's or the driver's, and the blit programs that run as kernels.
+// The variants of an application's and the driver's kernels, and of the blit programs that run as kernels.
 #pragma once
 
 #include "hardware/commands/zqvs_cdm_words.h"

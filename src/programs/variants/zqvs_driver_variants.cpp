@@ -35,7 +35,8 @@ BlitFragmentProgramVariant::BlitFragmentProgramVariant(Device& device, const ZQK
     if (!shader || !components) {
         return;
     }
-    // Leave `has_explicit_lib_info` false: here, image-block slots share the pass control mask's bits with the targets.
+    // Leave `has_explicit_lib_info` false. If it were true, the low bits of the pass control mask would be only for
+    // image-block slots. But in blit programs, these slots share all bits with the render targets.
     const FragmentPassProperties pass{.passKind = shader->pass_kind(),
                                       .passFeedbackFlag = orEmpty(reply.linkerRoot().fragment_link()).pass_feedback(),
                                       .libMask = explicitLIBMask(reply, 0)};

@@ -15,7 +15,7 @@ public:
     SpillParamsVertex spill_params;
 
 protected:
-    /// Whether the program's output is rasterised. One whose output is discarded only stores to memory.
+    /// Whether the program's output is rasterised. A program whose output is discarded only stores to memory.
     enum class Output { Discarded, Rasterized };
     enum class Varyings { None, FromReply };
 
@@ -101,7 +101,7 @@ public:
 
     TileProgramWords program_words;
     bool is_uber;
-    /// The program for the tiles of partial renders, if they need another. Null until a pass has looked it up.
+    /// The program that stores tiles in partial renders, if it isn't this one. Null until a pass has looked it up.
     mutable std::atomic<const EndOfTileProgramVariant*> secondVariant = nullptr;
 };
 

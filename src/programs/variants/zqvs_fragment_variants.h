@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-/// Which slots of its own image block the program writes. `lowBits` limits the number of bits, unless it is 0.
+/// Which slots of its own image block the program writes. If `lowBits` isn't 0, the mask has only `lowBits` bits.
 PassMask explicitLIBMask(const ZQKDeserializedReply& reply, unsigned lowBits);
 
 /// Which render targets the program writes and, in the low `lowBits` bits, which slots of its own image block.
@@ -124,7 +124,7 @@ public:
     }
 
     uint32_t compiler_max_total_threads = 0;  ///< 0 for no limit.
-    /// The pixels of the largest tile within the thread limit. Its sides are even, and at most 32.
+    /// The number of pixels in the largest tile within the thread limit. A tile's sides are even, and at most 32.
     uint32_t max_total_threads_per_threadgroup = 0;
 };
 

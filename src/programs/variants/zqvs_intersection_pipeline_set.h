@@ -41,11 +41,12 @@ private:
 class IntersectionPipelineSet {
 public:
     /// If the driver emulates intersection function buffers, the set writes its functions' addresses to the slot
-    /// `emulationSlot` of `device.intersectionPipelineSetTable`, or to any free one if that is 0. Emulated or not, a
-    /// `global` set serves all pipelines, and so can't use the global offset table of any one.
+    /// `emulationSlot` of `device.intersectionPipelineSetTable`, or to any free slot if `emulationSlot` is 0.
+    /// A `global` set serves all pipelines, and so can't use the global offset table of a single pipeline.
     IntersectionPipelineSet(const IntersectionProgramVariantSet& variants, Device& device, uint32_t maxCallStackDepth,
                             uint32_t emulationSlot, bool global);
-    /// A copy for another call-stack depth. It shares the other's emulationSlot() until a link gives it its own code.
+    /// A copy for another call-stack depth. The copy shares the emulationSlot() of `other` until a link gives the copy
+    /// its own code.
     IntersectionPipelineSet(const IntersectionPipelineSet& other, uint32_t maxCallStackDepth);
     /// Copies everything except eslData(), which the copy builds for itself.
     IntersectionPipelineSet(const IntersectionPipelineSet& other);
@@ -65,7 +66,7 @@ public:
     DynamicLoader::ModuleInfo moduleInfo(size_t index) const;
     /// Writes the application's relocations into the programs, after copying the programs that other sets share.
     void applySPIRelocations(const std::vector<NYQRelocation>& relocations);
-    /// Gives the pipeline with this index code and data of its own, to which a link can write.
+    /// Gives pipeline `index` its own code and data, to which a link can write.
     DynamicLoader::ImageSections copyImage(size_t index);
     /// Makes the set ready to run. Must be called even if nothing was linked.
     void finishLink();

@@ -6,8 +6,8 @@
 
 namespace ZQV {
 
-/// Its memory needs are those of the function alone. Only an IntersectionPipelineSet knows what linked functions add.
-/// The function is always placed in the heap for indirect commands, as a pipeline that supports them may link it later.
+/// Knows only the function's own memory needs. An IntersectionPipelineSet adds what linked functions need. The function
+/// is always placed in the heap for indirect commands, as a pipeline that supports them may link it later.
 class IntersectionProgramVariant final : public LinkedProgramVariant {
 public:
     IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply, NYQData debugData = {});

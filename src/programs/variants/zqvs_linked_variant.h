@@ -1,5 +1,6 @@
 // The variant of an application's function. It never changes, since the cache and many pipelines share it. If a link
-// would change its code, data or ProgramNeeds, the pipeline gets a copy, which shares memory until it must write to it.
+// would change its code, data or ProgramNeeds, the pipeline gets a copy. The copy shares the variant's memory until the
+// link must write to the code or data.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -39,7 +40,7 @@ public:
 
     /// A copy, which can be bound after complete(). This variant must be owned by a shared pointer.
     virtual std::shared_ptr<LinkedProgramVariant> newCopy() const = 0;
-    /// Gives this copy of a variant code and data of its own, to which a link can write.
+    /// Call it on a copy of a variant. Gives the copy its own code and data, to which a link can write.
     void copyImage();
     /// Makes this copy of a variant ready to be bound. Its code and data must not change afterwards.
     void complete(const ProgramNeeds& needs);
@@ -84,9 +85,9 @@ public:
 
     // ---- Only while the pipeline is being created ----
 
-    /// Replaces the shared variant by a copy, and returns the copy's code and data. It can't be bound until complete().
+    /// Replaces the shared variant by a copy, which can't be bound until complete(). Returns the copy's code and data.
     DynamicLoader::ImageSections copyImage();
-    /// Writes the application's relocations into the program, after copying it if they change anything.
+    /// Writes the application's relocations into the program. If they change anything, first copies the program.
     void applySPIRelocations(std::span<const NYQRelocation> relocations);
     void complete(const ProgramNeeds& needs);
 

@@ -1,5 +1,6 @@
-// A compiled function as encoders bind it: with its code in GPU memory, a layout for its arguments, and the state-load
-// program that draws and dispatches copy to fill its registers and start it. It never changes after publish().
+// A compiled function as encoders bind it: with its code in GPU memory, a layout for its arguments, and a state-load
+// program, which fills the function's registers and starts it. Each draw or dispatch gets a copy of the state-load
+// program. A variant never changes after publish().
 #pragma once
 
 #include "programs/arguments/zqvs_binding_layout.h"
@@ -14,14 +15,14 @@ struct ProgramNeeds {
     uint32_t ipr_buffer_bytes = 0;
     GlobalBindingBlock global_binding_table_layout{};
     ArgumentMask writtenTextures{};
-    /// If linked code writes to memory, all buffers that it uses, since it isn't known which of them it writes to.
+    /// If linked code writes to memory, this has all buffers that the code uses: it isn't known which ones are written.
     ArgumentMask writtenGlobalBuffers{};
 
     ShaderAllocation allocation() const { return ShaderAllocation::fromBytes(spill_and_tls_bytes, ipr_buffer_bytes); }
     bool operator==(const ProgramNeeds&) const = default;
 };
 
-/// What draws and dispatches read of a program.
+/// The part of a program that encoders read for each draw or dispatch.
 struct ProgramView {
     ProgramNeeds needs{};
     ESLStateLoadEncoderGen2 encoder;
@@ -98,12 +99,12 @@ protected:
                    const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
     /// For a variant that only describes a mesh function's outputs, and can't be bound.
     explicit ProgramVariant(const ProgramRow& row) : row_(row), esl_state(row) {}
-    /// The copy reads the memory of `other`, which must outlive it. It can't run before publish().
+    /// The copy reads the memory of `other`, which must outlive the copy. The copy can't run before publish().
     ProgramVariant(const ProgramVariant& other);
 
-    /// Gives this copy of a variant code and data of its own in GPU memory.
+    /// Call it on a copy of a variant. Gives the copy its own code and data in GPU memory.
     void copyImage();
-    /// Makes view(), with what draws and dispatches read. The program's code and data must not change afterwards.
+    /// Makes view(), which encoders read. The program's code and data must not change afterwards.
     void publish(const ProgramNeeds& needs);
     ProgramNeeds compiledNeeds() const {
         return {total_spill_buffer_bytes,

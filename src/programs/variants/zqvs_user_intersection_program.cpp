@@ -115,7 +115,7 @@ void UserIntersectionProgram::VariantSetEntry::signalPending(Device& device, con
 
 void UserIntersectionProgram::VariantSetEntry::waitOrNotify(bool asynchronous, Completion completion) {
     auto complete = [self = shared_from_this(), completion = std::move(completion)]() mutable {
-        // Destroy the entry before `completion`, which may own the device: the entry's programs still need it.
+        // The entry's programs need the device, which `completion` may own. So destroy the entry before `completion`.
         const std::shared_ptr<VariantSetEntry> entry = std::move(self);
         completion(entry->variantSet_.get(), entry->error_, entry->message_);
     };

@@ -29,7 +29,8 @@ struct BuilderBuffer {
     T& operator[](size_t index) const { return cpu[index]; }
 };
 
-/// An address to bind for a kernel. `resource` is the buffer to make resident for it, or null if it already is.
+/// An address to bind for a kernel. `resource` is the buffer to make resident, or null if the buffer is resident
+/// already.
 struct BuilderView {
     BuilderView(GpuAddress address = 0, const NYQResource* resource = nullptr) : address(address), resource(resource) {}
     template <class T>
@@ -130,10 +131,9 @@ public:
     }
     void setThreadgroupMemory(uint32_t index, uint32_t bytes);
 
-    // In a concurrent pass, where launches can overlap, functions that launch a kernel encode a barrier behind it.
-
     const ComputePipeline& getOrCreatePipeline(KernelChoice kernel) const;
     uint32_t maxThreadgroupSize(KernelChoice kernel) const;
+    // In a concurrent pass, where launches can overlap, the following functions encode a barrier behind each launch.
     void runThreads(KernelChoice kernel, uint32_t threads, uint32_t threadgroupSize, uint32_t rows = 1);
     void runOneThread(KernelChoice kernel) { runThreads(kernel, 1, 1); }
     void runThreadgroups(KernelChoice kernel, uint32_t threadgroups, uint32_t threadgroupSize);

@@ -64,7 +64,8 @@ bool checkNumbersOf(const NYQAccelerationStructureDescriptor& source, const char
 /// An upper bound for the resources that a classic descriptor refers to. 0 for an NYQ4 one, which has only addresses.
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source);
 
-/// Arrays with a value for each structure in the list that instances index. Null if they have resource identifiers.
+/// Two arrays with an element for each structure to which instances refer by index. The arrays are null if instances
+/// refer to structures by resource identifier instead.
 struct InstanceTables {
     BuilderView addresses;
     BuilderView resourceIndices;

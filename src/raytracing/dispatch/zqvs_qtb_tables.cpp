@@ -6,7 +6,7 @@
 namespace ZQV {
 namespace {
 
-/// For each field of a leaf block, the 64-bit word that holds it and its first bit there.
+/// Where each field of a leaf block lies: the index of its 64-bit word, and the field's lowest bit in that word.
 template <size_t Fields>
 struct QtbFieldTables {
     uint8_t wordOffsets[Fields];

@@ -14,7 +14,7 @@ class QtbTables {
 public:
     static constexpr auto kSlot = DeviceSlot::QtbTables;
 
-    /// The device's buffer with the tables, created on first use. A failure ends the process.
+    /// The buffer that holds a device's QTB tables. The first call creates the buffer, or ends the process if it can't.
     static NYQBuffer& of(Device& device);
 
     explicit QtbTables(Device& device);

@@ -59,7 +59,8 @@ void bindScan(BuilderDispatcher& gpu, GpuAddress data, GpuAddress totals, GpuAdd
     gpu.bind(kScanCount, count != 0 ? BuilderView(count) : gpu.put(maxCount));
 }
 
-/// Whether per-primitive data is copied with one launch for each geometry, which is faster for a few large ones.
+/// Whether per-primitive data is copied with one launch for each geometry. That is faster if there are only a few
+/// geometries, with much data for each primitive.
 bool copiesDataByGeometry(const BVHDescriptor& bvh) {
     return bvh.maxPrimitiveDataElementSize > 256 && bvh.geometryCount <= 16 && !bvh.isFastBuild() &&
            !bvh.isRefittable();

@@ -31,7 +31,7 @@ bool holdsBytes(const NYQAccelerationStructure& structure, uint64_t size) {
     return fits;
 }
 
-/// Empty, with a diagnostic, if the CPU cannot access the structure, or if the header states more bytes than it has.
+/// Empty, with a diagnostic, if the structure is out of the CPU's reach, or smaller than its header says.
 std::optional<BVHHeader> headerOf(const NYQAccelerationStructure& structure) {
     if (!holdsBytes(structure, sizeof(BVHHeader))) {
         return std::nullopt;

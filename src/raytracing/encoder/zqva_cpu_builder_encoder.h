@@ -1,5 +1,5 @@
 // An acceleration-structure encoder that measures, copies and serialises structures with the CPU, during the call. It
-// builds none. The driver doesn't use it: a framework of the system creates it for work without a command buffer.
+// can't build any. The driver doesn't use it: a framework of the system creates it for work without a command buffer.
 #pragma once
 
 #include "platform/nyxel/acceleration_structure_encoder.h"

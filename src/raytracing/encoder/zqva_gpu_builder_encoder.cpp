@@ -22,7 +22,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(TravikNyxelCommandB
     }
     context.isBuilderPass = true;
     _commandBuffer = &commandBuffer;
-    commandBuffer.setCurrentCommandEncoder(this);  // Instead of `_computeEncoder`, which is only used through this one.
+    commandBuffer.setCurrentCommandEncoder(this);  // Replaces `_computeEncoder`, which is internal.
     return true;
 }
 

@@ -14,7 +14,8 @@ using namespace descriptors;
 using InstanceType = NYQAccelerationStructureInstanceDescriptorType;
 
 constexpr uint64_t kBlockAlignment = 32;
-/// A pair of triangles has four indices. If no two triangles share an edge, each of them takes that many.
+/// A leaf with a pair of triangles has four indices. In the worst case, no two triangles share an edge, and each has a
+/// leaf of its own.
 constexpr uint64_t kIndicesPerLeaf = 4;
 
 template <class Memory>
@@ -182,7 +183,7 @@ BVHDescriptor::BVHDescriptor(const NYQAccelerationStructureDescriptor& source, b
     chooseSplitMode();
     choosePairing(forRefit);
     sahAwareWideBuild = !hasMotion && !hasCurveLeaves();
-    // Spatial splits never divide a pair of triangles.
+    // Spatial splits may double the number of triangles, but they never divide a pair of triangles.
     splitCapacity = useSpatialSplits() && leafTypeIndex() == BVHLeafType::Triangle ? 2.0f : 1.0f;
     if (builderKind == BVHBuilderKind::TopDown && !sahAwareWideBuild) {
         chooseNarrowTopDownLimits();

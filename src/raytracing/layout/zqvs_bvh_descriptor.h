@@ -117,22 +117,24 @@ struct BVHDescriptor {
     bool isVertDeduplicationOnPositionEnabled() const;
     SAHLeafCost getSAHLeafCost() const;
 
-    /// The most geometries, and the most leaves that spatial splits may lead to.
+    /// The upper limit for the number of geometries, and for the number of primitives after spatial splits.
     uint32_t geometryLimit() const { return isExtendedLimits() ? 0x3FFFFFFF : 0x0FFFFFFF; }
     /// The number of primitives, with room for those that spatial splits add.
     uint32_t splitReferenceCount() const;
     /// The sum of splitReferenceCount() over all intervals between two keyframes.
     uint32_t referenceCount() const;
     uint32_t leafCount() const { return referenceCount() != 0 ? referenceCount() : 1; }
-    /// The most leaves after those of moving primitives have been split in time. At least 1.
+    /// The number of leaves if each leaf of a moving primitive is split into time intervals. At least 1.
     uint64_t temporalReferenceCount() const;
     uint32_t topDownLeafNodeCapacity() const;
     uint64_t maxInnerNodeCount() const;
-    /// The most groups, each with a subtree, in a medium build. `plocGroupCount` is the least size of a group.
+    /// The most groups into which a medium build can split the primitives. Despite its name, `plocGroupCount` is the
+    /// least number of primitives in a group.
     uint32_t mediumGroupCount() const;
-    /// Log2 of the size, in bytes, of a leaf reference: a geometry's index, and a primitive's index below `count`.
+    /// Log2 of the size, in bytes, of a leaf reference, which holds a geometry's index and a primitive's index below
+    /// `count`.
     unsigned leafReferenceShift(uint32_t count) const;
-    /// 0, 1 or 2 for leaf references of 2, 4 or 8 bytes. Several kernels have a variant for each.
+    /// 0, 1 or 2 for leaf references of 2, 4 or 8 bytes. Several kernels have a variant for each size.
     uint32_t sizeClass() const { return leafReferenceShift(primitiveCount) - 1; }
 
     uint32_t maxDepth = 16;
@@ -144,7 +146,7 @@ struct BVHDescriptor {
     BVHLeafKind leafKind = BVHLeafKind::Triangle;
     uint16_t minPrimitivesPerLeaf = 1;
     uint16_t maxPrimitivesPerLeaf = 1;
-    /// The kernels need 3 to 7 here, except in top-down builds with motion or curves.
+    /// The kernels need a value from 3 to 7. Only top-down builds with motion or curves can have other values.
     uint16_t minPrimitivesPerInnerNode = 0;
     uint16_t maxPrimitivesPerInnerNode = 0;
     uint32_t usage;
@@ -225,7 +227,7 @@ uint64_t primitiveCountOf(const descriptors::Curves<Memory>& geometry) {
     return geometry.segmentCount;
 }
 
-/// Calls the visitor with each geometry descriptor, or with an empty one if its class differs from the first one's.
+/// Calls the visitor with each geometry descriptor. Replaces descriptors of another class than the first by empty ones.
 template <class Memory, class Visitor>
 void forEachGeometry(const descriptors::PrimitiveStructure<Memory>& structure, Visitor&& visitor) {
     if (structure.geometryDescriptors.empty()) {

@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint32_t kSmallBuildLimit = 16384;
 constexpr uint32_t kMediumBuildLimit = 1u << 27;
-/// With more primitives, structures that prefer fast intersection get the slower top-down build.
+/// With more primitives than this, structures that prefer fast intersection get the slower top-down build.
 constexpr uint32_t mediumBuildFastTraceDefaultLimit = 524288;
 constexpr uint32_t compactionFragmentThreshold = 262144;
 constexpr uint32_t kMaxDepth = 16;
@@ -208,7 +208,8 @@ uint64_t BVHDescriptor::topDownInnerNodeCount() const {
 }
 
 uint64_t BVHDescriptor::mediumInnerNodeCount() const {
-    // Groups have `plocGroupCount` to `plocGroupSize` primitives. Either extreme can lead to the most nodes.
+    // Groups can be as small as `plocGroupCount` primitives, or as large as `plocGroupSize`. Either case can lead to
+    // the most nodes, so calculate both.
     const uint64_t groups = mediumGroupCount();
     const uint64_t inSmallGroups = nodesOver(plocGroupCount, minPrimitivesPerInnerNode) * groups;
     const uint64_t inLargeGroups =

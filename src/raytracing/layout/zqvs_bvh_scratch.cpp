@@ -106,15 +106,17 @@ private:
     }
 
     uint64_t wideLeafReferenceBytes() const { return counts_.leaves << bvh_.leafReferenceShift(bvh_.referenceCount()); }
-    /// Allocates an array. Returns an empty entry if it fits into the `lentBytes` bytes of an array that only wide
-    /// builds have: allocateWideBuild() then lets both share that memory.
+    /// Allocates an array, unless it can share memory with another array. Only builds without motion and curves have
+    /// such an array: it has `lentBytes` bytes, and is used in another phase of the build. If the new array fits there,
+    /// the result is empty, and allocateWideBuild() makes both arrays share the memory.
     ScratchEntry temporaryUnlessLent(uint64_t count, uint32_t elementSize, uint64_t lentBytes) {
         return bvh_.sahAwareWideBuild && lentBytes >= count * elementSize ? ScratchEntry()
                                                                           : temporary(count, elementSize);
     }
 
     void allocateTree() {
-        // Without `sahAwareWideBuild`, the tree is read while its nodes are encoded, which overwrites the `Build` area.
+        // Without `sahAwareWideBuild`, the tree must lie outside the `Build` area: encoding the tree's nodes overwrites
+        // that area while the tree is still being read.
         const ScratchArea area = bvh_.sahAwareWideBuild ? Build : Persistent;
         info_.leafNodeRecords = temporary(counts_.leafCapacity * (bvh_.hasMotion ? 136 : 72));
         info_.fixedBlockF = allocator_.allocate(area, 1, 16);

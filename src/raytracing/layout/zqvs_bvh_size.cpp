@@ -34,7 +34,7 @@ LeafTypeCode leafTypeCodeOf(const BVHDescriptor& bvh) {
     return LeafTypeCode{2u * toUnderlying(bvh.leafTypeIndex()) + (bvh.hasMotion && bvh.geometryCount != 0)};
 }
 
-/// The most bytes that one node's leaves can leave unused at the end of their last 64-byte line.
+/// The most bytes that can stay unused between a node's last leaf and the next multiple of 64 bytes.
 uint64_t paddingPerNode(uint64_t stride) {
     return stride % kLine == 0 ? 0 : stride < kLine / 2 ? kLine - stride : std::bit_floor(stride % kLine);
 }
@@ -74,8 +74,8 @@ uint64_t treeBytesOf(const BVHDescriptor& bvh, uint64_t nodes) {
     return size + (bvh.isQTBEnabled() ? kLine * qtbBlocks(bvh, leaves, nodes) : 0);
 }
 
-/// Adds the tables that follow a tree of BVHBuilderKind::Medium. They describe its subtrees: one for each group of
-/// primitives, and one above these.
+/// Adds the size of the tables that follow a tree of BVHBuilderKind::Medium. The tables describe the tree's subtrees:
+/// one for each group of primitives, and one that joins these groups.
 uint64_t withMediumSections(const BVHDescriptor& bvh, uint64_t size, uint64_t nodes) {
     const uint64_t groups = bvh.mediumGroupCount();
     const uint64_t subtrees = groups + 1;
@@ -138,7 +138,7 @@ bool usesCoarseCurveLeaves(const BVHDescriptor& bvh) {
 }
 
 uint32_t qtbBlockCount(uint32_t leafCount, uint32_t innerNodeCount, uint32_t qtbGroupSize) {
-    // In single precision and in this order, as in the kernels, which must get the same result.
+    // Calculate in single precision and in this order, as the kernels do, since both results must be the same.
     const auto nodes = static_cast<float>(innerNodeCount);
     const auto group = static_cast<float>(qtbGroupSize);
     const float leavesPerNode = std::max(1.0f, static_cast<float>(leafCount) / nodes);

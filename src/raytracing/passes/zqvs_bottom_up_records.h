@@ -62,7 +62,7 @@ struct BVHSmallBuildParams {
     uint32_t smallBuilderVariant;
     uint32_t leafReferenceBytes;
     GpuAddress resourceBufferAddress;
-    // `pairingCounters`, `pairingArea3` and `pairingArea4` have their size in bytes as `count`.
+    // The `count` of `pairingCounters`, `pairingArea3` and `pairingArea4` is their size in bytes.
     GpuArray32 pairingCounters;
     GpuArray32 pairingArea3;
     GpuArray32 pairingArea4;

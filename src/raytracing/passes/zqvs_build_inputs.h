@@ -29,7 +29,8 @@ private:
 };
 
 struct BuildInputs {
-    /// The memory from the structure to its buffer's end. Kernels expect that size, but only write in the structure.
+    /// The memory from the start of the structure to the end of its buffer. Kernels expect this size, but only write in
+    /// the structure.
     GpuArray64 structureWithRoom() const {
         return {structure.gpuAddress(), structure.buffer().length() - structure.bufferOffset()};
     }
@@ -71,7 +72,8 @@ struct TrianglePairingAddresses {
     GpuAddress counters, area1, area2, area3, area4, pairedIndices, area6;
 };
 
-/// If the build pairs triangles, this points the geometry records at the paired indices and ends with a barrier.
+/// If the build pairs triangles, encodes the pairing and a barrier, and makes the geometry records refer to the paired
+/// indices.
 void encodeTrianglePairingForBvh(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries,
                                  const TrianglePairingAddresses& addresses);
 

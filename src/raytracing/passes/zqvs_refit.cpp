@@ -72,7 +72,7 @@ void describeRefitPrimitives(RefitParams& params, const BVHDescriptor& bvh) {
         params.leafFormatCode = static_cast<uint16_t>(leaves.code);
         params.leafSize = params.secondaryLeafSize = leaves.stride;
     } else if (params.motion.keyframeCount >= 2) {
-        // Also for unpaired triangles: kernels learn from the structure's header whether they are paired.
+        // Unpaired triangles get this code, too: the structure's header tells kernels whether triangles are paired.
         params.leafFormatCode = toUnderlying(LeafTypeCode::MotionTrianglePair);
         params.leafSize = strideOf(LeafTypeCode::MotionTriangle);
         params.secondaryLeafSize = strideOf(LeafTypeCode::MotionTrianglePair);

@@ -192,7 +192,8 @@ private:
     }
 
     void runLevels() {
-        // With `twoPassSubtrees_`, the kernel BuildSubtrees makes the tree's lowest level.
+        // With `twoPassSubtrees_`, the kernel BuildSubtrees makes the tree's lowest level, so this loop makes one level
+        // less.
         const LevelRecord loop{narrow<uint16_t>(levelCount() - twoPassSubtrees_), log2TreeWidth()};
         const uint32_t spatialLevels = std::max(std::min(levelCount() / 2, 16u / log2TreeWidth()), 1u);
         gpu_.bindValue(kTreeLevels, loop);

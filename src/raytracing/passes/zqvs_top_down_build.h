@@ -1,5 +1,6 @@
-// Top-down builds, which split by surface area, level by level. A wide build makes a binary tree and regroups its
-// nodes. A narrow one, for motion and curves, makes the final tree at once and then encodes it.
+// Top-down builds, which split the primitives by surface area, level by level. A wide build makes a binary tree, and
+// then regroups its nodes into wide ones. A narrow build, for motion and curves, makes the final tree at once, and then
+// encodes it.
 #pragma once
 
 #include "raytracing/passes/zqvs_top_down_records.h"
@@ -33,7 +34,8 @@ void encodeBuildSAHAwareBVH8(BuilderDispatcher& gpu, const TopDownBuild& build, 
 /// The final part of encodeTopDownBuild() for builds with motion or curves.
 void encodeEncodeRiaBvh(BuilderDispatcher& gpu, const TopDownBuild& build);
 
-/// Selects the kernel for moving instances: 0 or 1 for direct or indirect ones, plus 2 for component transforms.
+/// Selects the form of a kernel for moving instances: 1 if instances refer to structures by resource identifier, plus 2
+/// if their transforms are given as components.
 uint32_t motionInstanceFormOf(const BVHDescriptor& bvh);
 
 }  // namespace ZQV

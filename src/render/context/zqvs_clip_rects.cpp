@@ -122,7 +122,7 @@ void ClipRectContextGen3::setScissors(std::span<const NYQScissorRect> scissors) 
     scissorCount_ = static_cast<uint32_t>(scissors.size());
 }
 
-/// A single scissor applies to all viewports. With several, a viewport without one draws nothing.
+/// A single scissor applies to all viewports. With several scissors, a viewport without its own scissor draws nothing.
 ScreenRect ClipRectContextGen3::scissorOf(uint32_t viewport) const {
     return viewport < scissorCount_ ? scissorRects_[viewport] : scissorCount_ == 1 ? scissorRects_[0] : ScreenRect{};
 }
@@ -155,7 +155,8 @@ bool ClipRectContextGen3::updateRegion(uint32_t entry, uint64_t& renderStateBits
     return std::exchange(clipRegions_[entry], region) != region;
 }
 
-/// `rasterToken` holds the range of tiles that a clip region touches, so each change of the region makes it dirty.
+/// `rasterToken` holds the range of tiles that a clip region touches, so each change of the region makes `rasterToken`
+/// dirty.
 bool ClipRectContextGen3::updateScreenRegion(uint32_t entry, uint64_t& renderStateBits) {
     const uint32_t viewport = entry / layerCount;
     const ScreenRect region = intersect(viewportRects_[viewport], scissorOf(viewport));

@@ -20,7 +20,7 @@ public:
     void setLineWidth(float width) { setWidth(lineWidth_, width); }
     void setPointSize(float size) { setWidth(pointSize_, size); }
     void setTriangleFillMode(NYQTriangleFillMode mode);
-    /// Returns whether telemetry counts this as a use of depth bias: if the bias is new and not zero.
+    /// Returns true if the bias is new and not zero. Telemetry then counts a use of depth bias.
     bool setDepthBias(const DepthBiasBits& bias);
     void setDepthStencilState(const DepthStencilState& state);
     void setStencilReferences(uint32_t front, uint32_t back);

@@ -34,7 +34,7 @@ public:
             context_.dirty.renderStateBits |= RenderStateBit::kObjectProgram;
         }
     }
-    /// False for a pipeline without an object function, in whose place the driver runs a program of its own.
+    /// False if the pipeline has no object function. The driver then runs an object program of its own.
     bool hasObjectStage() const { return objectVariant() && !objectVariant()->isPassThrough; }
 
     void drawMeshThreadgroups(NYQSize grid);

@@ -238,8 +238,9 @@ bool IndirectRenderExecution::flush() {
             : context_.encodeAndEmitRenderState(inheritsPipeline() ? RenderContext::FlushKind::CommandsOfPipeline
                                                                    : RenderContext::FlushKind::Commands);
     if (!inheritsPipeline() && passType != 0) {
-        // How the GPU loads tiles depends on whether the pass's first fragment program has an image block. These
-        // commands settle that only if all programs that they can use have one. If not, the next draw's program does.
+        // How the GPU loads tiles depends on whether the pass's first fragment program has an image block. Here, that
+        // program is unknown, since indirect commands set it. If all programs that the commands can set have an image
+        // block, the first one has, too. If not, the program of the next draw decides.
         const IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
         const bool hasImageBlock = needs.hasImageBlock && !needs.lacksImageBlock;
         context_.loader_.backgroundWordIndex =
@@ -351,8 +352,9 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     return copyInheritedArguments(bindings, driverTableOf(which), parts, context_.pools[bindings.recordPool()]);
 }
 
-/// Writes a program that loads the encoder's arguments for the stage. With an inherited pipeline, it calls the program
-/// that loads an indirect command's own arguments, and otherwise is called by it.
+/// Writes the prologue, a program that loads the encoder's arguments for the stage. A second program loads an indirect
+/// command's own arguments. If the pipeline is inherited, the prologue calls the second program. If not, the second
+/// program calls the prologue.
 GpuAddress IndirectRenderExecution::emitPrologue(RenderStage which) {
     using Common = IndirectExecutionCommonGen4;
     constexpr uint64_t kNoFragmentProgram = kNoContinuation - 1;

@@ -26,7 +26,7 @@ public:
 
     void drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitivesIndirectArguments& draw);
     void drawPrimitives(NYQPrimitiveType type, BufferPosition indirect);
-    /// Ignores the draw's `indexStart`, since `indices` is where its indices begin.
+    /// Ignores the draw's `indexStart`, since `indices` already begins at the draw's first index.
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
                                const NYQDrawIndexedPrimitivesIndirectArguments& draw);
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferPosition indirect);
@@ -50,10 +50,10 @@ private:
     /// The most that a flush and its draw append to the control stream.
     static constexpr size_t kDrawStreamBytes = 184;
 
-    /// What a flush is for: a draw, indirect commands that set pipelines, or ones that inherit the bound pipeline.
+    /// What a flush is for: a draw, indirect commands that set pipelines, or commands that inherit the bound pipeline.
     enum class FlushKind : uint8_t { Draw, Commands, CommandsOfPipeline };
 
-    /// What a flush finds out while it reserves room, and needs when it writes.
+    /// What the first half of a flush, which reserves room, passes on to the second half, which writes.
     struct PendingDraw {
         bool isIndirect() const { return kind != FlushKind::Draw; }
         bool emitsPrograms() const { return kind != FlushKind::CommandsOfPipeline; }

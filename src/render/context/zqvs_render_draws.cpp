@@ -56,7 +56,8 @@ bool RenderContext::bindDrawArguments(BufferPosition indirect, std::optional<uin
         return false;
     }
     vertex_.setListedMemory(kRenderSlotBaseInstance, indirect.address + baseInstanceOffset, indirect.resource);
-    vertex_.setListedMemory(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU knows it for an indirect draw.
+    // Only the GPU knows the base instance of an indirect draw, so this slot stays empty.
+    vertex_.setListedMemory(kRenderSlotBaseInstanceValue, 0, nullptr);
     return true;
 }
 

@@ -70,8 +70,9 @@ void RenderStateContext::setRenderPipelineStateCommon(const RenderPipeline& pipe
     }
 }
 
-/// Reports attachments that do not match the pipeline, which is bound all the same. A pipeline may draw to colour
-/// attachments behind the pass's last, without effect, but not to a missing one before the last.
+/// Reports attachments that do not match the pipeline, which is bound all the same. An attachment that the pass lacks
+/// is only reported if the pass has a colour attachment with a higher index. Drawing to attachments after the pass's
+/// last colour attachment is allowed, but has no effect.
 void RenderStateContext::checkTargets(const RenderPipeline& pipeline) const {
     const AttachmentMask colorTargets = framebuffer.masks().attachmentMask & kColorAttachmentMask;
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {

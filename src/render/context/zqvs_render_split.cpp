@@ -57,8 +57,8 @@ void RenderStateContext::endRenderPassCommon(PassEnd end) {
     const bool onlyClears =
         storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
-        // Call this before finishPass() directs depth stores to the resolve target: it may split the pass, whose second
-        // half loads the depth that the first half has stored in the attachment.
+        // This must come before finishPass(), which directs depth stores to the resolve target. If this call splits the
+        // pass, the first half must still store depth in the attachment, from which the second half loads it.
         emitSWEndOfTileIfNeeded();
     }
     if (!command().skip) {
@@ -126,7 +126,8 @@ void RenderStateContext::dropPass() {
         ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");
         return;
     }
-    // 0 if the pass has just been split, but the work needs more room than even an empty resource list has.
+    // If `missing` is 0, the pass has just been split, and the work needs more room than even an empty resource list
+    // has.
     const NYQRenderSplitReasons missing = pendingSplitReasons();
     if (command().skip || missing == 0 || (missing & NYQRenderSplitResourceListFull)) {
         return dropCommandWithoutRoom();

@@ -10,13 +10,14 @@ RenderStateContext::RenderStateContext(const EncoderLinks& links, const RenderCo
       devicePools(device),
       fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
-    // The newer interface's argument tables don't say which textures programs write, so assume compressed ones.
+    // The newer interface's argument tables don't say which textures programs write, so assume that some are
+    // compressed.
     declaresCompressedWrites = encoding == CommandEncoding::Newer;
     describeFramebufferToStages();
     retainObject(clipRects_.rateMap.get());
 
     beginRenderPass();
-    // The sub-encoders of a parallel encoder share a framebuffer, whose layer data only the first one writes.
+    // The sub-encoders of a parallel encoder share a framebuffer. Only the first sub-encoder writes the layer data.
     const bool ownsFramebufferData = encoding == CommandEncoding::Newer || role.passLoads();
     if (ownsFramebufferData && !framebuffer.allocateDatabufferResources(pools)) {
         dropCommandWithoutRoom();

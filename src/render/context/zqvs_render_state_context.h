@@ -101,7 +101,8 @@ protected:
         dropPass();
         return false;
     }
-    /// Splits the pass if the pool cannot grow. Null, with the pass dropped, if that does not help.
+    /// Allocates pool memory. If the pool cannot grow, splits the pass. If that does not help, drops the pass and
+    /// returns null.
     template <class T = uint8_t>
     PoolRecord<T> allocateBetweenDraws(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
         PoolRecord<T> record;
@@ -183,7 +184,7 @@ protected:
     const RenderPipeline* pipeline_ = nullptr;
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
-    /// For each stage, whether the next draw must pass its program the address of a buffer that a tool has set.
+    /// For each stage, whether a tool has set a buffer whose address the next draw must pass to the stage's program.
     PerRenderStage<bool> toolsRecordPending_{};
     const NYQResource* lastIndexBuffer_ = nullptr;
     const NYQResource* lastIndirectBuffer_ = nullptr;

@@ -5,7 +5,8 @@
 namespace ZQV {
 
 void RenderContext::emitBarrierWord(uint32_t word) {
-    // Indirect commands after the barrier must be prepared after it, too, since draws before it may write them.
+    // Draws before the barrier may write indirect commands that run after the barrier. So the driver must also prepare
+    // these commands after the barrier.
     indirectBatch_.patchVDMControlStreamAndReset();
     if (withRoom([this] { return loader_.reserveVertexBarrier(); })) {
         stream().put(word);

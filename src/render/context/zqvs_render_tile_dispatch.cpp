@@ -4,7 +4,7 @@
 namespace ZQV {
 namespace {
 
-/// The physical pixels that `screen` touches. A last row or column of which it covers exactly half is left out.
+/// The physical pixels that `screen` touches. Leaves out the last row or column if `screen` covers exactly half of it.
 NYQRegion warpedRegion(const WarpFunction& rateMap, const NYQRegion& screen, uint32_t layer) {
     const auto map = [&](uint64_t x, uint64_t y) {
         return rateMap.toPhysical({static_cast<float>(x), static_cast<float>(y)}, layer);

@@ -36,7 +36,7 @@ void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> par
             part->framebuffer.applyLateDiscards();
         }
     }
-    // Whether or not all parts fit into one command, the one that stores the attachments includes the last part.
+    // The command that stores the attachments always includes the last part, even if the parts need several commands.
     RenderContext& last = *parts.back();
     last.framebuffer.updateResourceGroupUsage(last.resourceGroupUsage);
     last.framebuffer.addGPUResources(last, Framebuffer::kAllAttachments);

@@ -9,8 +9,9 @@ class SubEncoderChainingContext {
 public:
     using DidJoin = sys::FunctionRef<void(size_t head, size_t count)>;
 
-    /// Joins a render pass's parts into as few hardware passes as possible. `didJoin` is called for each hardware pass,
-    /// and may destroy its parts. If a render pass takes several calls, give all the same `pass`, the last `endsPass`.
+    /// Joins a render pass's parts into as few hardware passes as possible. Calls `didJoin` for each hardware pass.
+    /// `didJoin` may destroy the parts in that hardware pass. If a render pass takes several calls of join(), give all
+    /// calls the same `pass`, and set `endsPass` only in the last call.
     static void join(std::span<RenderContext* const> parts, JoinedPass& pass, bool endsPass, DidJoin didJoin);
 
 private:

@@ -25,7 +25,8 @@ public:
     void drawPatches(const PatchSource& source, const NYQDrawPatchIndirectArguments& patches);
     void drawPatches(const PatchSource& source, BufferPosition indirect);
 
-    /// Makes the factor buffer resident in a new hardware pass, and has the tessellator's settings sent again.
+    /// Makes the factor buffer resident in a new hardware pass, and makes the next draw send the tessellator's
+    /// settings.
     void bindAllResources();
     /// Call this after other work has changed the tessellator's settings.
     void forgetWords() { wordsAreStale_ = true; }

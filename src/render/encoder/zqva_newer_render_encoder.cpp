@@ -60,8 +60,8 @@ void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {
     destroyImpl();
     TravikCommandEncoder::endEncoding();
 
-    // Barriers for later work that uses this pass's memory through other resources need an empty compute pass, which
-    // invalidates the caches.
+    // Later work may use this pass's memory through other resources. A barrier for such work takes an empty compute
+    // pass, which invalidates the caches.
     if (!owed.empty()) {
         owner->encodeSyncCompute(owed, owed);
     }

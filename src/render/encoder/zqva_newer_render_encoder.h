@@ -1,4 +1,5 @@
-// The render encoder that takes argument tables. A pass through several command buffers stays open until the commit.
+// The render encoder that takes argument tables. A pass that runs through several command buffers stays open until the
+// command buffers are committed.
 #pragma once
 
 #include "render/encoder/zqva_render_commands.h"

@@ -11,7 +11,8 @@
 
 namespace ZQV {
 
-/// Returns null for an invalid pass or without free memory. With `storeActions`, moves the pass's store actions there.
+/// Returns null if the pass is invalid or there is no memory. If `storeActions` is set, moves the pass's store actions
+/// into it.
 template <class Blocks, class Owner>
 auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                     eZQVLoadStorePatchMode patchMode, PassDecisions* storeActions = nullptr) {

@@ -31,7 +31,8 @@ ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
     return flags;
 }
 
-/// Keeps one encoder's memory per thread for reuse. Global, as the device may be gone before its last encoder's memory.
+/// Keeps one encoder's memory per thread for reuse. Global, not part of the device, since the last encoder's memory may
+/// be released after the device.
 struct SpareEncoderMemory : sys::Stock<void*, sys::ProcessLock<sys::UnfairLock>> {
     SpareEncoderMemory() : Stock(1) {}
 };

@@ -22,7 +22,7 @@ class ResourceGroupUsage;
 class SWEndOfTileProgramVariant;
 struct ProgramFacts;
 
-/// Raises `needs` to the spill memory that `program` needs, which loads or stores tiles.
+/// Raises `needs` to the spill memory of `program`, a program that loads or stores tiles.
 void raiseSpillBytes(SpillBytes& needs, const ProgramFacts& program);
 
 /// A pass that samples its own depth attachment writes depth to a bounce buffer, which is copied back after the pass.
@@ -103,8 +103,8 @@ public:
     UsageWords featureMask() const;
 
     void apply(const PassDecision& decision);
-    /// Does nothing if the pass descriptor has decided the attachment's action. Without `discardAllowed`, DontCare only
-    /// takes effect in applyLateDiscards(), except for memoryless attachments.
+    /// Does nothing if the pass descriptor has decided the attachment's action. DontCare takes effect at once if
+    /// `discardAllowed` is set or the attachment is memoryless. Otherwise, only applyLateDiscards() can apply it.
     void setStoreAction(uint32_t index, NYQStoreAction action, bool discardAllowed = false);
     void setColorStoreAction(NYQStoreAction action, uint32_t index, bool discardAllowed = false) {
         if (index < kColorAttachmentCount) {
@@ -114,11 +114,12 @@ public:
     /// The caller must add the target's texture to the resource list.
     void setResolveTarget(uint32_t index, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t index);
-    /// Applies DontCare to attachments whose last store action it was. Call this before asking what the pass stores.
+    /// Makes DontCare take effect where setStoreAction() has only recorded it, unless LoadStorePatch bits apply to the
+    /// pass. Call this before asking what the pass stores.
     void applyLateDiscards();
     void finalizeStoreActions();
-    /// Lets the GPU skip storing unchanged depth tiles, unless `passProgramFlag` is set, as the compiler demands for
-    /// some fragment and tile programs. Call finalizeStoreActions() first.
+    /// Lets the GPU skip the store of unchanged depth tiles, unless `passProgramFlag` is set. The compiler sets this
+    /// flag for some fragment and tile programs. Call finalizeStoreActions() first.
     void updateDepthStoreEnable(bool passProgramFlag);
 
     bool isFastClearConversionAllowedForEmptyRender() const;
@@ -233,7 +234,8 @@ private:
     bool covers(const AttachmentImage& image) const;
     bool clearsOrResolves() const;
     AttachmentMask separateResolves() const { return finalResolves_ & masks_.storeMask & masks_.inMemory(); }
-    /// What a command of the pass must load and store if its draws use `usedTransfers`, as DepthStencilTransfer bits.
+    /// What a command of the pass must load and store, as DepthStencilTransfer bits. `usedTransfers` has the bits that
+    /// the command's draws use.
     uint16_t transfersOf(bool firstSegment, bool lastSegment, uint16_t usedTransfers) const;
     void enableTransfers(ZQV3DCommandCommonRec& record, uint16_t transfers) const;
     void assignSharedRegisters(ZQV3DCommandCommonRec& record, bool firstSegment, bool resolves) const;
@@ -247,7 +249,8 @@ private:
     const bool ditherEnabled_;
     const bool customSamplePositions_;
 
-    // Colours and, from bit 8 on, resolve targets that the end-of-tile program (A) or a final tile dispatch (B) stores.
+    // What the end-of-tile program (A) and a final tile dispatch (B) store: colours and, from bit 8 on, resolve
+    // targets.
     uint32_t tileStoreMaskA_ = 0;
     uint32_t tileStoreMaskB_ = 0;
     AttachmentMask tileStoreSelect_ = 0;  ///< Attachments that only a tile dispatch can resolve.

@@ -200,7 +200,7 @@ void FramebufferDriverConfig::addDepthAndStencilValues(const NYQRenderPassDescri
     }
     if (stencil.image) {
         stencil.clearValue[0] = pass.stencilAttachment.clearStencil;
-        // A filter that selects a sample by its depth needs a depth attachment.
+        // The filter may select a sample by its depth. Without a depth attachment, the resolve takes sample 0 instead.
         stencil.resolveFilter = (depth.image ? toUnderlying(pass.stencilAttachment.stencilResolveFilter) : 0) + 1;
     }
 }

@@ -32,9 +32,9 @@ struct AttachmentImage {
     static AttachmentImage of(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane);
 
     explicit operator bool() const { return texture != nullptr; }
-    /// The same mipmap level as `level`, counted from the first level in memory and not from the view's.
+    /// `level` counts from the view's first mipmap level. This is the same level, counted from the first one in memory.
     uint32_t storageLevel() const;
-    /// The last plane for stencil, which may share a texture with depth, else the first.
+    /// For stencil, the texture's last plane, since depth may lie in the same texture. Otherwise, the first plane.
     uint32_t plane(uint32_t attachment) const;
     /// How fast-clear programs write the attachment's plane, or nothing if they cannot.
     std::optional<FastClearPlan> planFastClear(uint32_t attachment) const;

@@ -16,7 +16,7 @@ constexpr uint32_t aspectOf(uint32_t attachment) {
     return attachment - kDepthAttachment;
 }
 
-/// The distance between layers, which are the depth planes of a 3D texture. 0 if there is one layer.
+/// The distance between layers, or between the depth planes of a 3D texture. 0 if its type allows only one layer.
 uint64_t layerBytesOf(const Texture& texture, uint32_t plane) {
     if (!texture.hardware.hasSlices()) {
         return 0;
@@ -110,7 +110,8 @@ uint16_t Framebuffer::transfersOf(bool firstSegment, bool lastSegment, uint16_t 
         const bool isInMemory = testBit(masks_.inMemory(), index);
         const bool isLoaded = testBit(masks_.loadMask, index);
         const bool isResolved = lastSegment && testBit(finalResolves_ & ~separateResolves(), index);
-        // Loaded depth or stencil is only transferred if draws use it. A clear must reach memory in any case.
+        // Depth or stencil that is not cleared is only loaded and stored if draws use it. A clear must always reach
+        // memory.
         const uint16_t used = testBit(masks_.clearMask, index) ? Transfer::both(index) : usedTransfers;
         // A resolve must load what earlier commands of the pass have drawn.
         const bool loads = isInMemory && (isResolved || (used & Transfer::load(index))) && (isLoaded || !firstSegment);
@@ -146,7 +147,7 @@ bool Framebuffer::clearsOrResolves() const {
             (cleared & masks_.mayStore())) != 0;
 }
 
-/// The size of a copy of the depth layers that the pass uses, with the texture's distance between layers.
+/// The size of a copy of the depth layers that the pass uses. The copy keeps the texture's distance between layers.
 uint64_t Framebuffer::depthLevelBytes() const {
     const AttachmentImage& image = attachments_[kDepthAttachment].image;
     const Texture& texture = *image.texture;
@@ -165,7 +166,7 @@ uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
     return texture ? depthLevelBytes() + (texture->metadata ? texture->metadata->plane().gpuSize : 0) : 0;
 }
 
-/// Describes the copy of the depth attachment in `bounceBuffer`. If it is compressed, its headers follow its layers.
+/// Describes the copy of the depth attachment in `bounceBuffer`. In a compressed copy, the headers follow the layers.
 DepthStencilSurfaceWords Framebuffer::depthSurfaceIn(const ZQVBuffer& bounceBuffer) const {
     const Surface& texture = depthStencil_.aspects[aspectOf(kDepthAttachment)].load;
     const GpuAddress address = bounceBuffer.gpuAddress();

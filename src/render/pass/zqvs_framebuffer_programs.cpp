@@ -14,7 +14,7 @@ namespace {
 /// Fields of the words in an end-of-tile key. The key has a word for each colour attachment, one for each resolve
 /// target, and a last one with the framebuffer's sample counts and pixel size.
 struct EndOfTileKeyWord {
-    /// The lower fields of an attachment's draw-buffer word, which place it in the pixel.
+    /// The lower fields of an attachment's ZQKDrawBuffer: the colour's format, and its place in a tile's pixel.
     static constexpr BitField<0, 20> kDrawBuffer{};
     static constexpr BitField<20> kIsConverted{};
     static constexpr BitField<8, 10> kResolveFormat{};

@@ -9,8 +9,8 @@
 namespace ZQV {
 namespace {
 
-/// A block that the GPU reads. It has a bit set for each layer of the pass, or a flag that is set if the rate map has
-/// several layers.
+/// A block that the GPU reads. There are two kinds: one has a bit set for each layer of the pass, and the other has a
+/// flag that is set if the rate map has several layers.
 using FramebufferDataBlock = std::array<uint64_t, 32>;
 
 enum FramebufferTraceCode : uint32_t {
@@ -87,7 +87,7 @@ void Framebuffer::addGPUResources(ContextCommon& context, uint32_t resourceMask)
     if (spillBuffer_) {
         context.addDriverResource(*spillBuffer_, kUsageFragmentRead);
     }
-    // Takes no references: the context keeps the rate map alive, and the command buffer its pools.
+    // Takes no references: the context keeps the rate map alive, and the command buffer keeps its pools alive.
     const auto list = [&](const NYQResource* resource, ResourceUsage usage) {
         if (resource) {
             context.listWithoutHolding(*resource, usage);
@@ -127,7 +127,8 @@ void Framebuffer::assignRateMapRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRe
         return rateMap->gpuTablesAddress() +
                (reinterpret_cast<uintptr_t>(&table) - reinterpret_cast<uintptr_t>(&tables));
     };
-    // For tiles smaller than the rate map's, the GPU needs the table that also has the midpoints of the map's tiles.
+    // If the pass has smaller tiles than the rate map, the GPU needs the table that also has the midpoints of the rate
+    // map's tiles.
     const std::pair<uint32_t, uint32_t> axes[] = {{0, tileWidth}, {WarpGpuTables::kVerticalAxis, tileHeight}};
     for (size_t index = 0; index < std::size(axes); ++index) {
         const auto [axis, tileSize] = axes[index];

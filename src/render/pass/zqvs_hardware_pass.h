@@ -12,7 +12,8 @@ namespace ZQV {
 
 class RenderPipeline;
 
-/// A draw of the driver's own before the application's draws, which raise its vertex count from 0 if they need it.
+/// A draw that the driver places before the application's draws, in case one of them needs it. Until then, its vertex
+/// count is 0.
 struct SpeculativeDraw {
     void* start = nullptr;  ///< Where the draw begins in the control stream, or null if there is none.
     GpuAddress end = 0;
@@ -32,9 +33,9 @@ struct VisibilityUse {
     std::vector<bool> cleared;            ///< For each visibility result, whether this part of the pass clears it.
     std::vector<VisibilityClear> clears;  ///< Draws that clear results. Only sub-encoders keep them, for keepResults().
 
-    /// Keeps this part of a pass from clearing the visibility results in `counted`, into which earlier parts have
-    /// counted, and adds its own to them. Returns how many of the part's draws that clear results are now skipped,
-    /// since nothing is left for them to clear.
+    /// `counted` has the visibility results into which earlier parts of the pass have counted. Keeps this part from
+    /// clearing these results, and adds its own results to `counted`. Returns how many of this part's clearing draws
+    /// are now skipped, since no results are left for them to clear.
     uint32_t keepResults(std::vector<bool>& counted);
 };
 
@@ -47,8 +48,9 @@ struct JoinedPass {
     std::vector<uint16_t> fragmentUpdates;
 };
 
-/// A draw that stalls the GPU at the end of a pass that samples its own depth attachment. It lies at the start of the
-/// control stream, so that the end needs no more memory. The stream jumps over it, and back at the end if needed.
+/// A draw that stalls the GPU at the end of a pass that samples its own depth attachment. The draw lies at the start of
+/// the control stream, so that the end of the pass needs no memory for it. The stream first jumps over the draw. At the
+/// end, it jumps back to the draw if the stall is needed.
 struct StallBlock {
     GpuAddress start = 0;
     void* finalLink = nullptr;
@@ -103,7 +105,7 @@ struct HardwarePass {
     Side fragment;
 };
 
-/// What a render context has gathered in all its hardware passes.
+/// What a render context keeps when its pass is split, such as fences and timestamps.
 struct PassTotals {
     struct Side {
         explicit Side(FenceGroupPool& fences) : waits(fences), updates(fences) {}

@@ -102,8 +102,8 @@ GpuAddress RenderIndirectExecutionContextGen4::appendRangeInBuffer(GpuAddress co
         batch_.rangeCount = &draw->vertexCount;
     }
 
-    // At first, the call slot only returns, and the draw with `drawArguments` has no vertices. Before they are used, a
-    // GPU program reads from the buffer at `range` which commands to run, and fills in both.
+    // For now, the call slot only returns, and `drawArguments` describe a draw without vertices. Before they are used,
+    // a GPU program reads the range of commands at address `range`, and completes the call slot and `drawArguments`.
     const auto callSlot = pools[kCallSlots].take<RenderCallSlot>();
     callSlot->returnWord = VDM::kReturnWord;
     const GpuAddress drawArguments = pools[kPatchUpDrawArguments].put(NYQDrawPrimitivesIndirectArguments{0, 1, 0, 0});

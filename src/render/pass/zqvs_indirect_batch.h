@@ -1,5 +1,6 @@
-// Prepares indirect commands by draws of the driver's own: some read from buffers which commands to execute, and after
-// a barrier, others patch these. One batch prepares all that the pass executes between two of its barriers.
+// Prepares indirect commands with draws of the driver's own. If the range of commands to execute is given in a buffer,
+// a first draw reads the range. After a barrier, other draws patch the commands. One batch prepares all indirect
+// commands that the pass executes between two of its barriers.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_render_execution.h"
@@ -37,7 +38,8 @@ public:
     /// Ends the process if there is no memory.
     void setUpRangeRecords();
 
-    /// Whether `next` needs commands of the open batch patched in another way, so that a barrier must close it first.
+    /// Whether `next` needs a different patch for commands that the open batch already prepares. A barrier must then
+    /// close the batch first.
     bool excludes(const PreparedRenderCommands& next) const { return prepared_.excludes(next); }
     void add(const PreparedRenderCommands& prepared) { prepared_.add(prepared); }
 

@@ -46,10 +46,11 @@ public:
     }
 
     GpuAddress scissorAddress(uint32_t index) const { return record_->scissorTable + index * sizeof(ScissorBits); }
-    /// Has the address of a scissor entry in `patch` corrected when the table moves.
+    /// Remembers `patch`, in which the address of a scissor entry must be corrected when the table moves.
     void trackScissorPatch(VRRPatchRecord& patch) { scissorPatches_.push_back(&patch); }
 
-    /// Appends the entries of another pass, for which room must be reserved, and corrects their indices in its records.
+    /// Appends the table entries of `part`, and corrects the indices in the records of `part`. Room for the entries
+    /// must be reserved.
     void join(PassTables& part);
 
 private:

@@ -55,7 +55,7 @@ struct RenderStateBit {
 };
 
 struct RenderPassBit {
-    /// Set until the first draw that rasterises decides the pass's PassControlMaskType.
+    /// Set until the pass's PassControlMaskType is known. The first draw that rasterises decides it.
     static constexpr uint32_t kPassType = 1 << 0;
     static constexpr uint32_t kVisibilityBuffer = 1 << 1;  ///< The command's resource list lacks this buffer.
     static constexpr uint32_t kDefaultAmplification = 1 << 2;

@@ -120,7 +120,8 @@ void RenderPassContext::addDecisionsTo(JoinedPass& pass) {
 
 bool RenderPassContext::makeRoomFor(RenderPassContext& part) {
     const bool samplesOnItsOwn = !counterSampling_.covers(part.counterSampling_) && canSplit();
-    // Merge the resources last, as it can't be undone: if `part` needs its own hardware pass, it must keep them.
+    // Merge the resources last, since that cannot be undone: if `part` needs its own hardware pass, `part` must keep
+    // its resources.
     return !samplesOnItsOwn && part.storage.segments().size() == 1 &&
            tables_.reserveScissorSpace(part.tables_.scissorCount()) &&
            tables_.reserveDepthBiasSpace(part.tables_.depthBiasCount()) &&

@@ -22,8 +22,9 @@ inline constexpr NYQRenderStages kGeometrySideStages = NYQRenderStageVertex | NY
 inline constexpr NYQRenderStages kFragmentSideStages = NYQRenderStageFragment | NYQRenderStageTile;
 inline constexpr NYQRenderStages kAllRenderStages = kGeometrySideStages | kFragmentSideStages;
 
-/// Decides which hardware pass applies the load actions, and which the store actions. The others reload and store all.
-/// A sub-encoder belongs to a parallel encoder, or to a pass that runs through several command buffers.
+/// Decides which hardware pass of a render pass applies the load actions, and which one applies the store actions.
+/// Without the load actions, a hardware pass reloads every attachment. Without the store actions, it stores every
+/// attachment. A sub-encoder belongs to a parallel encoder, or to a pass that runs through several command buffers.
 struct PassRole {
     bool isParallelSubEncoder = false;
     bool isFirstSubEncoder = false;
@@ -48,7 +49,7 @@ public:
     /// `handler` is called once the whole render pass is encoded. For a sub-encoder, that is after its own end.
     void setEndHandler(std::function<void()> handler) { endHandler_ = std::move(handler); }
 
-    // Ordering. Each of the encoder's hardware passes waits for all its fences, and updates them all.
+    // Ordering. The encoder's waits for fences and updates of fences apply to each of its hardware passes.
 
     void updateFence(const NYQFence* fence, NYQRenderStages after) {
         if (checkObject(fence, "fence")) {
@@ -180,7 +181,8 @@ protected:
     void emitEndCommandStream(bool stores, bool samplesDepth);
     void finalizeScsParametersFrom(const RenderPassContext& head);
     void writePassTail();
-    /// With `copiesDepth`, copies depth to its attachment if the pass has written it to a bounce buffer instead.
+    /// Encodes the depth and stencil resolve that may have to follow the pass. With `copiesDepth`, first copies depth
+    /// to its attachment if the pass has written depth to a bounce buffer instead.
     void commitCommon(bool copiesDepth);
     void reportEnd();
 

@@ -1,5 +1,6 @@
 // Writes the state-load programs of a render pass and their arguments. For draws, the caller must reserve room first.
-// Functions for the programs that load and store tiles reserve it, and return false if the resource list is full.
+// For the programs that load and store tiles, the functions reserve room themselves, and return false if the resource
+// list is full.
 #pragma once
 
 #include "hardware/raster/zqvs_ppp_records.h"
@@ -18,7 +19,7 @@ struct ProgramPools {
     Pool program;
 };
 inline constexpr ProgramPools kGeometryProgramPools{Pool::Arguments, Pool::StateLoad};
-/// For programs of the fragment phase, except those of direct draws and tile dispatches: see fragmentPools().
+/// For programs of the fragment phase. Direct draws and tile dispatches use fragmentPools() instead.
 inline constexpr ProgramPools kTileProgramPools{Pool::FragmentArguments, Pool::FragmentStateLoad};
 
 /// Reserves room in a control stream of draws. If that takes a new buffer, the old one ends with a link to it.
@@ -55,9 +56,9 @@ public:
 
     /// Writes the programs that load and store tiles. Without `firstSegment`, they load what an earlier command stored.
     [[nodiscard]] bool setupRenderCommand(ZQVRenderCommandRec& record, bool firstSegment);
-    /// Writes the arguments of the programs that load and store tiles. The command's store actions must be final.
-    /// Set `fixedIndex` if a pipeline has an explicitVisibilityGroupID. The GPU then gets a fixed pass control mask of
-    /// 0, instead of one that says which render targets the programs that load tiles write.
+    /// Writes the arguments of the programs that load and store tiles. The command's store actions must be final. Also
+    /// writes the pass control mask, a mask of the render targets that the tile-loading programs write. Set
+    /// `fixedIndex` if a pipeline has an explicitVisibilityGroupID: the pass control mask is then always 0.
     void emitDriverProgramArguments(ZQVRenderCommandRec& record, bool firstSegment, bool fixedIndex,
                                     uint32_t maxTileProgramRegisters);
     /// For a command without draws that only copies or resolves depth and stencil.
@@ -184,8 +185,8 @@ private:
     StateLoaderProgramsTracker* const tracker_;
     const std::optional<uint64_t> tileMemory_;
 
-    // Programs that load and store the open command's tiles. The partial ones run when the GPU must render before it
-    // has all geometry, and also stand in for main ones that are unset.
+    // Programs that load and store the open command's tiles. The partial programs run when the GPU must render before
+    // it has all geometry. A partial program also stands in for the main program if that is unset.
     GpuAddress mainBackgroundProgramAddress_ = 0;
     GpuAddress partialBackgroundProgramAddress_ = 0;
     PlacedProgram mainEndOfTile_;

@@ -11,8 +11,8 @@ enum RenderTrace : uint32_t {
     kRenderTraceSplit = 2,
     kRenderTraceSpill = 3,
     kRenderTraceMemoryFlag = 4,
-    // Emitted when a program is bound, with a mask of the buffers whose contents it loads into registers. The code
-    // plus one reports the size of the program's stack in bytes.
+    // Emitted when a program is bound, with a mask of the buffers whose contents the program loads into registers. An
+    // event with the next higher code reports the size of the program's stack in bytes.
     kRenderTraceVertexProgram = 130,
     kRenderTraceFragmentProgram = 194,
     kRenderTraceTileProgram = 450,

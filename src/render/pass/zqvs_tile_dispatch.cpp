@@ -27,9 +27,11 @@ struct TileSpan {
     uint32_t count;
 };
 
-/// Returns the triangles to draw per layer: one if each pixel has a thread, else one per tile of the largest layer.
+/// Returns the number of triangles to draw per layer. If each pixel has a thread, one triangle is enough. If not, there
+/// is one for each tile of the layer with the most tiles.
 uint32_t fillRegionBlock(TileRegionBlock& block, const TileDispatch& dispatch, const Framebuffer& framebuffer) {
-    // Keeps an edge on a tile's border out of the next tile. In indirect dispatches, the GPU replaces the extents.
+    // The inset keeps a region that ends on a tile's border out of the next tile. Indirect dispatches need no inset,
+    // since the GPU replaces the extents.
     const double inset = dispatch.isIndirect ? 0 : 1.0 / 256;
     const bool isFullTile =
         dispatch.threadsWidth == framebuffer.tileWidth && dispatch.threadsHeight == framebuffer.tileHeight;

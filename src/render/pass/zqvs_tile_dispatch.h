@@ -40,7 +40,8 @@ public:
     RenderTileDispatchEncoderGen2(RenderUSCStateLoader& loader, PassTables& tables, HardwarePass& pass)
         : loader_(loader), tables_(tables), pass_(pass) {}
 
-    // Dispatches write and return nothing if the open hardware pass has no room. The caller must then begin another.
+    // If the open hardware pass has no room, these functions write nothing and return nothing. The caller must then
+    // begin another hardware pass.
 
     /// With a null `program`, the draw keeps the fragment program that is set. The resources of `program` must already
     /// be in the open command's resource list.

@@ -10,7 +10,7 @@ class WorkQueue;
 
 namespace ZQV {
 
-/// What reads and writes must know of a level. It is the same for every slice.
+/// The properties of a level that the CPU needs to read and write it. They are the same for every slice.
 struct CompressedLevel {
     VantorCompressionGen2::Compressor codec;
     uint32_t width;

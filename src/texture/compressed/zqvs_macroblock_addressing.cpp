@@ -30,7 +30,7 @@ MacroblockAddressing MacroblockAddressing::twiddled(const Compressor& codec, uin
 
 MacroblockAddressing MacroblockAddressing::tiled(const Compressor& codec, uint32_t width, uint32_t height,
                                                  const TileGrid& tiles) {
-    // A tile is smaller than a macroblock only if its level is, and such levels are not compressed.
+    // A tile is smaller than a macroblock only if the whole level is smaller, too. Such levels are not compressed.
     ZQV_ASSERT(tiles.tile.width() >= codec.macroblockWidth() && tiles.tile.height() >= codec.macroblockHeight());
     return {codec, inMacroblocks(codec, width, height), inMacroblocks(codec, tiles.tile.width(), tiles.tile.height()),
             tiles.tileBytes, tiles.tilesPerRow * tiles.tileBytes};

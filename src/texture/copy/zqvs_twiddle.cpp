@@ -13,7 +13,7 @@ namespace {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-/// Copied at once: 8 x 4 elements, which are contiguous in most texture layouts.
+/// The block that is copied at once: 8 x 4 elements, which are contiguous in most texture layouts.
 constexpr TileShape kBlock = InterchangeTiledMemory::kSubblock;
 constexpr MortonOrder kBlockOrder(kBlock);
 constexpr uint64_t kInBlock = kBlock.elements() - 1;
@@ -197,7 +197,7 @@ HWY_INLINE void announce(const std::byte* first) {
     }
 }
 
-/// Prefetches the texture's blocks ahead of the copy. If it writes these past the caches, it prefetches the linear rows
+/// Prefetches the texture's blocks ahead of the copy. If streamed stores write the blocks, prefetches the linear rows
 /// instead, which is faster than leaving that to the processor.
 template <CopyDirection direction, size_t size, Stores stores>
 void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {

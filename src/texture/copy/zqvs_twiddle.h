@@ -38,7 +38,7 @@ struct TwiddledAddressing {
     uint64_t index(uint32_t x, uint32_t y) const { return columnIndex(x) + rowIndex(y); }
 
 private:
-    /// The low bits of `value`, each in the place of one bit of `mask`.
+    /// Moves the low bits of `value` to the places where `mask` has ones.
     static uint64_t deposit(uint32_t value, uint64_t mask) {
         uint64_t result = 0;
         for (; value != 0 && mask != 0; value >>= 1, mask &= mask - 1) {

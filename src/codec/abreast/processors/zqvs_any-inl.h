@@ -1,4 +1,5 @@
-// Codec functions for any processor. The files for certain processors hide some with faster ones of the same name.
+// Codec functions for any processor. Where a certain processor has a faster way, its file defines a function of the
+// same name, which hides the one here.
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast::any {
@@ -16,7 +17,8 @@ HWY_INLINE V shiftRightByAny(V a, V counts) {
 /// Whether one instruction can shift each `HalfWord` by its own count.
 inline constexpr bool kShiftsHalfWords = true;
 
-/// All ones in lanes whose bits in `kMask` are `kBits`. Only the lowest four bits can be tested.
+/// Sets each lane to all ones if `lane & kMask` equals `kBits`, and to 0 otherwise. `kMask` may only have the lowest
+/// four bits.
 template <uint8_t kMask, uint8_t kBits>
 HWY_INLINE V hasBits(V v) {
     return equal<Lane>(bitAnd(v, set<Lane>(kMask)), set<Lane>(kBits));
@@ -42,7 +44,8 @@ HWY_INLINE V bitLength(V v) {
     }
 }
 
-/// Adds every two bytes, the upper one times its weight. Lower ones need the weight 1, as x86 multiplies them, too.
+/// Returns 16-bit numbers: the lower of every two bytes, plus the upper one times its weight. The lower byte's weight
+/// must be 1, as x86 multiplies by it, too.
 HWY_INLINE V join8(V fields, V weights) {
     const V factors = sub<uint16_t>(shiftRight<uint16_t, 8>(weights), set<uint16_t>(256));
     return add<uint16_t>(fields, multiply<uint16_t>(shiftRight<uint16_t, 8>(fields), factors));
@@ -71,7 +74,8 @@ HWY_INLINE V narrowTo16(V a, V b) {
     return bytesOf(hn::ConcatEven(Tag<uint16_t>(), as<uint16_t>(b), as<uint16_t>(a)));
 }
 
-/// Loads bytes, shifted up by `up` < 8 bits. The free bits come from the byte before `data`. `rest` is 8 - `up`.
+/// Loads a vector whose bits are moved up by `up`, which is below 8. The lowest bits come from the byte before `data`.
+/// `rest` is 8 - `up`.
 HWY_INLINE V loadShifted(const uint8_t* data, int up, int rest) {
     return bitOr(bytesOf(hn::ShiftLeftSame(as<uint64_t>(loadu(data)), up)),
                  bytesOf(hn::ShiftRightSame(as<uint64_t>(loadu(data - 1)), rest)));
@@ -85,8 +89,8 @@ HWY_INLINE V load64(At at) {
     });
 }
 
-/// Selects bytes by index in each 128-bit block, then shifts each 32-bit number down by its own count. `shifts` holds
-/// encodedShift(count), as processors without such shifts multiply instead.
+/// Selects bytes by index in each 128-bit block, then shifts each 32-bit number down by its own count. `shifts` has the
+/// counts as `encodedShift` returns them: processors without such a shift need a factor to multiply by.
 HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
     return shiftRightBy<uint32_t>(lookUp(packed, bytes), shifts);
 }

@@ -4,8 +4,8 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// All ones in lanes whose bits in `kMask` are `kBits`. Only the lowest four bits can be tested. Uses a table, because
-/// it takes long to get the result of a comparison back from a mask register.
+/// Sets each lane to all ones if `lane & kMask` equals `kBits`, and to 0 otherwise. `kMask` may only have the lowest
+/// four bits. Uses a table, because it takes long to get the result of a comparison back from a mask register.
 template <uint8_t kMask, uint8_t kBits>
 HWY_INLINE V hasBits(V v) {
     if constexpr (sizeof(Lane) == 1) {
@@ -44,15 +44,15 @@ HWY_INLINE V takeFromBoth(V a, V b, V indices) {
     return V{sizeof(T) == 1 ? _mm512_permutex2var_epi8(a.raw, indices.raw, b.raw)
                             : _mm512_permutex2var_epi32(a.raw, indices.raw, b.raw)};
 }
-/// Moves the bytes in `mask` together at the front, with zeros behind.
+/// Moves the bytes whose bits are set in `mask` to the front, without gaps, and puts zeros behind them.
 HWY_INLINE V closeGaps(V bytes, uint64_t mask) {
     return V{_mm512_maskz_compress_epi8(mask, bytes.raw)};
 }
-/// Replaces the bytes in `mask` by the first bytes of `next`.
+/// Replaces the bytes whose bits are set in `mask` by the first bytes of `next`, in the same order.
 HWY_INLINE V fillGaps(V bytes, uint64_t mask, V next) {
     return V{_mm512_mask_expand_epi8(bytes.raw, mask, next.raw)};
 }
-/// Shifts the whole vector up by less than 64 bits. The free bits come from the end of `before`.
+/// Shifts the whole vector up by less than 64 bits. Its lowest bits then come from the end of `before`.
 HWY_INLINE V shiftUp(V bytes, V before, V bits) {
     return V{_mm512_shldv_epi64(bytes.raw, _mm512_alignr_epi64(bytes.raw, before.raw, 7), bits.raw)};
 }
@@ -60,12 +60,13 @@ HWY_INLINE V loadShifted(const uint8_t* data, int up, int /*rest*/) {
     return V{_mm512_shldv_epi64(loadu(data).raw, loadu(data - 8).raw, _mm512_set1_epi64(up))};
 }
 
-/// For each byte of a vector, returns 8 bits of the 64-bit number around it in `bits`, from bit `starts` modulo 64 on.
+/// Fills each byte of the result with 8 bits of the 64-bit number in the same place of `bits`. The byte's value in
+/// `starts`, modulo 64, tells the first of these bits: 10 selects bits 10 to 17.
 HWY_INLINE V bitsAt(V bits, V starts) {
     return V{_mm512_multishift_epi64_epi8(starts.raw, bits.raw)};
 }
-/// From which bit of a packed sample to read each byte, so that lane c gets component c. Reading starts `down` bits
-/// before the component, which puts it that many bits higher in the lane.
+/// Returns from which bit of a packed sample `bitsAt` must read each byte, so that every lane gets its component.
+/// Reading starts `down` bits before the component, which puts the component `down` bits higher in the lane.
 HWY_INLINE V startsOf(V widths, V down = zeros()) {
     if constexpr (sizeof(Lane) == 1) {
         V sums = set<uint32_t>(0x01010100);
@@ -79,7 +80,8 @@ HWY_INLINE V startsOf(V widths, V down = zeros()) {
         return add<uint8_t>(lookUp(starts, kBoth), set<uint16_t>(8 << 8));
     }
 }
-/// For each byte of a vector, the bit at which its word starts in the 64-bit number around it.
+/// For each byte of a vector, where its word starts in the 64-bit number from which `bitsAt` reads. With words of 32
+/// bits, that is bit 0 or bit 32.
 inline constexpr auto kWordStarts = make<uint8_t>([](unsigned i) { return i / sizeof(Word) * kWordBits % 64; });
 
 struct Split {
@@ -107,7 +109,8 @@ struct FieldSplit {
         : mask(bitAndNot(lowLaneBits(shifts), lowLaneBits(add<Lane>(widths, shifts)))),
           bytesAt(startsOf(widths, shifts)) {}
 
-    /// Where bit `bit` of a vector's word `word` is in the 64-bit number around that word. Repeated in each byte.
+    /// Converts bit `bit` of a vector's word `word` to its position in the 64-bit number from which `bitsAt` reads.
+    /// Every byte of the result has this position.
     static constexpr Word startOf(unsigned word, unsigned bit) {
         return static_cast<Word>((bit + word * kWordBits % 64) * 0x0101010101010101);
     }

@@ -16,8 +16,9 @@ HWY_INLINE V shiftRightByAny(V a, V counts) {
     return sizeof(T) != 4 ? shifted : bitAndNot(shiftRight<int32_t, 31>(counts), shifted);
 }
 
-/// Selects bytes of `packed` by the indices `bytes`, then shifts each 32-bit number down by up to 7 bits, and keeps the
-/// lowest 25. SSE4 can only shift all by the same count, so this multiplies each by `encodedShift` of its count first.
+/// Selects bytes of `packed` by the indices `bytes`, then shifts each 32-bit number down by its own count of up to 7,
+/// and keeps the lowest 25 bits. SSE4 can only shift all numbers by the same count. So this first multiplies each by
+/// its `encodedShift`, which shifts it up by 7 minus its count, and then shifts all down by 7.
 HWY_INLINE V takePacked(V packed, V bytes, V shifts) {
     return shiftRight<uint32_t, 7>(multiply<uint32_t>(lookUp(packed, bytes), shifts));
 }
@@ -25,7 +26,7 @@ constexpr uint32_t encodedShift(unsigned bits) {
     return 128u >> bits;
 }
 
-/// The 16 bytes from the n-th on are shuffle indices that move bytes 8 to 15 down by n places, and clear the others.
+/// Indices for `lookUp` that move bytes 8 to 15 down by n places, and clear all other bytes. They start at offset n.
 inline constexpr auto kMoves = [] {
     std::array<uint8_t, 8 + 16> indices{};
     for (unsigned i = 0; i < indices.size(); ++i) {
@@ -40,7 +41,8 @@ HWY_INLINE void putShort(const V* samples, V bits, const Places& places) {
     PerWord moves;
     moves = subtractSaturated(set<uint32_t>(8), shiftRight<uint32_t, 1>(bits));
     const V factors = shiftLeftBy<uint32_t>(set<uint32_t>(1), bits);
-    const V halfSquares = multiply<uint32_t>(factors, shiftRight<uint32_t, 1>(factors));  // Halved: 2^32 doesn't fit.
+    // Half of each factor's square, as the square of 2^16 doesn't fit 32 bits.
+    const V halfSquares = multiply<uint32_t>(factors, shiftRight<uint32_t, 1>(factors));
     V twos[kRegionSamples / 2];
     ZQV_UNROLL
     for (unsigned k = 0; k < kRegionSamples / 2; ++k) {

@@ -121,7 +121,7 @@ private:
     /// The number of samples in a row of a subblock or, with four samples per pixel, in half a row.
     static constexpr unsigned kRun = 8;
 
-    /// The index in the compressed format of a subblock's sample `run * kRun + x`, which is counted row by row.
+    /// Converts `run * kRun + x`, a sample's index in row-by-row order, to the sample's index in the compressed format.
     static constexpr unsigned storedIndexOf(unsigned run, unsigned x, unsigned samplesPerPixel) {
         const unsigned column = samplesPerPixel == 4 ? run % 2 : x / (2 * samplesPerPixel);
         const unsigned row = samplesPerPixel == 4 ? run / 2 : run;
@@ -149,9 +149,9 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     });
 }
 
-/// Has the packed residuals of each subblock in a row of `bytes`, from byte `kStart` on.
+/// The packed residuals of several subblocks. Those of subblock i are in `bytes[i]`, from byte `kStart` on.
 struct PackedResiduals {
-    /// How many zero bytes precede each subblock's residuals. `writeStream` puts the stream's first fields there.
+    /// How many zero bytes precede each subblock's residuals. `writeStream` replaces them by the stream's first fields.
     static constexpr unsigned kStart = std::max<unsigned>(kVectorBytes, 32);
 
     /// Zeroes `kStart` bytes before each subblock's residuals and one behind them. `ends` has the residuals' sizes.
@@ -207,8 +207,8 @@ public:
     HWY_INLINE RegionPlaces(PackedResiduals& packed, const PerWord& start, V* /*blocks*/)
         : packed_(packed), start_(start) {}
 
-    /// Stores the first 128-bit block for `subblock`, and each next one for the subblock `kWordsOfBlock` further on, as
-    /// samples were only transposed within such blocks.
+    /// Stores each 128-bit block of `blocks` for a different subblock: the first for `subblock`, and each next one for
+    /// the subblock `kWordsOfBlock` further on. This is the order because samples were only transposed within blocks.
     HWY_INLINE void put(unsigned subblock, unsigned offset, V blocks) const {
         ZQV_UNROLL
         for (unsigned block = 0; block < kBlocks; ++block, subblock += kWordsOfBlock) {
@@ -253,7 +253,8 @@ public:
     }
 
 private:
-    /// How to extract eight samples of one width, four from each of two loads, if the first starts at a certain bit.
+    /// How to extract eight samples, four from each of two loads. This depends on the width of the samples, and on the
+    /// bit of a byte at which the first one starts.
     struct Extraction {
         uint8_t bytes[4 * kRegionSamples];  ///< Which of the 16 loaded bytes to take, or 0x80 for a zero byte.
         uint32_t shifts[kRegionSamples];    ///< How far each sample is shifted down, as returned by `encodedShift`.
@@ -330,8 +331,9 @@ struct SlotWindow {
                     const unsigned word = slot % kWordsOfBlock;
                     const int bit = static_cast<int>((kRegionSamples - slot) * width);  // Counted from the data's end.
                     if (word == 0) {
-                        // Eight samples take `width` bytes. If this is odd and above 16, the samples are quantised, and
-                        // only the last seven are stored. So the first byte isn't needed, and may lie before the data.
+                        // Eight samples of `width` bits take `width` bytes. An odd `width` above 16 means quantised
+                        // samples, of which only seven are stored. Then the first byte has no sample, and is not read,
+                        // as it may lie before the data.
                         part.before = std::max(kReadBytes, slot == 0 ? static_cast<int>(width & ~1u) : (bit + 7) / 8);
                     }
                     const int start = 8 * part.before - bit;
@@ -354,15 +356,15 @@ struct SlotWindow {
     } parts[kRegionVectors];
 };
 
-/// Extracts eight values from each quarter of a lossy subblock: eight truncated samples, or seven quantised ones after
-/// a value to be ignored.
+/// Extracts eight values from each quarter of a lossy subblock: its eight truncated samples or, if it is quantised, a
+/// value to be ignored and then its seven stored samples.
 struct QuarterSlots {
     HWY_INLINE QuarterSlots() {}  // NOLINT
-    /// For each quarter of a subblock, `bits` is the size of a sample, and `ends` the byte offset at which they end.
+    /// `bits` has the size of each quarter's samples, and `ends` the byte offset in the quarter at which they end.
     HWY_INLINE QuarterSlots(V bits, V ends, size_t /*pitch*/) : bits(bits), ends(ends) {}
 
-    /// For each 128-bit block, extracts the samples of a subblock's quarter, which is stored at `at(block)`. Word
-    /// `kWord` of the block has the quarter's values in `bits` and `ends`.
+    /// For each 128-bit block, extracts the samples of the quarter that is stored at `at(block)`. The quarter's values
+    /// in `bits` and `ends` are in word `kWord` of the same block.
     template <bool kIsShort, unsigned kWord, class At>
     HWY_INLINE void take(At at, const FieldSplit& split, V* fields) const {
         const SlotWindow* windows[kBlocks];
@@ -390,7 +392,8 @@ struct QuarterSlots {
     V bits, ends;
 };
 
-/// Joins the first samples of all quarters of the subblocks at `indices`. `samples[i]` has sample i of each subblock.
+/// Returns the first sample of as many quarters as fit a vector. `samples[i]` has sample i of each subblock, and
+/// `indices` tells from where in these vectors to take each 32-bit number of the result.
 HWY_INLINE V takeQuarters(const V* samples, V indices) {
     const auto of = [&](unsigned quarter) HWY_ATTR { return take32(samples[quarter * kRegionSamples], indices); };
     const V lower = oddEven<Word>(of(1), of(0));

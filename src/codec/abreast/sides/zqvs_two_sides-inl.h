@@ -1,5 +1,6 @@
-// Loads and stores vectors with a sample of each subblock's left half on the left side, and of its right half on the
-// right side. Values for whole subblocks are on both. `zqvs_one_side-inl.h` explains functions without a comment.
+// Loads and stores vectors with two samples of each subblock: one of its left half on the vector's left side, and one
+// of its right half on the right side. Values for whole subblocks are on both sides. `zqvs_one_side-inl.h` explains
+// functions without a comment.
 
 #include "codec/format/zqvs_macroblock.h"
 #include "codec/format/zqvs_quarter_bounds.h"
@@ -10,12 +11,13 @@ namespace {
 
 inline constexpr unsigned kSides = 2;
 inline constexpr unsigned kAbreast = 8;
-/// The index in a vector of the word for a subblock's left half or, if `side` is 1, for its right half.
+/// The index in a vector of the word for a subblock's left half or, if `side` is 1, for its right half. Words 0 to 3
+/// are for the left halves of subblocks 0 to 3, and words 4 to 7 for their right halves.
 constexpr unsigned placeOf(unsigned subblock, unsigned side = 0) {
     return subblock / 4 * 8 + side * 4 + subblock % 4;
 }
 
-/// Copies the word for each subblock's left half over that for its right half.
+/// Returns `v`, but replaces the word for each subblock's right half by the word for its left half.
 HWY_INLINE V leftSide(V v) {
     return V{_mm512_shuffle_i64x2(v.raw, v.raw, 0xA0)};
 }
@@ -44,7 +46,8 @@ HWY_INLINE V loadNumbers(const int16_t* numbers) {
         make<uint8_t>([](unsigned i) { return i % 4 < 2 ? i / 32 * 8 + i % 16 / 4 * 2 + i % 2 : 0x80; });
     return lookUp(hn::LoadDup128(Tag<uint8_t>(), reinterpret_cast<const uint8_t*>(numbers)), kBytes);
 }
-/// Loads a word for each subblock, 16 bytes for every four, and puts it in the words for its left and right half.
+/// Loads 16 bytes from `at(0)` for subblocks 0 to 3, and 16 bytes from `at(1)` for subblocks 4 to 7. Puts all of them
+/// on both sides of the vector.
 template <class At>
 HWY_INLINE V loadForSides(At at) {
     const auto load = [&](unsigned i) HWY_ATTR { return hn::LoadDup128(Tag<uint8_t>(), at(i)).raw; };
@@ -62,7 +65,7 @@ HWY_INLINE void storeHalves(V v, At at) {
     hn::StoreU(hn::LowerHalf(v), half, at(0));
     hn::StoreU(hn::UpperHalf(half, v), half, at(1));
 }
-/// Joins four 128-bit blocks: number `first` of `a` and of `b`, then number `first + kStep` of `a` and of `b`.
+/// Joins four 128-bit blocks: `a[first]`, `b[first]`, `a[first + kStep]` and `b[first + kStep]`, counted in blocks.
 template <unsigned kStep>
 HWY_INLINE V zipBlocks(V a, V b, unsigned first) {
     static constexpr auto kIndices =
@@ -78,7 +81,7 @@ public:
 
     /// The index in the compressed macroblock of the subblock with index `number` in the vectors.
     HWY_INLINE unsigned operator[](unsigned number) const { return subblocks_[2 * number] / 2; }
-    /// Puts the subblocks' values from the order of the compressed macroblock into that of the vectors.
+    /// Changes the order of the subblocks' values from that of the compressed macroblock to that of the vectors.
     template <class Values>
     HWY_INLINE Values arrange(Values values) const {
         const hn::FixedTag<int16_t, kAbreast> lanes;
@@ -86,7 +89,8 @@ public:
         return hn::TableLookupBytes(values, indices);
     }
 
-    /// Each stored subblock's index in the vectors: first if subblock 1 is right of subblock 0, then if it is below it.
+    /// Each stored subblock's index in the vectors. The first row is for macroblocks with subblock 1 to the right of
+    /// subblock 0, and the second row for those with subblock 1 below subblock 0.
     static constexpr uint8_t kNumbers[][kAbreast] = {{0, 4, 1, 5, 2, 6, 3, 7}, {0, 1, 4, 5, 2, 3, 6, 7}};
 
 private:
@@ -191,14 +195,15 @@ HWY_INLINE void storeFronts(uint8_t (*fronts)[kFrontBytes], FrontOf frontOf) {
     storeu(fronts[4], interleaveUpper<uint64_t>(front.low, front.high));
 }
 
-/// Has the packed residuals of each subblock at the start of a row of `bytes`, with zeros behind.
+/// The packed residuals of several subblocks. Those of subblock i are at the start of `bytes[i]`, with zeros behind.
 struct PackedResiduals {
     /// Joins each subblock's residuals without gaps. `regions[0]` has those of the first eight samples in each half of
     /// the subblock, and `regions[1]` those of the last eight. `bits` has the size of one residual.
     template <bool kIsAny>
     HWY_INLINE void finish(const V (*regions)[kAbreast], const V* bits, const PerWord& /*ends*/) {
-        // Eight residuals of n bits take n bytes, so `(1 << n) - 1` has a bit for each of these bytes. Unless `kIsAny`,
-        // n is at most 16, and the masks for `bits[0]` and `bits[1]` share one number.
+        // Eight residuals of n bits take n bytes, so `(1 << n) - 1` is a mask of these bytes. Unless `kIsAny`, n is at
+        // most 16. Then one 32-bit number has two masks: that for `bits[0]` in its lower half, and that for `bits[1]`
+        // in its upper half.
         const V one = set<uint32_t>(1), next = set<uint32_t>(kIsAny ? 1 : 1 << 16);
         const V used = sub<uint32_t>(shiftLeftBy<uint32_t>(one, bits[0]), one);
         const V usedNext = sub<uint32_t>(shiftLeftBy<uint32_t>(next, bits[1]), next);
@@ -410,7 +415,8 @@ HWY_INLINE void writeRows(const Rows& rows, unsigned region, const V* words) {
 }
 
 /// Writes two rows of four 32-bit samples of each subblock's left and right half. The first half of `pieces` has the
-/// upper rows, the second the lower ones. `before` may keep rows, to write them with the next region's.
+/// upper rows, and the second half the lower rows. If rows continue in the next region, `before` keeps them until that
+/// region is written.
 template <class Rows>
 HWY_INLINE void writeWide(const Rows& rows, unsigned region, const V* pieces, V* before) {
     const size_t toLower = rows.toLower, toRight = rows.toRight();

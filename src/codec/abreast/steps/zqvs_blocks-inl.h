@@ -4,11 +4,13 @@ HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE::abreast {
 namespace {
 
-/// How many vectors hold the eight samples of a subblock's quarter, if each 128-bit block is for another quarter.
+/// The eight samples of a subblock's quarter take one 128-bit block in each of this many vectors. The other blocks hold
+/// other quarters.
 inline constexpr unsigned kRegionVectors = kRegionSamples / kWordsOfBlock;
 /// In how many steps a subblock's four quarters are processed, with one quarter in each 128-bit block of a vector.
 inline constexpr unsigned kSets = kRegions / kBlocks;
-/// A vector holds one of `kSets` sets of a subblock's quarters. Returns the quarter in its 128-bit block `block`.
+/// The quarter in 128-bit block `block` of a vector that has set `set` of a subblock's quarters. If vectors have two
+/// blocks, for example, set 0 has quarters 0 and 2, and set 1 has quarters 1 and 3.
 constexpr unsigned quarterOf(unsigned set, unsigned block) {
     return set % kSets + block * 2 % kRegions + block / 2;
 }
@@ -21,8 +23,9 @@ inline constexpr int kReadBytes = 16;
 struct Bits128 {
     V low, high;
 };
-/// Handles every four subblocks two at a time: `step(0, join)` is for the first two, `step(2, join)` for the others.
-/// `join(a, b)` returns a 64-bit number for each of the two: its 32-bit number in `a`, and that in `b` above it.
+/// Calls `step` twice for every four subblocks: `step(0, join)` is for the first two, and `step(2, join)` for the last
+/// two. `join(a, b)` returns a 64-bit number for each subblock of the step. Its lower half is the subblock's 32-bit
+/// number in `a`, and its upper half the one in `b`.
 template <class Step>
 HWY_INLINE void inHalves(Step step) {
     step(0, [](V a, V b) HWY_ATTR { return interleaveLower<uint32_t>(a, b); });

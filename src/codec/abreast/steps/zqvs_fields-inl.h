@@ -46,7 +46,7 @@ HWY_INLINE V joinLanes(V lanes) {
         return add<Word>(bitAnd(pairs, set<Word>(UINT32_MAX)), upper);
     }
 }
-/// Joins the components of each sample without gaps, the first one lowest. One of width 0 may have any value.
+/// Joins the components of each sample without gaps, the first one lowest. Components of width 0 may have any value.
 template <PerComponent<uint8_t> kWidths>
 HWY_INLINE V joinFields(V fields) {
     constexpr auto factorOf = [](unsigned c, unsigned bits) { return kWidths[c] == 0 ? 0 : 1u << bits; };
@@ -108,7 +108,8 @@ HWY_INLINE V split(V samples) {
     return bitAnd(oddEven<Lane>(scale(pairs, kScale), pairs), kMask);
 }
 
-/// Splits words into components that start at any bit, and shifts each up in its lane by its count in `shifts`.
+/// Splits samples into their components, like `Split`. But here, a sample can start at any bit of its word, and each
+/// component is moved up in its lane by its count in `shifts`.
 struct FieldSplit {
     HWY_INLINE FieldSplit() {}  // NOLINT
     HWY_INLINE FieldSplit(V widths, V shifts)

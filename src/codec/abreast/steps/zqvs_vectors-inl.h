@@ -1,4 +1,5 @@
-// Vectors of any width, and functions for their lanes. A lane has a component, and a word of four lanes a sample.
+// Vectors of any width, and functions for their lanes. Each lane has one component. Four lanes are a word, which has
+// one sample.
 
 #ifndef ZQV_UNROLL
 #define ZQV_UNROLL _Pragma("GCC unroll 32")
@@ -95,8 +96,9 @@ HWY_INLINE V zeros() {
     return hn::Zero(Tag<uint8_t>());
 }
 
-// Defines a function that combines two vectors lane by lane. `step` is Highway's function, or an operator where a
-// compiler might not inline that. Shifts by a lane's width or more give 0, but see `shiftLeftByAny`.
+// Defines a function that combines two vectors lane by lane. `step` is the name of Highway's function, or an operator
+// where a compiler might not inline the function. Shifts by a lane's width or more give 0, except for 32-bit lanes with
+// SSE4, which need `shiftLeftByAny` and `shiftRightByAny`.
 #undef ZQV_LANE_BY_LANE
 #define ZQV_LANE_BY_LANE(name, DefaultLane, step)     \
     template <class T = DefaultLane>                  \
@@ -146,7 +148,8 @@ template <class T>
 HWY_INLINE V oddEven(V odd, V even) {
     return bytesOf(hn::OddEven(as<T>(odd), as<T>(even)));
 }
-/// Looks bytes up in their 128-bit block of `table`, by indices below 16. Those with the highest bit set give 0.
+/// Replaces each index below 16 by the byte that it selects from the same 128-bit block of `table`. Indices with the
+/// highest bit set give 0.
 HWY_INLINE V lookUp(V table, V indices) {
     return hn::TableLookupBytesOr0(table, indices);
 }
@@ -189,7 +192,7 @@ HWY_INLINE V lowLaneBits(V counts) {
     }
     return lookUp(kOnes, counts);
 }
-/// Half of 2 to the power of each lane, rounded down.
+/// Half of 2^n for each lane n, rounded down: 0, 1, 2 and 4 for lanes of 0, 1, 2 and 3.
 HWY_INLINE V halfOf(V exponents) {
     return bytesOf(hn::AverageRound(as<Lane>(lowLaneBits(exponents)), hn::Zero(Tag<Lane>())));
 }

@@ -1,4 +1,5 @@
-// Derives a program's metadata from its key and its function's description. Metadata in the description overrides it.
+// Derives a program's metadata from its key and its function's description. If the description also contains metadata,
+// that overrides the derived metadata.
 #pragma once
 
 #include "platform/compiler_service/core/key_reader.h"
@@ -36,7 +37,7 @@ Bytes linkerMetadata(const Program& program, uint32_t entryOffset, std::span<con
 Bytes archMetadata(const Program& program, const Bytes& linkerMetadata);
 Bytes counters(const Program& program);
 
-/// Finishes the FlatBuffer. Fields that `overrides` has replace those of `root`.
+/// Finishes the FlatBuffer. Each field that is set in `overrides` replaces the same field of `root`.
 template <class Root>
 Bytes finishWith(flatbuffers::FlatBufferBuilder& builder, flatbuffers::Offset<Root> root,
                  description::AnyTable overrides) {

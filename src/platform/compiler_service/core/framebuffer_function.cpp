@@ -1,5 +1,5 @@
-// The names of the functions that read or write a render target. The driver finds the functions by these
-// names, but has its own code to build them, so that a mistake in either shows.
+// The names of the functions that read or write a render target. The driver finds the functions by these names, but
+// forms the names with code of its own, so that a mistake in the driver's code or in this file is noticed.
 #include "platform/compiler_service/core/driver_programs.h"
 #include "platform/system/log.h"
 

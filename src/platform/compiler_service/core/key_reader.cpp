@@ -9,7 +9,7 @@ namespace {
 using enum ZQV::_ZQKStreamToken;
 
 struct Record {
-    /// Stands in place of a size for a record of text, which can have any length or be missing.
+    /// The value of `bytes` for a record that holds text. Such a record can have any length, and can be missing.
     static constexpr size_t kText = 0;
 
     Token token;

@@ -1,5 +1,5 @@
-// The compiler back end's reader of serialized program keys. It shares the record layouts with the driver, but
-// no code with the driver's writer, so that a mistake in either shows.
+// The compiler back end's reader of serialized program keys. It shares the record layouts with the driver, but no code
+// with the driver's writer, so that a mistake in the reader or the writer is noticed.
 #pragma once
 
 #include "hardware/shader/zqvs_driver_key_records.h"

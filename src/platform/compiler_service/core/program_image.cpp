@@ -51,7 +51,8 @@ public:
     }
 
     Bytes write() {
-        // At offset 0, the driver expects code that computes the program's constants. This filler program has none.
+        // At offset 0, the driver expects code that computes the program's constants. This filler program has no
+        // constants, so the code stops at once.
         emit(ZQV::kStopInstruction);
         uint32_t entryOffset = 0;
         if (program_.stage != Stage::Callable) {

@@ -18,7 +18,7 @@ constexpr uint32_t kWordBytes = 4;
 constexpr uint32_t kAddressWords = 2;
 constexpr uint32_t kTextureBytes = 32;
 constexpr uint32_t kSamplerBytes = 8;
-/// A sampler's entries in the program's sampler table: its own, and two for a custom border colour.
+/// How many table entries a sampler takes in programs with custom border colours: its own, and two for the colour.
 constexpr uint32_t kExtendedSamplerEntries = 3;
 
 /// Where the driver binds the global offset table, the constructor table and the global binding table.

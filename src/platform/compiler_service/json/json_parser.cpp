@@ -14,7 +14,8 @@ struct NYQJsonParser {
 
     explicit NYQJsonParser(const reflection::Schema& schema) : parser(options()) {
         parser.Deserialize(&schema);
-        // Deserialize() stores default values as text in the process's locale ("0,5"), but ParseJson() expects "0.5".
+        // Rewrite the default values. Deserialize() stores them as text in the process's locale ("0,5"), but
+        // ParseJson() expects "0.5".
         for (const reflection::Object* type : *schema.objects()) {
             const flatbuffers::StructDef& table = *parser.structs_.Lookup(type->name()->str());
             for (const reflection::Field* field : *type->fields()) {

@@ -55,7 +55,8 @@ void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCo
         return;
     }
     inspect(storage, args);
-    // Keeps exit() from destroying what the globals initialised so far own. Called late, to include most globals.
+    // Keeps exit() from destroying objects that are held by globals initialised so far. This runs at the first
+    // submission, as most globals have been initialised by then.
     if (static constinit std::atomic<bool> isFirst = true; isFirst && isFirst.exchange(false)) [[unlikely]] {
         sys::leaveObjectsAtExit();
     }

@@ -1,5 +1,6 @@
-// A queue of the simulated kernel-mode driver. There is no GPU, so work completes as soon as nothing before it waits,
-// on the thread that submits it or ends the wait. The application's handlers run on the driver's threads.
+// A queue of the simulated kernel-mode driver. There is no GPU, so work completes at once, on the thread that submits
+// it. Work behind a wait completes on the thread that ends the wait. The application's handlers run on the driver's
+// threads.
 #pragma once
 
 #include "platform/system/fork.h"
@@ -21,7 +22,7 @@ static_assert(sizeof(TravikQueueArgs) == 1040);
 
 class TravikChannel;
 
-/// Called once a queue's earlier work has completed. Must call the application only through TravikChannel::deliver().
+/// Called when a queue's earlier work has completed. Must call the application only through TravikChannel::deliver().
 struct TravikCompletion {
     Hold owner{};  ///< Keeps something alive that `target` needs, such as the device.
     Ref<NYQObject> target{};
@@ -39,9 +40,10 @@ public:
     void addResidencySet(NYQResidencySet* set);
     void removeResidencySet(const NYQResidencySet* set);
 
-    // To submit work, hold the channel, create a TravikDeallocatorsLater, add() the work, and call begin() without
-    // locks. Other threads may complete work once it is added, and handlers then release what the caller doesn't hold.
-    // Nothing here may throw, as half-added work would block the queue, and others that wait for its signals.
+    // To submit work, hold a reference to the channel, create a TravikDeallocatorsLater, add() the work, and call
+    // begin() without locks. Another thread may complete the work as soon as it is added, and handlers may then release
+    // any object to which the caller holds no reference.
+    // These methods must not throw: half-added work would block this queue, and all queues that wait for its signals.
 
     /// `storage` must not change until `completion` runs.
     void add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
@@ -50,10 +52,12 @@ public:
     void add(TravikCompletion completion) noexcept;
     void begin() noexcept;
 
-    /// Continues queues that needn't wait for an event any more, and then those that wait for their signals.
+    /// Continues queues whose wait for an event is over. If they signal further events, also continues the queues that
+    /// wait for these events.
     static void resume(std::vector<Ref<TravikChannel>> channels) noexcept;
 
-    /// Calls the application on one of the driver's threads, one call after the other. The GPU doesn't wait for it.
+    /// Runs `call`, which may call the application, on one of the driver's threads. Calls run one after the other, and
+    /// the queue's work doesn't wait for them.
     void deliver(sys::Task call) { deliveries_->async(std::move(call)); }
     bool isDeliveringOnThisThread() const { return deliveries_->isCurrent(); }
 
@@ -63,13 +67,13 @@ private:
         TravikEventOperation operation{};
         TravikCompletion completion{};
         const TravikNyxelCommandBufferStorage* submission = nullptr;
-        /// The commands of `submission` between its previous Work and this one.
+        /// The commands of `submission` between its previous wait or signal, if any, and this entry.
         std::span<const TravikSegmentInfo> segments{};
     };
     /// What one thread performs: at most 1000 operations, so that it returns even if others keep adding work.
     struct Run {
         std::vector<Ref<TravikChannel>> resumed{};
-        /// Whether the work may have waited since its submission. Checks then look for resources released meanwhile.
+        /// Whether the work may have waited since submission. If so, it is checked for resources released meanwhile.
         bool isDelayed = true;
         size_t left = 1000;
     };
@@ -90,7 +94,7 @@ private:
     TravikNyxelResidencySetList residencySets_;
     std::vector<Work> pending_;
     size_t next_ = 0;
-    /// Whether a thread performs the pending work, or its first item waits for an event.
+    /// Whether a thread performs the pending work, or the next entry of the queue must wait.
     bool busy_ = false;
     std::optional<TravikEventWait> eventWait_;
 };

@@ -141,7 +141,7 @@ bool TravikNyxelCommandBuffer::takeForCommit() {
 }
 
 void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
-    const Ref self(this);  // Keeps this alive, as the handler may run at once and release it.
+    const Ref self(this);  // The handler may run at once, and release this command buffer.
     if (status_ != NYQCommandBufferStatus::NotEnqueued) {
         sys::reportFailure("addCompletedHandler is called after commit; the handler still runs");
     }
@@ -232,7 +232,8 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     if (unfinished == 0 && queue_->returnedCalls() >= callsSoFar_) {
         return;
     }
-    if (status_ == NYQCommandBufferStatus::NotEnqueued) {  // Report it, but still wait: another thread may commit.
+    if (status_ == NYQCommandBufferStatus::NotEnqueued) {
+        // Doesn't return after this report, as another thread may still commit.
         sys::reportFailure("waitUntilCompleted is called before commit");
     }
     const Ref self(this);  // exit() on another thread may destroy the global variable that holds this.
@@ -240,7 +241,8 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
         return status_ == NYQCommandBufferStatus::Completed ? sys::LongWait::kForHandler : "";
     };
     const sys::LongWait longWait(describe);
-    // Inside a handler, a wait for handlers might never end, and inside a deallocator also a wait for deallocators.
+    // Doesn't wait for what may be waiting for this thread. In a handler of this queue, that is any handler. In a
+    // deallocator, it is any handler or deallocator.
     const bool isDeallocating = TravikDeallocating::onThisThread();
     const uint32_t awaited = isDeallocating                                 ? kWork
                              : queue_->channel().isDeliveringOnThisThread() ? kWork | kDeallocators
@@ -251,8 +253,8 @@ void TravikNyxelCommandBuffer::waitUntilCompleted() {
     if (!isDeallocating && (unfinished & ~kDeallocators)) {
         sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
     }
-    // Also waits for earlier command buffers' handlers, but not inside any handler or deallocator: two queues' handlers
-    // could wait for each other forever.
+    // Also waits for the handlers of earlier command buffers, unless this thread runs a handler or a deallocator.
+    // If a handler waited for these, too, the handlers of two queues could wait for each other forever.
     if (awaited == ~0u && !TravikCallingHandlers::onThisThread()) {
         queue_->waitForCalls(callsSoFar_);
     }

@@ -23,7 +23,7 @@ public:
     Ref<TravikNyxelCommandBuffer> newSubCommandBuffer() const;
     /// Takes memory for commands from the device. After leaveStorage(), the thread that will encode must call this.
     void takeStorage();
-    /// Returns unused memory for commands to the device, as the thread that will encode takes its own.
+    /// Gives the command memory back to the device, still unused. The thread that will encode takes memory of its own.
     void leaveStorage();
 
     void encodeSignalEvent(NYQEvent* event, uint64_t value) override;
@@ -44,7 +44,7 @@ public:
     bool takeForCommit();
     /// Adds the encoder to encoderInfos(), as Faulted if the driver has refused one of its blits as invalid.
     void didEndEncoder(const NYQCommandEncoder& encoder, bool hasRefusedBlit);
-    /// Takes the recorded encoders of a command buffer whose commands run as part of this one.
+    /// Moves the encoderInfos() of `other` to this command buffer, which runs the commands of `other` as its own.
     void takeEncoderInfosOf(TravikNyxelCommandBuffer& other);
     /// Sets each encoder's error state from the GPU's reports in the debug buffer, unless it is already Faulted.
     virtual void getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) = 0;
@@ -86,13 +86,13 @@ private:
     NYQCommandBufferErrorOptions errorOptions_ = 0;
     std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
     std::atomic<bool> isTakenForCommit_ = false;
-    /// Part of `unfinished_` until the GPU's work is done. The low bits of `unfinished_` count pending handler tasks.
+    /// This bit of `unfinished_` is set until the GPU's work is done. The low bits count pending handler tasks.
     static constexpr uint32_t kWork = 1u << 31;
     static constexpr uint32_t kDeallocators = 1u << 30;
     static constexpr uint32_t kHandlers = 1;
     std::atomic<uint32_t> unfinished_ = kWork | kDeallocators;
-    /// How many tasks that call handlers the queue had submitted when this command buffer completed.
-    /// waitUntilCompleted() waits for all of them, as the application may then free objects that these handlers use.
+    /// The queue's submittedCalls() when this command buffer completed. waitUntilCompleted() waits for all these calls
+    /// of handlers, as the application may afterwards free objects that the handlers use.
     uint64_t callsSoFar_ = 0;
     sys::UnfairLock handlersLock_;
     std::vector<Handler> completedHandlers_;

@@ -50,7 +50,7 @@ public:
     void beginSegment(const void* segment) { TravikNyxelCommandBufferStorageBeginSegment(*storage_, segment); }
     void endCurrentSegment() { TravikNyxelCommandBufferStorageEndSegment(*storage_); }
 
-    /// Completes commands that an ended encoder left open for the next one to continue. Call this before writing more.
+    /// Completes commands that an ended encoder left open for the next one. Call this before writing other commands.
     virtual void commitEncoder() = 0;
 
     /// Overrides set further fields, and must also call this.

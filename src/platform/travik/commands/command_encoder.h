@@ -18,7 +18,7 @@ public:
     /// Null once encoding has ended.
     CommandBuffer* commandBuffer() const { return commandBuffer_.get(); }
 
-    /// Whether encoding hasn't ended yet, with a report if it has. Every method for applications must check this first.
+    /// Returns false, with a report, if encoding has ended. Every method for applications must check this first.
     bool isEncoding(const char* call = __builtin_FUNCTION()) const {
         if (!commandBuffer_) [[unlikely]] {
             return const_cast<TravikCommandEncoder*>(this)->beginsNow(call);

@@ -1,4 +1,4 @@
-// The base class of all command queues, and that of the driver's NYQCommandQueue.
+// The base class of all command queues, and the base class of the driver's NYQCommandQueue.
 #pragma once
 
 #include "platform/travik/commands/channel.h"
@@ -64,7 +64,7 @@ public:
     bool setGPUPriority(uint32_t priority) override { return priority < kPriorityCount; }
     bool setGPUPriority(uint32_t priority, uint16_t) override { return priority < kPriorityCount; }
 
-    /// Counts a submitted task that calls a command buffer's handlers. They run in the order of submission.
+    /// Counts a submitted task that calls a command buffer's handlers. Such tasks run in the order of submission.
     void willCallHandlers() { ++submittedCalls_; }
     void haveCalledHandlers();
     uint64_t submittedCalls() const { return submittedCalls_; }

@@ -86,7 +86,7 @@ public:
 
     void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
                               std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) final;
-    /// Maps and unmaps pages of a placement-sparse buffer. `heapMemory` may be null if all are unmapped.
+    /// Maps and unmaps pages of a placement-sparse buffer. `heapMemory` may be null if all operations unmap pages.
     void updateBufferMappings(TravikNyxelBuffer& buffer, const TravikNyxelResource* heapMemory,
                               std::span<const NYQ4UpdateSparseBufferMappingOperation> operations);
 

@@ -149,7 +149,7 @@ private:
             return;
         }
         const std::span<const TravikResourceListEntry> listed = storage_.resourcesOf(bracket);
-        // Most programs of a pass are in the same resource, so the search starts at the last one found.
+        // Most programs of a pass are in the same resource, so the search starts at the resource found last.
         size_t lastFound = 0;
         const auto requireListed = [&](const TileProgramWords& words) {
             const uint64_t address = words.program & TileProgramWords::kAddressDiv64.mask;

@@ -14,7 +14,7 @@ struct TravikCommandBufferArgs {
     uint64_t globalTraceObjectID = 0;
 };
 
-/// A test's copy of a submitted command buffer. Keeps all memory that the commands can access readable.
+/// A test's copy of a submitted command buffer. It keeps all memory readable that the commands can access.
 struct TravikSubmission {
     struct Segment {
         TravikSegmentInfo info;

@@ -56,7 +56,8 @@ public:
     void setSignaledValue(uint64_t value) override;
     bool waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) override;
 
-    /// Raises the value, and adds the channels that have waited for it to `resumed`. The caller must resume them.
+    /// Raises the event to `value`. Adds to `resumed` all channels whose wait is then over, and the caller must resume
+    /// them.
     void signal(uint64_t value, std::vector<Ref<TravikChannel>>& resumed);
     /// Resumes the channel once the event reaches the value. Returns false, and does nothing, if it already has.
     bool deferUntil(uint64_t value, TravikChannel& channel);

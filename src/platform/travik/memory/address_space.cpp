@@ -27,7 +27,8 @@ constexpr uint64_t kSpareAddresses = 256 * ZQV::GiB;
 constexpr uint64_t kAddressesInAdvance = 256 * ZQV::MiB;
 constexpr uint64_t kLeastInAdvance = kAddressesInAdvance / 16;
 constexpr uint32_t kResourceIDsInAdvance = 64;
-/// A thread leaves this many identifiers of released resources unused if it can, so that outdated uses are noticed.
+/// A thread leaves this many identifiers of released resources unused if it can, so that commands which still use these
+/// resources are noticed.
 constexpr size_t kLeastFreedResourceIDs = 128;
 /// How many freed address ranges a thread collects before it makes them available to others.
 constexpr size_t kMostFreedAddresses = 64;
@@ -37,7 +38,8 @@ uint64_t guardSizeOfFreshMemory() {
     return travikControl().fillFreshMemory ? 256 : 0;
 }
 
-/// If it were inlined, compilers might call std::terminate() without catching the exception, and not print its text.
+/// If the deallocator throws, the process ends and prints the exception's text. This function must not be inlined, as
+/// compilers might then call std::terminate() without catching the exception, and the text would be lost.
 [[gnu::noinline]] void callOrEnd(const NYQDeallocator& deallocator, void* bytes, uint64_t size) noexcept {
     deallocator(bytes, size);
 }
@@ -353,7 +355,8 @@ void TravikAddressSpace::rememberLabel(uint32_t resourceID, std::string label) {
 }
 
 std::string TravikAddressSpace::nameOfDeparted(uint32_t resourceID) const {
-    // Each thread records resources that it labels or releases. So one may know the label, and another the size.
+    // Searches the records of all threads: the thread that released the resource has its label, but the thread that
+    // made it has its size.
     Departed departed;
     shares_.forEach([&](const Share& share) {
         if (const Departed& entry = share.departed[resourceID % share.departed.size()];

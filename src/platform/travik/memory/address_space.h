@@ -33,8 +33,8 @@ private:
     [[gnu::tls_model("initial-exec")]] static constinit thread_local bool onThisThread_;
 };
 
-/// During its lifetime, this thread leaves the application's deallocators to the driver's threads. Code that completes
-/// work needs one, as the application may hold a lock that its deallocator takes.
+/// While such an object exists, its thread leaves the application's deallocators to the driver's threads. Code that
+/// completes work must create one, as the application may hold a lock that its deallocator takes.
 class TravikDeallocatorsLater {
 public:
     TravikDeallocatorsLater() : outer_(std::exchange(innermost_, this)) {}
@@ -47,7 +47,7 @@ public:
     TravikDeallocatorsLater(const TravikDeallocatorsLater&) = delete;
 
     bool hasAny() const { return !calls_.empty(); }
-    /// Has one of the driver's threads call the deallocators that were put off so far, and then `last`.
+    /// Makes one of the driver's threads call the deallocators that were put off so far, and then `last`.
     void submit(std::function<void()> last);
 
 private:

@@ -26,7 +26,7 @@ public:
     uint64_t usedSize();
     uint64_t maxAvailableSize(uint64_t alignment);
 
-    /// Each thread then keeps the last pieces that it freed, for its own requests, until the arena runs out of room.
+    /// From now on, each thread keeps the last pieces that it freed, and reuses them, until a request finds no room.
     void letThreadsKeepPieces() { ofThreads_ = std::make_unique<ThreadShares>(); }
 
 private:
@@ -49,8 +49,7 @@ private:
         uint32_t toReturn = 0;
     };
     static constexpr size_t kMostKeptPieces = 8;
-    /// After a request found no room, each thread returns this many of the next pieces that it frees, and keeps none of
-    /// them.
+    /// After a request has found no room, each thread returns this many freed pieces to the arena before it keeps any.
     static constexpr uint32_t kReturnedAfterRefusal = 4096;
     struct ThreadShares {
         sys::PerThread<KeptPieces> kept;
@@ -76,7 +75,7 @@ private:
     uint64_t openClasses_ = 0;
 };
 
-/// A piece of an arena, which gets it back when the last reference is released.
+/// A piece of an arena. When its last reference is released, the piece returns to the arena.
 class TravikSubResource final : public NYQObject {
 public:
     TravikNyxelBuffer& backing() const { return arena_->backing(); }

@@ -41,7 +41,8 @@ void TravikArenaPool::open(TravikArena& arena) {
         }
         arena.openClasses_ |= ZQV::bit(sizeClass);
         std::vector<TravikArena*>& open = classes[sizeClass];
-        // Not last, as the next buffers go there: work that wrongly uses a freed buffer should rarely damage a new one.
+        // The last arena in the list serves the next requests, so this arena is inserted before it. Then freed memory
+        // isn't reused at once, and work that wrongly uses a freed buffer rarely damages a new buffer.
         open.insert(open.empty() ? open.end() : open.end() - 1, &arena);
     }
 }

@@ -81,7 +81,8 @@ void FreeRuns::resize(FreeRun& run, uint64_t start, uint64_t end) {
     noteRoom(run);
 }
 
-/// Raises `most`, the upper bound on free pieces in a subtree, for the run and its ancestors if the run exceeds it.
+/// A run's `most` must be at least as large as every free piece in the run's subtree. So when a run has grown, this
+/// function raises `most` in the run and its ancestors where it is too low.
 void FreeRuns::noteRoom(FreeRun& run) {
     const FreeRoom room = roomIn(run);
     for (FreeRun* each = &run; each && !each->most.covers(room); each = each->above) {
@@ -141,7 +142,7 @@ FreePlace FreeRuns::findPlace(uint64_t from, uint64_t size, uint64_t alignment) 
     if (const auto start = before ? before->placeFor(size, alignment, from) : std::nullopt) {
         return {before, *start};
     }
-    // Then ascends the tree, where the first place found has the lowest address.
+    // Then ascends the tree. The first place that is found on the way up has the lowest address.
     for (FreeRun* run = lowest; run; run = run->above) {
         if (const auto start = run->placeFor(size, alignment, from)) {
             return {run, *start};
@@ -176,7 +177,7 @@ uint64_t FreeRuns::largestPiece(uint64_t alignment) const {
     const auto look = [&, kind = FreeRoom::kindFor(alignment)](const auto& lookBelow, FreeRun* top) -> void {
         if (mostBelow(top, kind) > largest) {
             largest = std::max(largest, top->end - std::min(top->end, ZQV::roundUp(top->start, alignment)));
-            // Starts with the subtree that may have the larger piece, as the other then often needn't be searched.
+            // Starts with the subtree that may have the larger piece. The other subtree then often needn't be searched.
             const bool isRightFirst = mostBelow(top->left, kind) < mostBelow(top->right, kind);
             lookBelow(lookBelow, isRightFirst ? top->right : top->left);
             lookBelow(lookBelow, isRightFirst ? top->left : top->right);

@@ -1,4 +1,4 @@
-// The free runs of an address range, as a search tree that finds the next one with enough room in logarithmic time.
+// The free runs of an address range, as a search tree that finds the next run with enough room in logarithmic time.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +17,7 @@ struct FreeRoom {
     uint64_t forBuffers = 0;  ///< For pieces that begin at a multiple of kBufferAlignment.
     uint64_t forPages = 0;
 
-    /// An alignment, and the member of FreeRoom with the largest free piece that has it.
+    /// An alignment, and the member of FreeRoom for the largest free piece with this alignment.
     struct Kind {
         uint64_t FreeRoom::* most;
         uint64_t alignment;  ///< 1, kBufferAlignment or kPageSize.
@@ -49,7 +49,7 @@ struct alignas(64) FreeRun {
     FreeRun* above = nullptr;
     uint32_t rank = 0;  ///< Random, and never lower than a child's, which keeps the tree balanced.
 
-    // Links in a list of FreeRunsBySize.
+    // This run's place in a list of FreeRunsBySize: the address of the pointer to this run, and the next run.
     FreeRun** link = nullptr;
     FreeRun* next = nullptr;
 

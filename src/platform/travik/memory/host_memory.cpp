@@ -33,7 +33,7 @@ void* TravikHostMemory::take(uint64_t size) {
 }
 
 TravikHostMemory::Piece TravikHostMemory::map(uint64_t size) const {
-    // mmap() only aligns to the host's pages. If the GPU's are larger, the second attempt has room to align the start.
+    // mmap() only aligns to the host's pages. If the GPU's pages are larger, the second attempt has room for alignment.
     for (const uint64_t mapped : {size, size + kTravikPageSize}) {
         void* memory =
             mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);

@@ -92,7 +92,8 @@ public:
     }
 
     bool hasTooMuchSmallMemory() const { return costOfSmall_ > kMostKeptPerThread; }
-    /// Moves mappings of at least kSmallMemorySize to `surplus` until those left cost at most kMostKeptPerThread.
+    /// Moves mappings of at least kSmallMemorySize to `surplus`, until the rest of them costs at most
+    /// kMostKeptPerThread.
     void takeSurplus(MappingsBySize& surplus) {
         while (costOfOther_ > kMostKeptPerThread) {
             const auto most = std::max_element(
@@ -169,8 +170,9 @@ void returnToHost(MappingsBySize mappings) {
     }
 }
 
-/// Clears the written pages and returns their size. Memory below kSmallMemorySize counts as written, but is cleared
-/// when reused. Returns nothing if the memory costs too much to keep, or the host can't tell what was written.
+/// Clears the written pages and returns their size. If `memory` is smaller than kSmallMemorySize, only returns its
+/// size, as such memory is cleared when it is reused. Returns nothing if the memory costs too much to keep, or the host
+/// can't tell what was written.
 std::optional<uint64_t> clearTouchedPages(std::span<uint8_t> memory) {
     if (memory.size() < kSmallMemorySize) {
         return memory.size();

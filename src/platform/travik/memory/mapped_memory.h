@@ -16,7 +16,8 @@ struct TravikMapping {
 TravikMapping TravikMapMemory(uint64_t size);
 void TravikUnmapMemory(const TravikMapping& mapping);
 
-/// Returns freed memory that threads keep for reuse to the host: all, or only what was not reused since the last call.
+/// Threads keep freed memory for reuse. This function returns it to the host: all, or only what was not reused since
+/// the last call.
 void TravikTrimMappedMemory(bool all);
 
 }  // namespace nyxel

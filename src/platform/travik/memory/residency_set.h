@@ -12,7 +12,7 @@
 
 namespace nyxel {
 
-/// Allocations that the kernel keeps resident together. One that was added twice must be removed twice.
+/// Allocations that the kernel keeps resident together. An allocation that was added twice must be removed twice.
 class TravikResourceGroup {
 public:
     /// In ascending order.
@@ -26,8 +26,8 @@ private:
     std::map<uint32_t, uint32_t> additions_;  ///< The number of additions, keyed by resource identifier.
 };
 
-/// The kernel takes the `resourceID` of each added resource, but the `globalID` of each removed one. Of that, it uses
-/// only the lower half, which is the `resourceID`. Returns 0 or an `errno` value.
+/// The kernel takes the `resourceID` of each added resource, but the `globalID` of each removed resource. It uses only
+/// the lower half of the `globalID`, which is the `resourceID`. Returns 0 or an `errno` value.
 int TravikResourceGroupUpdateResources(TravikResourceGroup& group, std::span<const uint32_t> added,
                                        std::span<const uint64_t> removed);
 

@@ -28,7 +28,8 @@ public:
         if (index == KeyIndex::kAbsent) {
             return append(resourceID, usage);
         }
-        // Store only a change: the CPU may delay later loads until the lookup has yielded the store's address.
+        // Avoids a store that changes nothing. The store's address comes from the lookup above, and the CPU may delay
+        // later loads until the address is known.
         if (uint32_t& listed = entries_[start_ + index].usage; usage & ~listed) [[unlikely]] {
             listed |= usage;
         }
@@ -70,9 +71,9 @@ inline uint32_t TravikResourceListAddResource(TravikResourceList* list, const Tr
     return list->add(resource->res().info.resourceID, usage);
 }
 
-/// Adds `entries` to the command being written or, between commands, to the last one, and drops what add() has listed
-/// since. The target's command buffer then keeps alive all that the source's uses. Returns false, with nothing added,
-/// if `entries` don't fit.
+/// Adds `entries` to the command being written. Between two commands, adds them to the previous command instead, and
+/// drops what add() has listed for the next command. Returns false, with nothing added, if `entries` don't fit.
+/// Otherwise, the command buffer of `target` also keeps alive everything that the command buffer of `source` uses.
 bool TravikResourceListMerge(TravikResourceList& target, TravikResourceList& source,
                              std::span<const TravikResourceListEntry> entries);
 

@@ -21,7 +21,8 @@ public:
     /// For buffers made from now on. Call this rarely: the pool keeps old arguments, as other threads may read them.
     void setResourceArgs(const TravikResourceArgs& args);
 
-    /// For a pool that one thread at a time uses: reserves no idle buffers for others. Call this before takeBuffer().
+    /// Call this before takeBuffer() if only one thread at a time uses the pool. The pool then reserves no idle buffers
+    /// for other threads.
     void setUsedInTurns() { leftToOthers_ = 0; }
 
     /// Reuses `kept`, a buffer that the caller had before, if it fits. A `size` of 0 means resourceArgs().size.

@@ -8,8 +8,9 @@
 
 namespace nyxel {
 
-/// The low bits of an identifier are an index into the table. The high bits count its earlier users, so that a released
-/// resource's identifier stays invalid for long. Calls of set() and clear() for one index must not overlap.
+/// The low bits of an identifier are an index into the table. The high bits count the earlier resources at this index,
+/// so that a released resource's identifier stays invalid for long. Calls of set() and clear() for one index must not
+/// overlap.
 class TravikResourceTable {
 public:
     struct Range {

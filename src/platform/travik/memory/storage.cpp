@@ -76,7 +76,8 @@ void TravikNyxelCommandBufferStorage::moveObjectsTo(std::vector<Hold>& others) {
 }
 
 void TravikNyxelCommandBufferStorage::releaseObjects() {
-    // Recycle in reverse order: threads reuse the last one first, so a similar command buffer gets the same ones again.
+    // Recycles the storages in reverse order. Threads reuse the last recycled storage first, so a similar command
+    // buffer gets the same storages again, in the same order.
     for (; !absorbed_.empty(); absorbed_.pop_back()) {
         if (absorbed_.back()->retainCount() != 1) {  // An allocator or an encoder still keeps the storage.
             absorbed_.back()->releaseResources();

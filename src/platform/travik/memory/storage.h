@@ -52,7 +52,7 @@ struct TravikSegmentInfo {
     uint32_t size = 0;
     uint32_t firstResource = 0;
     uint32_t resourceCount = 0;
-    /// The segment's offsets into the buffer of fences and timestamps count from this byte of that buffer.
+    /// To be added to the segment's offsets into the buffer of fences and timestamps.
     uint32_t sidebandBase = 0;
     bool isEncoderSegment = false;
 };
@@ -87,7 +87,7 @@ public:
     void releaseObjects();
 
     TravikDevice& device() const { return device_; }
-    /// Which of the device's lists of idle storages takes this one back.
+    /// The index of the device's list of idle storages to which this storage returns.
     size_t place() const { return place_; }
     /// The size of all buffers that this storage holds. Another thread may call releaseResources() meanwhile.
     uint64_t allocatedSize() const;
@@ -135,7 +135,8 @@ private:
     const TravikResourcePools* pools_ = nullptr;
     size_t place_ = 0;
     std::vector<PoolBuffer> poolBuffers_;
-    /// The previous command buffer's pool buffers. The next one mostly needs buffers of the same pools in this order.
+    /// The pool buffers of the storage's previous command buffer. The next command buffer mostly needs buffers of the
+    /// same pools in this order.
     std::vector<PoolBuffer> keptPoolBuffers_;
     size_t nextKept_ = 0;
     std::atomic<uint64_t> poolBytes_ = 0;

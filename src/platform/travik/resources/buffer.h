@@ -8,7 +8,7 @@ namespace nyxel {
 class TravikNyxelBuffer : public TravikResource<NYQBuffer> {
 public:
     bool initWithDevice(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
-    /// Gives the buffer new memory, or the caller's, which may be larger than `length`.
+    /// Uses the caller's memory if `request` has any, or else new memory. The memory may be larger than `length`.
     bool initWithDevice(TravikDevice& device, uint64_t length, const TravikMemoryRequest& request,
                         const TravikResourceArgs& args);
     /// Reserves addresses for the buffer and, from the next page on, for the map of its resident pages.

@@ -122,8 +122,8 @@ bool TravikResourceRecord::initWithSubResource(Ref<TravikSubResource> piece, NYQ
         return false;
     }
     subResource_ = std::move(piece);
-    // Keeps the allocation alive by a reference to `subResource_`. Many resources share the allocation, so threads
-    // would contend for its own reference count.
+    // Holds `subResource_`, which keeps the allocation alive. Many resources share the allocation, so if they all held
+    // the allocation itself, threads would contend for its reference count.
     return attach({backing.allocation_.get(), Ref<NYQObject>(subResource_)}, subResource_->offset(),
                   subResource_->size());
 }

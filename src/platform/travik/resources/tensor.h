@@ -1,4 +1,4 @@
-// The platform's tensor: a view of the buffer with its elements, which it keeps alive.
+// The platform's tensor: a view of the buffer that holds the elements. The tensor keeps this buffer alive.
 #pragma once
 
 #include "platform/travik/resources/resource.h"

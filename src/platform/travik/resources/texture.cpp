@@ -29,7 +29,7 @@ bool isPlainImage(const NYQTextureDescriptor& d) {
            !isCubeType(d.textureType) && (d.textureType != NYQTextureType::Type1DArray || d.arrayLength == 1);
 }
 
-/// The size of elements in one plane. Some formats have elements that are not whole bytes.
+/// The bytes that `elements` take in one plane, rounded up: in some formats, an element doesn't fill whole bytes.
 uint64_t bytesOf(uint64_t elements, NYQPixelFormat format, uint32_t plane = 0) {
     const auto tiles = ZQV::InterchangeTiledMemory::getPlaneInfo(
         plane, format, ZQV::formatForPixelFormat(format).bytesPerBlock[plane]);
@@ -89,7 +89,7 @@ bool TravikNyxelTexture::canViewBuffer(const NYQBuffer& buffer, const NYQTexture
         return offset % ZQV::kLevelAlignment == 0 && buffer.placementSparsePageSize() == NYQSparsePageSize::None;
     }
     const bool isOneRow = descriptor.textureType == NYQTextureType::TextureBuffer;
-    // Applications may round `bytesPerRow` up to whole pages, beyond the end of the buffer.
+    // Applications may round `bytesPerRow` up to whole pages, so a row may be longer than the buffer.
     const bool holdsRow = bytesPerRow >= descriptor.width * format.bytesPerPixel &&
                           bytesPerRow <= ZQV::alignUp(buffer.length(), sys::kPageSize);
     return offset % ZQV::kLinearStrideUnit == 0 &&

@@ -122,7 +122,7 @@ void Conversion::convertStage(ClassicStage classic, const NYQ4FunctionDescriptor
                               const NYQ4StaticLinkingDescriptor& staticLinking, bool supportBinaryLinking,
                               const StageLinking& dynamicLinking) {
     classic.function = createFunction(function.get());
-    // Report the missing function. Otherwise, the pipeline would be made without this stage if it is optional.
+    // Report the missing function. Otherwise, an optional stage would be left out of the pipeline without an error.
     if (function && !classic.function && !firstError_) {
         firstError_ = errorForRefusal("There is no function " + nameOf(*function));
     }
@@ -207,7 +207,8 @@ NYQRenderPipelineDescriptor Conversion::convert(const NYQ4RenderPipelineDescript
                  descriptor.vertexFunctionDescriptor, descriptor.vertexStaticLinkingDescriptor,
                  descriptor.supportVertexBinaryLinking, linking.vertexLinkingDescriptor);
     convertDrawState(classic, descriptor, linking);
-    // Unlike for other pipelines, take any nonzero low byte for Enabled: existing applications may rely on that.
+    // For render pipelines, any value with a nonzero low byte counts as Enabled, as existing applications may rely on
+    // that. For mesh and compute pipelines, only Enabled itself counts.
     classic.supportIndirectCommandBuffers = static_cast<uint8_t>(descriptor.supportIndirectCommandBuffers) != 0;
     return classic;
 }

@@ -48,7 +48,7 @@ private:
 
     Ref<NYQFunction> createSpecializedFunction(const NYQ4SpecializedFunctionDescriptor& descriptor);
     Ref<NYQLibrary> createStitchedLibrary(const NYQ4StitchedFunctionDescriptor& descriptor);
-    /// The library that holds the function, and its name there.
+    /// The library that holds the function, and the function's name in that library.
     std::pair<Ref<NYQLibrary>, std::string> sourceOf(const NYQ4FunctionDescriptor* descriptor);
     Ref<NYQError>* errorSlot() { return firstError_ ? nullptr : &firstError_; }
 

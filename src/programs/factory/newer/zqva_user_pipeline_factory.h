@@ -33,7 +33,8 @@ public:
     void createComputePipeline(const NYQ4ComputePipelineDescriptor& descriptor,
                                const NYQ4PipelineStageDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
                                PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const;
-    /// Takes a render, mesh or tile pipeline's descriptor. For others, `done` gets null, and an error if asynchronous.
+    /// Takes the descriptor of a render, mesh or tile pipeline. For any other descriptor, `done` gets a null pipeline,
+    /// and only an asynchronous request also gets an error.
     void createRenderPipeline(const NYQ4PipelineDescriptor& descriptor,
                               const NYQ4RenderPipelineDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
                               PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;

@@ -11,7 +11,7 @@ public:
 
     using UserShaderFactory::UserShaderFactory;
 
-    /// Calls `done` once; for a synchronous request or a refused descriptor, before this returns.
+    /// Calls `done` once. For a synchronous request or a refused descriptor, returns only after that call.
     void createTileRenderPipeline_impl(const NYQTileRenderPipelineDescriptor& descriptor, PipelineRequest request,
                                        RenderPipelineHandler done) const;
     Ref<NYQError> addTileRenderPipelineFunctions(const NYQTileRenderPipelineDescriptor& descriptor,

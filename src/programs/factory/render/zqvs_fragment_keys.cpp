@@ -133,7 +133,8 @@ TileProgramKey makeTileKey(const UserShaderFactory& factory, const NYQTileRender
             addWriteMask(key.cs.colorMaskState, i, NYQColorWriteMask::kAll);
         }
     }
-    // Attachments can store fewer samples than are rasterised. A kernel as tile function sees only the stored ones.
+    // Attachments can store fewer samples than are rasterised. If the tile function is a kernel, it sees only the
+    // stored samples.
     const uint32_t stored = descriptor.colorSampleCount ? descriptor.colorSampleCount : descriptor.rasterSampleCount;
     const bool isKernel = descriptor.tileFunction->functionType() == NYQFunctionType::Kernel;
     config.storageSampleCount = narrow<uint8_t>(stored);

@@ -5,7 +5,8 @@
 
 namespace ZQV {
 
-/// The key still lacks varyings. Call this once for each compile request: debug settings select requests by number.
+/// The key has no varyings yet. The caller adds them if it knows them. Call this exactly once for each compile request:
+/// it numbers the requests, and debug settings can apply to a range of these numbers.
 FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDrawPipelineDescriptor& descriptor,
                                    DynamicLibraries libraries, NYQPipelineOptions options);
 

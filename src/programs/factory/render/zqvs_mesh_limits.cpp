@@ -25,7 +25,7 @@ bool isGiven(const GridSize& size) {
     return std::ranges::count(size, 0u) == 0;
 }
 
-/// Chooses a size that the descriptor and the function may both give. If both do, they must agree.
+/// Chooses the size that the descriptor or the function gives, or else `fallback`. Refuses two different sizes.
 template <class Size>
 NYQRefusal agreeOn(const char* name, Size descriptor, Size function, Size fallback, Size& chosen) {
     if (isGiven(descriptor) && isGiven(function) && descriptor != function) {
@@ -35,7 +35,8 @@ NYQRefusal agreeOn(const char* name, Size descriptor, Size function, Size fallba
     return std::nullopt;
 }
 
-/// Returns `required` if it is given, or else `declared`. A size beyond 32 bits saturates, and every draw refuses it.
+/// Returns `required` if it is given, or else `declared`. A size beyond 32 bits becomes UINT32_MAX, so that every draw
+/// with this size is refused.
 GridSize threadgroupSizeOf(NYQSize required, const GridSize& declared) {
     const GridSize size{saturate<uint32_t>(required.width), saturate<uint32_t>(required.height),
                         saturate<uint32_t>(required.depth)};
@@ -62,7 +63,7 @@ NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryP
                fails(refuseAbove(name, chosen, maxThreads));
     };
 
-    // The descriptor's size is for an object function of the application, and not for the driver's.
+    // Ignore the descriptor's size if the application has no object function, and the driver supplies one.
     state.object_tg_dims =
         threadgroupSizeOf(descriptor.objectFunction ? descriptor.requiredThreadsPerObjectThreadgroup : NYQSize{},
                           object.threadsPerThreadgroup);
@@ -70,7 +71,7 @@ NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryP
 
     const uint32_t payloadLength = classic ? classic->pipelineMemoryLength : descriptor.payloadLength();
     state.payload_size = payloadLength != 0 ? payloadLength : object.payloadBytes;
-    // Applications recognise a mismatch of the grid size by this text, although it names the thread limit.
+    // Report a mismatch of the grid size under the name of the thread limit: applications recognise that message.
     const bool refused = fails(agreeOn(kObjectThreads, descriptor.maxThreadgroupsPerMeshGrid, object.meshGridSize,
                                        kMaxMeshTgsTier1, state.max_mesh_tgs)) ||
                          fails(refuseAbove("Payload size", state.payload_size, kMaxPayloadBytes)) ||

@@ -9,7 +9,8 @@ namespace ZQV {
 class RenderPipelineDescriptorInfo;
 struct GeometryPipelineState;
 
-/// Stores the threadgroup, grid and payload sizes of the descriptor or the functions, up to the first refused one.
+/// Stores the threadgroup, grid and payload sizes that the descriptor or the functions give. Stops at the first size
+/// that must be refused, and returns the reason.
 NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryPipelineState& state);
 
 }  // namespace ZQV

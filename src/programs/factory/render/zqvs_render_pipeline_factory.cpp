@@ -177,7 +177,7 @@ private:
                                               : descriptor_.fragmentStage();
     }
 
-    /// Returns a message on failure, which may be empty.
+    /// On failure, returns a message, which may be empty.
     NYQRefusal checkAndLoadStages() {
         if (info_.meshVariant()) {
             if (NYQRefusal refusal = validateMeshState(info_, pipeline().geometry_pipeline_state)) {

@@ -260,7 +260,7 @@ void Info::createTessellationStages(const Completion& done) {
         return done(nullptr);
     }
     const bool tessellatesQuads = variant.tessellation.patchType == kQuads;
-    // The mesh variant shares its reference count with the vertex variant, which owns it.
+    // The vertex variant owns the mesh variant, so a pointer to the mesh variant must keep the vertex variant alive.
     mesh.compiled.variant = {std::move(vertex.compiled.variant), variant.tessellationMeshVariant.get()};
     vertex.libraries.clear();
     continuation(object.compiled, nullptr, done)(

@@ -70,7 +70,8 @@ private:
     void createTessellationStages(const Completion& done);
 
     StageRequest stageRequest(const StageTraits& traits, const Stage& stage, NYQStageView view, Key key) const;
-    /// Returns a handler that stores a variant in `result` and calls `next`, or `done` on failure or without `next`.
+    /// Returns a handler that stores a variant in `result` and then calls `next`. On failure, or if `next` is null, the
+    /// handler calls `done` instead.
     UserShaderFactory::VariantHandler continuation(VariantResult& result, Step next, const Completion& done);
 
     VsStateConfig stateConfig(const ZQKDeserializedReply& reply) const;

@@ -155,7 +155,7 @@ std::unique_ptr<NYQ4PipelineDescriptor> ZQVQ7TFamilyRenderPipeline::newRenderPip
     return descriptor;
 }
 
-/// By definition, the programs of the object and mesh stages don't count.
+/// By definition, this size leaves out the programs of the object and mesh stages.
 uint64_t ZQVQ7TFamilyRenderPipeline::allocatedSize() const {
     uint32_t bytes = supportIndirectCommandBuffers() ? sizeof(RenderExecuteIndirectRecord) : 0;
     for (const RenderStage stage : {RenderStage::Vertex, RenderStage::Fragment, RenderStage::Tile}) {

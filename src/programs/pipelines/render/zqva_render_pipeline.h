@@ -19,7 +19,8 @@ public:
     static Ref<ZQVQ7TFamilyRenderPipeline> initWithDevice(Device& device, std::string_view label,
                                                           const Properties& properties = {});
 
-    /// A copy of `pipeline` with its unspecified colour state taken from the descriptor, or `pipeline` if it has none.
+    /// A copy of `pipeline` that takes its unspecified colour state from the descriptor. Returns `pipeline` itself if
+    /// all of its colour state is specified.
     static Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQAllocation* pipeline, Ref<NYQError>* error);
 
@@ -88,7 +89,7 @@ private:
                                                     const Properties& properties);
     /// A new object with the same label and properties, whose `_impl` must still be filled.
     Ref<ZQVQ7TFamilyRenderPipeline> initWithUnretainedParent() const;
-    /// The first addition is to a stage that the pipeline must have. Additions to missing optional stages are ignored.
+    /// Fails if the pipeline lacks the stage of the first addition. Ignores other additions to missing stages.
     Ref<NYQRenderPipelineState> newPipelineWithFunctions(std::initializer_list<AddedFunctions> additions,
                                                          Ref<NYQError>* error);
     uint32_t telemetryId(RenderStage stage) const;

@@ -25,7 +25,8 @@ RenderPipeline::ColorFormats colorFormatsOf(const auto& descriptor) {
     return formats;
 }
 
-/// Sizes the spill memory for the largest threadgroups that an indirect command can give to the object and mesh stages.
+/// Makes the spill memory large enough for the largest threadgroups that an indirect command can give to the object and
+/// mesh stages.
 void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipeline) {
     const GeometryPipelineState& geometry = pipeline.geometry_pipeline_state;
     if (const ObjectProgramVariant* object = pipeline.object_variant()) {
@@ -164,7 +165,7 @@ void RenderPipeline::finalize(Device& device, const NYQDrawPipelineDescriptor& d
 }
 
 /// Sets the format that each colour attachment of a pass must have. Attachments after the pipeline's last may have any
-/// format. Earlier ones that the pipeline lacks must be absent, since its pixel layout has no room for them.
+/// format. A pass must not have an earlier attachment that the pipeline lacks: the pixel layout has no room for it.
 void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
     bool hasLater = false;
     for (size_t i = formats.size(); i-- > 0;) {
@@ -174,8 +175,8 @@ void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
     }
 }
 
-/// Like expectColorFormats(), for a pipeline with a fragment function. That most likely draws to the first colour
-/// attachment, so a pass with this attachment is a mistake if the pipeline has no format for it.
+/// Like expectColorFormats(), for a pipeline with a fragment function. If the pipeline has no format for the first
+/// colour attachment, a pass must not have this attachment, since the function most likely draws to it.
 void RenderPipeline::expectDrawnFormats(const ColorFormats& formats) {
     expectColorFormats(formats);
     if (formats[0] == NYQPixelFormat::Invalid) {
@@ -187,7 +188,7 @@ void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descript
     if (!descriptor.isRasterizationEnabled) {
         return;
     }
-    // Use the specialisable state if there is one, since a device setting can override the descriptor's mode there.
+    // A device setting can override the descriptor's mode. `specializableState`, if set, has the mode that applies.
     const bool drawsInOrder = specializableState
                                   ? specializableState->mode == RenderTargetMode::Identity
                                   : descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity;

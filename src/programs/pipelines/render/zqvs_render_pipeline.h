@@ -1,4 +1,4 @@
-// A render, mesh or tile pipeline as encoders bind it. Once finalised, it never changes, so they need no lock.
+// A render, mesh or tile pipeline as encoders bind it. Encoders need no lock, since a finalised pipeline never changes.
 #pragma once
 
 #include "bindings/zqvs_render_stage.h"
@@ -33,7 +33,7 @@ struct GeometryPipelineState {
     bool operator==(const GeometryPipelineState&) const = default;
 };
 
-// These stand for the pass's depth or stencil format, whatever it is, as the descriptors of NYQ4 pipelines give none.
+// The descriptors of NYQ4 pipelines give no depth or stencil format. These values mean any format that a pass has.
 inline constexpr NYQPixelFormat kDepthFormatOfPass{651};
 inline constexpr NYQPixelFormat kStencilFormatOfPass{652};
 
@@ -118,7 +118,7 @@ public:
     const ObjectProgramVariant* object_variant() const { return variantAs<ObjectProgramVariant>(RenderStage::Object); }
     const MeshProgramVariant* mesh_variant() const { return variantAs<MeshProgramVariant>(RenderStage::Mesh); }
 
-    /// A mask of the entries of `resource_info` that a stage needs. The tile stage shares the fragment stage's.
+    /// A mask of the entries of `resource_info` that a stage needs. The tile stage shares the fragment stage's mask.
     uint32_t resourceMask(RenderStage which) const { return resourceMasks_[maskOwner(which)]; }
     /// The pipeline's own table if it has one, and otherwise its fragment variant's. Needs a fragment stage.
     const ProgramVaryingTable& varyingTable() const {
@@ -152,7 +152,8 @@ public:
     void setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant);
     void setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant);
 
-    /// Links a stage. `message` may stay empty on failure. `needsSpecialization` variants need `specializableState`.
+    /// Links a stage. `message` may stay empty on failure. If the fragment variant `needsSpecialization`, set
+    /// `specializableState` before the call.
     bool loadStage(Device& device, RenderStage which, const NYQStageView& descriptor,
                    std::span<const Ref<NYQDynamicLibrary>> libraries, DynamicLoader::DynamicLibraryFilter* filter,
                    std::string* message);
@@ -171,7 +172,7 @@ public:
     /// Shares what the source has linked, and takes from the descriptor the colour state that the source has left open.
     bool deriveBySpecialization(Device& device, const RenderPipeline& source,
                                 const NYQ4DrawPipelineDescriptor& descriptor);
-    /// Copies state, libraries and visible function tables, but no intersection functions. `source` needn't outlive it.
+    /// Copies state, libraries and visible function tables, not intersection functions. The copy may outlive `source`.
     void clone(Device& device, const RenderPipeline& source);
 
     /// The memory of the stages' programs, without duplicates.
