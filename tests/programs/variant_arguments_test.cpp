@@ -136,6 +136,15 @@ TEST_F(VariantArguments, KernelBlock) {
     EXPECT_EQ(loads.shaderAddress, kernel->program_address() + 64);
 }
 
+TEST_F(VariantArguments, ALoadMayBeginBeforeTheFirstBuffer) {
+    const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile(R"(program: {
+        buffers: [{slot: 5, index: 2}, {slot: 6, index: 4}], buffer_table_bytes: 24,
+        loads: [{kind: 3, count: 6}], uniform_registers: 6})"));
+    const StateLoadTrace loads = trace(BoundProgram(*kernel));
+    EXPECT_EQ(loads.uniforms.at(2).address, BoundProgram::kBlockAddress);
+    EXPECT_EQ(loads.uniforms.at(4).address, BoundProgram::kBlockAddress + 8);
+}
+
 TEST_F(VariantArguments, WithoutTheErratumWorkaroundTheSameWordsArriveWithoutARoundsWait) {
     sys::host().bootArguments["zqv-disable-gin1087-swwa"] = 1;
     const auto other = newTestDevice();

@@ -150,10 +150,14 @@ private:
         const uint32_t offset = 8 * indexOf(remapWord);
         switch (classOf(remapWord)) {
             case RemapClass::Gathered: {
-                // A load can begin at a table entry without a buffer, whose value the program ignores. The argument
-                // block has no entries before `buffers.first`, so load from `buffers.first` instead.
+                // A load can begin at table entries without a buffer, whose values the program ignores. Leave out the
+                // registers for entries before `buffers.first`, as the argument block doesn't have these entries.
                 const uint32_t entry = std::max(remapWord, places_.buffers.first);
-                return add({GatherBuffer, 8 * places_.ofBuffer(entry)}, destination, count);
+                const uint32_t leftOut = 2 * (entry - remapWord);
+                if (leftOut < count) {
+                    add({GatherBuffer, 8 * places_.ofBuffer(entry)}, destination + leftOut, count - leftOut);
+                }
+                return;
             }
             case RemapClass::ConstantSpace: return add({ConstantSpace, offset}, destination, count);
             default:
