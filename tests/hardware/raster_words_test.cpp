@@ -46,19 +46,19 @@ TEST(PrimitiveBlock, FollowsItsVaryingsAndNamesASecondPage) {
                                                  .passMask = 8,
                                                  .layout = 0x00200004,
                                                  .format = uint64_t{0x4288} << 32 | 9,
-                                                 .vertexWordCount = 3};
+                                                 .triangleCount = 3};
     std::vector<uint32_t> memory(20, 0xCD);
     auto* bytes = reinterpret_cast<uint8_t*>(memory.data());
-    ISPPFEncoderGen2::VertexEncoder vertices;
-    const auto inside = block.emit(bytes, 0x123400000, vertices);
+    ISPPFEncoderGen2::VertexEncoder rest;
+    const auto inside = block.emit(bytes, 0x123400000, rest);
     EXPECT_EQ(inside.control, 0x82202Eu);
     EXPECT_EQ(inside.location, 0x12340000Cu / 4);
     EXPECT_THAT(memory, ElementsAre(0xCD, 0xCD, 0xCD, 0x88888888, 1, 2, 3, 4, 5, 0x40200, 6, 7, 8, 0x00200004, 9,
                                     0x4288, 0, 0, 0, 0xCD));
-    EXPECT_EQ(std::tuple(vertices.varyingStride, vertices.vertices - bytes, vertices.end - bytes),
+    EXPECT_EQ(std::tuple(rest.varyingStride, rest.interpolation - bytes, rest.vertices - bytes),
               std::tuple(1, 64, 76));
 
-    const auto across = block.emit(nullptr, 0x123407FE0, vertices);
+    const auto across = block.emit(nullptr, 0x123407FE0, rest);
     EXPECT_EQ(across.control, 0x82232Eu);
     EXPECT_EQ(across.location, uint64_t{0x681} << 51 | 0x123407FEC / 4);
 }

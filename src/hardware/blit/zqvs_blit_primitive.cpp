@@ -20,7 +20,7 @@ struct PackedVertex {
     }
 };
 
-/// Tells the hardware how to interpolate: three bytes for each of the two triangles, stored behind the vertices.
+/// Tells the hardware how to interpolate: three bytes for each triangle.
 constexpr std::array<uint8_t, 6> kRectangleInterpolation{0x40, 0x41, 0x41, 0x41, 0x41, 0x41};
 constexpr std::array<uint8_t, 3> kTriangleInterpolation{0x40, 0x41, 0x42};
 
@@ -64,7 +64,6 @@ PrimitiveBlock BlitPrimitive::block() const {
     constexpr uint32_t kFace = ISPFaceWord::kNoDepthTest | ISPFaceWord::kUnitWidth;
     constexpr uint64_t kFormatBits = 0x0000408888888888;
     const auto vertexCount = narrow<uint32_t>(vertices_.size());
-    const uint32_t vertexBytes = vertexCount * PackedVertex::kBytes + 3 * (vertexCount - 2);
     return {.control = ISPControlWord::kDefault | DepthStencilISPBits::FaceStencilPres(1) |
                        ISPControlWord::MidRenderCompute(isTriangle()),
             .frontFace = kFace,
@@ -74,14 +73,15 @@ PrimitiveBlock BlitPrimitive::block() const {
             .layout = PrimitiveBlock::kVaryingWords(varyingsPerVertex_) |
                       PrimitiveBlock::kPaddingWords(varyingsPerVertex_ == 1 ? 1 : 3),
             .format = kFormatBits | PrimitiveBlock::kLastVertex(vertexCount - 1),
-            .vertexWordCount = divideRoundingUp(vertexBytes, 3u)};
+            .triangleCount = vertexCount - 2};
 }
 
 size_t BlitPrimitive::byteSize() const {
     constexpr size_t kStateBytes = 48;
     const PrimitiveBlock state = block();
     const size_t words = varyingsPerVertex_ * vertices_.size() + PrimitiveBlock::kPaddingWords.get(state.layout);
-    return sizeof(uint32_t) * words + kStateBytes + alignUp(3 * state.vertexWordCount, 4u);
+    return sizeof(uint32_t) * words + kStateBytes + alignUp(3 * state.triangleCount, 4u) +
+           alignUp(vertices_.size() * PackedVertex::kBytes, size_t{4});
 }
 
 IPFEncoderGen4::CSPrimitive BlitPrimitive::emit(uint8_t* destination, GpuAddress address,
@@ -103,12 +103,13 @@ IPFEncoderGen4::CSPrimitive BlitPrimitive::emit(uint8_t* destination, GpuAddress
         storeUnaligned(out.varyings, std::rotl(std::bit_cast<uint32_t>(varying), 1));
         out.varyings += sizeof varying;
     }
+    isTriangle() ? storeUnaligned(out.interpolation, kTriangleInterpolation)
+                 : storeUnaligned(out.interpolation, kRectangleInterpolation);
     for (const Vertex vertex : vertices_) {
         storeUnaligned(out.vertices, PackedVertex::at(vertex.x, vertex.y));
+        storeUnaligned(out.vertices + sizeof(uint64_t), uint16_t{0});
         out.vertices += PackedVertex::kBytes;
     }
-    isTriangle() ? storeUnaligned(out.vertices, kTriangleInterpolation)
-                 : storeUnaligned(out.vertices, kRectangleInterpolation);
     return reference;
 }
 

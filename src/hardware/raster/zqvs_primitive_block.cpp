@@ -38,21 +38,21 @@ IPFEncoderGen4::CSPrimitive PrimitiveBlock::emit(uint8_t* destination, GpuAddres
     append(passMask, hasPassMask);
     append(layout);
     append(format);
-    const size_t vertices = end;
-    for (uint32_t word = 0; word < (vertexWordCount * 3 + 3) / 4; ++word) {
+    const size_t interpolation = end;
+    for (uint32_t word = 0; word < divideRoundingUp(3 * triangleCount, 4u); ++word) {
         append(uint32_t{0});
     }
     if (destination) {
-        encoder = {kVaryingWords.get(layout), destination, destination + vertices, destination + end};
+        encoder = {kVaryingWords.get(layout), destination, destination + interpolation, destination + end};
     }
 
     const uint32_t optionalWords = uint32_t{hasPassMask} - uint32_t{!hasIndices} + (1u << (isTwoSided + hasStencil));
-    const uint32_t lastVertexWord = CSPrimitive::kLastVertexWord(vertexWordCount - 1);
+    const uint32_t lastTriangle = CSPrimitive::kLastTriangle(triangleCount - 1);
     const uint64_t endPage = (address + end) >> kPageShift;
     const bool crossesPage = (address + start) >> kPageShift != endPage;
     return {
         (crossesPage ? CSPrimitive::kTwoPages : CSPrimitive::kOnePage) | CSPrimitive::kOptionalWords(optionalWords) |
-            lastVertexWord | CSPrimitive::kParity.low(std::popcount(lastVertexWord)),
+            lastTriangle | CSPrimitive::kParity.low(std::popcount(lastTriangle)),
         CSPrimitive::kAddressDiv4((address + start) / 4) | CSPrimitive::kSecondPage.low(crossesPage ? endPage : 0),
     };
 }

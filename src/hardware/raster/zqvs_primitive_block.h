@@ -17,7 +17,7 @@ struct CSPrimitive {
     static constexpr uint64_t kTwoPages = 0x230E;
     /// Fields of `control`.
     static constexpr BitField<4, 3> kOptionalWords{};
-    static constexpr BitField<16, 7> kLastVertexWord{};
+    static constexpr BitField<16, 7> kLastTriangle{};
     static constexpr BitField<23> kParity{};
     /// Fields of `location`.
     static constexpr BitField<0, 38> kAddressDiv4{};
@@ -31,12 +31,12 @@ struct CSPrimitive {
 
 namespace ISPPFEncoderGen2 {
 
-/// Where the caller of PrimitiveBlock::emit() must write the varyings and vertices.
+/// Where the caller of PrimitiveBlock::emit() must write the rest of the block.
 struct VertexEncoder {
     uint32_t varyingStride = 0;  ///< In words.
     uint8_t* varyings = nullptr;
-    uint8_t* vertices = nullptr;
-    uint8_t* end = nullptr;
+    uint8_t* interpolation = nullptr;  ///< Three bytes for each triangle.
+    uint8_t* vertices = nullptr;       ///< Not counted in the block's size.
 };
 
 struct PrimitiveBlock {
@@ -61,7 +61,7 @@ struct PrimitiveBlock {
     uint32_t passMask = 0;
     uint32_t layout = 0;
     uint64_t format = 0;
-    uint32_t vertexWordCount = 0;  ///< The size of all vertices in words of 24 bits.
+    uint32_t triangleCount = 0;
 };
 
 }  // namespace ISPPFEncoderGen2
