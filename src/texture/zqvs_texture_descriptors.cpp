@@ -69,10 +69,11 @@ uint32_t Texture::atomicAddressingWord() const {
     // For slices aligned to 16 KiB, the word holds the slice pitch less the size of level 0, in units of 16 KiB.
     const bool large = getBaseAlignment() > kLevelAlignment;
     const uint64_t firstLevel = alignUp(uint64_t{width} * height * (format->bytesPerPixel == 8 ? 8 : 4), kTileBytes);
-    const uint64_t pitch = large ? (getMipmapSize() - firstLevel) / kTileBytes : getMipmapSize() / kLevelAlignment;
+    const uint64_t slice = getGPULayerSize();
+    const uint64_t pitch = large ? (slice - firstLevel) / kTileBytes : slice / kLevelAlignment;
     const uint64_t offset = large && isAligned(levelOffset, kTileBytes)
                                 ? (levelOffset != 0 ? levelOffset - firstLevel : 0) / kTileBytes
-                                : (getMipmapSize() - levelOffset) / kLevelAlignment + ExtraWord::kSmallOffsetBias;
+                                : (slice - levelOffset) / kLevelAlignment + ExtraWord::kSmallOffsetBias;
     // Shaders only use this word for formats with atomics, whose offset and pitch fit into the fields.
     return ExtraWord::kLevelOffset.low(offset) | ExtraWord::kSlicePitch.low(pitch);
 }

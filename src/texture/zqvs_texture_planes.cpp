@@ -129,8 +129,9 @@ uint64_t TextureLayout::getOffset(View view, uint32_t slice, uint32_t level, uin
         offset += (hardware.isArray() ? slice : slice % facesPerSlice(type)) * slicePitch(plane, view);
     } else if (depthSlice != 0 && hardware.is3D()) {
         const bool isPageTable = sparseTier == NYQTextureSparseTier::Tier2;
-        offset +=
-            depthSlice * (isPageTable ? slicePitch(plane, view) : getMipmapSize(plane, view) + extraDepthSlicePitch);
+        const uint64_t pitch =
+            isPageTable ? slicePitch(plane, view) : roundToPage(getMipmapSize(plane, view)) + extraDepthSlicePitch;
+        offset += depthSlice * pitch;
     }
     return level != 0 ? offset + getLevelOffset(level, plane, view) : offset;
 }

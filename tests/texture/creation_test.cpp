@@ -91,6 +91,13 @@ TEST_F(TextureCreation, ExtraWordServesAtomicsAndTextureBuffers) {
         impl(make(descriptor)->newTextureViewWithPixelFormat(F::RG32UI, Type::Type2DArray, {2, 1}, {0, 1})).extraWord,
         11u << 16 | 8);
 
+    // A slice of a sparse texture ends with a page, however small its levels are.
+    NYQTextureDescriptor sparse{
+        Type::Type2DArray, F::R32UI, 32, 32, 1, 2, 1, 2, 0, NYQTextureUsageShaderWrite | NYQTextureUsageShaderAtomic};
+    sparse.placementSparsePageSize = NYQSparsePageSize::Size16K;
+    const auto tail = make(sparse)->newTextureViewWithPixelFormat(F::R32UI, Type::Type2DArray, {1, 1}, {0, 1});
+    EXPECT_EQ(impl(tail).extraWord & UINT32_MAX, 96u + 0xAE99);
+
     // No atomic can use these.
     for (const F format : {F::R8UI, F::RGBA32UI}) {
         descriptor.pixelFormat = format;

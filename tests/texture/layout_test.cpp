@@ -166,6 +166,11 @@ TEST(TextureLayout, SparseTails) {
     });
     EXPECT_EQ(flat.tailSize(true), 4 * GiB);
     EXPECT_EQ(std::pair(volume.cpuSize, volume.getOffset(View::GPU, 0, 0, 3, 0)), std::pair(64 * 2048ul, 6144ul));
+    const TextureLayout small = with(sparse, [](auto& p) {  // Each of its slices has pages of its own.
+        p.type = Type::Type3D, p.usage = NYQTextureUsageShaderWrite, p.mipmapLevelCount = 1;
+        p.width = p.height = 32, p.depth = 8;
+    });
+    EXPECT_EQ(small.getOffset(View::GPU, 0, 0, 3, 0), 3 * 16384u);
 }
 
 TEST(TextureLayout, SparseGeometryFindsASliceWhereTheLayoutPutsItsTable) {
