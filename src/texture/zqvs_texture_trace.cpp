@@ -34,7 +34,7 @@ uint64_t firstPackedWord(const TextureLayout& t) {
     constexpr BitField<59> kLevelsHigh{};
     constexpr BitField<60> kBaseLevelHigh{};
     constexpr BitField<61> kViewLevelsHigh{};
-    return kPixelFormat(t.pixelFormat) | kType(t.type) | kUsage(t.usage) | kStorageMode(t.storageMode) |
+    return kPixelFormat(t.pixelFormat) | kType(t.type) | kUsage.low(t.usage) | kStorageMode(t.storageMode) |
            kCacheMode(t.cpuCacheMode) | kSettings.low(t.settings.word) |
            kSettingsHigh.low(t.settings.word >> kSettings.width) | kLevels.low(t.mipmapLevelCount) |
            kLevelsHigh(t.mipmapLevelCount >> kLevels.width) | kBaseLevel.low(t.viewBaseLevel) |
@@ -59,7 +59,7 @@ uint64_t secondPackedWord(const TextureLayout& t, bool isView, bool isInHeap) {
     constexpr BitField<32, 32> kUsageFromBit27{};
     return kInHeap(isInHeap) | kOverSurface(t.surface != nullptr) | kOverBufferSurface(t.bufferSurface != nullptr) |
            kView(isView) | kTwiddledOnly(t.twiddledOnly) | kHasRowPitch(t.bytesPerRow != 0) | kPacked(t.packedNPOT) |
-           kCompressed(t.hasMetadata()) | kHasPrivateUsage(t.usage > UINT8_MAX) | kUsageFromBit16(t.usage >> 16) |
+           kCompressed(t.hasMetadata()) | kHasPrivateUsage(t.usage > UINT8_MAX) | kUsageFromBit16.low(t.usage >> 16) |
            kOverBuffer(t.heapOrBufferBacked && !isInHeap) | (t.hasMetadata() ? kFootprint(t.settings.footprint()) : 0) |
            kUsageFromBit27(t.usage >> 27);
 }

@@ -174,7 +174,7 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
 }
 
 TEST_F(TextureCreation, SparseTiers) {
-    NYQTextureDescriptor descriptor{.width = 300, .height = 200, .sparseSurfaceDefaultValue = 1};
+    NYQTextureDescriptor descriptor{.width = 300, .height = 200, .sparseSurfaceDefaultValue = 3};
     descriptor.placementSparsePageSize = NYQSparsePageSize::Size64K;
     const auto tier2 = make(descriptor);
     EXPECT_EQ(impl(tier2).readDescriptor[0] >> 59, 0b11011u);
@@ -566,9 +566,9 @@ TEST_F(TextureCreation, IsAnnouncedToTraces) {
     EXPECT_THAT(seen[1].message + seen[2].message, testing::ContainsRegex("Action=Echo.*Action=Destroy"));
 
     const auto line = device->newBufferWithLength(MiB)->newTextureWithDescriptor(
-        {.textureType = Type::TextureBuffer, .width = 100000}, 0, 0);
+        {.textureType = Type::TextureBuffer, .width = 100000, .usage = NYQTextureUsageCompressedWrite}, 0, 0);
     const TextureInfoEmission info = assembleTextureInfoEmission(impl(line), 0, true, false);
-    EXPECT_EQ(std::pair(info.dimension, info.packed2), std::pair(100000ul, bit(29) | bit(5) | bit(3)));
+    EXPECT_EQ(std::pair(info.dimension, info.packed2), std::pair(100000ul, bit(29) | bit(9) | bit(5) | bit(3)));
 }
 
 TEST(TextureTelemetry, AnApplicationsTexturesAreCounted) {

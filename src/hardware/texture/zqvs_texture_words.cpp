@@ -220,7 +220,7 @@ ImageReadState::ImageReadState(const SurfaceFields& s, const Inputs& inputs)
 
     words[0] |= kSwizzle(readSwizzle(inputs.formatSwizzle, inputs.swizzle)) |
                 kWidth((turned ? s.height : s.width) - 1) | kHeight((turned ? s.width : s.height) - 1) |
-                kSparseDefault(isSparseTwiddled(s) ? inputs.sparseDefaultValue : 0);
+                kSparseDefault.low(isSparseTwiddled(s) ? inputs.sparseDefaultValue : 0);
     words[1] |= kTransfer(readTransfer(s)) | kStrideOrDepth(strideOrDepth - 1) | kLargeLayers(hasLargeLayers(s));
     if (s.mipmapLevelCount != 1 || s.level != 0 || inputs.viewLevelCount != 1) {
         encodeLevels(words, s.level, s.level + inputs.viewLevelCount - 1);
