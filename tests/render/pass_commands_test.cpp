@@ -5,6 +5,7 @@
 #include "platform/system/recorder.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/control.h"
+#include "programs/profiling/zqvs_program_info_ring.h"
 #include "programs/variants/zqvs_driver_variants.h"
 #include "tests/render/render_fixture.h"
 #include "tests/render/small_tables.h"
@@ -243,6 +244,43 @@ TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
     EXPECT_EQ(std::pair(tile.word(4), tile.word(5)), std::pair(1u, 2u));
     EXPECT_THAT((command.read<std::array<uint32_t, 6>>(tile.pointer(2))), ElementsAre(0, 0, 1, 2, 8, 4));
     EXPECT_EQ(command.usageOf(*buffer), kUsageFragmentRead);
+}
+
+TEST_F(PassCommands, ATilePipelineStaysBoundWhileOthersDraw) {
+    const auto tiles = tilePipeline("buffers: [3]");
+    const auto buffer = newBuffer();
+    const Pipeline draws = pipeline();
+    for (const bool splits : {false, true}) {
+        const KernelCommand command = encode(passWith(0, {}), [&](Encoder& encoder) {
+                                          encoder.setRenderPipelineState(tiles.get());
+                                          encoder.setTileBuffer(buffer.get(), 16, 3);
+                                          encoder.setRenderPipelineState(draws.get());
+                                          drawTriangle(encoder);
+                                          if (splits) {
+                                              encoder.insertSplit();
+                                          }
+                                          encoder.dispatchThreadsPerTile({8, 8});
+                                      }).back();
+        const test::RenderStep dispatch = test::drawsOf(command).back();
+        ASSERT_EQ(dispatch.words.front(), kTileDraw) << splits;
+        EXPECT_EQ(registersAt(command, dispatch.state->fragmentProgram()).pointer(0), buffer->gpuAddress() + 16);
+    }
+}
+
+TEST_F(PassCommands, AProfilerLearnsWhichProgramATileDispatchRuns) {
+    std::array<ProgramInfoRecord, 5> ring{};
+    const auto tiles = tilePipeline();
+    const Pipeline draws = pipeline();
+    device->mapShaderSampleBufferWithBuffer({});
+    const auto encoder =
+        commandBuffer->sampledRenderCommandEncoderWithDescriptor(plainPass(), ring.data(), ring.size());
+    encoder->setRenderPipelineState(tiles.get());
+    encoder->setRenderPipelineState(draws.get());
+    drawTriangle(*encoder);
+    encoder->dispatchThreadsPerTile({8, 8});
+    encoder->endEncoding();
+    device->unmapShaderSampleBuffer();
+    EXPECT_EQ(ProgramInfoRecord::kTag.get(ring.back().word), 3u);
 }
 
 TEST_F(PassCommands, ATileProgramFindsItsIntersectionFunctionTables) {

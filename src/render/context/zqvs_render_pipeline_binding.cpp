@@ -41,15 +41,18 @@ void RenderStateContext::setRenderPipelineStateCommon(const RenderPipeline& pipe
     }
 
     const RenderPipeline* previous = std::exchange(pipeline_, &pipeline);
+    if (pipeline.tile_variant()) {
+        tilePipeline_ = &pipeline;
+    }
     callsThroughBuffers_ = false;
     totals_.hasVisibilityGroups |= pipeline.explicit_visibility_group_id.has_value();
     dirty.renderStateBits |= RenderStateBit::kFullFlush;
     for (const RenderStage which : kRenderStages) {
-        if (stages_[which]) {
+        if (stages_[which] && (which != RenderStage::Tile || pipeline.tile_variant())) {
             bindStage(which, previous);
         }
     }
-    listPipelineResources();
+    listPipelineResources(pipeline);
 
     if (pipeline.tile_variant()) {
         return;
@@ -162,11 +165,11 @@ void RenderStateContext::bindSampleCoverage() {
     }
 }
 
-void RenderStateContext::listPipelineResources() {
-    if (const auto& varyings = pipeline_->program_varying_table) {
+void RenderStateContext::listPipelineResources(const RenderPipeline& pipeline) {
+    if (const auto& varyings = pipeline.program_varying_table) {
         listDriverResource(varyings->resource());
     }
-    pipeline_->bindResources(resourceList);
+    pipeline.bindResources(resourceList);
     if (tracesRays()) {
         listDriverIntersectionTable(*this);
     }

@@ -146,12 +146,15 @@ NYQRenderSplitReasons RenderStateContext::pendingSplitReasons() const {
 void RenderStateContext::rebindResources(NullResources nulls) {
     for (const RenderStage which : kRenderStages) {
         if (variants_[which]) {
-            allowFor(*pipeline_, which);
+            allowFor(*pipelineOf(which), which);
             stages_[which]->makeAllResident(nulls);
         }
     }
     if (pipeline_) {
-        listPipelineResources();
+        listPipelineResources(*pipeline_);
+    }
+    if (tilePipeline_ && tilePipeline_ != pipeline_) {
+        listPipelineResources(*tilePipeline_);
     }
     listBuffer(lastIndexBuffer_, kUsageRead);
     listBuffer(lastIndirectBuffer_, kUsageIndirectArguments);

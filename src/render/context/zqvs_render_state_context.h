@@ -46,6 +46,9 @@ public:
     /// Binds the pipeline again even if it is already bound, so ask needsBinding() first.
     void setRenderPipelineStateCommon(const RenderPipeline& pipeline);
     const RenderPipeline* pipeline() const { return pipeline_; }
+    const RenderPipeline* pipelineOf(RenderStage which) const {
+        return which == RenderStage::Tile ? tilePipeline_ : pipeline_;
+    }
     /// Also true for the bound pipeline if it calls intersection functions in buffers, which may need more stack now.
     bool needsBinding(const RenderPipeline& pipeline) const { return &pipeline != pipeline_ || callsThroughBuffers_; }
     void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings);
@@ -131,7 +134,7 @@ protected:
     /// How much memory the stage's linked program needs for register spills, and for the interface registers that each
     /// level of function calls takes.
     ShaderAllocation allocationOf(RenderStage which) const {
-        const SpillBytes bytes = pipeline_->stage(which).spillBytes();
+        const SpillBytes bytes = pipelineOf(which)->stage(which).spillBytes();
         return ShaderAllocation::fromBytes(bytes.linked, bytes.ipr);
     }
 
@@ -166,7 +169,7 @@ private:
     bool fragmentStateDiffers(const RenderPipeline* previous) const;
     void bindFragmentState();
     void bindSampleCoverage();
-    void listPipelineResources();
+    void listPipelineResources(const RenderPipeline& pipeline);
     void traceVariant(RenderStage which) const;
     void bindPipelineBuffers(RenderStage which);
     void updateFragmentShaderISPState();
@@ -181,7 +184,8 @@ private:
     bool callsSplitHandlers_ = false;
 
 protected:
-    const RenderPipeline* pipeline_ = nullptr;
+    const RenderPipeline* pipeline_ = nullptr;      ///< The latest, for draws or for tile dispatches.
+    const RenderPipeline* tilePipeline_ = nullptr;  ///< Stays bound when a pipeline for draws follows.
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
     /// For each stage, whether a tool has set a buffer whose address the next draw must pass to the stage's program.

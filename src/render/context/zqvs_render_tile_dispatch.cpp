@@ -140,7 +140,7 @@ bool RenderContext::bindTilePipelineResources() {
     }
     tile_.makeAllResident(NullResources::Skip);
     const bool writesDeclaredTexture =
-        declaresCompressedWrites && pipeline_->stage(RenderStage::Tile).loader_runtime_state.has_texture_stores;
+        declaresCompressedWrites && tilePipeline_->stage(RenderStage::Tile).loader_runtime_state.has_texture_stores;
     allowForCompressedWrites(RenderStage::Tile, tile_.writesCompressedTexture() || writesDeclaredTexture);
     return true;
 }

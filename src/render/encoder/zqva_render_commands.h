@@ -43,7 +43,7 @@ public:
         _framebuffer.reset();
     }
 
-    void setRenderPipelineState(NYQRenderPipelineState* pipeline) override {
+    void setRenderPipelineState(NYQRenderPipelineState* pipeline) final {
         if (!this->acceptsPipeline(pipeline)) {
             return;
         }
@@ -173,13 +173,14 @@ public:
         return this->whileEncoding([&] { return _impl->framebuffer.tileHeight; });
     }
     void dispatchThreadsPerTile(NYQSize threadsPerTile) final {
-        invoke([&] { _impl->dispatchThreadsPerTile(threadsPerTile); });
+        invoke<RenderStage::Tile>([&] { _impl->dispatchThreadsPerTile(threadsPerTile); });
     }
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region) final {
-        invoke([&] { _impl->dispatchWarpedThreads(threadsPerTile, region, std::nullopt); });
+        invoke<RenderStage::Tile>([&] { _impl->dispatchWarpedThreads(threadsPerTile, region, std::nullopt); });
     }
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex) final {
-        invoke([&] { _impl->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
+        invoke<RenderStage::Tile>(
+            [&] { _impl->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
     }
 
     // For profilers and debuggers.
@@ -208,14 +209,14 @@ protected:
     FixedFunctionState& state() const { return _impl->fixedFunction; }
 
     /// Encodes one draw or tile dispatch of the application.
-    template <class Encode>
+    template <RenderStage kFirstStage = RenderStage::Vertex, class Encode>
     void invoke(Encode encode, const char* call = __builtin_FUNCTION()) {
         if (!this->isEncoding(call)) {
             return;
         }
         if (_sampled_impl) [[unlikely]] {
             const Encode copy = encode;  // Passing `encode` itself would keep it out of registers below.
-            return sample(copy);
+            return sample(_impl->pipelineOf(kFirstStage), copy);
         }
         _impl->commandTokens.beginUserCommand();
         encode();
@@ -262,10 +263,10 @@ protected:
     uint32_t _user_draw_token_offset = 0;
 
 private:
-    [[gnu::noinline]] void sample(sys::FunctionRef<void()> encode) {
-        _sampled_impl->beforeInvocation();
+    [[gnu::noinline]] void sample(const RenderPipeline* pipeline, sys::FunctionRef<void()> encode) {
+        _sampled_impl->beforeInvocation(pipeline);
         encode();
-        _sampled_impl->afterInvocation();
+        _sampled_impl->afterInvocation(pipeline);
     }
     void setStoreAction(uint32_t attachment, NYQStoreAction action) { _impl->setStoreAction(attachment, action); }
 };

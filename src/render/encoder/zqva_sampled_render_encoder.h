@@ -10,13 +10,6 @@ namespace ZQV {
 template <class Encoder>
 class SampledRenderEncoder : public Encoder {
 public:
-    void setRenderPipelineState(NYQRenderPipelineState* pipeline) final {
-        if (this->acceptsPipeline(pipeline)) {
-            this->_sampled_impl->pipeline = &ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
-            Encoder::setRenderPipelineState(pipeline);
-        }
-    }
-
     Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() final {
         this->endEncoding();
         return this->_sampled_impl->programAddressTable();

@@ -17,14 +17,14 @@ SampledRenderContext::SampledRenderContext(RenderContext& context, ProgramInfoRi
     }
 }
 
-void SampledRenderContext::beforeInvocation() {
+void SampledRenderContext::beforeInvocation(const RenderPipeline* pipeline) {
     if (pipeline) {
-        duplicateShaderAddresses();
+        duplicateShaderAddresses(*pipeline);
     }
     ++invocation_;
 }
 
-void SampledRenderContext::afterInvocation() {
+void SampledRenderContext::afterInvocation(const RenderPipeline* pipeline) {
     // If the draw has split the pass, the new command's resource list lacks the cloned function tables.
     if (const Ref<ClonedFunctionTables> clones = std::exchange(clones_, nullptr)) {
         clones->bindResources(nullptr, &context_.resourceList);
@@ -39,7 +39,7 @@ void SampledRenderContext::afterInvocation() {
 }
 
 /// Has the next draw emit its programs at addresses of its own, so that a sampled program counter identifies the draw.
-void SampledRenderContext::duplicateShaderAddresses() {
+void SampledRenderContext::duplicateShaderAddresses(const RenderPipeline& pipeline) {
     constexpr std::pair<RenderStage, Tag> kTags[] = {{RenderStage::Tile, Tag::Kernel},
                                                      {RenderStage::Vertex, Tag::Vertex},
                                                      {RenderStage::Object, Tag::Object},
@@ -47,12 +47,12 @@ void SampledRenderContext::duplicateShaderAddresses() {
                                                      {RenderStage::Fragment, Tag::Fragment}};
     if (clonesIntersectionTables_) {
         ProgramAddressCapture* capture = context_.capture();
-        clones_ = pipeline->function_tables->cloneIFTs(context_.device, capture ? &capture->tracker : nullptr,
-                                                       &context_.storage.driverObjects, &context_.resourceList);
+        clones_ = pipeline.function_tables->cloneIFTs(context_.device, capture ? &capture->tracker : nullptr,
+                                                      &context_.storage.driverObjects, &context_.resourceList);
         context_.devicePools.substituteIntersectionTables(clones_->heap());
     }
     for (const auto& [which, tag] : kTags) {
-        if (const ProgramVariant* program = pipeline->variant(which)) {
+        if (const ProgramVariant* program = pipeline.variant(which)) {
             context_.dirty.renderStateBits |= RenderStateBit::programOf(which);
             writeRecord(tag, *program, invocation_);
         }

@@ -13,22 +13,19 @@ public:
     /// Records the programs that load and store the pass's tiles.
     SampledRenderContext(RenderContext& context, ProgramInfoRing ring, bool clonesIntersectionTables);
 
-    // Call these around every draw and tile dispatch.
-    void beforeInvocation();
-    void afterInvocation();
+    // Call these around every draw and tile dispatch, with the pipeline that it runs, if any.
+    void beforeInvocation(const RenderPipeline* pipeline);
+    void afterInvocation(const RenderPipeline* pipeline);
 
     /// Records the programs that the end of the pass has added. The context may be destroyed afterwards.
     void finish();
     /// Complete only once the whole pass has ended. Empty unless the encoder captures program addresses.
     const Ref<_NYQProgramAddressTable>& programAddressTable() const { return table_; }
 
-    /// The last pipeline that was set, be it for draws or for tile dispatches.
-    const RenderPipeline* pipeline = nullptr;
-
 private:
     using Tag = ProgramInfoRecord::Tag;
 
-    void duplicateShaderAddresses();
+    void duplicateShaderAddresses(const RenderPipeline& pipeline);
     void recordPassProgram(Tag tag, const ProgramVariant& program, std::string_view type);
     void writeRecord(Tag tag, const ProgramVariant& program, uint32_t invocation);
 
