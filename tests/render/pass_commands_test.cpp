@@ -283,6 +283,31 @@ TEST_F(PassCommands, AProfilerLearnsWhichProgramATileDispatchRuns) {
     EXPECT_EQ(ProgramInfoRecord::kTag.get(ring.back().word), 3u);
 }
 
+TEST_F(PassCommands, OnlyProgramsThatRunInTilesAreToldOfTheirMemory) {
+    NYQRenderPassDescriptor pass = passWith(0, {.samples = 4});
+    attach(pass, 7, {Format::RGBA8UI, 4}, Load::Clear, Action::MultisampleResolve);  // Takes a program of the driver's.
+    pass.threadgroupMemoryLength = 1024;
+    const auto tiles = tilePipeline("", Format::RGBA8, 4);
+    const Pipeline draws = pipeline("", "", withSamples(4));
+    const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+                                      encoder.setRenderPipelineState(draws.get());
+                                      drawTriangle(encoder);
+                                      encoder.setRenderPipelineState(tiles.get());
+                                      encoder.dispatchThreadsPerTile({8, 8});
+                                  }).at(0);
+    const auto localMemoryOf = [&](GpuAddress program) {
+        return registersAt(command, program).localMemory.value_or(SpecLM()).encode();
+    };
+    const RenderSteps steps = test::drawsOf(command);
+    ASSERT_EQ(steps.size(), 3u);
+    for (const test::RenderStep& step : steps) {
+        EXPECT_EQ(localMemoryOf(step.state->vertexProgram()), SpecLM().encode());
+        EXPECT_EQ(localMemoryOf(step.state->fragmentProgram()),
+                  LdShdrTransformFragment(8, 4, framebufferOf(pass)->tileWidth, framebufferOf(pass)->tileHeight, 1024)
+                      .specLM);
+    }
+}
+
 TEST_F(PassCommands, ATileProgramFindsItsIntersectionFunctionTables) {
     const auto table = pipeline()->newIntersectionFunctionTableWithDescriptor({{1}}, NYQRenderStageFragment);
     const auto tiles = tilePipeline("buffers: [4]");

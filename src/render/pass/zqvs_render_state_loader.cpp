@@ -180,8 +180,8 @@ bool RenderUSCStateLoader::setupBlitCommand(ZQV3DCommandCommonRec& record) {
                                                                                  const ProgramView& view,
                                                                                  const ArgumentSections& sections,
                                                                                  const VertexDraw& draw) {
-    const GpuAddress program = emitProgram(variant, view, kGeometryProgramPools, sections, fragmentLoadTransform(),
-                                           ProgramVariantType::Vertex);
+    const GpuAddress program =
+        emitProgram(variant, view, kGeometryProgramPools, sections, {}, ProgramVariantType::Vertex);
     DataBuffer& stream = pools_[draw.stream];
     writeVertexWords(*stream.take<VertexShaderWords>().cpu, variant.shaderWords(draw.rasterizes, draw.provokingVertex),
                      program, draw.amplificationCount);
@@ -194,8 +194,8 @@ void RenderUSCStateLoader::emitVertexProgramVariantAndArguments(const DriverVert
                                                                 const ArgumentSections& sections) {
     const ProgramVariantType type = variant.row().type;
     VertexShaderWords words = variant.vertex_state_words;
-    words.program = words.program.withAddress(
-        emitProgram(variant, variant.view(), kGeometryProgramPools, sections, fragmentLoadTransform(), type));
+    words.program =
+        words.program.withAddress(emitProgram(variant, variant.view(), kGeometryProgramPools, sections, {}, type));
     DataBuffer& stream = pools_[Pool::DrawStream];
     if (type == ProgramVariantType::TileDispatchVertex) {
         stream.put(variant.esl_state.state_record_address());

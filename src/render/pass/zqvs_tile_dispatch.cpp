@@ -117,12 +117,8 @@ std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2
 
     loader_.addProgramResources(variant);
     EndOfTileDriverArgumentTable table = framebuffer.endOfTileArguments(Framebuffer::PassProgram::Main);
-    // A field of the instruction that describes local memory, set only for the driver's program that ends tiles.
-    constexpr BitField<40, 8> kEndOfTileMark{};
-    LdShdrTransform transform = loader_.fragmentLoadTransform();
-    kEndOfTileMark.set(*transform.specLM, true);
-    const TileProgram program{variant, variant.fragmentStateWords, ArgumentSections::driverOnly(&table), transform,
-                              StateLoaderProgramsTracker::kSoftwareEndOfTile};
+    const TileProgram program{variant, variant.fragmentStateWords, ArgumentSections::driverOnly(&table),
+                              loader_.fragmentLoadTransform(), StateLoaderProgramsTracker::kSoftwareEndOfTile};
     const NYQRegion whole{{}, {framebuffer.width, framebuffer.height, 1}};
     return dispatchThreads(&program, {framebuffer.tileWidth, framebuffer.tileHeight, {&whole, 1}});
 }
