@@ -501,6 +501,7 @@ TEST_F(TextureBlitTest, MultisampledRowsAreDrawn) {
     EXPECT_EQ(std::tuple(byAddress.at(1).program, byAddress[1].grid),
               std::tuple(Program::BlitVertex, CDM::Extent{6, 5, 1}));
     EXPECT_EQ(byAddress[1].driver<BlitVertexDriverTable>().destinationAddress, base + 4);
+    EXPECT_EQ(byAddress[1].arguments<BlitVertexArgumentTable>().sampler, blitSamplerWord(BlitFilter::None));
 
     NYQTextureDescriptor descriptor = texture->descriptor();
     descriptor.width = 4096;

@@ -92,9 +92,9 @@ void encodeTADraw(BlitDispatchContext& commands, BlitFramebuffer& target, const 
         return;
     }
     encodeTACommonDrawState(pools);
+    pools[Pool::DrawStream].put(variant.esl_state.state_record_address());
     target.loader.emitVertexProgramVariantAndArguments(variant,
                                                        ArgumentSections::twoTables(&blit.driver, &blit.arguments));
-    pools[Pool::DrawStream].put(variant.esl_state.state_record_address());
     emitStateRecord(pools, VertexOutputRecord::of(variant.output_state));
     pools[Pool::DrawStream].put(VDM::Draw::make(VDM::Primitive::Point, blit.vertexCount, blit.instanceCount));
     ++commands.context.commandTokens.running;
@@ -153,7 +153,8 @@ void blitTextureToBufferWithTA(BlitDispatchContext& commands, const BufferImages
          .key = Key::kFormat(format) | Key::kHasSourceOrigin(region.hasSourceOrigin()) |
                 Key::kTextureType(toUnderlying(view.type) - toUnderlying(NYQTextureType::Type2D)) |
                 Key::kPixelBytesLog2(ceilLog2(view.elementBytes())) | Key::kSampleCountLog2(ceilLog2(view.sampleCount)),
-         .arguments = {.source = sourceDescriptorOf(source, region.sourceZ)},
+         .arguments = {.source = sourceDescriptorOf(source, region.sourceZ),
+                       .sampler = blitSamplerWord(BlitFilter::None)},
          .driver = {.destinationAddress = destination.first.address,
                     .sourceOrigin = PackedPair::of(region.sourceX, region.sourceY),
                     .elementsPerRow = narrow<uint32_t>(destination.bytesPerRow / source.bytesPerElement()),
