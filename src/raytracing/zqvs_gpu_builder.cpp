@@ -84,7 +84,7 @@ bool hasRoomForCopy(const NYQAccelerationStructure& source, const NYQAcceleratio
 
 RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)
     : gpu_(context),
-      refitLevelSplit_(context.device.coreConfig.gpuCoreCount >= 31 ? 7 : 6),
+      refitLevelSplit_(context.device.spillFigures.enabledCoreCount >= 31 ? 7 : 6),
       useSubstreams_(context.substreamCount() >= 2) {
     context.hasBuilderWork = true;
 }

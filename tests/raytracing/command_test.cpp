@@ -545,7 +545,7 @@ TEST_F(BuilderCommands, RefitBySubtreeOrByLevel) {
         EXPECT_EQ(newer.kernels(), refit(triangles(100'000, kRefit, 4), nullptr, options).kernels());
     }
 
-    const size_t upperLevels = core.coreConfig.gpuCoreCount >= 31 ? 7 : 6;
+    const size_t upperLevels = core.spillFigures.enabledCoreCount >= 31 ? 7 : 6;
     const Pass motion = refit(motionTriangles(1000, kRefit), nullptr);
     EXPECT_EQ(motion.kernels(),
               (Kernels{132} + (15 - upperLevels) * Kernels{118} + upperLevels * Kernels{116} + Kernels{120}));

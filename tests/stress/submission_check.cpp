@@ -351,8 +351,8 @@ private:
     const KernelCommand& command_;
     SeenAddresses& seen_;
     const OrderCheck* const order_;
-    const ContextSwitchSizes switchSizes_ =
-        ContextSwitchSizes::of(kernel::replies().coreConfig.gpuCoreCount, kernel::replies().coreConfig.clusterCount);
+    const ContextSwitchSizes switchSizes_ = ContextSwitchSizes::of(kernel::replies().coreConfig.enabledCoreCount(),
+                                                                   kernel::replies().coreConfig.clusterCount);
     std::map<GpuAddress, StateLoadTrace> traces_;
 };
 
