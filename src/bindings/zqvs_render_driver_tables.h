@@ -93,7 +93,7 @@ struct FragmentDriverArgumentTable {
     uint32_t reserved226 = 0;
     uint32_t reserved227 = 0;
     std::array<uint32_t, 256> reserved228{};
-    uint32_t imageBlockBytes = 0;
+    uint32_t threadgroupMemoryBytes = 0;
     uint32_t lastVertexProvokes = 0;
 };
 static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 4 * 168);
@@ -101,7 +101,7 @@ static_assert(offsetof(FragmentDriverArgumentTable, sampleCoverage) == 4 * 223);
 static_assert(sizeof(FragmentDriverArgumentTable) == kFragmentDriverTableBytes);
 
 struct TileDispatchParameters {
-    std::array<uint32_t, 2> reserved460{};
+    GpuAddress toolsDispatchBuffer = 0;
     /// The columns of tiles that the dispatch covers. If the GPU can still change the rasterisation rate map, they are
     /// counted as if there were no map.
     uint32_t tilesX = 0;
@@ -114,12 +114,11 @@ struct TileDriverArgumentTable {
     FragmentTableHead head;
     ThreadgroupWords threadgroupOffsets{};
     std::array<uint32_t, 256> reserved203{};
-    uint32_t imageBlockBytes = 0;
+    uint32_t threadgroupMemoryBytes = 0;
     TileDispatchParameters dispatch;
-    std::array<GpuAddress, 3> toolsDispatchBuffers{};
 };
 static_assert(offsetof(TileDriverArgumentTable, dispatch) == 4 * 460);
-static_assert(offsetof(TileDriverArgumentTable, toolsDispatchBuffers) == kTileDriverTableBytes);
+static_assert(sizeof(TileDriverArgumentTable) == kTileDriverTableBytes);
 
 /// Converts a pixel's position in the pass to a texel's in an attachment: two rows of factors for (x, y, 1).
 using AttachmentTransform = std::array<float, 6>;

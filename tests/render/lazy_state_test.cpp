@@ -787,7 +787,7 @@ protected:
                 return coverage;
             }
             case LocalMemoryBytes:
-                return Words{stage == RenderStage::Object ? 16 * (model[kObjectMemory] % 4) : kPixelBytes};
+                return Words{stage == RenderStage::Object ? 16 * (model[kObjectMemory] % 4) : 0};
             case ThreadgroupBufferOffset:
                 return Words{1u << 31 | (stage == RenderStage::Object ? 0 : 16 * (model[kThreadgroupOffset] % 50))};
             case SamplePositions: return floats({0.25f, 0.75f});

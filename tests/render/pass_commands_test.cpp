@@ -223,6 +223,7 @@ TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
     const KernelCommand command = encode(passWith(0, {}), [&](Encoder& encoder) {
                                       encoder.setRenderPipelineState(pipeline.get());
                                       encoder.setTileBuffer(buffer.get(), 16, 3);
+                                      encoder.setToolsDispatchBufferSPI(0x1234567800, 0, NYQRenderStageTile);
                                       encoder.dispatchThreadsPerTile({8, 8});
                                       encoder.dispatchThreadsPerTile({encoder.tileWidth(), encoder.tileHeight()});
                                       encoder.dispatchThreadsPerTile({64, 32});  // Too many threads.
@@ -242,7 +243,7 @@ TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
     const test::StateLoadTrace tile = registersAt(command, draws[2].state->fragmentProgram());
     EXPECT_EQ(tile.pointer(0), buffer->gpuAddress() + 16);
     EXPECT_EQ(std::pair(tile.word(4), tile.word(5)), std::pair(1u, 2u));
-    EXPECT_THAT((command.read<std::array<uint32_t, 6>>(tile.pointer(2))), ElementsAre(0, 0, 1, 2, 8, 4));
+    EXPECT_THAT((command.read<std::array<uint32_t, 6>>(tile.pointer(2))), ElementsAre(0x34567800, 0x12, 1, 2, 8, 4));
     EXPECT_EQ(command.usageOf(*buffer), kUsageFragmentRead);
 }
 

@@ -123,7 +123,7 @@ enum class ConstantKind : uint8_t {
     IsLayered = 108,
     BufferSizeLow = 109,
     BufferSizeHigh = 110,
-    LocalMemoryBytes = 111,  ///< Threadgroup memory or, for fragment and tile programs, the image block.
+    LocalMemoryBytes = 111,  ///< Threadgroup memory.
     LastVertexProvokes = 112,
     SamplerWord = 113,
     FirstTileX = 115,

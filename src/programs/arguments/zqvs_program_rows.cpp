@@ -155,7 +155,7 @@ constexpr DriverConstant kFragmentConstants[] = {
     {Kind::SpillAddress, {}, WORD(FragmentDriverArgumentTable, head.spill.address), 2},
     {Kind::SpillBytesPerTile, {}, WORD(FragmentDriverArgumentTable, head.spill.bytesPerTile)},
     {Kind::SpillTilesInFlight, {}, WORD(FragmentDriverArgumentTable, head.spill.tilesInFlight)},
-    {Kind::LocalMemoryBytes, Value::LocalMemoryBytes, WORD(FragmentDriverArgumentTable, imageBlockBytes)},
+    {Kind::LocalMemoryBytes, Value::LocalMemoryBytes, WORD(FragmentDriverArgumentTable, threadgroupMemoryBytes)},
     {Kind::LastVertexProvokes, Value::ProvokingVertex, WORD(FragmentDriverArgumentTable, lastVertexProvokes)},
     kAttributeStride,
     {Kind::SpillBytesPerPixel, {}, WORD(FragmentDriverArgumentTable, head.spill.bytesPerPixel)},
@@ -172,7 +172,7 @@ constexpr DriverConstant kTileConstants[] = {
     {Kind::SpillAddress, {}, WORD(TileDriverArgumentTable, head.spill.address), 2},
     {Kind::SpillBytesPerTile, {}, WORD(TileDriverArgumentTable, head.spill.bytesPerTile)},
     {Kind::SpillTilesInFlight, {}, WORD(TileDriverArgumentTable, head.spill.tilesInFlight)},
-    {Kind::LocalMemoryBytes, Value::LocalMemoryBytes, WORD(TileDriverArgumentTable, imageBlockBytes)},
+    {Kind::LocalMemoryBytes, Value::LocalMemoryBytes, WORD(TileDriverArgumentTable, threadgroupMemoryBytes)},
     {Kind::SpillBytesPerPixel, {}, WORD(TileDriverArgumentTable, head.spill.bytesPerPixel)},
     {Kind::AttachmentSlabIndices, {}, WORD(TileDriverArgumentTable, reserved203), 256},
 };

@@ -30,7 +30,7 @@ void RenderStateContext::describeFramebufferToStages() {
     stages_ = {{&vertex_, &fragment_, &tile_}};
     vertexTable_.isLayered = framebuffer.layerCount > 1;
     fragmentTable_.head.spill = tileTable_.head.spill = framebuffer.spillArguments();
-    fragmentTable_.imageBlockBytes = tileTable_.imageBlockBytes = framebuffer.bytesPerPixel;
+    fragmentTable_.threadgroupMemoryBytes = tileTable_.threadgroupMemoryBytes = framebuffer.threadgroupMemoryLength;
     fragmentTable_.samplePositions = framebuffer.samplePositionsInPixels();
     if (const NYQResource* depth = framebuffer.attachment(kDepthAttachment).image.resource) {
         fragment_.depthAttachmentID = depth->res().info.resourceID;
@@ -95,9 +95,6 @@ void RenderStateContext::setToolsDispatchBuffer(GpuAddress address, uint32_t whi
             stage(target).setAddress(index, address);
             toolsRecordPending_[target] |= index >= kUserTableBuffers;
         }
-    }
-    if ((stages & NYQRenderStageTile) && which < tileTable_.toolsDispatchBuffers.size()) {
-        tileTable_.toolsDispatchBuffers[which] = address;
     }
     dirty.renderStateBits |= RenderStateBit::kFullFlush;
 }

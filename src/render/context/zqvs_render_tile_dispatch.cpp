@@ -79,7 +79,8 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
     barriers.stages.work |= kStageTile;
     barriers.stages.pass |= kStageTile;
     const auto [tilesX, tilesY] = tilesIn(dispatch.regions.front(), framebuffer);
-    tileTable_.dispatch = {.tilesX = tilesX,
+    tileTable_.dispatch = {.toolsDispatchBuffer = tile_.driverBuffer(kRenderSlotToolsDispatch),
+                           .tilesX = tilesX,
                            .tilesY = tilesY,
                            .threadsPerTileWidth = dispatch.threadsWidth,
                            .threadsPerTileHeight = dispatch.threadsHeight};
