@@ -26,17 +26,17 @@ TEST(CdmWords, SingleWords) {
               (Words{0xA0000002, 0xA0000000, 0x40000000, 0x80000000}));
 
     const auto make = LaunchDistributionWord::make;
-    EXPECT_EQ((Words{make(1, 0), make(2, 0), make(3, 2), make(3, 5)}),
-              (Words{0x40000029, 0x40000031, 0x40000036, 0x40000030}));
+    EXPECT_EQ((Words{make(0, 0), make(1, 0), make(2, 0), make(3, 2), make(3, 5)}),
+              (Words{0x40000001, 0x40000029, 0x40000031, 0x40000036, 0x40000030}));
 }
 
 TEST(CdmWords, LaunchForms) {
-    const Words direct{0x00880030, 0x12000050, 0xD159E26B, 0x40000001, 32, 16, 1, 8, 8, 1};
+    const Words direct{0x00880030, 0x12000050, 0xD159E26B, 0x40000000, 32, 16, 1, 8, 8, 1};
     const std::pair<DispatchKind, Words> cases[] = {
         {DispatchKind::Threadgroups, direct},
         {DispatchKind::Threads, direct},
-        {DispatchKind::IndirectThreadgroups, {0x08880030, 0x12000050, 0xD159E26B, 0x40000001, 0xAB, 0x1230, 8, 8, 1}},
-        {DispatchKind::IndirectThreads, {0x10880030, 0x12000050, 0xD159E26B, 0x40000001, 0xAB, 0x1230}},
+        {DispatchKind::IndirectThreadgroups, {0x08880030, 0x12000050, 0xD159E26B, 0x40000000, 0xAB, 0x1230, 8, 8, 1}},
+        {DispatchKind::IndirectThreads, {0x10880030, 0x12000050, 0xD159E26B, 0x40000000, 0xAB, 0x1230}},
     };
     for (const auto& [kind, expected] : cases) {
         const Launch launch{.kind = kind,

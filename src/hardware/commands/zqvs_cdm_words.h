@@ -225,7 +225,7 @@ using Extent = std::array<uint32_t, 3>;
 struct Launch {
     DispatchKind kind = DispatchKind::Threadgroups;
     GpuAddress stateLoadProgram = 0;  ///< A multiple of 64.
-    uint32_t distribution = LaunchDistributionWord::make();
+    uint32_t distribution = LaunchDistributionWord::kLaunch(1);
     Extent threadsPerGrid{};         ///< Only for direct dispatches.
     GpuAddress indirectAddress = 0;  ///< Only for indirect dispatches.
     Extent threadsPerThreadgroup{};
@@ -270,7 +270,7 @@ constexpr size_t kStateLoadLaunchBytes = 48;
 /// A launch without threads, whose `program` loads the state that an indirect command buffer's commands inherit.
 constexpr uint32_t* writeStateLoadLaunch(uint32_t* out, GpuAddress program) {
     const CDMLaunchTemplate empty{LaunchHeaderWord::kSharedStateLoad(1), LaunchProgramWord::kIndirectExecution(1)};
-    return writeProgramAddress(writeLaunch(out, empty, {.distribution = LaunchDistributionWord::kLaunch(1)}), program);
+    return writeProgramAddress(writeLaunch(out, empty, {}), program);
 }
 
 }  // namespace ZQV::CDM

@@ -82,7 +82,7 @@ void ComputePipeline::createExecuteIndirectState(Device& device) {
     ZQVUvraInstruction_B_0{kernel.esl_state.indirectProgramAddress()}.emit(record.branchToStateLoad);
     const CDM::CDMLaunchTemplate launch{CDM::LaunchHeaderWord::kLaunchFlag.with(kernel.launchTemplate.header, 0),
                                         kernel.launchTemplate.program | CDM::LaunchProgramWord::kIndirectExecution(1)};
-    CDM::writeLaunch(record.launch, launch, {.distribution = CDM::LaunchDistributionWord::kLaunch(1)});
+    CDM::writeLaunch(record.launch, launch, {});
     record.staticThreadgroupBytes = kernel.threadgroupBytes();
     record.imageblockWords = divideRoundingUp(kernel.imageblock_bytes_per_thread, 4);
     record.localSpillBytesPerThread = localSpillBytesPerThread();
