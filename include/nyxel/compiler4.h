@@ -129,7 +129,6 @@ public:
     /// A copy of `pipeline` that takes its unspecialized colour state from the descriptor.
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, Ref<NYQError>* error) = 0;
-    /// The handler has already run when this returns.
     virtual Task newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline,
         NYQ4CompletionHandler<NYQRenderPipelineState> handler) = 0;
