@@ -10,7 +10,7 @@
 namespace nyxel {
 
 struct _NYQPipelineStateBinary {
-    NYQData binary{};  ///< Null if the driver has not kept the compiled code.
+    NYQData binary{};  ///< The compiler's object file or, without debug information, only the code.
     uint64_t uniqueIdentifier = 0;
     uint32_t debugIdentifier = 0;
 };

@@ -129,7 +129,7 @@ public:
     virtual uint32_t getFragmentShaderTelemetryID() const = 0;
     virtual NYQPipelineBinaries pipelineBinaries() const = 0;
 
-    /// The object file that the compiler made for the stage. Null unless it has debug information.
+    /// The object file that the compiler made for the stage or, if it has no debug information, only its code.
     virtual NYQData newShaderDebugInfo(NYQRenderStages stage) const = 0;
     NYQData newVertexShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageVertex); }
     NYQData newFragmentShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageFragment); }

@@ -59,7 +59,13 @@ TEST_F(PipelineLink, EveryListedIntersectionFunctionHasItsOwnSet) {
                           handleValue(pipeline, compiled)}),
               (std::array<int64_t, 4>{0, 1, kNoHandle, 3}));
     EXPECT_EQ(pipeline->functionHandleWithName("v")->functionType(), NYQFunctionType::Visible);
-    EXPECT_EQ(pipeline->pipelineBinaries()["compute-intersection-functions"].size(), 4u);
+    const NYQPipelineBinaries binaries = pipeline->pipelineBinaries();
+    EXPECT_EQ(binaries.at("compute-intersection-functions").size(), 4u);
+    for (const auto& [kind, programs] : binaries) {
+        for (const _NYQPipelineStateBinary& program : programs) {
+            EXPECT_TRUE(program.binary && !program.binary->empty()) << kind;
+        }
+    }
 
     descriptor.linkedFunctions = {};
     descriptor.linkedFunctions.functions = {f, f, g};

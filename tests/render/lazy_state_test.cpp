@@ -786,8 +786,7 @@ protected:
                 coverage.push_back(step.pipeline() <= kHalfCovered && step.twist() == kOtherSettings ? 5 : UINT32_MAX);
                 return coverage;
             }
-            case LocalMemoryBytes:
-                return Words{stage == RenderStage::Object ? 16 * (model[kObjectMemory] % 4) : 0};
+            case LocalMemoryBytes: return Words{stage == RenderStage::Object ? 16 * (model[kObjectMemory] % 4) : 0};
             case ThreadgroupBufferOffset:
                 return Words{1u << 31 | (stage == RenderStage::Object ? 0 : 16 * (model[kThreadgroupOffset] % 50))};
             case SamplePositions: return floats({0.25f, 0.75f});

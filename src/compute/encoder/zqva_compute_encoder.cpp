@@ -150,7 +150,11 @@ void ZQVQ7TFamilyComputeContext::memoryBarrierWithResources(std::span<const NYQR
 // For debuggers and profilers
 
 NYQData ZQVQ7TFamilyComputeContext::newKernelDebugInfo() const {
-    return whileEncoding([&] { return _impl->pipeline() ? binaryOf(_impl->pipeline()->variant()).binary : nullptr; });
+    return whileEncoding([&] {
+        const auto* pipeline = _impl->pipeline();
+        const bool hasDebugInfo = pipeline && !pipeline->variant().debug_image.empty();
+        return hasDebugInfo ? binaryOf(pipeline->variant()).binary : nullptr;
+    });
 }
 
 bool ZQVQ7TFamilyComputeContext::setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer,

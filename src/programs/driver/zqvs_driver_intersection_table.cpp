@@ -70,7 +70,7 @@ void DriverIntersectionFunctionTableGen1::appendProgramAddressTables(NYQMappedBi
         const ProgramVariant& variant = *pipeline++->variant;
         const std::string name =
             sys::format("driver-intersection-%u-%u", driverTableRow(info.function).value_or(kNoRow), info.entry);
-        binaries[name].push_back(binaryWithCodeOf(variant));
+        binaries[name].push_back(binaryOf(variant));
         tables.push_back(mappingOf(variant, name));
     }
 }

@@ -8,8 +8,8 @@
 namespace ZQV {
 namespace {
 
-NYQData dataOrNull(const auto& bytes) {
-    return bytes.empty() ? nullptr : makeData(bytes.data(), bytes.size());
+NYQData imageOrCode(const auto& image, std::span<const uint8_t> code) {
+    return image.empty() ? makeData(code.data(), code.size()) : makeData(image.data(), image.size());
 }
 
 void visitResources(const ProgramVariant& variant, ResourceVisitor visit) {
@@ -19,13 +19,7 @@ void visitResources(const ProgramVariant& variant, ResourceVisitor visit) {
 }  // namespace
 
 _NYQPipelineStateBinary binaryOf(const ProgramVariant& variant) {
-    return {dataOrNull(variant.debug_image), variant.unique_id, variant.function_id};
-}
-
-_NYQPipelineStateBinary binaryWithCodeOf(const ProgramVariant& variant) {
-    const std::span code = variant.code().bytes();
-    return {std::make_shared<const std::vector<uint8_t>>(code.begin(), code.end()), variant.unique_id,
-            variant.function_id};
+    return {imageOrCode(variant.debug_image, variant.code().bytes()), variant.unique_id, variant.function_id};
 }
 
 _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type) {
@@ -211,7 +205,9 @@ void LinkedStage::addPipelineBinaries(NYQPipelineBinaries& binaries, const std::
     binaries[name] = {binaryOf(*program_)};
     auto& libraries = binaries[name + "-dynamic-libraries"];
     for (const DynamicLibrary::Use& library : dylib_resources) {
-        libraries.push_back({dataOrNull(library->debugImage()), library->uniqueId(), library->debugId()});
+        libraries.push_back(
+            {imageOrCode(library->debugImage(), {library->moduleInfo().sections.code.data, library->codeSize()}),
+             library->uniqueId(), library->debugId()});
     }
     auto& functions = binaries[name + "-intersection-functions"];
     forEachIntersectionVariant([&](const ProgramVariant& variant) { functions.push_back(binaryOf(variant)); });

@@ -139,10 +139,8 @@ private:
     std::map<std::string, Ref<NYQFunction>, std::less<>> name_to_function_map;
 };
 
-/// Describes a program to tools.
+/// Describes a program to tools. Gives them its code if it has no debug image.
 _NYQPipelineStateBinary binaryOf(const ProgramVariant& variant);
-/// Describes one of the driver's own programs to tools. Gives them its code, as such a program has no debug image.
-_NYQPipelineStateBinary binaryWithCodeOf(const ProgramVariant& variant);
 _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type);
 
 /// The library of a visible function that has been compiled on its own. Empty for any other function.

@@ -22,7 +22,7 @@ void ProgramAddressCapture::appendProgramAddressTables(const RenderPipeline& pip
 }
 
 void ProgramAddressCapture::appendProgram(const ProgramVariant& variant, std::string_view type) {
-    keepBinary(std::string(type), binaryWithCodeOf(variant));
+    keepBinary(std::string(type), binaryOf(variant));
     openMappings().push_back(mappingOf(variant, type));
 }
 
