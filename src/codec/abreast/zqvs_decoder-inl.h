@@ -74,9 +74,9 @@ private:
     static constexpr hn::FixedTag<int16_t, kGroupSubblocks> kLanes{};
 
     static HWY_INLINE unsigned bits(hn::Mask<decltype(kLanes)> mask) {
-        uint8_t stored[8];
+        uint8_t stored[8] = {};  // Returning stored[0] lets g++ 12 spill the mask as one byte and read four back.
         hn::StoreMaskBits(kLanes, mask, stored);
-        return stored[0];
+        return loadUnaligned<uint16_t>(stored);
     }
 
     const uint8_t* slot_;
