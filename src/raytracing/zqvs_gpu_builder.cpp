@@ -35,16 +35,13 @@ public:
             context_.setSubstream(substream);
         }
         ProgramAddressCapture* const capture = context_.capture();
-        const bool setsLabel = capture && capture->label.empty();
-        if (setsLabel) {
-            capture->label = label;
-        }
+        const std::string_view outer = capture ? std::exchange(capture->label, label) : std::string_view();
         {
             const HeldResources::Scope held = gpu_.beginLaunches();
             encode();
         }
-        if (setsLabel) {
-            capture->label = {};
+        if (capture) {
+            capture->label = outer;
         }
     }
 
