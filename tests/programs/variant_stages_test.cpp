@@ -53,7 +53,7 @@ TEST_F(VariantStages, VertexPrograms) {
     for (const auto& [row, control, varyings] : {std::tuple{&kBlitVertexRow, 0x30u, 0x030201u},
                                                  {&kBlitFastClearVertexRow, 0x30, 0},
                                                  {&kPassthroughVertexRow, 0, 0x030201},
-                                                 {&kClearVisibilityRow, 0, 0},
+                                                 {&kClearVisibilityRow, 0x30, 0},
                                                  {&kTileDispatchVertexRow, 0, 0}}) {
         const auto variant = make<DriverVertexProgramVariant>(*row, reply);
         EXPECT_EQ(variant->vertex_state_words.control, control);

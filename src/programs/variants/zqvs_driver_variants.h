@@ -44,7 +44,7 @@ public:
 class ClearVisibilityVertexProgramVariant final : public DriverVertexProgramVariant {
 public:
     ClearVisibilityVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply)
-        : DriverVertexProgramVariant(kClearVisibilityRow, device, reply, Output::Rasterized, Varyings::None) {}
+        : DriverVertexProgramVariant(kClearVisibilityRow, device, reply, Output::Discarded, Varyings::None) {}
 };
 
 class TileDispatchVertexProgramVariant final : public DriverVertexProgramVariant {
