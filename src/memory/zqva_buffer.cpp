@@ -80,7 +80,7 @@ bool ZQVBuffer::initWithDevice(TravikDevice& device, const BufferRequest& reques
         piece = subAllocate(device, request, &placement);
     }
     return finishCreation(
-        piece ? initWithPrimaryBuffer(std::move(piece), request.length, request.options, request.pointerTag)
+        piece ? initWithPrimaryBuffer(std::move(piece), request.length, request.options, args, request.pointerTag)
               : TravikNyxelBuffer::initWithDevice(device, request.length, memoryFor(request, *wholePages), args));
 }
 

@@ -50,21 +50,21 @@ bool TravikNyxelBuffer::initWithPaneo(TravikDevice& device, PaneoSurface& surfac
 }
 
 bool TravikNyxelBuffer::initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
-                                              uint64_t gpuTag) {
-    return initWithPiece(std::move(piece), length, options, gpuTag);
+                                              const TravikResourceArgs& args, uint64_t gpuTag) {
+    return initWithPiece(std::move(piece), length, options, args, gpuTag);
 }
 
 bool TravikNyxelBuffer::initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag) {
     heldHeap_ = Hold(&heap);
     heap_ = &heap;
     const NYQResourceOptions options = piece->backing().resourceOptions();
-    return initWithPiece(std::move(piece), length, options, gpuTag);
+    return initWithPiece(std::move(piece), length, options, {}, gpuTag);
 }
 
 bool TravikNyxelBuffer::initWithPiece(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
-                                      uint64_t gpuTag) {
+                                      const TravikResourceArgs& args, uint64_t gpuTag) {
     return finishBuffer(length <= piece->size() && _res.initWithSubResource(std::move(piece), options, gpuTag), length,
-                        {});
+                        args);
 }
 
 const TravikNyxelBuffer* TravikNyxelBuffer::primaryBuffer() const {

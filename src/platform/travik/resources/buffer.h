@@ -20,7 +20,7 @@ public:
                        const TravikResourceArgs& args);
     /// Uses a piece from TravikDevice::allocBufferSubData(). `options` can deny the CPU access to it.
     bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
-                               uint64_t gpuTag = 0);
+                               const TravikResourceArgs& args = {}, uint64_t gpuTag = 0);
     /// Uses a piece of the heap's arena, and keeps the heap alive.
     bool initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
 
@@ -36,7 +36,8 @@ public:
     const TravikResourceArgs& resourceArgs() const { return args_; }
 
 private:
-    bool initWithPiece(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options, uint64_t gpuTag);
+    bool initWithPiece(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
+                       const TravikResourceArgs& args, uint64_t gpuTag);
     bool finishBuffer(bool succeeded, uint64_t length, const TravikResourceArgs& args);
 
     uint64_t length_ = 0;
