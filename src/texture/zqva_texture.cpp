@@ -329,7 +329,8 @@ bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descr
     }
 
     const bool hasSlices = PaneoGetSliceCount(surface) > 1;
-    std::byte* firstSlice = PaneoGetBaseAddressOfPlane(surface, plane);
+    std::byte* firstSlice = hasSlices ? PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(surface, 0, plane)
+                                      : PaneoGetBaseAddressOfPlane(surface, plane);
     std::byte* pixels =
         hasSlices ? PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(surface, slice, plane) : firstSlice;
     std::byte* headers = hasSlices

@@ -166,8 +166,9 @@ void Texture::bindResidency(GpuAddress textureAddress) {
 
 void Texture::bindResidency(const NYQBuffer& buffer, uint64_t offset) {
     if (residencyTexture) {
-        const GpuAddress map = buffer.gpuAddress() + alignUp(buffer.length(), sparsePageSize);
-        residencyTexture->bind(nullptr, map + offset / sparsePageSize * residencyTexture->elementBytes());
+        // The buffer's map has an element for each page of the size that the application chose.
+        const GpuAddress map = buffer.gpuAddress() + alignUp(buffer.length(), requestedSparsePageSize);
+        residencyTexture->bind(nullptr, map + offset / requestedSparsePageSize * residencyTexture->elementBytes());
     }
 }
 
@@ -177,7 +178,7 @@ void Texture::trackRenderTarget(ResourceGroupUsage& tracker, const NYQResource& 
         return;
     }
     level += viewBaseLevel;
-    const bool endsAtNextLevel = level + 1 < mipmapLevelCount || level + 1 == viewLevelCount;
+    const bool endsAtNextLevel = level + 1 < mipmapLevelCount || level + 1 == layoutLevelCount;
     const uint64_t bytes = hardware.hasRowStride() ? getPlaneSize(0, true)
                                                    : (endsAtNextLevel ? getLevelOffset(level + 1) : getMipmapSize()) -
                                                          getLevelOffset(level);

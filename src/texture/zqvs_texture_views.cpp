@@ -214,7 +214,7 @@ Texture CompressionMetadataGen2::getTextureViewForBlit(const Texture& texture, u
                     .rotation = headers.rotation,
                     .width = levelExtentInBlocks(pixels.width, level, macroblock.width),
                     .height = levelExtentInBlocks(pixels.height, level, macroblock.height),
-                    .depth = headers.levelDepth(level + headers.viewBaseLevel),
+                    .depth = headers.levelDepth(level),
                     .sampleCount = headers.sampleCount},
                    Texture::SlotUse::None);
 }

@@ -198,7 +198,7 @@ TEST_F(TextureCreation, SparseTiers) {
     descriptor.height = 1;
     const auto buffer = device->newBufferWithLength(MiB, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K);
     EXPECT_EQ(impl(buffer->newTextureWithDescriptor(descriptor, 65536, 0)).residencyTexture->gpuAddress(),
-              buffer->gpuAddress() + MiB + 64);
+              buffer->gpuAddress() + MiB + 16);
     EXPECT_FALSE(device->newBufferWithLength(MiB)->newTextureWithDescriptor(descriptor, 0, 0));
 }
 

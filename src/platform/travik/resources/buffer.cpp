@@ -29,7 +29,7 @@ bool TravikNyxelBuffer::initPlacementSparse(TravikDevice& device, const TravikMe
                                             const TravikResourceArgs& args) {
     sparsePageSize_ = pageSize;
     const std::optional<uint64_t> size =
-        (ZQV::CheckedSize(request.size).alignedUp(kTravikPageSize) + residencyBytes).value();
+        (ZQV::CheckedSize(request.size).alignedUp(NYQSparsePageSizeInBytes(pageSize)) + residencyBytes).value();
     TravikMemoryRequest withMap = request;
     withMap.size = size.value_or(0);
     const bool succeeded = size && _res.initPlacementSparse(device, withMap, residencyBytes, args);
