@@ -263,6 +263,14 @@ TEST_F(BuilderCommands, ListenToWhatAnyComputePassIsTold) {
     EXPECT_TRUE(std::get<7>(expected));
 }
 
+TEST_F(BuilderCommands, HaveTheirStageNamedEvenIfThereAreNone) {
+    const auto fence = device->newFence();
+    const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+    encoder->updateFence(fence.get());
+    encoder->endEncoding();
+    EXPECT_EQ(commit().at(0).head().stages.work, kStageAccelerationStructure);
+}
+
 TEST_F(BuilderCommands, WaitForSharedScratchAndNeverCrossAnInstanceBuild) {
     const auto only = [](Kernels kernels, std::set<uint32_t> kept) {
         std::erase_if(kernels, [&](uint32_t kernel) { return !kept.contains(kernel); });

@@ -18,7 +18,6 @@ ComputePassContext::ComputePassContext(const EncoderLinks& links, const DataBuff
       dispatchType_(config.dispatchType),
       encoding_(config.encoding),
       substreamCount_(config.substreamCount),
-      usedForRaytracingEmulation_(config.usedForRaytracingEmulation),
       waitFences_(device.fenceGroups),
       updateFences_(device.fenceGroups),
       capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr) {
@@ -45,9 +44,6 @@ void ComputePassContext::beginCommand() {
         slot = pools.allocate<uint64_t>(Pool::ComputeState).gpu;
     }
     pass_.record->fixed144 = 1;
-    if (usedForRaytracingEmulation_) {
-        barriers.stages.work |= kStageAccelerationStructure;
-    }
 }
 
 void ComputePassContext::finishCommand() {
@@ -80,7 +76,10 @@ void ComputePassContext::finishCommand() {
         bindComputeUSCSpillBuffer();
     }
     pass_.record->hasSparseWork = hasBuilderWork;
-    pass_.record->isBuilderPass = isBuilderPass;
+    if (isBuilderPass) {
+        pass_.record->isBuilderPass = 1;
+        barriers.stages.work |= kStageAccelerationStructure;  // Even if the pass has only barriers or fences.
+    }
     if (pass_.spill.checkSpillParamsForCompute({}, {})) {
         bindComputeUSCSpillBuffer();
     }

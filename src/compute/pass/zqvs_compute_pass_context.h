@@ -25,8 +25,6 @@ struct ComputeContextConfig {
     NYQDispatchType dispatchType = NYQDispatchType::Serial;
     uint32_t substreamCount = 0;
     ComputeCounterSamplingContextGen1 counterSampling{};
-    /// Whether the encoder's kernels emulate ray tracing, so that barriers for acceleration structures apply to them.
-    bool usedForRaytracingEmulation = false;
     bool captureProgramAddressTable = false;
     /// Gives each dispatch intersection functions of its own, for profilers. Requires `captureProgramAddressTable`.
     bool cloneIntersectionFunctionTables = false;
@@ -301,7 +299,6 @@ private:
 
     const CommandEncoding encoding_;
     const uint32_t substreamCount_;
-    const bool usedForRaytracingEmulation_;
     /// Entries of the resource list that a dispatch leaves free, for pools that grow before the next dispatch.
     const uint32_t entriesForPools_ = std::clamp(resourceList.capacity() / 8, 6u, 16u);
     std::array<bool, SubstreamProgress::kSubstreams> needsFlush_{};
