@@ -485,6 +485,7 @@ TEST_F(RenderDraws, TheAmplificationCountReachesEveryDrawAfterIt) {
     EXPECT_EQ(log.failures().size(), 1u);
     EXPECT_EQ(command.read<uint64_t>(mappingsOf(draws[0])), 0u);
     EXPECT_EQ(command.read<uint32_t>(mappingsOf(draws[1]) + 12), 4u);
+    EXPECT_EQ(command.read<uint32_t>(mappingsOf(draws[3]) + 12), 4u);
     for (uint32_t draw = 0; draw < 4; ++draw) {
         EXPECT_EQ(draws[draw].state->record<VertexOutputRecord>().amplification, draw % 2) << draw;
     }

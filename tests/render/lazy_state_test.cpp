@@ -380,8 +380,11 @@ protected:
     void setViews(AnyEncoder& encoder, uint32_t value) {
         using enum NYQVertexAmplificationMode;
         constexpr NYQVertexAmplificationViewMapping kMappings[] = {{1, 2}, {3, 4}};
-        const uint32_t views = 1 + value % 2;
-        switch (value / 2 % 4) {
+        const uint32_t views = 1 + value % 2, form = value / 2 % 4;
+        if (form >= 2) {
+            encoder.setVertexAmplificationCount(2, nullptr);  // The last two forms keep the mappings.
+        }
+        switch (form) {
             case 0: return encoder.setVertexAmplificationCount(views, nullptr);
             case 1: return encoder.setVertexAmplificationCount(views, kMappings);
             case 2: return encoder.setVertexAmplificationMode(ViewCount, views);
@@ -1308,7 +1311,7 @@ TEST_P(LazyState, WithTinyPools) {
     }
     commandBuffer = queue->commandBuffer();
     const Commands commands = inOneEncoder();
-    constexpr uint32_t kFewer = 56;
+    constexpr uint32_t kFewer = 60;
     EXPECT_GT(commands.at(0).resources().size(), kFewer);
     check(commands);
 

@@ -256,12 +256,13 @@ void RenderStateContext::setVertexAmplificationCount(uint64_t count,
 }
 
 void RenderStateContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) {
+    const auto mappings = viewMappings_;
     if (mode != NYQVertexAmplificationMode::ViewMask) {
-        return setVertexAmplificationCount(value, nullptr);
+        return setVertexAmplificationCount(value, mappings.data());
     }
     const auto mask = static_cast<uint16_t>(value);
     const auto count = static_cast<uint32_t>(std::popcount(mask));
-    setVertexAmplificationCount(count, nullptr);
+    setVertexAmplificationCount(count, mappings.data());
     if (count != 0 && count <= viewMappings_.size()) {
         vertexTable_.viewMask = mask;
     }
