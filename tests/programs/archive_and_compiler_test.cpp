@@ -169,7 +169,7 @@ TEST_F(Archives, KnowProgramsByTheKeysOfStoredFiles) {
     }
     EXPECT_THAT(keys, testing::UnorderedElementsAre("7d03eb832b3f005b", "99e0665b7175ccd0", "30c19df4efef61ba",
                                                     "78a4d1f266e2dba9", "323db3839c0ca4a0", "ddd20871c408f387",
-                                                    "b3673c4a0423db57", "d333ccfeea285c3f", "2d81fa9fad1df64a"));
+                                                    "b3673c4a0423db57", "d333ccfeea285c3f", "9fe62286faf9fb81"));
 }
 
 TEST_F(Archives, AddingAlwaysCompilesAndRecordsTheDescriptorFirst) {

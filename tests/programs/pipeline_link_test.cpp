@@ -72,6 +72,18 @@ TEST_F(PipelineLink, EveryListedIntersectionFunctionHasItsOwnSet) {
     EXPECT_EQ(handleValue(create(descriptor), g), 2);
 }
 
+TEST_F(PipelineLink, AnIntersectionFunctionForAllPipelinesIsNotTheCodeOfTheFirst) {
+    const auto f = function("f", kIntersection);
+    const auto codeIn = [&](std::vector<Ref<NYQFunction>> NYQLinkedFunctions::* list) {
+        NYQComputePipelineDescriptor descriptor = kernel();
+        descriptor.linkedFunctions.*list = {f};
+        return create(descriptor)->pipelineBinaries().at("compute-intersection-functions").at(0).uniqueIdentifier;
+    };
+    const uint64_t ofFirst = codeIn(&NYQLinkedFunctions::functions);
+    device->compileVisibleFunction(*f, {}, &error);
+    EXPECT_NE(codeIn(&NYQLinkedFunctions::binaryFunctions), ofFirst);
+}
+
 TEST_F(PipelineLink, IntersectionFunctionsSizeRayTracing) {
     NYQComputePipelineDescriptor descriptor =
         kernel("buffers: [62], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}");

@@ -257,18 +257,22 @@ void ComputeProgramKey::addToSerializeStream(KeyStreamWriter& stream) const {
     stream.record(Token::ComputeState, cs);
 }
 
-UserIntersectionProgramKey::UserIntersectionProgramKey(bool pipelineIndependent, bool debugInstrumentationEnabled,
-                                                       DynamicLibraries libraries, NYQPipelineOptions options,
+UserIntersectionProgramKey::UserIntersectionProgramKey(bool supportIndirectCommandBuffers,
+                                                       bool supportAddingBinaryFunctions, DynamicLibraries libraries,
+                                                       NYQPipelineOptions options,
                                                        const std::optional<NYQCompilerOptions>& compilerOptions)
     : ProgramKey(Token::UserIntersection),
-      state{.pipelineIndependent = pipelineIndependent, .debugInstrumentationEnabled = debugInstrumentationEnabled},
+      state{.supportIndirectCommandBuffers = supportIndirectCommandBuffers,
+            .supportAddingBinaryFunctions = supportAddingBinaryFunctions},
       dynamic_libraries(libraries),
-      non_reflection_pipeline_options(options & kNonReflectionOptions) {
+      non_reflection_pipeline_options(options & (kNonReflectionOptions | NYQPipelineOption::kDebugInstrumentation)) {
     compilerOptionsHash.initGPUCompilerSPIOptionsHash(compilerOptions);
 }
 
 CompileSettings UserIntersectionProgramKey::compileSettings() const {
-    return settingsOf(non_reflection_pipeline_options, compilerOptionsHash);
+    CompileSettings settings = settingsOf(non_reflection_pipeline_options, compilerOptionsHash);
+    settings.instrumentation |= non_reflection_pipeline_options & NYQPipelineOption::kDebugInstrumentation;
+    return settings;
 }
 
 void UserIntersectionProgramKey::addToSerializeStream(KeyStreamWriter& stream) const {

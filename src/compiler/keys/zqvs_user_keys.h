@@ -238,8 +238,9 @@ private:
 
 class UserIntersectionProgramKey final : public ProgramKey {
 public:
-    UserIntersectionProgramKey(bool pipelineIndependent, bool debugInstrumentationEnabled, DynamicLibraries libraries,
-                               NYQPipelineOptions options, const std::optional<NYQCompilerOptions>& compilerOptions);
+    UserIntersectionProgramKey(bool supportIndirectCommandBuffers, bool supportAddingBinaryFunctions,
+                               DynamicLibraries libraries, NYQPipelineOptions options,
+                               const std::optional<NYQCompilerOptions>& compilerOptions);
 
     CompileSettings compileSettings() const override;
     bool operator<(const UserIntersectionProgramKey& other) const { return rank() < other.rank(); }

@@ -240,9 +240,9 @@ struct _ZQKDynamicLibraryState {
 
 struct _ZQKUserIntersectionState {
     uint32_t reservedLow : 19 = 0;
-    uint32_t pipelineIndependent : 1 = 0;
+    uint32_t supportIndirectCommandBuffers : 1 = 0;
     uint32_t reservedMiddle : 3 = 0;
-    uint32_t debugInstrumentationEnabled : 1 = 0;
+    uint32_t supportAddingBinaryFunctions : 1 = 0;
     uint32_t reservedHigh : 8 = 0;
 
     uint32_t word() const { return std::bit_cast<uint32_t>(*this); }

@@ -120,7 +120,8 @@ void UserShaderFactory::createBinaryLinkedIntersectionProgramVariants(const Ref<
     function->setPrecompiledOutput(makeData({}));
 
     const NYQPipelineOptions options = descriptor.pipelineOptions;
-    const UserIntersectionProgramKey key(independent, (options & Option::kDebugInstrumentation) != 0, {}, options, {});
+    // Any pipeline may link the function, so it must suit those that support indirect command buffers.
+    const UserIntersectionProgramKey key(true, false, {}, options, {});
     const auto lookup = findVariantSetEntry(holder->_impl, key, options, static_cast<bool>(request.destinationArchive));
     if (lookup.mustCompile) {
         traceCompileStart(CompileTraceCode::Intersection, function.get(), request.asynchronous);
@@ -155,8 +156,9 @@ std::variant<IntersectionVariantSets, CompileFailure> UserShaderFactory::createV
     const ZQKReplyArray& replies, const StageRequest& stage, NYQPipelineOptions options,
     const Metadata& metadata) const {
     CompileFailure internalFailure{NYQCompilerError::CompilationError, kInternalLinkedCompilationError};
-    const UserIntersectionProgramKey key(false, (options & Option::kDebugInstrumentation) != 0, stage.libraries,
-                                         options, stage.descriptor.gpuCompilerSPIOptions);
+    const UserIntersectionProgramKey key(stage.descriptor.supportIndirectCommandBuffers,
+                                         stage.stage.supportAddingBinaryFunctions, stage.libraries, options,
+                                         stage.descriptor.gpuCompilerSPIOptions);
     IntersectionVariantSets sets;
     const NYQLinkedFunctions& linked = stage.stage.linkedFunctions;
     for (const auto* functions : {&linked.functions, &linked.privateFunctions}) {

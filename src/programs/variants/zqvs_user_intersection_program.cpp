@@ -145,9 +145,17 @@ UserIntersectionProgram::Lookup UserIntersectionProgram::findOrCreateEntry(const
 
 std::shared_ptr<const IntersectionProgramVariantSet> UserIntersectionProgram::firstVariantSet() {
     const std::lock_guard guard(m_lock);
-    const auto compiled = std::ranges::find_if(
-        m_variantSetEntries, [](const auto& entry) { return entry.second && entry.second->variantSet_; });
-    return compiled == m_variantSetEntries.end() ? nullptr : compiled->second->variantSet_;
+    std::shared_ptr<const IntersectionProgramVariantSet> first;
+    for (const auto& [key, entry] : m_variantSetEntries) {
+        if (!entry || !entry->variantSet_) {
+            continue;
+        }
+        if (key.state.supportIndirectCommandBuffers) {
+            return entry->variantSet_;
+        }
+        first = first ? first : entry->variantSet_;
+    }
+    return first;
 }
 
 std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePipelineSet(

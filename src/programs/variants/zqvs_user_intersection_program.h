@@ -50,7 +50,8 @@ public:
     /// Returns a new entry if the key has none, if its compilation has failed, or if `forceRecompilation` is set.
     Lookup findOrCreateEntry(const UserIntersectionProgramKey& key, bool forceRecompilation = false);
 
-    /// Returns a set of the function's compiled variants: the one with the lowest key. Null if there is none.
+    /// Returns a set of the function's compiled variants. Null if there is none. Prefers one for pipelines that support
+    /// indirect command buffers, since it suits all others, too.
     std::shared_ptr<const IntersectionProgramVariantSet> firstVariantSet();
     /// Returns a new pipeline set on every call. Null if nothing has been compiled, or if memory runs out.
     std::shared_ptr<IntersectionPipelineSet> getOrCreatePipelineSet(Device& device, uint32_t maxCallStackDepth,
