@@ -309,7 +309,7 @@ TEST_F(Linker, FiguresCoverReferencedAndVisibleFunctionsButNoOthers) {
                             state.total_ipr_buffer_bytes, state.max_lm_spill_size, state.max_sgpr_lm_size,
                             state.max_tptg_from_dylibs, state.tls_alloc_size, state.total_tls_size}),
                 ElementsAre(40, 364, 24, 7, 15, 256, 48, 55));
-    EXPECT_THAT((std::array{state.has_side_effects, state.reads_tgsrs, state.uses_dpg, state.has_texture_stores}),
+    EXPECT_THAT((std::array{state.has_side_effects, state.reads_tgsrs, state.uses_pso_state, state.has_texture_stores}),
                 ElementsAre(true, true, false, false));
     EXPECT_EQ(state.ray_payload_size_align.scs_layout.per_ray_user_payload_size, 32);
     EXPECT_FALSE(state.got || state.global_constructors);
@@ -335,7 +335,7 @@ TEST_F(Linker, WhatAnyReachedFunctionDoesCountsForItsCallers) {
         {"has_texture_stores: true", {true, false, false, true}},
     };
     const auto found = [&] {
-        return std::array{state.has_side_effects, state.reads_tgsrs, state.uses_dpg, state.has_texture_stores};
+        return std::array{state.has_side_effects, state.reads_tgsrs, state.uses_pso_state, state.has_texture_stores};
     };
     for (const auto& [fields, expected] : cases) {
         EXPECT_EQ(linkOneCall(fields), "");

@@ -60,7 +60,7 @@ void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) 
     raiseTo(state.max_ipr_per_function_bytes, callees.iprBytes);
     state.has_side_effects |= callees.hasSideEffects;
     state.reads_tgsrs |= callees.readsTgsrs;
-    state.uses_dpg |= callees.usesBuiltinState;
+    state.uses_pso_state |= callees.usesBuiltinState;
     state.has_texture_stores |= callees.hasTextureStores;
 
     const uint32_t depth = state.max_call_stack_depth;
@@ -181,14 +181,14 @@ private:
     void mergeEntryPoints() {
         for (const EntryPointInfo& entry : request_.entryPoints) {
             first_.has_side_effects |= entry.state->has_side_effects;
-            first_.uses_dpg |= entry.state->uses_dpg;
+            first_.uses_pso_state |= entry.state->uses_pso_state;
             first_.has_texture_stores |= entry.state->has_texture_stores;
             first_.ray_ifb_payload_variants |= entry.state->ray_ifb_payload_variants;
         }
     }
 
     void assignTables() {
-        const MainBuiltinPsoState* builtin = first_.uses_dpg ? request_.mainBuiltinPsoState : nullptr;
+        const MainBuiltinPsoState* builtin = first_.uses_pso_state ? request_.mainBuiltinPsoState : nullptr;
         first_.uses_indirect_heaps = request_.useIndirectHeaps;
         if (needsNewGOT(builtin)) {
             first_.got = newTable(std::max<uint64_t>(first_.got_size, sizeof(MainBuiltinPsoState)), &RuntimeState::got);

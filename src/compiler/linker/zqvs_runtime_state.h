@@ -71,7 +71,7 @@ struct RuntimeState {
 
     bool has_side_effects = false;
     bool reads_tgsrs = false;
-    bool uses_dpg = false;  ///< Whether any function reads the pipeline state in the global offset table.
+    bool uses_pso_state = false;  ///< Whether any function reads the pipeline state in the global offset table.
     bool has_texture_stores = false;
 
     uint32_t max_tptg_from_dylibs = kMaxThreadsPerThreadgroup;

@@ -136,7 +136,6 @@ private:
             pipeline.createExecuteIndirectState(device_);
         }
         UsageWords usage;
-        usage.set(Usage::MXU, state.uses_dpg);
         usage.set(Usage::IntersectionFunctionBuffer, state.ray_ifb_payload_variants != 0);
         device_.telemetry.merge(usage);
     }

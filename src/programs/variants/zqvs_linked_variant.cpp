@@ -118,7 +118,7 @@ void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, 
     state.ray_payload_size_align.merge(ray_payload_size_align);
     state.ray_ifb_payload_variants = ray_ifb_payload_variants;
     state.has_side_effects = has_side_effects || callee.hasSideEffects;
-    state.uses_dpg = callee.usesBuiltinState;
+    state.uses_pso_state = callee.usesBuiltinState;
     state.reads_tgsrs = reads_tgsrs || callee.readsTgsrs;
     state.has_texture_stores = has_texture_stores || callee.hasTextureStores;
     state.global_binding_table_layout = {layout_.ownGlobalBindings};

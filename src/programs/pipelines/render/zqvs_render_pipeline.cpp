@@ -225,7 +225,6 @@ void RenderPipeline::finalizeStages(Device& device, const Descriptor& descriptor
 
     UsageWords usage;
     for (const LinkedStage& linked : stages_) {
-        usage.set(Usage::MXU, linked.loader_runtime_state.uses_dpg);
         usage.set(Usage::IntersectionFunctionBuffer, linked.loader_runtime_state.ray_ifb_payload_variants != 0);
     }
     device.telemetry.merge(usage);
