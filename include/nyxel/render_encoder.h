@@ -76,8 +76,8 @@ public:
                                     uint64_t controlPointIndexBufferOffset, NYQBuffer& indirectBuffer,
                                     uint64_t indirectBufferOffset) = 0;
 
-    // A barrier after the fragment or the tile stage splits the pass into two hardware passes. Such a barrier is
-    // ignored if the device does not support it, or if the pass has memoryless attachments.
+    // A barrier after the fragment or the tile stage splits the pass into two hardware passes. If the device does not
+    // support this, or if the pass has memoryless attachments, the barrier only applies after the other stages.
     virtual void textureBarrier() = 0;
     virtual void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages,
                                         NYQRenderStages beforeStages) = 0;

@@ -380,14 +380,17 @@ TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
     });
     EXPECT_EQ(splits, Reasons{16});
 
-    // A pass that cannot be split does without.
+    // A pass that cannot be split does without, but its geometry stages still wait for each other.
     const Commands memoryless =
         encode(passWith(0, {.memoryless = true}, NYQLoadAction::Clear, NYQStoreAction::DontCare), [](Encoder& encoder) {
             encoder.textureBarrier();
             encoder.insertSplit();
+            encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers, NYQRenderStageVertex | NYQRenderStageFragment,
+                                           NYQRenderStageVertex);
         });
     ASSERT_EQ(memoryless.size(), 1u);
     EXPECT_FALSE(memoryless[0].head().skip);
+    EXPECT_EQ(recordOf(memoryless[0]).tiling.barrierCount, 1u);
 }
 
 TEST_F(RenderPassLife, TheHintOfLinearTexturesCountsWhatIsStillBound) {

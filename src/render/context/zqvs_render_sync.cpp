@@ -18,14 +18,16 @@ void RenderContext::memoryBarrier(NYQRenderStages after, NYQRenderStages before,
     if (!(after & kAllRenderStages) || !(before & kAllRenderStages)) {
         return;
     }
-    const bool afterFragment = after & kFragmentSideStages;
-    if (options & NYQ4VisibilityOptionResourceAlias) {
+    const bool isAliased = options & NYQ4VisibilityOptionResourceAlias;
+    if (isAliased) {
         emitBarrierWord(VDM::BarrierWord::kAliasedEncoderStages);
-    } else if (!afterFragment && (before & kGeometrySideStages)) {
-        emitBarrierWord(VDM::BarrierWord::kBetweenGeometryStages);
     }
-    if (afterFragment && (device.object.supportsRenderMemoryBarrier() || isAfterFragmentMemoryBarrierSupported())) {
-        splitIfPossible(NYQRenderSplitMemoryBarrier, NullResources::Skip);
+    const bool isSplit = (after & kFragmentSideStages) &&
+                         (device.object.supportsRenderMemoryBarrier() || isAfterFragmentMemoryBarrierSupported()) &&
+                         splitIfPossible(NYQRenderSplitMemoryBarrier, NullResources::Skip);
+    // In a pass that cannot be split, only geometry stages can wait for each other.
+    if (!isAliased && !isSplit && (after & kGeometrySideStages) && (before & kGeometrySideStages)) {
+        emitBarrierWord(VDM::BarrierWord::kBetweenGeometryStages);
     }
 }
 
