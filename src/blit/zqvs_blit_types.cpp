@@ -107,7 +107,8 @@ std::array<float, 3> BlitImage::scaleTo(const BlitImage& other) const {
 
 TextureWords BlitImage::descriptorAt(const TextureWords& words, uint32_t z) const {
     TextureWords moved = words;
-    SurfaceWords::kAddress.set(moved[1], view.getGPUVirtualAddress(0, 0, z) >> SurfaceWords::kAddressShift);
+    SurfaceWords::kAddress.set(moved[1],
+                               (view.gpuAddress() + z * view.extraDepthSlicePitch) >> SurfaceWords::kAddressShift);
     return moved;
 }
 

@@ -135,7 +135,8 @@ public:
 
     /// This image's size divided by the other's, for each axis.
     std::array<float, 3> scaleTo(const BlitImage& other) const;
-    /// Returns `words`, the view's read or write descriptor, with its address changed to that of depth slice `z`.
+    /// Returns `words`, the view's read or write descriptor, for a program that accesses depth slice `z`. The program
+    /// names the slice itself. The address only makes up for what the GPU doesn't know of: `extraDepthSlicePitch`.
     TextureWords descriptorAt(const TextureWords& words, uint32_t z) const;
     /// The memory of depth slice `z` of the view's first level, without its compression headers.
     GPUVirtualAddressRange dataRange(uint32_t z) const;

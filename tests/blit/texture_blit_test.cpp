@@ -210,10 +210,11 @@ TEST_F(TextureBlitTest, ARegionIsCopiedInBlocksAndByDepthSlice) {
     ASSERT_THAT(each(kernels, writtenRect), ElementsAre(Rect{1, 3, 3, 1}, Rect{1, 3, 3, 1}));
     EXPECT_EQ(kernels[1].key, 0x1038050);
     EXPECT_EQ(kernels[1].driver<BlitComputeDriverTable>().sourceOrigin, PackedPair::of(1, 2));
-    EXPECT_EQ(addressIn(kernels[1].arguments<BlitComputeArgumentTable>().source),
-              impl(from).getGPUVirtualAddress(0, 0, 2));
-    EXPECT_EQ(addressIn(kernels[1].arguments<BlitComputeArgumentTable>().destination),
-              impl(to).getGPUVirtualAddress(0, 0, 6));
+    // The programs find a slice by its number, so the address stays that of the volume.
+    EXPECT_EQ(kernels[1].driver<BlitComputeDriverTable>().sourceSlice, 2);
+    EXPECT_EQ(kernels[1].driver<BlitComputeDriverTable>().destinationSlice, 6);
+    EXPECT_EQ(addressIn(kernels[1].arguments<BlitComputeArgumentTable>().source), impl(from).gpuAddress());
+    EXPECT_EQ(addressIn(kernels[1].arguments<BlitComputeArgumentTable>().destination), impl(to).gpuAddress());
     EXPECT_THAT(kernels[1].barriersBefore, IsEmpty());
 
     const DecodedBlits shaders = newer(encode);
@@ -223,8 +224,8 @@ TEST_F(TextureBlitTest, ARegionIsCopiedInBlocksAndByDepthSlice) {
               std::tuple(3, 2, 6, 1));
     const auto slots =
         test::readAt<std::array<TextureArgument, 4>>(shaders[1].tables[toUnderlying(SectionType::Textures)], 0);
-    EXPECT_EQ(addressIn(slots[1].writeDescriptor), impl(to).getGPUVirtualAddress(0, 0, 6));
-    EXPECT_EQ(addressIn(slots[3].readDescriptor), impl(from).getGPUVirtualAddress(0, 0, 2));
+    EXPECT_EQ(addressIn(slots[1].writeDescriptor), impl(to).gpuAddress());
+    EXPECT_EQ(addressIn(slots[3].readDescriptor), impl(from).gpuAddress());
 }
 
 TEST_F(TextureBlitTest, AChromaPlaneIsCopiedAtItsOwnSize) {

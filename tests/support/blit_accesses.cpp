@@ -5,6 +5,7 @@
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "platform/system/log.h"
 #include "platform/travik/device.h"
+#include "tests/support/stored_image.h"
 
 namespace ZQV {
 namespace {
@@ -28,9 +29,17 @@ BlockSize extentOf(const TextureWords& words, bool written) {
     return {static_cast<uint32_t>(width) + 1, static_cast<uint32_t>(height) + 1};
 }
 
+/// The address of level 0 in a depth slice. A sparse image has none, so this only tells its slices apart.
+GpuAddress sliceAddressIn(const TextureWords& words, uint32_t z, bool written) {
+    if (z == 0 || SurfaceWords::kSparse.get(words[0])) {
+        return addressIn(words) + z;
+    }
+    return (written ? StoredImage::writtenThrough(words) : StoredImage::readThrough(words)).pixelAddress(0, z);
+}
+
 /// Identifies a level of an image, also by its size, as textures of different sizes can share memory.
-uint64_t nameOf(const TextureWords& words, BlockSize extent) {
-    return (addressIn(words) + levelOf(words)) ^ uint64_t { extent.width ^ extent.height << 6 } << 44;
+uint64_t nameOf(GpuAddress address, const TextureWords& words, BlockSize extent) {
+    return (address + levelOf(words)) ^ uint64_t { extent.width ^ extent.height << 6 } << 44;
 }
 
 }  // namespace
@@ -59,7 +68,8 @@ public:
     void addImage(const Image& image, bool writes) {
         const BlockSize extent = extentOf(image.words, writes);
         MemoryAccess texels{.writes = writes};
-        texels.texels = {nameOf(image.words, extent), image.x, image.y, image.x + image.width, image.y + image.height};
+        texels.texels = {nameOf(sliceAddressIn(image.words, image.z, writes), image.words, extent), image.x, image.y,
+                         image.x + image.width, image.y + image.height};
         if (const Headers* headers = owner_.headersOf(image.words, extent, image.z)) {
             // Macroblocks are read and written as a whole.
             const BlockSize side = headers->macroblock;
@@ -75,7 +85,7 @@ public:
 
     /// Adds the writes of a fill. If `image` shows compression headers, each of its pixels stands for a macroblock.
     void addFilled(const Image& image) {
-        if (!addHeaders(addressIn(image.words), {image.x, image.y, image.width, image.height})) {
+        if (!addHeaders(sliceAddressIn(image.words, image.z, true), {image.x, image.y, image.width, image.height})) {
             addImage(image, true);
         }
     }

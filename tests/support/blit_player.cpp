@@ -22,7 +22,7 @@ struct PlainRows {
 /// An image and a position in it, as a blit's source or destination.
 struct PlayedSide {
     StoredImage image;
-    StoredImage::Slice slice;
+    uint32_t slice;
     uint32_t x = 0;
     uint32_t y = 0;
 };
@@ -342,7 +342,7 @@ private:
             const PackedPair origin = hasRegion ? driver.destinationOrigin : PackedPair();
             const StoredImage image = StoredImage::writtenThrough(arguments.destination);
             requireDimensions(image, Key::kDestinationIs3D.get(blit_.key) != 0);
-            return PlayedSide{image, {0, driver.destinationSlice}, origin.x, origin.y};
+            return PlayedSide{image, driver.destinationSlice, origin.x, origin.y};
         };
         const auto from = [&] {
             const StoredImage image = StoredImage::readThrough(arguments.source);
@@ -352,7 +352,7 @@ private:
             }
             requireDimensions(image, Key::kSourceIs3D.get(blit_.key) != 0);
             const PackedPair origin = Key::kHasSourceOrigin.get(blit_.key) != 0 ? driver.sourceOrigin : PackedPair();
-            return PlayedSide{image, {0, driver.sourceSlice}, origin.x, origin.y};
+            return PlayedSide{image, driver.sourceSlice, origin.x, origin.y};
         };
         const uint32_t elementBytes = blit_.elementBytes();
         const uint64_t bytesPerRow = uint64_t{driver.elementsPerRow} * elementBytes;
@@ -387,10 +387,8 @@ private:
             const auto rows = blit_.recordAt<TextureToBufferRecord>(Slots::kRecord);
             const bool isInteger = isIntegerElement(_BlitTextureFormat(rows.formatCode));
             const uint32_t slot = (isInteger ? Slots::kIntegerSourceTexture : Slots::kSourceTexture) + rows.sourceIs3D;
-            const PlayedSide from{StoredImage::readThrough(textures[slot].readDescriptor),
-                                  {0, rows.sourceSlice},
-                                  rows.sourceX,
-                                  rows.sourceY};
+            const PlayedSide from{StoredImage::readThrough(textures[slot].readDescriptor), rows.sourceSlice,
+                                  rows.sourceX, rows.sourceY};
             requireElementBytes(rows.bytesPerTexel, from.image);
             const auto numbers = from.image.layout().format->readComponentType;
             if (isInteger && numbers != eZQVTextureFormatComponentType::Uint &&
@@ -406,9 +404,7 @@ private:
         const BlockSize size{record.width, record.height};
         const PlayedSide to{
             StoredImage::writtenThrough(textures[Slots::kDestinationTexture + record.destinationIs3D].writeDescriptor),
-            {0, record.destinationSlice},
-            record.destinationX,
-            record.destinationY};
+            record.destinationSlice, record.destinationX, record.destinationY};
         requireImageblock(to);
         requireThreads(to, size, {record.offsetX, record.offsetY},
                        {record.alignedThreadgroupWidth, record.alignedThreadgroupHeight});
@@ -422,9 +418,7 @@ private:
         }
         const PlayedSide from{
             StoredImage::readThrough(textures[Slots::kSourceTexture + record.sourceIs3D].readDescriptor),
-            {0, record.sourceSlice},
-            record.sourceX,
-            record.sourceY};
+            record.sourceSlice, record.sourceX, record.sourceY};
         requireSameNumbers(from.image, to.image);
         if (kind == UberBlitKind::TextureToTexture) {
             return write(to, size, read(from, size));
@@ -439,7 +433,7 @@ private:
         std::vector<Bytes> images;
         const uint32_t depth = from.image.depth(from.image.level());
         for (const uint32_t z : nearestTexels(record.destinationSlice, to.image.depth(to.image.level()), depth)) {
-            images.push_back(from.image.readAll(access(), from.image.level(), {z - record.sourceSlice, z}));
+            images.push_back(from.image.readAll(access(), from.image.level(), z));
         }
         write(to, size, meanOfTexels(images, from.image.size(from.image.level()), size, to.image.elementBytes()));
     }
@@ -472,9 +466,7 @@ private:
         const auto driver = blit_.driver<BlitVertexDriverTable>();
         const PackedPair origin = Key::kHasSourceOrigin.get(blit_.key) != 0 ? driver.sourceOrigin : PackedPair();
         const PlayedSide from{StoredImage::readThrough(blit_.arguments<BlitVertexArgumentTable>().source),
-                              {0, driver.sourceSlice},
-                              origin.x,
-                              origin.y};
+                              driver.sourceSlice, origin.x, origin.y};
         const uint32_t samples = 1u << Key::kSampleCountLog2.get(blit_.key);
         requireElementBytes(1u << Key::kPixelBytesLog2.get(blit_.key), from.image);
         if (samples != from.image.sampleCount()) {

@@ -184,13 +184,13 @@ GpuAddress StoredImage::headerAddress(uint32_t level, uint32_t z) const {
     return headers_ + TextureLayout(layout_.metadataParams(0)).getOffset(TextureLayout::View::GPU, 0, level, z, 0);
 }
 
-StoredImage::Bytes StoredImage::read(GpuMemory memory, uint32_t level, Slice slice, Rect area) const {
+StoredImage::Bytes StoredImage::read(GpuMemory memory, uint32_t level, uint32_t slice, Rect area) const {
     Bytes rows(size_t{area.width} * area.height * elementBytes());
     access(CopyDirection::Read, memory, level, slice, area, rows.data());
     return rows;
 }
 
-void StoredImage::write(GpuMemory memory, uint32_t level, Slice slice, Rect area, const Bytes& rows) const {
+void StoredImage::write(GpuMemory memory, uint32_t level, uint32_t slice, Rect area, const Bytes& rows) const {
     if (rows.size() != size_t{area.width} * area.height * elementBytes()) {
         test::failDecoding("%u x %u elements of %u bytes are given %zu", area.width, area.height, elementBytes(),
                            rows.size());
@@ -198,16 +198,16 @@ void StoredImage::write(GpuMemory memory, uint32_t level, Slice slice, Rect area
     access(CopyDirection::Write, memory, level, slice, area, const_cast<uint8_t*>(rows.data()));
 }
 
-StoredImage::Bytes StoredImage::readAll(GpuMemory memory, uint32_t level, Slice slice) const {
+StoredImage::Bytes StoredImage::readAll(GpuMemory memory, uint32_t level, uint32_t slice) const {
     return read(memory, level, slice, {0, 0, size(level).width, size(level).height});
 }
 
-void StoredImage::writeAll(GpuMemory memory, uint32_t level, Slice slice, const Bytes& rows, bool storeRaw) const {
+void StoredImage::writeAll(GpuMemory memory, uint32_t level, uint32_t slice, const Bytes& rows, bool storeRaw) const {
     access(CopyDirection::Write, memory, level, slice, {0, 0, size(level).width, size(level).height},
            const_cast<uint8_t*>(rows.data()), storeRaw);
 }
 
-void StoredImage::access(CopyDirection direction, GpuMemory memory, uint32_t level, Slice slice, Rect area,
+void StoredImage::access(CopyDirection direction, GpuMemory memory, uint32_t level, uint32_t slice, Rect area,
                          uint8_t* rows, bool storeRaw) const {
     const BlockSize all = size(level);
     if (!rangeFits(area.x, area.width, all.width) || !rangeFits(area.y, area.height, all.height)) {
@@ -223,7 +223,7 @@ void StoredImage::access(CopyDirection direction, GpuMemory memory, uint32_t lev
     const bool writes = direction == CopyDirection::Write;
     const uint64_t bytes = elementBytes();
     const uint64_t pitch = area.width * bytes;
-    const GpuAddress start = pixelAddress(level, slice.ofPixels);
+    const GpuAddress start = pixelAddress(level, slice);
     if (layout_.hardware.isLinear()) {
         const uint64_t rowStride = stride_ * kLinearStrideUnit;
         for (uint32_t row = 0; row < area.height; ++row) {
@@ -287,7 +287,7 @@ CompressedLevel StoredImage::compressedLevel(uint32_t level, bool storeRaw) cons
             .partialMacroblockAccessQueue = queue.get()};
 }
 
-void StoredImage::accessCompressed(CopyDirection direction, GpuMemory memory, uint32_t level, Slice slice, Rect area,
+void StoredImage::accessCompressed(CopyDirection direction, GpuMemory memory, uint32_t level, uint32_t slice, Rect area,
                                    uint8_t* rows, bool storeRaw) const {
     const CompressedLevel stored = compressedLevel(level, storeRaw);
     const Compressor& codec = stored.codec;
@@ -300,8 +300,8 @@ void StoredImage::accessCompressed(CopyDirection direction, GpuMemory memory, ui
         return memory(start + firstOffset, lastOffset + size - firstOffset, writes).data() - firstOffset;
     };
     const CompressedImage image{
-        startOf(pixelAddress(level, slice.ofPixels), first.dataSlotOffset(), last.dataSlotOffset(), codec.slotBytes()),
-        startOf(headerAddress(level, slice.ofHeaders), first.headerOffset(), last.headerOffset(), codec.headerBytes())};
+        startOf(pixelAddress(level, slice), first.dataSlotOffset(), last.dataSlotOffset(), codec.slotBytes()),
+        startOf(headerAddress(level, slice), first.headerOffset(), last.headerOffset(), codec.headerBytes())};
     const size_t pitch = area.width * codec.bytesPerPixel();
     writes ? writeCompressedRegion2D(stored, image, area, rows, pitch)
            : readCompressedRegion2D(stored, image, area, rows, pitch);

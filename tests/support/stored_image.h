@@ -15,16 +15,6 @@ class StoredImage {
 public:
     using Bytes = std::vector<uint8_t>;
 
-    /// A depth slice's index, counted from a texture descriptor's pixel address and from its header address. In blits
-    /// these differ: the pixel address is that of the slice itself, but the header address that of slice 0.
-    struct Slice {
-        Slice(uint32_t z) : ofPixels(z), ofHeaders(z) {}
-        Slice(uint32_t pixels, uint32_t headers) : ofPixels(pixels), ofHeaders(headers) {}
-
-        uint32_t ofPixels;
-        uint32_t ofHeaders;
-    };
-
     static StoredImage readThrough(const TextureWords& words);
     static StoredImage writtenThrough(const TextureWords& words);
     /// The texture must not be sparse.
@@ -48,11 +38,11 @@ public:
     CompressedLevel compressedLevel(uint32_t level, bool storeRaw = false) const;
 
     /// Returns the elements of an area, in rows without padding.
-    Bytes read(GpuMemory memory, uint32_t level, Slice slice, Rect area) const;
-    void write(GpuMemory memory, uint32_t level, Slice slice, Rect area, const Bytes& rows) const;
-    Bytes readAll(GpuMemory memory, uint32_t level, Slice slice) const;
+    Bytes read(GpuMemory memory, uint32_t level, uint32_t slice, Rect area) const;
+    void write(GpuMemory memory, uint32_t level, uint32_t slice, Rect area, const Bytes& rows) const;
+    Bytes readAll(GpuMemory memory, uint32_t level, uint32_t slice) const;
     /// With `storeRaw`, pixels are stored uncompressed in a compressed level, as the CPU may do.
-    void writeAll(GpuMemory memory, uint32_t level, Slice slice, const Bytes& rows, bool storeRaw = false) const;
+    void writeAll(GpuMemory memory, uint32_t level, uint32_t slice, const Bytes& rows, bool storeRaw = false) const;
 
 private:
     StoredImage(const TextureLayout& layout, GpuAddress pixels, GpuAddress headers, uint64_t stride, uint32_t level)
@@ -60,9 +50,9 @@ private:
     static StoredImage named(const TextureWords& words, bool written);
 
     std::optional<VantorCompressionGen2::Compressor> findCodec(bool storeRaw) const;
-    void access(CopyDirection direction, GpuMemory memory, uint32_t level, Slice slice, Rect area, uint8_t* rows,
+    void access(CopyDirection direction, GpuMemory memory, uint32_t level, uint32_t slice, Rect area, uint8_t* rows,
                 bool storeRaw = false) const;
-    void accessCompressed(CopyDirection direction, GpuMemory memory, uint32_t level, Slice slice, Rect area,
+    void accessCompressed(CopyDirection direction, GpuMemory memory, uint32_t level, uint32_t slice, Rect area,
                           uint8_t* rows, bool storeRaw) const;
 
     TextureLayout layout_;  ///< The layout of this plane only.

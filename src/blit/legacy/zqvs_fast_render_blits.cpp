@@ -153,11 +153,8 @@ void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, 
     const TextureBindState& extent = source.view.bindState;
     const auto share = [](uint32_t position, uint32_t length) { return float(position) / float(length); };
 
-    // A linear filter also averages depth slices of a volume, so the program must see all of them.
-    const bool filtersDepth = flags.filter == BlitFilter::Linear && source.view.hardware.is3D();
-    const uint32_t firstSlice = filtersDepth ? 0 : box.sourceZ;
-    BlitPrimitive::Coordinates coordinates{
-        .depth = (float(box.sourceZ) + 0.5f) / float(filtersDepth ? destination.view.bindState.depth : extent.depth)};
+    const uint32_t depth = region ? extent.depth : destination.view.bindState.depth;
+    BlitPrimitive::Coordinates coordinates{.depth = (float(box.sourceZ) + 0.5f) / float(depth)};
     if (region) {
         command.limitTo(drawn);
         coordinates.left = share(box.sourceX, extent.width);
@@ -166,7 +163,7 @@ void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, 
         coordinates.bottom = share(box.sourceY + box.height, extent.height);
     }
     FragmentBlit blit{.key = BlitFragmentKey::kSourceIs3D(source.view.hardware.is3D()),
-                      .arguments = {.source = sourceDescriptorOf(source, firstSlice),
+                      .arguments = {.source = sourceDescriptorOf(source, box.sourceZ),
                                     .sampler = drawSamplerWord(flags.filter, NYQSamplerMipFilter::Nearest)}};
     command.draw(blit, BlitPrimitive::rectangle(drawn, coordinates));
 }
