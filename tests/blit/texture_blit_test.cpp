@@ -373,14 +373,14 @@ TEST_F(TextureBlitTest, ACompressedDestinationIsCoveredInWholeMacroblocks) {
     }
 }
 
-TEST_F(TextureBlitTest, OnlyASourceBehindLevelZeroKeepsItsLevels) {
+TEST_F(TextureBlitTest, ASourceShowsTheLevelThatIsRead) {
     const auto from = newTexture(plainTexture(RGBA8, 64, 64, true)), to = newTexture(plainTexture(RGBA8, 64, 64, true));
     const DecodedBlits blits = classic([&](auto& e) { e.copyFromTexture(from.get(), 0, 0, to.get(), 0, 0, 1, 3); });
     const auto levelRead = [](const DecodedBlit& blit) {
         const TextureWords words = blit.arguments<BlitComputeArgumentTable>().source;
         return SurfaceWords::kHasLevels.get(words[0]) ? int(SurfaceWords::kFirstLevel.get(words[2])) : -1;
     };
-    EXPECT_THAT(each(blits, levelRead), ElementsAre(-1, 1, 2));
+    EXPECT_THAT(each(blits, levelRead), ElementsAre(0, 1, 2));
 }
 
 TEST_F(TextureBlitTest, FlagsMarkTheCommandOfEachBackEnd) {

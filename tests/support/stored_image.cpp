@@ -106,8 +106,7 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
     const uint32_t strideOrDepth =
         uint32_t(written ? Write::kStrideOrDepth.get(words[1]) : Read::kStrideOrDepth.get(words[1])) + 1;
     const bool hasHeaders = W::kHasMetadata.get(words[0]) != 0;
-    // In a multisample texture's descriptor, the fields for mipmap levels may contain the sample count instead.
-    const bool hasLevels = samples == 1 && W::kHasLevels.get(words[0]) != 0 && W::kExtended.get(words[1]) != 0;
+    const bool hasLevels = W::kHasLevels.get(words[0]) != 0 && W::kExtended.get(words[1]) != 0;
     if (W::kSparse.get(words[0])) {
         test::failDecoding("a sparse image has no memory of its own");
     }

@@ -58,15 +58,9 @@ _ZQKDrawBufferState drawBufferStateOf(const Texture& destination) {
 
 TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
     TextureWords words = image.descriptorAt(image.view.readDescriptor, z);
-    if (const uint32_t samples = image.view.sampleCount; samples > 1) {
-        SurfaceWords::kHasLevels.set(words[0], 1);
-        SurfaceWords::kExtended.set(words[1], 1);
-        SurfaceWords::kFirstLevel.set(words[2], samples);
-        SurfaceWords::kLastLevel.set(words[2], samples);
-    } else if (image.view.viewBaseLevel == 0 && !image.view.hardware.is3D()) {
-        // Without this bit, the GPU takes the texture for one with a single level. Only volumes, and views that begin
-        // at another level than 0, need the bit.
-        SurfaceWords::kHasLevels.set(words[0], 0);
+    if (SurfaceWords::kHasLevels.get(words[0])) {
+        // The view of a sparse texture also has the smaller levels, but a blit reads only the first.
+        SurfaceWords::kLastLevel.set(words[2], SurfaceWords::kFirstLevel.get(words[2]));
     }
     return words;
 }
