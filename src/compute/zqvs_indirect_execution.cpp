@@ -155,7 +155,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
         record->firstCommand = range.first;
         record->lastCommand = range.last();
         run(rangeKernel, range.count, std::min({range.count, maxThreads, kSimdWidth}), Pool::IndirectRangeStream);
-        return buffer.buffer().gpuAddress() + buffer.computeLayout().entries.offsetOf(range.first);
+        return buffer.programAddress() + buffer.computeLayout().entries.offsetOf(range.first);
     }
 
     std::array<uint32_t, 3> stub;

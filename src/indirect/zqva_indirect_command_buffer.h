@@ -45,7 +45,7 @@ public:
     bool supportsRayTracing() const { return supportsRayTracing_; }
 
     ZQVBuffer& buffer() const { return *_buffer; }
-    /// The address for shaders. Control streams use buffer().gpuAddress(), which differs if isInAperture().
+    /// The address for programs and for compute streams. The words of render streams hold it less 2^36.
     GpuAddress programAddress() const { return _res.programAddress; }
     bool isInAperture() const { return programAddress() != _buffer->gpuAddress(); }
     IndirectCommandView command(uint32_t index) const {

@@ -70,7 +70,7 @@ TEST_F(IndirectExecution, ARangeIsCutByItsKernelAndThenCalled) {
     EXPECT_THAT(steps[0].launch.threadsPerGrid, ElementsAre(5, 1, 1));
     EXPECT_THAT(steps[0].launch.threadsPerThreadgroup, ElementsAre(5, 1, 1));
     EXPECT_EQ(steps[1].words[0], 0x60000960u);
-    EXPECT_EQ(steps[3].target, impl.buffer().gpuAddress() + impl.computeLayout().entries.offset + 5 * 48);
+    EXPECT_EQ(steps[3].target, impl.programAddress() + impl.computeLayout().entries.offset + 5 * 48);
     EXPECT_THAT(steps[5].launch.threadsPerThreadgroup, ElementsAre(32, 1, 1));
     EXPECT_EQ(command.usageOf(*commands), 3u);
 
