@@ -20,7 +20,8 @@ void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buf
                                              const IndirectExecutionRange& range) {
     const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
     commandTokens.beginUserCommand();
-    if (checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute, pipeline_ != nullptr)) {
+    const auto support = pipeline_ ? std::optional(pipeline_->supports_indirect_command_buffers) : std::nullopt;
+    if (checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute, support)) {
         barriers.stages.work |= kStageDispatch;
         if (!range.empty()) {
             executeCommandsInBufferCommon(commands, range);

@@ -232,12 +232,13 @@ bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndire
 }
 
 bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
-                    bool hasPipeline) {
+                    std::optional<bool> pipelineSupport) {
     if (!checkCommandType(buffer, type, "executeCommandsInBuffer")) {
         return false;
     }
-    if (buffer.flags().inheritsPipeline() && !hasPipeline) {
-        sys::reportFailure("Commands that inherit their pipeline have no effect without one");
+    if (buffer.flags().inheritsPipeline() && !pipelineSupport.value_or(false)) {
+        sys::reportFailure("Commands that inherit their pipeline have no effect without one%s",
+                           pipelineSupport ? " that was created with supportIndirectCommandBuffers" : "");
         return false;
     }
     return buffer.isInAperture();

@@ -7,6 +7,7 @@
 
 #include <nyxel/indirect_command_buffer.h>
 
+#include <optional>
 #include <variant>
 
 namespace ZQV {
@@ -73,9 +74,9 @@ bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const
 /// Whether the buffer's commands are of this type. Reports an error if not.
 bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
                       const char* call = __builtin_FUNCTION());
-/// Whether a pass of this type can execute the buffer's commands. `hasPipeline` tells whether the pass has a pipeline
-/// that commands can inherit.
+/// Whether a pass of this type can execute the buffer's commands. `pipelineSupport` tells whether the pipeline that
+/// commands can inherit supports indirect command buffers. Empty if the pass has no such pipeline.
 bool checkExecution(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
-                    bool hasPipeline);
+                    std::optional<bool> pipelineSupport);
 
 }  // namespace ZQV

@@ -16,6 +16,9 @@ const std::string kEnded = "The command buffer has already ended";
 const std::string kNoDispatch = "A dispatch without a pipeline has no effect";
 const std::string kNoDraw = "A draw without a pipeline for it has no effect";
 const std::string kNothingInherited = "Commands that inherit their pipeline have no effect without one";
+const std::string kUnfitInherited =
+    "Commands that inherit their pipeline have no effect without one that was created with "
+    "supportIndirectCommandBuffers";
 
 std::string nullPipeline(const std::string& call) {
     return call + " with a null pipeline has no effect; the error of the pipeline's creation tells more";
@@ -105,6 +108,26 @@ const Mistake kLifeMistakes[] = {
          app.commandBuffer->commit();
      },
      {kNoDispatch, kNoDispatch, kNothingInherited},
+     1},
+
+    {"PipelinesThatIndirectCommandsCannotInherit",
+     [](Application& app) {
+         const auto kernels = newInheritingCommands(app, NYQIndirectCommandTypeConcurrentDispatch);
+         const auto compute = app.commandBuffer->computeCommandEncoder();
+         app.dispatch(*compute);
+         compute->executeCommandsInBuffer(kernels.get(), {0, 1});
+         compute->endEncoding();
+         const auto draws = newInheritingCommands(app, NYQIndirectCommandTypeDraw);
+         const auto render = app.commandBuffer->renderCommandEncoderWithDescriptor(app.pass);
+         const auto meshDraws = newInheritingCommands(app, NYQIndirectCommandTypeDrawMeshThreadgroups);
+         app.draw(*render);
+         render->executeCommandsInBuffer(*draws, {0, 1});
+         render->executeCommandsInBuffer(*meshDraws, {0, 1});
+         render->endEncoding();
+         app.commandBuffer->commit();
+     },
+     {kUnfitInherited, kUnfitInherited, kNothingInherited},
+     1,
      1},
 
     // Calls after the end of encoding, while the pass is still open and when it has gone.

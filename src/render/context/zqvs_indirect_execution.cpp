@@ -94,9 +94,12 @@ private:
 void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& buffer,
                                                   const IndirectExecutionRange& range) {
     const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
-    const bool hasPipeline = vertexVariant() || (pipeline_ && pipeline_->mesh_variant());
+    const NYQIndirectCommandType types = commands.commandTypes();
+    const bool hasPipeline = pipeline_ && ((types & NYQIndirectCommandTypesOfVertices && vertexVariant()) ||
+                                           (types & NYQIndirectCommandTypesOfMeshes && pipeline_->mesh_variant()));
+    const auto support = hasPipeline ? std::optional(pipeline_->supports_indirect_command_buffers) : std::nullopt;
     commandTokens.beginUserCommand();
-    if (checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Render, hasPipeline) && !range.empty()) {
+    if (checkExecution(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Render, support) && !range.empty()) {
         IndirectRenderExecution(*this, commands, range).run();
     }
     commandTokens.endUserCommand();
