@@ -146,13 +146,19 @@ void TextureLayout::initSparseTier() {
         sparseTier = NYQTextureSparseTier::Tier2;
     }
 
+    if (!hardware.isLinear()) {
+        // Applications and page tables count tiles of whole elements, and lossy compression halves an element.
+        Settings::kFootprint.set(settings.word, ZQVTextureFootprint::Lossless);
+        hardware.settings = settings;
+    }
+
     if (sparseTier != NYQTextureSparseTier::Tier1) {
         const TileShape tile = sparseTile(sparsePageSize, elementBytes());
         sparseTileSize = {block.width * tile.width(), block.height * tile.height()};
         return;
     }
     sparsePageSize = kTileBytes;
-    if (const std::optional<TileShape> tile = tileForElementBits(8 * elementBytes() >> settings.isLossy())) {
+    if (const std::optional<TileShape> tile = tileForElementBits(8 * elementBytes())) {
         sparseTileSize = {tile->width(), tile->height()};
     }
 }
