@@ -18,6 +18,16 @@ bool takesPagesOf(const NYQHeap* heap, uint64_t firstPage, const Texture& textur
     return checkHeapPages(heap, firstPage, divideRoundingUp(tiles, tilesPerPage), texture.requestedSparsePageSize);
 }
 
+/// The texture whose memory a view shows. Changes the view's level and slice to those of that texture.
+NYQTexture* wholeTexture(NYQTexture* texture, uint64_t& level, uint64_t& slice) {
+    if (!texture->parentTexture()) {
+        return texture;
+    }
+    level += texture->parentRelativeLevel();
+    slice += texture->parentRelativeSlice();
+    return texture->parentTexture();
+}
+
 }  // namespace
 
 ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping(const NYQTexture& texture,
@@ -76,8 +86,9 @@ void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
         }
     } else if (impl.sparseTier == NYQTextureSparseTier::Tier1) {
         commandBuffer->commitEncoder();
-        for (const NYQ4UpdateSparseTextureMappingOperation& operation : operations) {
-            const SparsePageRuns runs = pageRunsOfUpdate(impl, operation);
+        for (NYQ4UpdateSparseTextureMappingOperation operation : operations) {
+            const NYQTexture* whole = wholeTexture(texture, operation.textureLevel, operation.textureSlice);
+            const SparsePageRuns runs = pageRunsOfUpdate(ZQVQ7TFamilyTexture::implOf(*whole), operation);
             if (operation.mode != NYQSparseMappingMode::Map || runs.empty() ||
                 takesPagesOf(heap, operation.heapOffset, impl, runs)) {
                 writeMappingCommand(KernelCommandType::UpdateSparseMappings, heap ? heap->backingResource() : nullptr,
@@ -108,9 +119,12 @@ void ZQVQ7TCommandQueue_nyqnext::copyTextureMappingsFromTexture(
     } else if (from.sparseTier == NYQTextureSparseTier::Tier1 && to.sparseTier == from.sparseTier &&
                from.requestedSparsePageSize == to.requestedSparsePageSize) {
         commandBuffer->commitEncoder();
-        for (const NYQ4CopySparseTextureMappingOperation& operation : operations) {
+        for (NYQ4CopySparseTextureMappingOperation operation : operations) {
+            const NYQTexture* wholeSource = wholeTexture(source, operation.sourceLevel, operation.sourceSlice);
+            const NYQTexture* whole = wholeTexture(destination, operation.destinationLevel, operation.destinationSlice);
             writeMappingCommand(KernelCommandType::CopySparseMappings, source, *destination,
-                                pageRunsOfCopy(from, to, operation));
+                                pageRunsOfCopy(ZQVQ7TFamilyTexture::implOf(*wholeSource),
+                                               ZQVQ7TFamilyTexture::implOf(*whole), operation));
         }
     } else {
         sys::reportFailure("copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way");

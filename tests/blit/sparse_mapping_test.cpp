@@ -798,5 +798,23 @@ TEST_F(RandomSparseTextures, AMoveTakesEachPageToTheSameTileElsewhere) {
     }
 }
 
+TEST_F(SparseMappingTest, AViewsLevelsAndSlicesAreMappedWhereItsParentHasThem) {
+    const auto view =
+        texture->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8, NYQTextureType::Type2DArray, {1, 2}, {2, 2});
+    const auto mapped = [&](const Ref<NYQTexture>& target, uint32_t level, uint32_t slice) {
+        std::vector<GpuAddress> addresses;
+        const DecodedBlits blits =
+            resourceState([&](auto& e) { e.updateTextureMapping(target.get(), Map, tiles(1, 0, 2, 1), level, slice); });
+        for (const Inputs& request : requestsOf(blits.at(0))) {
+            for (const uint32_t entry : entriesOf(request)) {
+                addresses.push_back(request.translationTableAddress + sizeof(uint32_t) * entry);
+            }
+        }
+        return addresses;
+    };
+    EXPECT_EQ(mapped(view, 0, 1), mapped(texture, 1, 3));
+    EXPECT_EQ(mapped(view, 1, 0), mapped(texture, 2, 2));
+}
+
 }  // namespace
 }  // namespace ZQV

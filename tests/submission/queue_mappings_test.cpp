@@ -86,5 +86,43 @@ TEST_F(QueueMappingsTest, APassThatUsesAHeapReachesTheBufferPagesMappedFromIt) {
     }
 }
 
+TEST_F(QueueMappingsTest, AViewsLevelsAndSlicesAreMappedWhereItsParentHasThem) {
+    NYQTextureDescriptor descriptor;
+    descriptor.textureType = NYQTextureType::Type2DArray;
+    descriptor.pixelFormat = NYQPixelFormat::RGBA8;
+    descriptor.width = descriptor.height = 512;
+    descriptor.mipmapLevelCount = 3;
+    descriptor.arrayLength = 3;
+    descriptor.usage = NYQTextureUsageShaderWrite;
+    descriptor.resourceOptions = NYQResourceStorageModePrivate;
+    descriptor.placementSparsePageSize = NYQSparsePageSize::Size16K;
+    const auto texture = device->newTextureWithDescriptor(descriptor);
+    const auto view =
+        texture->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8, NYQTextureType::Type2DArray, {1, 2}, {1, 2});
+    const NYQ4UpdateSparseTextureMappingOperation own[] = {
+        {NYQSparseMappingMode::Map, {{1, 0, 0}, {2, 2, 1}}, 0, 1, 5}};
+    const NYQ4UpdateSparseTextureMappingOperation parents[] = {
+        {NYQSparseMappingMode::Map, {{1, 0, 0}, {2, 2, 1}}, 1, 2, 5}};
+    const NYQ4CopySparseTextureMappingOperation ownCopy[] = {{.sourceRegion = {{}, {2, 1, 1}},
+                                                              .sourceLevel = 0,
+                                                              .sourceSlice = 0,
+                                                              .destinationLevel = 0,
+                                                              .destinationSlice = 1}};
+    const NYQ4CopySparseTextureMappingOperation parentsCopy[] = {{.sourceRegion = {{}, {2, 1, 1}},
+                                                                  .sourceLevel = 1,
+                                                                  .sourceSlice = 1,
+                                                                  .destinationLevel = 1,
+                                                                  .destinationSlice = 2}};
+    newerQueue->updateTextureMappings(view.get(), heap.get(), own);
+    newerQueue->updateTextureMappings(texture.get(), heap.get(), parents);
+    newerQueue->copyTextureMappingsFromTexture(view.get(), view.get(), ownCopy);
+    newerQueue->copyTextureMappingsFromTexture(texture.get(), texture.get(), parentsCopy);
+    flush();
+    const auto commands = test::commandsOf(recorder.last());
+    ASSERT_GE(commands.size(), 4u);
+    EXPECT_EQ(wordsOf(commands[0]), wordsOf(commands[1]));
+    EXPECT_EQ(wordsOf(commands[2]), wordsOf(commands[3]));
+}
+
 }  // namespace
 }  // namespace ZQV

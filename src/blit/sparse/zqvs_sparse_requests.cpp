@@ -47,6 +47,17 @@ bool hasPageTable(const NYQTexture& object) {
     return tier == NYQTextureSparseTier::Tier2;
 }
 
+/// The place in the texture whose memory a view shows. Only that texture's layout tells where its pages are.
+SparseRequest::Place inWholeTexture(SparseRequest::Place place) {
+    const NYQTexture* view = place.texture;
+    if (view && view->parentTexture()) {
+        place.texture = view->parentTexture();
+        place.level += view->parentRelativeLevel();
+        place.slice += view->parentRelativeSlice();
+    }
+    return place;
+}
+
 /// The depth of the place's level, which must exist.
 uint64_t depthOf(const SparseRequest::Place& place) {
     return place.impl().levelDepth(place.impl().viewBaseLevel + narrow<uint32_t>(place.level));
@@ -168,7 +179,10 @@ void SparseMapper::copyPlaced(const NYQTexture& source, const NYQTexture& destin
 
 /// For applications, the mip tail begins at the first level that is thinner than a tile. For the GPU, it may begin at a
 /// smaller level. So a request for the application's first tail level covers all levels from there to the GPU's tail.
-void SparseMapper::sparseTexture(const SparseRequest& request) {
+void SparseMapper::sparseTexture(const SparseRequest& asked) {
+    SparseRequest request = asked;
+    request.source = inWholeTexture(asked.source);
+    request.destination = inWholeTexture(asked.destination);
     const Texture& texture = request.source.impl();
     if (!hasPageTable(*request.source.texture) ||
         (request.destination.texture && !hasPageTable(*request.destination.texture))) {
