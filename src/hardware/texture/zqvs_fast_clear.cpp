@@ -42,22 +42,13 @@ void storeValue(FastClearArguments& out, const std::byte* value, uint32_t elemen
     }
 }
 
-/// The size of a texel in memory. Some kinds of lossy compression make it smaller.
-uint32_t storedBytes(const FastClearArguments& out, uint32_t elementBytes, uint32_t texelSize) {
-    if (out.wideTexels) {
-        return kPixelsPerWideTexel * elementBytes;
-    }
-    if (texelSize == kTenBitTexelSize) {
-        return out.compression == FastClearCompression::Percent75 ? 4 : elementBytes;
-    }
-    return out.compression == FastClearCompression::Percent50 ? std::max(elementBytes, 2u) / 2 : elementBytes;
-}
-
-uint32_t elementsPerTileRow(const FastClearArguments& out, const FastClearTarget& target, uint32_t texelSize) {
-    const uint32_t bytes = storedBytes(out, target.bytesPerElement, texelSize) * target.sampleCount;
-    const TileShape tile = standardTile(kTileBytes >> floorLog2(bytes));
-    const bool halfBytes = out.compression == FastClearCompression::Percent50 && texelSize == 1;
-    return tile.height() * target.sampleCount * alignUp(target.levelWidth, halfBytes ? 256u : tile.width());
+/// How many elements a row of the level's tiles holds. The tiles are those of the texture's layout, where lossy
+/// compression halves the size of an element with all its samples.
+uint32_t elementsPerTileRow(const FastClearTarget& target) {
+    const bool isLossy = target.footprint != ZQVTextureFootprint::Lossless;
+    const uint32_t bits = 8 * target.bytesPerElement * target.sampleCount >> isLossy;
+    const TileShape tile = tileForElementBits(bits).value_or(TileShape{});
+    return tile.height() * target.sampleCount * alignUp(target.levelWidth, tile.width());
 }
 
 uint8_t componentSizeCode(uint32_t componentBytes, uint32_t elementBytes) {
@@ -106,7 +97,7 @@ void setupFastClearArguments(FastClearArguments& out, const void* value, const F
     }
     storeValue(out, static_cast<const std::byte*>(value), target.bytesPerElement, texelSize);
     if (out.tiled) {
-        out.elementsPerTileRow = elementsPerTileRow(out, target, texelSize);
+        out.elementsPerTileRow = elementsPerTileRow(target);
     }
 }
 
