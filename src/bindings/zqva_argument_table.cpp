@@ -27,9 +27,11 @@ uint32_t formatFlagsOf(uint64_t word) {
     using Read = ImageReadState;
     constexpr BitField<Read::kSwizzle.shift + 9, 3> kAlphaSource{};
     constexpr uint32_t kConstantOne = 4, kFloatComponents = 4;
-    constexpr std::array<uint32_t, 3> kSixteenBitFormats{9, 35, 50};
+    // R16Narrow is the code of R16 in interchange-order tiles of 32 x 32 pixels.
+    constexpr std::array kSixteenBitFormats{HardwareFormat::R16, HardwareFormat::R16Narrow, HardwareFormat::RG16,
+                                            HardwareFormat::RGBA16};
     const bool isHalfFloat = Read::kComponentType.get(word) == kFloatComponents &&
-                             std::ranges::count(kSixteenBitFormats, Read::kFormat.get(word)) != 0;
+                             std::ranges::count(kSixteenBitFormats, Read::kFormat.get<HardwareFormat>(word)) != 0;
     return TextureBindState::kNoStoredAlpha(kAlphaSource.get(word) == kConstantOne) |
            TextureBindState::kHalfFloat(isHalfFloat);
 }
