@@ -79,6 +79,8 @@ struct EncoderCounterSamplingContext : CounterSamplingContextGen1 {
         return next.startIndex == kNoSample && endIndex == kNoSample &&
                (!storage || !next.storage || storage == next.storage);
     }
+    /// Whether take() returns any sample.
+    bool hasSamples() const { return storage && (startIndex & endIndex) != kNoSample; }
     CounterSampleRec take() { return CounterSamplingContextGen1::take(startIndex, endIndex); }
     void continueWith(const EncoderCounterSamplingContext& next) {
         storage = next.storage ? next.storage : storage;
@@ -100,6 +102,7 @@ struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
 
     CounterSampleRec takeVertex() { return take(vertexStartIndex, vertexEndIndex); }
     CounterSampleRec takeFragment() { return take(fragmentStartIndex, fragmentEndIndex); }
+    bool samplesFragmentPhase() const { return storage && (fragmentStartIndex & fragmentEndIndex) != kNoSample; }
     void forgetStart() { vertexStartIndex = fragmentStartIndex = kNoSample; }
     /// Whether this pass's samples include those of `next`, which continues it.
     bool covers(const RenderCounterSamplingContextGen1& next) const {

@@ -716,6 +716,22 @@ TEST_F(Dispatch, APassCanBeSampledAtItsEndAlone) {
     EXPECT_THAT((Words{record.counters.startIndex, record.counters.endIndex}), ElementsAre(UINT32_MAX, 2));
 }
 
+TEST_F(Dispatch, APassThatEncodesNothingTakesItsSamples) {
+    NYQComputePassDescriptor pass;
+    pass.sampleBufferAttachments[0] = {device->newCounterSampleBufferWithLength(64, "", 0), 1, 2};
+    auto* pipeline = kernel();
+    const auto restart = [&](Encoder& encoder) {
+        encoder.insertSplit();
+        encoder.setComputePipelineState(pipeline);
+        encoder.dispatchThreads(kOne, kOne);
+    };
+    for (const test::KernelCommand& first : {encode([](Encoder&) {}, pass).at(0), encode(restart, pass).at(0)}) {
+        const auto record = first.record<ZQVComputeCommandRec>();
+        EXPECT_FALSE(first.head().skip);
+        EXPECT_THAT((Words{record.counters.startIndex, record.counters.endIndex}), ElementsAre(1, 2));
+    }
+}
+
 TEST_F(Dispatch, ARestartKeepsTheEndSampleAndLinksItsCommandsThroughTheStream) {
     const auto samples = device->newCounterSampleBufferWithLength(64, "", 0);
     NYQComputePassDescriptor pass;

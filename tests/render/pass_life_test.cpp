@@ -536,6 +536,16 @@ TEST_F(RenderPassLife, AnEmptyPassThatClearsCompressedTargetsBecomesAFastClear) 
     EXPECT_EQ(drawsOf(encode(pass, [](Encoder&) {})[0]).at(1).words[1], 2u);
 }
 
+/// A fast clear has no fragment phase.
+TEST_F(RenderPassLife, AClearIsOnlyFastIfNobodyAsksWhenItsFragmentsRan) {
+    const auto samples = device->newCounterSampleBufferWithLength(64, "", 0);
+    NYQRenderPassDescriptor pass = passWith(0, {.compressed = true});
+    for (const auto& [fragmentEnd, isFast] : {std::pair(NYQCounterDontSample, true), {1, false}}) {
+        pass.sampleBufferAttachments[0] = {samples, 0, NYQCounterDontSample, NYQCounterDontSample, fragmentEnd};
+        EXPECT_EQ(recordOf(encode(pass, [](Encoder&) {}).at(0)).tiling.isFastClear, isFast);
+    }
+}
+
 TEST_F(RenderPassLife, AResolveTargetInLargeTilesIsClearedAsItWouldBeAlone) {
     const auto surface = PaneoCreate({{{.width = kWidth,
                                         .height = kHeight,

@@ -54,12 +54,13 @@ void ComputePassContext::finishCommand() {
     const StageBarrier owed = barriers.foldAliasBarriers();
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
                               !barriers.frontFacing.empty() || !owed.empty();
+    const bool mustRun = ordersOthers || counterSampling.hasSamples();
     if (pass_.hasBrokenControlFlow) {
         sys::reportFailure("A compute pass has no effect: a control-flow block lacks its start, end or condition");
     }
     if (pass_.listOverflowed && !pass_.isEmpty) {
         dropCommandWithoutRoom();
-    } else if (skipRender() || isPassDropped() || (pass_.isEmpty && !ordersOthers)) {
+    } else if (skipRender() || isPassDropped() || (pass_.isEmpty && !mustRun)) {
         skipCommand();
     } else if (pass_.isEmpty) {
         encodeLastingBarrier();

@@ -54,8 +54,8 @@ void RenderStateContext::endRenderPassCommon(PassEnd end) {
     if (storesAlone) {
         framebuffer.applyLateDiscards();
     }
-    const bool onlyClears =
-        storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
+    const bool onlyClears = storesAlone && !totals_.hasWork && role.passLoads() && !samplesFragmentPhase() &&
+                            framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
         // This must come before finishPass(), which directs depth stores to the resolve target. If this call splits the
         // pass, the first half must still store depth in the attachment, from which the second half loads it.

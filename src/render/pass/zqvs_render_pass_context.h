@@ -171,6 +171,10 @@ protected:
 
     /// Completes the draw that clears visibility results, and the batch of indirect commands.
     void closeSequences();
+    /// Whether samples or timestamps are to be taken in the fragment phase, which a fast clear does not have.
+    bool samplesFragmentPhase() const {
+        return counterSampling_.samplesFragmentPhase() || totals_.fragment.hasTimestamps();
+    }
     /// Takes the place of finishPass() if the pass draws nothing and only clears attachments.
     void convertToFastClear();
     /// Whether another hardware pass can continue the render pass.
