@@ -99,9 +99,9 @@ void ComputePipeline::createExecuteIndirectState(Device& device) {
 
 SpillThreadgroup ComputePipeline::indirectThreadgroupBound() const {
     const ComputeProgramVariant& kernel = variant();
-    const uint32_t ownBytes = kernel.static_threadgroup_memory_length + localSpillBytes(max_wg_size);
     const bool takesBuffers = !kernel.view().threadgroupBuffers.empty();
-    return {.memoryBytes = takesBuffers ? kMaxThreadgroupMemory : std::min(ownBytes, kMaxThreadgroupMemory),
+    const uint32_t bytes = takesBuffers ? kMaxThreadgroupMemory : kernel.static_threadgroup_memory_length;
+    return {.memoryBytes = std::min(bytes + localSpillBytes(max_wg_size), SpecLM::kMaxLocalMemory),
             .imageblockBytes = alignUp(kernel.imageblock_bytes_per_thread, 4) * kMaxImageblockPixels};
 }
 
