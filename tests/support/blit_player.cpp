@@ -553,11 +553,13 @@ private:
     }
 
     void playFragments() {
-        if (!blit_.tiles->isStored()) {
-            failDecoding("a drawn blit stores nothing");
-        }
         const auto mode = BlitFragmentKey::kMode.get<Blit3DMode>(blit_.key);
-        if (mode >= Blit3DMode::DownsampleUneven) {
+        const bool isDownsampling = mode >= Blit3DMode::DownsampleUneven;
+        // A downsampling program writes to memory itself, and leaves intermediate results in the tile.
+        if (blit_.tiles->isStored() == isDownsampling) {
+            failDecoding(isDownsampling ? "a tile is stored over new mipmaps" : "a drawn blit stores nothing");
+        }
+        if (isDownsampling) {
             return downsample(mode);
         }
         if (blit_.tiles->isCleared()) {
@@ -663,9 +665,12 @@ private:
         requireFilter(arguments.sampler);
         const auto& corners = blit_.primitive.vertices;
         const float right = float(corners.at(1)[0]), bottom = float(corners.at(2)[1]);
-        if (float(driver.destinationWidth) / right + float(driver.destinationHeight) / bottom > 1) {
-            failDecoding("a triangle of %g x %g pixels does not cover %u x %u", right, bottom, driver.destinationWidth,
-                         driver.destinationHeight);
+        const RenderTargetRec& tiles = blit_.tiles->area;
+        const uint32_t width = roundUp(driver.destinationWidth, tiles.tileWidth);
+        const uint32_t height = roundUp(driver.destinationHeight, tiles.tileHeight);
+        if (float(width) / right + float(height) / bottom > 1) {
+            failDecoding("a triangle of %g x %g pixels does not cover the tiles of %u x %u", right, bottom, width,
+                         height);
         }
         if (destination.size(first) != BlockSize{driver.destinationWidth, driver.destinationHeight}) {
             failDecoding("a downsampled level is not %u x %u", driver.destinationWidth, driver.destinationHeight);

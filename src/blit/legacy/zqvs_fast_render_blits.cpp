@@ -212,8 +212,9 @@ void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture
     const std::array attachments{attachment, attachment};
     // The program for DownsampleSquare needs a second attachment, in whose tile memory it makes smaller mipmap levels.
     const size_t count = mode == Blit3DMode::DownsampleSquare ? 2 : 1;
+    // The program writes the levels itself, in every slice. The pass only gives it tile memory, so nothing is stored.
     const FramebufferDriverConfig config({attachments.data(), count}, 0, /*clear=*/true, /*load=*/false,
-                                         /*store=*/true);
+                                         /*store=*/false);
     FastRenderCommand command(commands, config, size, texture.resources, texture.resources);
 
     FragmentBlit blit{.key = BlitFragmentKey::kMode(mode) | BlitFragmentKey::kIsArray(view.hardware.isArray()),
@@ -227,8 +228,9 @@ void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture
                                  .furtherLevels = furtherLevels,
                                  .sliceCount = sliceCount},
                       .usesTileMemory = true};
-    command.draw(blit, BlitPrimitive::coveringTriangle(roundUp(2 * size.width, command.framebuffer().tileWidth),
-                                                       roundUp(2 * size.height, command.framebuffer().tileHeight)));
+    // The program's threads share the work of a tile, so even a tile that the level only touches is covered as a whole.
+    command.draw(blit, BlitPrimitive::coveringTriangle(2 * roundUp(size.width, command.framebuffer().tileWidth),
+                                                       2 * roundUp(size.height, command.framebuffer().tileHeight)));
 }
 
 }  // namespace ZQV
