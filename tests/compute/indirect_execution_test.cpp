@@ -475,6 +475,7 @@ TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) 
     const auto record = command.record<ZQVComputeCommandRec>();
     EXPECT_EQ(record.rayTracing.intersectionTable, setupDriverIntersectionTableIfNeeded(core).buffer().gpuAddress());
     EXPECT_TRUE(command.canReach(record.rayTracing.intersectionTable));
+    EXPECT_EQ(record.rayTracing.intersectionTableControl, 0xC0000000u | 14336);
     EXPECT_GT(record.spill.rtPrimaryPages, 0u);
     const auto registers = registersOf(command, launchesIn(command)[0]);
     EXPECT_GT(command.read<ScsPerKickParameters>(registers.pointer(6)).traversalStacksEnd, 0u);

@@ -89,13 +89,14 @@ struct ZQVRayTracingStackRec {
     uint32_t instanceLevels;
     uint32_t reserved68;
 
-    /// Sets the driver's intersection function table. `firstWord` and `secondWord` are its default entry.
-    void setIntersectionTable(GpuAddress address, uint32_t entryCount, uint64_t firstWord, uint64_t secondWord) {
+    /// Sets the driver's intersection function table, which takes `size` bytes. `firstWord` and `secondWord` are its
+    /// default entry.
+    void setIntersectionTable(GpuAddress address, uint32_t size, uint64_t firstWord, uint64_t secondWord) {
         constexpr BitField<6, 42> kAddress{};
-        constexpr BitField<0, 25> kEntryCount{};
+        constexpr BitField<0, 25> kSize{};
         constexpr uint64_t kAlwaysSet = 0xC0000000;
         intersectionTable = address & kAddress.mask;
-        intersectionTableControl = kAlwaysSet | kEntryCount(entryCount);
+        intersectionTableControl = kAlwaysSet | kSize(size);
         stackWords[0] = 0x6F00000000;
         stackWords[1] = 0x3FEFF;
         intersectionTableWords[0] = firstWord;

@@ -100,8 +100,8 @@ bool finishRayTracing(ContextCommon& context, const RayPayloadSizeAlignImpl& pay
         return false;
     }
     const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(context.device);
-    record.setIntersectionTable(table.buffer().gpuAddress(), table.kEntryCount, table.defaultEntry().low,
-                                table.defaultEntry().high);
+    record.setIntersectionTable(table.buffer().gpuAddress(), narrow<uint32_t>(table.entries().size_bytes()),
+                                table.defaultEntry().low, table.defaultEntry().high);
     if (payload.scs_layout.num_cliques == 0) {
         context.dropCommandOfLargeRays();
         return false;
