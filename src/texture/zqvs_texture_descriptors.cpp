@@ -46,6 +46,9 @@ SurfaceFields Texture::surfaceFields(uint32_t slice, uint32_t depthSlice) const 
             .mipmapLevelCount = mipmapLevelCount,
             .arrayLength = arrayLength,
             .mipChainSize = getMipmapSize(),
+            // A shared surface decides by itself how far apart its slices are.
+            .linearLayerBytes =
+                hardware.isLinear() && hardware.isArray() && arrayLength > 1 ? getOffset(View::GPU, 1, 0, 0, 0) : 0,
             .sparsePageSize = sparsePageSize};
 }
 

@@ -602,5 +602,16 @@ TEST(TextureTelemetry, AnApplicationsTexturesAreCounted) {
     });
 }
 
+TEST_F(TextureCreation, AnArrayOverASurfaceHasItsLayersWhereTheSurfaceHasItsSlices) {
+    // The surface's slices begin on pages, so 60 rows of 256 bytes are followed by a gap.
+    const auto surface = PaneoCreate({.planes = {{64, 60, 256}}, .sliceCount = 3});
+    const auto texture = device->newTextureWithDescriptor(
+        {.textureType = NYQTextureType::Type2DArray, .width = 64, .height = 60, .arrayLength = 3}, *surface, 0);
+    const uint64_t toNext = impl(texture).getGPUVirtualAddress(1) - impl(texture).gpuAddress();
+    for (const TextureWords& words : {impl(texture).readDescriptor, impl(texture).writeDescriptor}) {
+        EXPECT_EQ((SurfaceWords::kLinearLayerStride.get(words[2]) + 1) * kLevelAlignment, toNext);
+    }
+}
+
 }  // namespace
 }  // namespace ZQV

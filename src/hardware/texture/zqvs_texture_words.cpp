@@ -74,10 +74,11 @@ bool hasLargeLayers(const SurfaceFields& s) {
 }
 
 void encodeLinearArray(TextureWords& words, const SurfaceFields& s) {
-    const uint64_t layerStride =
-        divideRoundingUp(uint64_t{s.height} * s.rowStride, kLevelAlignment / kLinearStrideUnit);
+    const uint64_t layerBytes =
+        s.linearLayerBytes != 0 ? s.linearLayerBytes : uint64_t{s.height} * s.rowStride * kLinearStrideUnit;
     words[1] |= W::kExtended(1);
-    words[2] = W::kLinearLastLayer(s.arrayLength - 1) | W::kLinearLayerStride(layerStride - 1);
+    words[2] = W::kLinearLastLayer(s.arrayLength - 1) |
+               W::kLinearLayerStride(divideRoundingUp(layerBytes, kLevelAlignment) - 1);
 }
 
 void encodeCompanions(TextureWords& words, const SurfaceFields& s, Siting unsubsampled) {
