@@ -64,7 +64,11 @@ BlockSize TextureLayout::macroblockSize(uint32_t plane) const {
 }
 
 std::optional<FastClearPlan> TextureLayout::planFastClear(uint32_t level, uint32_t plane) const {
-    if (isSparse() || !isLevelCompressed(level)) {
+    // The programs take rows of tiles to be as long as the texture is wide. Those of a shared surface can be longer.
+    const bool hasLongRows = hardware.isInterchange() &&
+                             getStride(plane, View::GPU, Units::Hardware) !=
+                                 divideRoundingUp(planeExtent(plane).width, uint32_t{interchangeTile(plane).width});
+    if (isSparse() || !isLevelCompressed(level) || hasLongRows) {
         return std::nullopt;
     }
     return BlitDispatchParametersGen2_2::planFastClear({.pixelFormat = pixelFormat,

@@ -613,5 +613,18 @@ TEST_F(TextureCreation, AnArrayOverASurfaceHasItsLayersWhereTheSurfaceHasItsSlic
     }
 }
 
+TEST_F(TextureCreation, ATextureWithShorterRowsThanItsSurfaceIsNotClearedByMacroblocks) {
+    for (const uint32_t width : {64u, 128u}) {
+        const auto surface = PaneoCreate({{{.width = width,
+                                            .height = 64,
+                                            .addressFormat = PaneoAddressFormat::Interchange,
+                                            .compressionType = PaneoCompressionType::Interchange,
+                                            .bytesPerTileData = 1024,
+                                            .headerBytes = 4096}}});
+        const auto texture = device->newTextureWithDescriptor({.width = 64, .height = 64}, *surface, 0);
+        EXPECT_EQ(impl(texture).planFastClear(0, 0).has_value(), width == 64);
+    }
+}
+
 }  // namespace
 }  // namespace ZQV
