@@ -402,6 +402,9 @@ TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
         };
         if (isMesh) {
             EXPECT_EQ(meshMembersOf(parameters), meshMembersOf(expected));
+            const MeshStageWords& stage = pipeline.mesh_variant()->mesh_load_record;
+            EXPECT_EQ((std::array{parameters.meshPrimitives, parameters.meshPrimitiveWords, parameters.meshMemory}),
+                      (std::array{stage.primitives, stage.primitiveWords, stage.memory}));
             EXPECT_EQ(parameters.objectIsPassThrough, bound == meshesAlone);
             EXPECT_EQ(parameters.objectThreadgroupBytes, bound == withObjects ? 32 : 0);
         }

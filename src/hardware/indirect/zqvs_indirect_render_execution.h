@@ -52,8 +52,9 @@ struct RenderPatchUpParameters {
     uint8_t reserved228[24];
 
     // Only set if the encoder has a mesh pipeline.
-    uint32_t meshSizeWord;
-    uint64_t meshOutputState;
+    uint32_t meshPrimitives;  ///< This and the next two are members of the mesh program's MeshStageWords.
+    uint32_t meshPrimitiveWords;
+    uint32_t meshMemory;
     uint32_t meshThreadgroupBytes;
     uint8_t meshPrimitiveType;  ///< A VDM::Primitive.
     uint8_t meshObjectType;     ///< An ISPObjectType.
@@ -72,7 +73,7 @@ static_assert(offsetof(RenderPatchUpParameters, inherited.vertex) == 0x4C);
 static_assert(offsetof(RenderPatchUpParameters, inherited.isp) == 0x80);
 static_assert(offsetof(RenderPatchUpParameters, inherited.fragmentLoadShader) == 0xB0);
 static_assert(offsetof(RenderPatchUpParameters, inherited.fragmentBranch) == 0xDA);
-static_assert(offsetof(RenderPatchUpParameters, meshSizeWord) == 0xFC);
+static_assert(offsetof(RenderPatchUpParameters, meshPrimitives) == 0xFC);
 static_assert(offsetof(RenderPatchUpParameters, colorAttachmentMap) == 0x114);
 static_assert(offsetof(RenderPatchUpParameters, drawBuffers) == 0x120);
 static_assert(offsetof(RenderPatchUpParameters, blendColor) == 0x148 && sizeof(RenderPatchUpParameters) == 736);

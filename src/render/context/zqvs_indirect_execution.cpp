@@ -319,8 +319,9 @@ GpuAddress IndirectRenderExecution::emitPatchUpParameters() {
     if (const MeshProgramVariant* mesh = context_.pipeline_ ? context_.pipeline_->mesh_variant() : nullptr) {
         const ObjectProgramVariant& object = *context_.pipeline_->object_variant();
         const NYQPrimitiveType topology{mesh->isp_primitive_type};
-        record->meshSizeWord = mesh->mesh_size_word;
-        record->meshOutputState = mesh->output_state;
+        record->meshPrimitives = mesh->mesh_load_record.primitives;
+        record->meshPrimitiveWords = mesh->mesh_load_record.primitiveWords;
+        record->meshMemory = mesh->mesh_load_record.memory;
         record->meshThreadgroupBytes = mesh->threadgroupBytes();
         record->meshPrimitiveType = static_cast<uint8_t>(VDM::meshPrimitiveOf(topology));
         record->meshObjectType = static_cast<uint8_t>(meshObjectTypeOf(topology));
