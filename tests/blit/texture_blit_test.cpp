@@ -538,6 +538,27 @@ TEST_F(TextureBlitTest, ADrawnCopyHasTheHardwaresWords) {
     EXPECT_TRUE(blit.command.canReach(record.common.contextSwitchArea));
 }
 
+TEST_F(TextureBlitTest, ADrawnPrimitiveStaysInOnePage) {
+    const auto from = newMultisampled(RGBA8, 4, true), to = newMultisampled(RGBA8, 4, true);
+    const auto mipmapped = newTexture(plainTexture(RGBA8, 64, 64, true));
+    const DecodedBlits blits = classic([&](auto& e) {
+        // Primitives of two sizes, so that they begin at many positions in a page.
+        for (int i = 0; i < 200; ++i) {
+            e.copyFromTexture(from.get(), 0, 0, {}, {16, 32, 1}, to.get(), 0, 0, {});
+            if (i % 8 == 0) {
+                e.generateMipmapsForTexture(mipmapped.get());
+            }
+        }
+    });
+    // The control stream has no field for a second page's address.
+    const auto needsTwoPages = [](const DecodedBlit& blit) {
+        const GpuAddress stream = blit.command.record<ZQVFastRenderCommandRec>().controlStream;
+        return (blit.command.read<uint32_t>(stream) & 0x300) != 0;
+    };
+    EXPECT_GE(blits.size(), 225);
+    EXPECT_EQ(std::ranges::count_if(blits, needsTwoPages), 0);
+}
+
 TEST_F(TextureBlitTest, ACopyOfNoPixelsEncodesNothing) {
     const auto from = newTexture(compressedTexture(64, 64)),
                to = newTexture(compressedTexture(64, 64, false, RG16));  // No view shows both.

@@ -72,11 +72,11 @@ public:
 
         DataBufferAllocator& pools = context_.pools;
         if (!hasRoom_ || !target_.loader.reserveProgram(variant.view(), kTileProgramPools) ||
-            !pools.tryReserve(Pool::FastRender, BlitPrimitive::kMostBytes + 2 * kStreamBytes)) {
+            !pools.tryReserve(Pool::FastRender, 2 * BlitPrimitive::kAlignment + kStreamBytes)) {
             return;
         }
         const FragmentStateWords words = emitFragmentProgramVariantArguments(variant, blit);
-        const PoolRecord<> block = pools[Pool::FastRender].take(primitive.byteSize(), sizeof(uint32_t));
+        const PoolRecord<> block = pools[Pool::FastRender].take(primitive.byteSize(), BlitPrimitive::kAlignment);
         emitFast2DControlStream(
             primitive.emit(block.cpu, block.gpu, words, variant.pass_word, framebuffer().rasterSampleCount > 1));
     }

@@ -10,7 +10,8 @@ namespace ZQV {
 
 class BlitPrimitive {
 public:
-    static constexpr size_t kMostBytes = 192;
+    /// No primitive is larger than this. So if it is aligned to this, it never crosses a 32 KiB boundary.
+    static constexpr size_t kAlignment = 256;
 
     struct Coordinates {
         float left = 0;
@@ -51,9 +52,8 @@ struct FastRenderControlStream {
     static constexpr BitField<24, 40> kLocation{};
 
     static FastRenderControlStream of(IPFEncoderGen4::CSPrimitive primitive) {
-        // If the primitive's data crosses a 32 KiB boundary, `location` also has a page number. This control stream has
-        // no field for the page number, so low() drops it. Whether the GPU can then draw the primitive is unknown.
-        return {kControl(primitive.control) | kLocation.low(primitive.location)};
+        // If a primitive crossed a 32 KiB boundary, its location would not fit.
+        return {kControl(primitive.control) | kLocation(primitive.location)};
     }
 
     uint64_t primitive = 0;
