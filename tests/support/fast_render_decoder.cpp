@@ -22,7 +22,9 @@ std::optional<FastRenderPrimitive> decodeFastRender(const KernelCommand& command
     const GpuAddress state = primitive.stateStart + (hasCoordinates ? 12 : 4);
     primitive.stateLoadProgram = command.read<StageProgramWords>(state + 12).address();
     const uint32_t lastVertex = ISPPFEncoderGen2::PrimitiveBlock::kLastVertex.get(command.read<uint64_t>(state + 40));
-    const GpuAddress vertices = state + 48 + (lastVertex == 3 ? 8 : 4);  // Behind the bytes for two triangles or one
+    // The vertices follow three bytes for each triangle.
+    const uint32_t triangles = IPFEncoderGen4::CSPrimitive::kLastTriangle.get(stream.primitive) + 1;
+    const GpuAddress vertices = state + 48 + alignUp(3 * triangles, 4u);
     for (uint32_t index = 0; index <= lastVertex; ++index) {
         const auto packed = command.read<uint64_t>(vertices + 10 * index);
         primitive.vertices.push_back({BitField<8, 16>::get(packed) - 4096, BitField<32, 16>::get(packed) - 4096});
