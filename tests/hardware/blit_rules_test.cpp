@@ -122,6 +122,10 @@ TEST(FastClearArguments, FollowsTheMemoryOrder) {
     EXPECT_EQ(setUp({RGBA8, 4, 1, 100, Order::Tiled}).elementsPerTileRow, 64 * 128);
     EXPECT_EQ(setUp({RGBA8, 4, 2, 100, Order::Tiled}).elementsPerTileRow, 32 * 2 * 128);
     EXPECT_EQ(setUp({R8, 1, 1, 100, Order::Tiled, {}, ZQVTextureFootprint::Percent50}).elementsPerTileRow, 128 * 256);
+    // All lossy textures have the tiles of elements of half the size.
+    for (const auto footprint : {ZQVTextureFootprint::Percent62, ZQVTextureFootprint::Percent75}) {
+        EXPECT_EQ(setUp({RGBA8, 4, 1, 60, Order::Tiled, {}, footprint}).elementsPerTileRow, 64 * 128);
+    }
     const FastClearArguments turned = setUp({BGR10_A2, 4, 1, 100, Order::Interchange,
                                              eZQVTextureRotation::Rotate90Mirrored, ZQVTextureFootprint::Percent75});
     EXPECT_EQ(
