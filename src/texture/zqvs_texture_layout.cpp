@@ -123,7 +123,7 @@ Order TextureLayout::chooseMemoryOrder() const {
 }
 
 bool TextureLayout::isInterchangeCandidate() const {
-    if (type != NYQTextureType::Type2D || layoutLevelCount > 1) {
+    if (type != NYQTextureType::Type2D || layoutLevelCount > 1 || requestedSparsePageSize != 0) {
         return false;
     }
     switch (settings.footprint()) {

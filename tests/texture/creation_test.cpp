@@ -194,6 +194,18 @@ TEST_F(TextureCreation, SparseTiers) {
     EXPECT_EQ(residency.write, core.nullTexture.writeDescriptor);
     EXPECT_EQ(residency.extra, std::bit_cast<uint64_t>(std::array{300.0f / 320, 200.0f / 256}));
 
+    // Whoever asks for lossy compression gets the same texture, as its tiles must stay as large.
+    descriptor.compressionFootprint = Footprint::Percent75;
+    for (const auto& lossless : {tier2, tier1}) {
+        descriptor.usage = lossless->usage();
+        const auto asked = make(descriptor);
+        ASSERT_TRUE(asked);
+        EXPECT_EQ(asked->compressionFootprint(), Footprint::Lossless);
+        EXPECT_EQ(impl(asked).readDescriptor[0], impl(lossless).readDescriptor[0]);
+        EXPECT_EQ(impl(asked).sparseTileSize, impl(lossless).sparseTileSize);
+    }
+    descriptor.compressionFootprint = Footprint::Lossless;
+
     descriptor.textureType = Type::TextureBuffer;
     descriptor.height = 1;
     const auto buffer = device->newBufferWithLength(MiB, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K);
