@@ -105,9 +105,13 @@ TEST_F(ArgumentTable, DescribesATextureLikeTheClassicTable) {
     auto compressed = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(RGBA8, 256, 256, false);
     compressed.resourceOptions = NYQResourceStorageModePrivate;
     const NYQTextureDescriptor wide{.textureType = NYQTextureType::TextureBuffer, .pixelFormat = R32F, .width = 40000};
+    const NYQTextureDescriptor lossy{.pixelFormat = R16F,
+                                     .width = 64,
+                                     .height = 64,
+                                     .compressionFootprint = NYQTextureCompressionFootprint::Percent75};
     std::vector textures{device->newTextureWithDescriptor(plainTexture(RGBA8, 64, 20, true)),
                          device->newTextureWithDescriptor(multisample), device->newTextureWithDescriptor(compressed),
-                         device->newTextureWithDescriptor(wide)};
+                         device->newTextureWithDescriptor(wide), device->newTextureWithDescriptor(lossy)};
     for (uint64_t level = 0; level < 7; ++level) {
         textures.push_back(
             textures[0]->newTextureViewWithPixelFormat(RGBA8, NYQTextureType::Type2D, {level, 7 - level}, {0, 1}));
