@@ -18,16 +18,6 @@ bool takesPagesOf(const NYQHeap* heap, uint64_t firstPage, const Texture& textur
     return checkHeapPages(heap, firstPage, divideRoundingUp(tiles, tilesPerPage), texture.requestedSparsePageSize);
 }
 
-/// The texture whose memory a view shows. Changes the view's level and slice to those of that texture.
-NYQTexture* wholeTexture(NYQTexture* texture, uint64_t& level, uint64_t& slice) {
-    if (!texture->parentTexture()) {
-        return texture;
-    }
-    level += texture->parentRelativeLevel();
-    slice += texture->parentRelativeSlice();
-    return texture->parentTexture();
-}
-
 }  // namespace
 
 ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping(const NYQTexture& texture,
@@ -87,8 +77,8 @@ void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
     } else if (impl.sparseTier == NYQTextureSparseTier::Tier1) {
         commandBuffer->commitEncoder();
         for (NYQ4UpdateSparseTextureMappingOperation operation : operations) {
-            const NYQTexture* whole = wholeTexture(texture, operation.textureLevel, operation.textureSlice);
-            const SparsePageRuns runs = pageRunsOfUpdate(ZQVQ7TFamilyTexture::implOf(*whole), operation);
+            const NYQTexture& whole = wholeTexture(*texture, operation.textureLevel, operation.textureSlice);
+            const SparsePageRuns runs = pageRunsOfUpdate(ZQVQ7TFamilyTexture::implOf(whole), operation);
             if (operation.mode != NYQSparseMappingMode::Map || runs.empty() ||
                 takesPagesOf(heap, operation.heapOffset, impl, runs)) {
                 writeMappingCommand(KernelCommandType::UpdateSparseMappings, heap ? heap->backingResource() : nullptr,
@@ -120,11 +110,12 @@ void ZQVQ7TCommandQueue_nyqnext::copyTextureMappingsFromTexture(
                from.requestedSparsePageSize == to.requestedSparsePageSize) {
         commandBuffer->commitEncoder();
         for (NYQ4CopySparseTextureMappingOperation operation : operations) {
-            const NYQTexture* wholeSource = wholeTexture(source, operation.sourceLevel, operation.sourceSlice);
-            const NYQTexture* whole = wholeTexture(destination, operation.destinationLevel, operation.destinationSlice);
+            const NYQTexture& wholeSource = wholeTexture(*source, operation.sourceLevel, operation.sourceSlice);
+            const NYQTexture& whole =
+                wholeTexture(*destination, operation.destinationLevel, operation.destinationSlice);
             writeMappingCommand(KernelCommandType::CopySparseMappings, source, *destination,
-                                pageRunsOfCopy(ZQVQ7TFamilyTexture::implOf(*wholeSource),
-                                               ZQVQ7TFamilyTexture::implOf(*whole), operation));
+                                pageRunsOfCopy(ZQVQ7TFamilyTexture::implOf(wholeSource),
+                                               ZQVQ7TFamilyTexture::implOf(whole), operation));
         }
     } else {
         sys::reportFailure("copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way");

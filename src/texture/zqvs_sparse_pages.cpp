@@ -5,6 +5,7 @@
 #include "support/zqvs_misuse.h"
 
 #include <nyxel/heap.h>
+#include <nyxel/texture.h>
 
 #include <cinttypes>
 
@@ -172,6 +173,15 @@ SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture,
         ++heapPage;
     });
     return runs;
+}
+
+const NYQTexture& wholeTexture(const NYQTexture& texture, uint64_t& level, uint64_t& slice) {
+    if (!texture.parentTexture()) {
+        return texture;
+    }
+    level += texture.parentRelativeLevel();
+    slice += texture.parentRelativeSlice();
+    return *texture.parentTexture();
 }
 
 void reportMappingOutside(NYQOrigin tile, uint64_t slice, uint64_t level) {

@@ -15,6 +15,10 @@ using SparsePageRuns = std::vector<SparseMappingCommand::Entry>;
 /// consecutive heap pages, row by row. The mip tail counts as one row of tiles in the first of its levels.
 SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture, const NYQ4UpdateSparseTextureMappingOperation& operation);
 
+/// The texture whose memory a view shows, as only its layout tells where the pages are. Changes the view's level and
+/// slice to those of that texture.
+const NYQTexture& wholeTexture(const NYQTexture& texture, uint64_t& level, uint64_t& slice);
+
 /// Logs that a sparse mapping begins outside its level, or in a level or slice that the texture lacks.
 [[gnu::cold]] void reportMappingOutside(NYQOrigin tile, uint64_t slice, uint64_t level);
 

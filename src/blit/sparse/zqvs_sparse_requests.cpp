@@ -47,13 +47,9 @@ bool hasPageTable(const NYQTexture& object) {
     return tier == NYQTextureSparseTier::Tier2;
 }
 
-/// The place in the texture whose memory a view shows. Only that texture's layout tells where its pages are.
 SparseRequest::Place inWholeTexture(SparseRequest::Place place) {
-    const NYQTexture* view = place.texture;
-    if (view && view->parentTexture()) {
-        place.texture = view->parentTexture();
-        place.level += view->parentRelativeLevel();
-        place.slice += view->parentRelativeSlice();
+    if (place.texture) {
+        place.texture = &wholeTexture(*place.texture, place.level, place.slice);
     }
     return place;
 }
