@@ -282,14 +282,15 @@ TEST_F(IndirectExecution, TheKernelOfACommandHasWhatADispatchGivesIt) {
     const std::array largePools{test::growPool(core.textureHeap), test::growPool(core.intersectionFunctionTables),
                                 test::growPool(core.visibleFunctionTables),
                                 test::growPool(core.accelerationStructureStateHeap)};
-    auto* pipeline = kernel(R"(buffers: [37, 42, 43, 46, 50, 51, 59], program: {spill_bytes: 8192, traces_rays: true},
-        arch: {compute: {imageblock_bytes_per_thread: 8}}, linker: {ray_driver_payload_bytes: 64,
+    auto* pipeline = kernel(R"(buffers: [37, 42, 43, 46, 50, 51, 59], program: {spill_bytes: 8192, lm_spill_bytes: 8,
+        traces_rays: true}, arch: {compute: {imageblock_bytes_per_thread: 8}}, linker: {ray_driver_payload_bytes: 64,
         ray_user_payload_bytes: 16, ray_user_payload_alignment: 4, constructor_bytes: 8}, constant_data: [1],
-        data_symbols: [{name: "t"}], table_references: ["t"])",
+        constants: [{kind: 43, slot: 0}], data_symbols: [{name: "t"}], table_references: ["t"])",
                             true);
     const auto dispatch = [&](auto& encoder) {
         encoder.setComputePipelineState(pipeline);
         encoder.setImageblockWidth(32, 32);
+        encoder.setThreadgroupMemoryLength(kMaxThreadgroupMemory, 0);
         encoder.dispatchThreadgroups(kOne, {1024, 1, 1});
     };
     const auto memoryIn = [](const test::KernelCommand& command) {
@@ -306,6 +307,7 @@ TEST_F(IndirectExecution, TheKernelOfACommandHasWhatADispatchGivesIt) {
         const auto indirect = commands->indirectComputeCommandAtIndex(0);
         inherits ? void() : indirect->setComputePipelineState(*pipeline);
         indirect->setImageblockWidth(32, 32);
+        indirect->setThreadgroupMemoryLength(kMaxThreadgroupMemory, 0);
         indirect->concurrentDispatchThreadgroups(kOne, {1024, 1, 1});
         const auto execute = [&](auto& encoder) {
             inherits ? encoder.setComputePipelineState(pipeline) : void();
