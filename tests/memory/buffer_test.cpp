@@ -28,6 +28,11 @@ TEST_F(BufferTest, SmallBuffersShareAnAllocationWhereTheyMay) {
     EXPECT_EQ(small->res().programAddress, small->gpuAddress());
     EXPECT_EQ(small->res().length, 100u);
     EXPECT_EQ(device->newBufferWithLength(16384)->parentGPUSize(), 0u);
+    for (const uint64_t length : {100, 16384}) {
+        const auto internal =
+            ZQVBuffer::newUntrackedInternalBuffer(core.deviceRef, length, 0, InternalBufferType::IndexPool);
+        EXPECT_EQ(internal->resourceArgs().driverFlags, 0x1800000000u) << length;
+    }
 
     travikControl().fault(TravikFailure::SubAllocation).failNth(1);
     const auto fallback = device->newBufferWithLength(100, NYQResourceStorageModePrivate);
