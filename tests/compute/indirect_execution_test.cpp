@@ -249,7 +249,7 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
     ASSERT_GE(launches.size(), 5u);  // The third would cut the range behind the fifth.
     for (const size_t index : {0, 1}) {
         const test::ComputeStep& launch = launches[index + 3];
-        const auto direct = registersOf(command, launches[index]), own = registersOf(command, launch),
+        const auto direct = registersOf(command, launches[index]),
                    indirect = test::registersBehind(prologue, command, launch.launch.stateLoadProgram);
         for (uint32_t buffer = 0; buffer < kTables; ++buffer) {
             const GpuAddress one = direct.pointer(2 * buffer), other = indirect.pointer(2 * buffer);
@@ -260,7 +260,7 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
         for (uint32_t word = kPointerWords; word <= kPointerWords + constantWords; ++word) {
             EXPECT_EQ(indirect.word(word), direct.word(word)) << "dispatch " << index << ", word " << word;
         }
-        EXPECT_EQ(own.localMemory->localGranules, direct.localMemory->localGranules);
+        EXPECT_EQ(indirect.localMemory->localGranules, direct.localMemory->localGranules);
         const auto sizesOf = [](const test::ComputeStep& step) {
             return std::pair(CDM::LaunchHeaderWord::kInvariantIprWords.get(step.words[0]),
                              CDM::LaunchProgramWord::kInvariantSpillWords.get(step.words[1]));

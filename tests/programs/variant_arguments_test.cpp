@@ -350,7 +350,8 @@ TEST_F(VariantArguments, IndirectCommandsReadTheirABIBuffers) {
         EXPECT_EQ(loads.uniforms[6].address, size);
         EXPECT_EQ(loads.uniforms[7].address, stride);
         EXPECT_EQ(loads.uniforms[8].address, threadgroupOffset.value_or(0));
-        EXPECT_EQ(loads.localMemory.has_value(), &kind.row != &kFragmentRow);
+        // What runs before the others has set up their local memory.
+        EXPECT_EQ(loads.localMemory.has_value(), &kind.row == &kVertexRow || &kind.row == &kMeshRow);
         EXPECT_EQ(loads.shaderAddress, variant->code().heapAddress() + bit(36) + variant->esl_state.entryOffset());
     }
 }

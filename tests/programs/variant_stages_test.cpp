@@ -24,7 +24,6 @@ TEST_F(VariantStages, Kernels) {
     EXPECT_EQ(kernel->static_threadgroup_memory_length, 48u);
     EXPECT_EQ(kernel->max_total_threads_per_threadgroup, 1024u);
     EXPECT_EQ(trace(BoundProgram(*kernel)).localMemory->localGranules, 2u);
-    EXPECT_EQ(traceIndirect(*kernel).localMemory->localGranules, 2u);
 
     const auto blit = make<BlitComputeProgramVariant>(kBlitComputeRow, reply);
     EXPECT_EQ(blit->launchTemplate.header, 0x00880030u);

@@ -169,9 +169,7 @@ public:
                     EXPECT_EQ(found.word(word), expected.word(word)) << "constant " << kind;
                 }
             }
-            if (stage == RenderStage::Object) {
-                EXPECT_EQ(registersAt(pass, own).localMemory->localGranules, expected.localMemory->localGranules);
-            }
+            EXPECT_EQ(found.localMemory->encode(), expected.localMemory->encode());
         }
     }
 

@@ -8,15 +8,19 @@
 namespace nyxel::test {
 
 /// The registers with which a shader starts, after its state-load program at `program`. For a command in an indirect
-/// command buffer, `prologue` traces the state-load program that ran once, before the buffer's first command.
+/// command buffer, `prologue` traces the state-load program that ran once, before the buffer's first command. The
+/// shader has the local memory that was set up last.
 inline StateLoadTrace registersBehind(const StateLoadTrace& prologue, const KernelCommand& command, uint64_t program) {
     StateLoadTrace trace;
     trace.abiBuffers = prologue.abiBuffers;
+    trace.localMemory = prologue.localMemory;
     while (!trace.shaderAddress) {
+        const auto localMemory = trace.localMemory;
         trace = traceStateLoad(command.memoryFrom(program),
                                {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); },
                                 .abiBuffers = trace.abiBuffers,
                                 .mayBeUnfinished = prologue.branchTarget != 0});
+        trace.localMemory = trace.localMemory ? trace.localMemory : localMemory;
         program = trace.branchTarget != 0 ? trace.branchTarget : prologue.branchTarget;
     }
     return trace;

@@ -194,9 +194,11 @@ void ProgramVariantESLState::placeExecuteIndirectProgram(const ProgramBlock& cod
     if (!facts_.indirectLoads) {
         return;
     }
-    // For fragment programs, the render pass sets up local memory.
+    // Kernels and object functions keep the local memory that their command has set up, with what the application adds
+    // to it. Fragment functions keep that of the render pass.
+    const bool setsLocalMemory = row_.type == ProgramVariantType::Vertex || row_.type == ProgramVariantType::Mesh;
     const LoadShaderEmitType form =
-        row_.type == ProgramVariantType::Fragment ? LoadShaderEmitType::WithoutSpecLM : LoadShaderEmitType::WithSpecLM;
+        setsLocalMemory ? LoadShaderEmitType::WithSpecLM : LoadShaderEmitType::WithoutSpecLM;
     const ESLStateLoadEncoderGen2 encoder = buildProgram(*facts_.indirectLoads, form, code, allocation);
     indirectProgram_ = ProgramBlock(device_->heaps, device_->heaps.indirectCode, encoder.size());
     encoder.emitUscStateLoad(indirectProgram_.data(), 0, nullptr, nullptr);
