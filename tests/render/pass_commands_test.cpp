@@ -107,6 +107,7 @@ TEST_F(PassCommands, ProgramsFindTheAttachmentsAndALateStoreDecision) {
     EXPECT_EQ(last.common.background.program.program, last.partialBackground.program.program);
 
     EXPECT_EQ(storeMaskOf(commands[0], first.common.endOfTile.program.program), 0b101u);
+    EXPECT_THAT((std::array{first.needsResolve, last.needsResolve}), ElementsAre(0, 1));
     EXPECT_EQ(storeMaskOf(commands[1], last.partialEndOfTile.programCopy.program), 0b101u);
     EXPECT_EQ(storeMaskOf(commands[1], last.common.endOfTile.programCopy.program), 0x100u);
     EXPECT_EQ(last.common.tileWord, 0x40010u);

@@ -232,9 +232,10 @@ void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSeg
                                       uint16_t usedTransfers, bool fillsBounceBuffer) const {
     ZQV3DCommandRec& render = record.render;
     render.hasClears = firstSegment && (masks_.clearMask != 0 || hasLateClears_);
-    // mayResolve() can include depth and stencil attachments that have no resolve target.
-    render.needsResolve = (masks_.mayResolve() & masks_.resolveMask) != 0;
-    const bool resolvesOrStores = lastSegment && (firstSegment ? clearsOrResolves() : render.needsResolve);
+    // Until the last segment, tiles store their samples and resolve none. mayResolve() can include depth and stencil
+    // attachments that have no resolve target.
+    render.needsResolve = lastSegment && (masks_.mayResolve() & masks_.resolveMask) != 0;
+    const bool resolvesOrStores = firstSegment ? lastSegment && clearsOrResolves() : render.needsResolve;
     render.clearsOrResolves = render.hasClears || resolvesOrStores || fillsBounceBuffer;
     render.common.isContinued |= !lastSegment;
     getAttachmentInfo(render.common.attachmentActions);

@@ -15,7 +15,6 @@ void RenderPassContext::storeAsPartialRender() {
     ZQV3DCommandRec& render = pass_.record->render;
     render.common.endOfTile = render.partialEndOfTile;
     render.common.tileStore = render.partialTileStore;
-    render.needsResolve = 0;
 }
 
 void RenderPassContext::finishPass(bool stores, PassEnd end, const StageBindings& fragment) {
