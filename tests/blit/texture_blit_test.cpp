@@ -526,7 +526,7 @@ TEST_F(TextureBlitTest, ADrawnCopyHasTheHardwaresWords) {
     EXPECT_THAT(words(-5, 8), ElementsAre(0x7F000000, 0x7E000000, 0x7E000000, 0x7E000000, 0x7F000000, 0x88888888,
                                           0x88888888, 0x88888888));
     EXPECT_THAT(words(9, 18), ElementsAre(0x07200F00, 0x0E000000, testing::_, 0x00600014, 0x88888888, 0x14388,  //
-                                          0x41414140, 0x4141, 0x00100100, 0x1002, 0x01000000, 0x10220010, 0, 0x00101100,
+                                          0x42424140, 0x4341, 0x00100100, 0x1002, 0x01000000, 0x10220010, 0, 0x00101100,
                                           0x1002, 0x11000000, 0x10220010, 0));
     const auto stream = blit.command.read<uint64_t>(blit.command.record<ZQVFastRenderCommandRec>().controlStream);
     EXPECT_EQ(stream & 0xFFFFFF, 0x81202Eu);  // Two triangles

@@ -55,7 +55,7 @@ TEST(PrimitiveBlock, FollowsItsVaryingsAndNamesASecondPage) {
     EXPECT_EQ(inside.location, 0x12340000Cu / 4);
     EXPECT_THAT(memory, ElementsAre(0xCD, 0xCD, 0xCD, 0x88888888, 1, 2, 3, 4, 5, 0x40200, 6, 7, 8, 0x00200004, 9,
                                     0x4288, 0, 0, 0, 0xCD));
-    EXPECT_EQ(std::tuple(rest.varyingStride, rest.interpolation - bytes, rest.vertices - bytes), std::tuple(1, 64, 76));
+    EXPECT_EQ(std::tuple(rest.varyingStride, rest.corners - bytes, rest.vertices - bytes), std::tuple(1, 64, 76));
 
     const auto across = block.emit(nullptr, 0x123407FE0, rest);
     EXPECT_EQ(across.control, 0x82232Eu);

@@ -3,6 +3,8 @@
 #include "hardware/raster/zqvs_pass_info.h"
 #include "hardware/raster/zqvs_ppp_records.h"
 
+#include <algorithm>
+
 namespace ZQV {
 namespace {
 
@@ -20,9 +22,9 @@ struct PackedVertex {
     }
 };
 
-/// Tells the hardware how to interpolate: three bytes for each triangle.
-constexpr std::array<uint8_t, 6> kRectangleInterpolation{0x40, 0x41, 0x41, 0x41, 0x41, 0x41};
-constexpr std::array<uint8_t, 3> kTriangleInterpolation{0x40, 0x41, 0x42};
+/// Names the corners of both triangles of a rectangle, or of a single triangle, in the same direction of rotation. Bits
+/// 0-5 are a vertex's number. The meaning of bit 6 is unknown.
+constexpr std::array<uint8_t, 6> kCorners{0x40, 0x41, 0x42, 0x42, 0x41, 0x43};
 
 }  // namespace
 
@@ -103,8 +105,7 @@ IPFEncoderGen4::CSPrimitive BlitPrimitive::emit(uint8_t* destination, GpuAddress
         storeUnaligned(out.varyings, std::rotl(std::bit_cast<uint32_t>(varying), 1));
         out.varyings += sizeof varying;
     }
-    isTriangle() ? storeUnaligned(out.interpolation, kTriangleInterpolation)
-                 : storeUnaligned(out.interpolation, kRectangleInterpolation);
+    std::copy_n(kCorners.begin(), 3 * state.triangleCount, out.corners);
     for (const Vertex vertex : vertices_) {
         storeUnaligned(out.vertices, PackedVertex::at(vertex.x, vertex.y));
         storeUnaligned(out.vertices + sizeof(uint64_t), uint16_t{0});

@@ -38,12 +38,12 @@ IPFEncoderGen4::CSPrimitive PrimitiveBlock::emit(uint8_t* destination, GpuAddres
     append(passMask, hasPassMask);
     append(layout);
     append(format);
-    const size_t interpolation = end;
+    const size_t corners = end;
     for (uint32_t word = 0; word < divideRoundingUp(3 * triangleCount, 4u); ++word) {
         append(uint32_t{0});
     }
     if (destination) {
-        encoder = {kVaryingWords.get(layout), destination, destination + interpolation, destination + end};
+        encoder = {kVaryingWords.get(layout), destination, destination + corners, destination + end};
     }
 
     const uint32_t optionalWords = uint32_t{hasPassMask} - uint32_t{!hasIndices} + (1u << (isTwoSided + hasStencil));

@@ -35,8 +35,8 @@ namespace ISPPFEncoderGen2 {
 struct VertexEncoder {
     uint32_t varyingStride = 0;  ///< In words.
     uint8_t* varyings = nullptr;
-    uint8_t* interpolation = nullptr;  ///< Three bytes for each triangle.
-    uint8_t* vertices = nullptr;       ///< Not counted in the block's size.
+    uint8_t* corners = nullptr;   ///< Three bytes for each triangle, which name its vertices.
+    uint8_t* vertices = nullptr;  ///< Not counted in the block's size.
 };
 
 struct PrimitiveBlock {
