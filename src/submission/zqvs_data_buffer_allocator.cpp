@@ -223,7 +223,7 @@ void zqvaSwitchCDMBuffer(Pool pool, DataBufferAllocator& allocator, size_t size,
 }
 
 ContextSwitcherGen3::ContextSwitcherGen3(const ZQVGPUCoreConfig& core)
-    : sizes_(ContextSwitchSizes::of(core.enabledCoreCount(), core.clusterCount)) {}
+    : sizes_(ContextSwitchSizes::of(core.largestCoreCount(), core.clusterCount)) {}
 
 void ContextSwitcherGen3::setupComputeCommand(ZQVComputeCommandRec& record, DataBufferAllocator& allocator) const {
     record.contextSwitchArea = allocateArea(allocator, Pool::ComputeState, sizes_.compute, 128) & BitField<7, 41>::mask;

@@ -47,7 +47,7 @@ const DataBufferConfigs& computeDataBufferConfigs(const ZQVGPUCoreConfig& core) 
         return tableOf({
             {{Arguments, StateLoad}, kPlain},
             {{ComputeState},
-             {ContextSwitchSizes::of(core.enabledCoreCount(), core.clusterCount).compute + kMinimumBytes,
+             {ContextSwitchSizes::of(core.largestCoreCount(), core.clusterCount).compute + kMinimumBytes,
               kComputePrefetchBytes, 0, kUsageRead}},
             {{kIdleLinked}, linked(12)},
             {{ProgressMarkers}, {64, 0, 0, kUsageRead}},

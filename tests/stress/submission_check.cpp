@@ -351,7 +351,7 @@ private:
     const KernelCommand& command_;
     SeenAddresses& seen_;
     const OrderCheck* const order_;
-    const ContextSwitchSizes switchSizes_ = ContextSwitchSizes::of(kernel::replies().coreConfig.enabledCoreCount(),
+    const ContextSwitchSizes switchSizes_ = ContextSwitchSizes::of(kernel::replies().coreConfig.largestCoreCount(),
                                                                    kernel::replies().coreConfig.clusterCount);
     std::map<GpuAddress, StateLoadTrace> traces_;
 };

@@ -224,6 +224,16 @@ TEST_F(ContextTest, ProtectedCommandBuffersUseTheAlternatePools) {
         newCommandBuffer({.protectionOptions = 3}));
 }
 
+TEST_F(ContextTest, AnAreaForAContextSwitchHasRoomForEveryCore) {
+    for (const auto& [kernelCount, mask] : {std::pair(8u, 0x7Fu), {2, 0xFF}}) {
+        const ContextSwitcherGen3 switcher({.coreMask = {mask, 0}, .gpuCoreCount = kernelCount, .clusterCount = 2});
+        submitCommand([&](ContextCommon& context) {
+            const GpuAddress first = switcher.setupFastRenderCommand(context.pools);
+            EXPECT_EQ(switcher.setupFastRenderCommand(context.pools) - first, ContextSwitchSizes::of(8, 2).fastRender);
+        });
+    }
+}
+
 TEST_F(ContextTest, TheCpuOnlyPoolKeepsOldRecordsAndRestartsWithEachCommand) {
     submit([](ClassicEncoder& encoder, ContextCommon& context) {
         encoder.begin();

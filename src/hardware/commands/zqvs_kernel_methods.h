@@ -1,6 +1,7 @@
 // The methods of the kernel-mode driver: their selectors, and the records that they exchange.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -50,6 +51,8 @@ struct ZQVGPUCoreConfig {
     const CoreMask& maskInUse() const { return coreMask == CoreMask{} ? coreMaskAlternate : coreMask; }
     uint32_t enabledCoreCount() const;
     uint32_t maxCoresInCluster() const;
+    /// For memory with room for every core, since `gpuCoreCount` may be lower or higher than the enabled cores.
+    uint32_t largestCoreCount() const { return std::max(gpuCoreCount, enabledCoreCount()); }
     uint32_t reportedCoreCount() const { return coreCountFromMask == 1 ? enabledCoreCount() : gpuCoreCount; }
     /// True if the GPU doesn't have erratum GIN-1087, so that state-load programs need no extra wait instructions.
     bool needsNoStateLoadWaits() const;

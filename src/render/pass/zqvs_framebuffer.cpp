@@ -181,8 +181,8 @@ void Framebuffer::chooseTileSize(const FramebufferDriverConfig& config) {
 void Framebuffer::setupRenderTargetSpill() {
     constexpr uint64_t kTrailingBytes = 16;
     if (renderTargetSpillBytes != 0) {
-        const uint32_t cores = std::max({device.coreConfig.gpuCoreCount, device.spillFigures.enabledCoreCount, 1u});
-        const uint64_t tiles = uint64_t{std::max(tilesInFlight, 1u)} * cores;
+        const uint64_t tiles =
+            uint64_t{std::max(tilesInFlight, 1u)} * std::max(device.coreConfig.largestCoreCount(), 1u);
         spillBuffer_ = device.renderTargetSpillBuffer.getBufferInfo(tiles * renderTargetSpillBytes + kTrailingBytes);
         ZQV_VERIFY(spillBuffer_);
     }
