@@ -5,6 +5,7 @@
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/process.h"
+#include "tests/support/test_image.h"
 
 #include <gmock/gmock.h>
 #include <nyxel/compiler4.h>
@@ -230,6 +231,18 @@ TEST_F(PipelineLink, RelocationsReachTheKernelsData) {
     const Pipeline pipeline = create(descriptor);
     EXPECT_THAT(std::span(implOf(pipeline).variant().imageSections().constants.data, 8),
                 testing::ElementsAre(0, 0, 0, 0, 7, 9, 0, 0));
+}
+
+TEST_F(PipelineLink, AKernelsOwnConstructorRunsThoughNothingElseIsLinked) {
+    test::TestImage image;
+    const uint32_t offset = image.function("zqk.global_constructor", "", test::TestImage::Visibility::PrivateExternal);
+    probe.replaceImage(makeData(image.build()));
+    const Pipeline pipeline = create(kernel());
+    ASSERT_EQ(outcome(), "none");
+    const auto& constructors = implOf(pipeline).loader_runtime_state.global_constructors;
+    ASSERT_TRUE(constructors);
+    EXPECT_EQ(constructors->cpuAddress<GpuAddress>()[1],
+              implOf(pipeline).variant().imageSections().code.gpuAddress + offset);
 }
 
 TEST_F(PipelineLink, AnAddedFunctionBringsItsRelocations) {
