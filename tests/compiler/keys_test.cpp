@@ -116,6 +116,9 @@ TEST(KeyDigest, WritesWhatDiffersFromTheDefaults) {
                       "1600 03000000 1600 01000000 1600 0008000000000000 2600 00000000 2A00 00000000 "
                       "1200 00000000 1600" +
                           std::string(24, '0') + "03" + std::string(38, '0') + " 1600 08 0C00 04 0E00 01"));
+    FragmentProgramKey behindMesh;
+    behindMesh.cs.usesMeshShader = 1;
+    EXPECT_TRUE(feeds(behindMesh, "2600 00000000 2A00 00000000 1200 00000000 0E00 01 0080 01000000"));
 
     sys::Sha256 digest;
     const test::AllocationCounter allocations;

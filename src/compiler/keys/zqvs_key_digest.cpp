@@ -139,7 +139,7 @@ void FragmentProgramKey::addToDigest(sys::Sha256& digest) const {
         {32, 4, cs.supportExternalVisibleFunctions},
     });
     writer.renderTargets(ds, kColorAttachmentsId, 12, 14);
-    writer.rows({{kFirstExtraFlag, 4, cs.fragmentOnly}});
+    writer.rows({{kFirstExtraFlag, 4, cs.usesMeshShader}});
 }
 
 void TileProgramKey::addToDigest(sys::Sha256& digest) const {
