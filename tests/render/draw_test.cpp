@@ -671,7 +671,10 @@ TEST_F(RenderRateMaps, AFixedMapMovesScissorsToTheNearestPhysicalPixels) {
             drawTriangle(encoder);
         })[0];
     EXPECT_EQ(scissorOf(command, drawsOf(command).back()), ScissorBits::make({11, 61, 5, 30}));  // At 32/63.
-    EXPECT_EQ(recordOf(command).render.common.renderArea, 0u);
+    // Nothing is left for the GPU to compute, and what no scissor clips is clipped to the pass.
+    EXPECT_EQ(drawsOf(command).size(), 1u);
+    EXPECT_EQ(recordOf(command).render.common.passFlags & 0xC000, 0xC000u);
+    EXPECT_EQ(recordOf(command).render.common.renderArea, 0x100'00000100u);
 }
 
 TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) {

@@ -130,7 +130,7 @@ struct PassTileWord {
 struct PassFlagsWord {
     static constexpr uint64_t kLightPass = bit(0);
     static constexpr uint64_t kAlwaysSet = bit(14);
-    static constexpr uint64_t kNoRateMap = bit(15);
+    static constexpr uint64_t kHasRenderArea = bit(15);
     static constexpr uint64_t kHasFeedback = bit(16);
     static constexpr uint64_t kDepthIsUnorm16 = bit(18);
 };

@@ -1,6 +1,7 @@
 // Building a framebuffer: sample positions, the tile size, and how the GPU loads and stores colour attachments.
 #include "render/pass/zqvs_framebuffer.h"
 
+#include "device/objects/zqva_rasterization_rate_map.h"
 #include "device/zqvs_device.h"
 #include "hardware/isa/zqvs_state_instructions.h"
 #include "texture/zqvs_texture.h"
@@ -260,6 +261,10 @@ void Framebuffer::configurePBE(uint32_t index, bool isResolveTarget, bool flipY)
     table.patchRecords[slot] = isSparse ? texture.extraWord : 0;
     table.baseAddresses[slot] = isSparse ? texture.gpuAddress() : 0;
     table.levelsAndSlices[slot] = isSparse ? image.storageLevel() | image.slice << 16 : 0;
+}
+
+bool Framebuffer::hasMutableRateMap() const {
+    return rateMap && rateMap->isMutable();
 }
 
 UsageWords Framebuffer::featureMask() const {

@@ -94,6 +94,8 @@ public:
     /// Returns the attachments, and their actions as an AttachmentActionsWord.
     const Attachments& getAttachmentInfo(uint64_t& actionsWord) const;
     bool anyMemoryless() const { return masks_.memorylessMask != 0; }
+    /// Whether the GPU may change the pass's rate map, and so must compute viewports and scissors itself.
+    bool hasMutableRateMap() const;
     bool depthIsUnorm16() const { return DepthStencilWords::kDepthIsUnorm16.get(depthStencil_.control); }
     bool canStoreDepth() const { return testBit(masks_.inMemory(), kDepthAttachment); }
     bool discardsDepth() const { return testBit(masks_.dontCareStoreMask, kDepthAttachment); }

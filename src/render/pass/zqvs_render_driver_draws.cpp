@@ -88,9 +88,8 @@ bool RenderPassContext::emitVRRPatchDraw() {
     }
 
     void* const start = stream().cursor;
-    const WarpFunction& map = *framebuffer.rateMap;
-    const GpuAddress tables = map.isMutable() ? map.gpuParametersAddress() : map.gpuTablesAddress();
-    loader_.emitPatchingProgram(program, view, {pools[Pool::TileDispatch].gpuAddress(), tables}, Pool::DrawStream);
+    const GpuAddress parameters = framebuffer.rateMap->gpuParametersAddress();
+    loader_.emitPatchingProgram(program, view, {pools[Pool::TileDispatch].gpuAddress(), parameters}, Pool::DrawStream);
     ++commandTokens.running;
     const auto draw = stream().take<VDM::Draw>();
     *draw.cpu = VDM::Draw::make(VDM::Primitive::Point, 0);

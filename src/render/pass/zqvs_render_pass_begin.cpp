@@ -54,7 +54,7 @@ bool RenderPassContext::setupPass() {
     tables_.appendScissor(ScissorBits::make(ClipRect{0, framebuffer.width, 0, framebuffer.height}));
 
     const bool clearsVisibility = visibilityResetAtPassStart_ && framebuffer.visibilityBuffer;
-    return (!clearsVisibility || emitVisibilityClear()) && (!framebuffer.rateMap || emitVRRPatchDraw()) &&
+    return (!clearsVisibility || emitVisibilityClear()) && (!framebuffer.hasMutableRateMap() || emitVRRPatchDraw()) &&
            setupPassArguments();
 }
 
@@ -70,8 +70,8 @@ void RenderPassContext::writePassRecord() {
 
     render.common.passFlags =
         PassFlagsWord::kAlwaysSet | (framebuffer.depthIsUnorm16() ? PassFlagsWord::kDepthIsUnorm16 : 0);
-    if (!framebuffer.rateMap) {
-        render.common.passFlags |= PassFlagsWord::kNoRateMap;
+    if (!framebuffer.hasMutableRateMap()) {
+        render.common.passFlags |= PassFlagsWord::kHasRenderArea;
         render.common.renderArea = RenderAreaWord::kMaxX(framebuffer.width) | RenderAreaWord::kMaxY(framebuffer.height);
     }
 }
