@@ -344,7 +344,7 @@ TEST_F(RenderDraws, DeclaredResourcesAreListedForTheirStages) {
     }
     EXPECT_EQ(encode(plainPass(), [&](Encoder& e) { e.useResource(buffer.get(), NYQResourceUsageWrite); })[0].usageOf(
                   *buffer),
-              5u);
+              13u);
 }
 
 TEST_F(RenderDraws, ResidencySetsBringTheirMembersAndNullsAreSkipped) {

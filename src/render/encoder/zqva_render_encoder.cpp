@@ -253,7 +253,8 @@ void ZQVQ7TFamilyRenderContext::setAccelerationStructure(Stage stage, NYQAcceler
 
 void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage) {
     whileEncoding([&] {
-        _impl->useResources(resources, kUsageRead | kUsageFragmentRead, kernelUsageOf(usage, kAllRenderStages));
+        const ResourceUsage flags = kernelUsageOf(usage, kAllRenderStages);
+        _impl->useResources(resources, flags | kUsageRead | kUsageFragmentRead, flags);
     });
 }
 
