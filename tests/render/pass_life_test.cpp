@@ -520,7 +520,7 @@ TEST_F(RenderPassLife, AnEmptyPassThatClearsCompressedTargetsBecomesAFastClear) 
     const GpuAddress destinations[] = {first.getMetadataGPUAddress(), second.getMetadataGPUAddress(),
                                        second.getGPUVirtualAddress(), first.getGPUVirtualAddress()};
     for (size_t draw = 0; draw < draws.size(); ++draw) {
-        EXPECT_EQ(registersAt(commands[0], draws[draw].state->vertexProgram()).pointer(0), destinations[draw]);
+        EXPECT_EQ(registersAt(commands[0], draws[draw].state->vertexProgram()).pointer(2), destinations[draw]);
     }
     EXPECT_EQ(draws[0].words, (Words{0x61C40000, 8, 1, 0}));
 
@@ -568,10 +568,10 @@ TEST_F(RenderPassLife, AResolveTargetInLargeTilesIsClearedAsItWouldBeAlone) {
         std::vector<std::tuple<uint64_t, uint32_t, Words>> clears;
         for (const RenderStep& draw : drawsOf(command)) {
             const auto registers = registersAt(command, draw.state->vertexProgram());
-            if (registers.pointer(0) == impl.getGPUVirtualAddress() ||
-                registers.pointer(0) == impl.getMetadataGPUAddress()) {
+            if (registers.pointer(2) == impl.getGPUVirtualAddress() ||
+                registers.pointer(2) == impl.getMetadataGPUAddress()) {
                 clears.emplace_back(registers.shaderAddress.value(), draw.words[1],
-                                    test::wordsIn(command.read<FastClearArguments>(registers.pointer(2))));
+                                    test::wordsIn(command.read<FastClearArguments>(registers.pointer(0))));
             }
         }
         return clears;

@@ -79,7 +79,7 @@ public:
         if (!drawsTiles(command)) {
             for (const RenderStep& draw : test::drawsOf(command)) {
                 if (!clearsVisibility(draw)) {
-                    memory_[registersAt(command, draw.state->vertexProgram()).pointer(0)] = {"cleared"};
+                    memory_[registersAt(command, draw.state->vertexProgram()).pointer(2)] = {"cleared"};
                 }
             }
             return;

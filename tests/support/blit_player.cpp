@@ -208,9 +208,9 @@ public:
             case Program::BlitVertex: return playVertices();
             case Program::BlitFragment: return playFragments();
             case Program::BlitFastClear:
-                return clearMacroblocks(blit_.recordAt<FastClearArguments>(0), blit_.buffer(1), false);
             case Program::BlitVertexFastClear:
-                return clearMacroblocks(blit_.recordAt<FastClearArguments>(1), blit_.buffer(0), true);
+                return clearMacroblocks(blit_.recordAt<FastClearArguments>(0), blit_.buffer(1),
+                                        blit_.program == Program::BlitVertexFastClear);
             case Program::End: return clearTiles();
             default: failDecoding("program %u is not played", toUnderlying(blit_.program));
         }

@@ -135,7 +135,7 @@ bool RenderPassContext::emitFastClearDraw(const DriverVertexProgramVariant& prog
         !loader_.reserveProgram(program.view(), kGeometryProgramPools)) {
         return false;
     }
-    GpuAddress table[] = {destination, arguments};
+    GpuAddress table[] = {arguments, destination};
     loader_.emitVertexProgramVariantAndArguments(program, ArgumentSections::twoTables(nullptr, table));
     stream().put(VDM::Draw::make(VDM::Primitive::Point, threads));
     countDraw(threads);
