@@ -122,7 +122,7 @@ struct EndOfTileRec {
 using TileStoreRec = std::array<uint8_t, 128>;
 
 struct PassTileWord {
-    static constexpr BitField<0, 6> kMemoryUnits{};  ///< The memory that a tile takes, in units of 2 KiB.
+    static constexpr BitField<0, 6> kMemoryUnits{};  ///< The memory that a tile takes, in units of 2 KiB, modulo 64.
     static constexpr BitField<6, 5> kTileProgramUnits{};
     static constexpr BitField<16, 5> kMultisampleUnits{};
 };

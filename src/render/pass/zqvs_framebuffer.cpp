@@ -193,14 +193,14 @@ void Framebuffer::setupRenderTargetSpill() {
 
 uint64_t Framebuffer::tileWord() const {
     using Word = PassTileWord;
-    const uint32_t memoryUnits = std::min(divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB}), Word::kMemoryUnits.max);
+    const uint32_t memoryUnits = divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB});
     const uint32_t blocks = divideRoundingUp(bytesPerPixel & ~3u, 32u) * (tileHeight / 4) * (tileWidth / 8);
     const uint32_t units = storageSampleCount == 4   ? blocks / 2
                            : storageSampleCount == 2 ? std::max(blocks, 8u) / 8
                                                      : 0;
     const bool isSmallPair = storageSampleCount == 2 && tileWidth == 16 && tileHeight == 16;
     const uint32_t multisampleUnits = std::min(isSmallPair ? units : units / 2, Word::kMultisampleUnits.max);
-    return Word::kMemoryUnits(memoryUnits) | Word::kMultisampleUnits(multisampleUnits);
+    return Word::kMemoryUnits.low(memoryUnits) | Word::kMultisampleUnits(multisampleUnits);
 }
 
 void Framebuffer::setupColorAttachment(uint32_t index) {
