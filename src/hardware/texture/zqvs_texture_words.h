@@ -53,7 +53,7 @@ struct SurfaceFields {
     uint32_t mipmapLevelCount = 1;
     uint32_t arrayLength = 1;
     uint64_t mipChainSize = 0;
-    uint64_t linearLayerBytes = 0;  ///< From layer to layer of a linear array; 0 if no rows are left out between them.
+    uint64_t linearLayerBytes = 0;  ///< The pitch of a linear array's layers, or 0 if there are no gaps between them.
     uint32_t sparsePageSize = 0;
 };
 
