@@ -714,6 +714,9 @@ TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) 
         }
         const uint32_t draws = &command == &commands[0] ? kRounds : &command == &commands[1];
         EXPECT_EQ(records, draws * 2 * kMaxViewports);
+        // Unlike a pass with a fixed map, this one has no render area.
+        EXPECT_EQ(recordOf(command).render.common.passFlags & 0xC000, 0x4000u);
+        EXPECT_EQ(recordOf(command).render.common.renderArea, 0u);
     }
 }
 
