@@ -194,7 +194,7 @@ TEST_F(TextureCreation, SparseTiers) {
     EXPECT_EQ(residency.write, core.nullTexture.writeDescriptor);
     EXPECT_EQ(residency.extra, std::bit_cast<uint64_t>(std::array{300.0f / 320, 200.0f / 256}));
 
-    // Whoever asks for lossy compression gets the same texture, as its tiles must stay as large.
+    // Asking for lossy compression changes nothing, since the device tells one tile size for all textures of a format.
     descriptor.compressionFootprint = Footprint::Percent75;
     for (const auto& lossless : {tier2, tier1}) {
         descriptor.usage = lossless->usage();
