@@ -234,6 +234,10 @@ TEST_F(PipelineLink, RelocationsReachTheKernelsData) {
 }
 
 TEST_F(PipelineLink, AKernelsOwnConstructorRunsThoughNothingElseIsLinked) {
+    // Space for constructors is enough: the kernel then reads the table, be it empty.
+    const Pipeline reader = create(kernel("linker: {constructor_bytes: 8}"));
+    EXPECT_TRUE(implOf(reader).loader_runtime_state.global_constructors);
+
     test::TestImage image;
     const uint32_t offset = image.function("zqk.global_constructor", "", test::TestImage::Visibility::PrivateExternal);
     probe.replaceImage(makeData(image.build()));

@@ -17,9 +17,7 @@ constexpr uint32_t kMaxTemporaryRegisters = 96;
 constexpr uint32_t kExtraConstructorSlots = 2;
 
 uint32_t constructorCount(std::span<const ModuleInfo> modules) {
-    return narrow<uint32_t>(std::ranges::count_if(modules, [](const ModuleInfo& module) {
-        return module.linkInfo->constructorBytes != 0 || module.linkInfo->globalConstructor;
-    }));
+    return narrow<uint32_t>(std::ranges::count_if(modules, &LinkInfo::usesConstructorTable, &ModuleInfo::linkInfo));
 }
 
 BufferView viewOf(const std::shared_ptr<HeapBuffer>& buffer) {

@@ -137,6 +137,7 @@ public:
     /// Names what a relocation refers to, for error messages.
     std::string_view symbolOf(const Relocation& relocation) const;
     bool usesGOT() const { return gotLayout.size() != 0 || usesBuiltinState; }
+    bool usesConstructorTable() const { return constructorBytes != 0 || globalConstructor; }
     uint32_t gotBase() const { return gotRange_.value().first(); }
     uint32_t gotSlotOffset(uint32_t symbol) const { return gotBase() + gotLayout.getOffset(symbol); }
 

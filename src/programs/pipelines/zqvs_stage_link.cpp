@@ -19,7 +19,7 @@ uint32_t resourceIndexAt(std::span<const uint64_t> indices, size_t position) {
 bool hasAnythingToLink(const NYQStageView& stage, const LinkedProgramVariant& variant) {
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
     return !linked.functions.empty() || !linked.privateFunctions.empty() || !linked.binaryFunctions.empty() ||
-           !variant.link_info->externalRelocations.empty() || variant.link_info->globalConstructor ||
+           !variant.link_info->externalRelocations.empty() || variant.link_info->usesConstructorTable() ||
            (stage.function && !stage.function->relocations().empty());
 }
 
