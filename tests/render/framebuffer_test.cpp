@@ -243,6 +243,17 @@ TEST_F(Framebuffers, APassAndAPipelineAgreeOnTheLayout) {
               layoutOf({.formats = formats, .rasterSampleCount = 2, .storageSampleCount = 2}).drawBufferState);
 }
 
+TEST_F(Framebuffers, LoadAndStoreProgramsAreCompiledForTheSameLayout) {
+    NYQRenderPassDescriptor pass = passWith(0, {Format::sBGRA8, 4}, Load::Clear, Action::MultisampleResolve);
+    attach(pass, 1, {Format::RGBA16F, 4}, Load::Load, Action::MultisampleResolve);
+    std::array<uint32_t, 17> expected{0x00100183, 0x0010408C};
+    expected[8] = expected[0], expected[9] = expected[1];  // Their resolve targets
+    expected[16] = 0x00410A03;
+    const auto framebuffer = framebufferOf(pass);
+    EXPECT_EQ(framebuffer->endOfTileArguments(Framebuffer::PassProgram::Main).storeState.words, expected);
+    EXPECT_EQ(framebuffer->drawBufferState.state.word(), expected[16]);
+}
+
 TEST_F(Framebuffers, TileSizesAndSamplePositions) {
     struct Case {
         uint32_t samples, bytesPerPixel;

@@ -50,10 +50,10 @@ void BackgroundObjectProgramKey::addToSerializeStream(KeyStreamWriter& stream) c
 
 std::array<EndOfTileProgramKey, 4> EndOfTileProgramKey::enumerateUberKeys() {
     constexpr uint32_t kTargets = _ZQKEndOfTileState::kUberHasTargets;
-    constexpr uint32_t kMultisampled = _ZQKEndOfTileState::kMultisampled;
+    constexpr uint32_t kPacked = _ZQKEndOfTileState::kPacked;
     std::array<EndOfTileProgramKey, 4> keys;
     auto key = keys.begin();
-    for (uint32_t word : {0u, kTargets, kMultisampled, kMultisampled | kTargets}) {
+    for (uint32_t word : {0u, kTargets, kPacked, kPacked | kTargets}) {
         key++->config = {.words = {word}, .options = _ZQKEndOfTileState::kUber};
     }
     return keys;
@@ -63,7 +63,7 @@ EndOfTileProgramKey EndOfTileProgramKey::uberKey() const {
     using State = _ZQKEndOfTileState;
     const uint32_t all = std::reduce(config.words.begin(), config.words.end(), 0u, std::bit_or());
     EndOfTileProgramKey key;
-    key.config.words[0] = (all & State::kFormatBits ? State::kUberHasTargets : 0) | (all & State::kMultisampled);
+    key.config.words[0] = (all & State::kFormatBits ? State::kUberHasTargets : 0) | (all & State::kPacked);
     key.config.options = State::kUber;
     return key;
 }

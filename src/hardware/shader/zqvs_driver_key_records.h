@@ -21,12 +21,13 @@ struct _ZQKBackgroundObjectState {
     bool operator==(const _ZQKBackgroundObjectState&) const = default;
 };
 
-/// What the end-of-tile program stores. Bits that have no name here matter only to the compiler.
+/// What the end-of-tile program stores. `words` are a ZQKDrawBuffer for each colour attachment, one for each resolve
+/// target, and a last _ZQKDrawBufferStateInternal for all of them.
 struct _ZQKEndOfTileState {
-    // Bits of _ZQKEndOfTileState::words. The uber program only uses kUberHasTargets and kMultisampled.
+    // Bits of _ZQKEndOfTileState::words. The uber program only uses kUberHasTargets and kPacked.
     static constexpr uint32_t kFormatBits = 0xFF;
     static constexpr uint32_t kUberHasTargets = 1;
-    static constexpr uint32_t kMultisampled = 1u << 25;
+    static constexpr uint32_t kPacked = 1u << 25;
     // Bits of _ZQKEndOfTileState::options.
     static constexpr uint64_t kStoreMaskBits = 0xFFFFFFFF;
     static constexpr uint64_t kNeverUberBits = uint64_t{3} << 55;

@@ -228,7 +228,6 @@ private:
     void selectEndOfTilePrograms(NYQResourceList& submission);
     EndOfTileProgramKey endOfTileKeyOf(uint32_t storeMask) const;
 
-    static uint32_t resolveFormatWord(const AttachmentImage& target);
     void applyStoreAction(uint32_t index, NYQStoreAction action);
     void applyTileStores(uint32_t index, NYQStoreAction action);
     uint32_t storableSlots() const;

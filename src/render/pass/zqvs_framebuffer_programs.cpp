@@ -11,18 +11,6 @@
 namespace ZQV {
 namespace {
 
-/// Fields of the words in an end-of-tile key. The key has a word for each colour attachment, one for each resolve
-/// target, and a last one with the framebuffer's sample counts and pixel size.
-struct EndOfTileKeyWord {
-    /// The lower fields of an attachment's ZQKDrawBuffer: the colour's format, and its place in a tile's pixel.
-    static constexpr BitField<0, 20> kDrawBuffer{};
-    static constexpr BitField<20> kIsConverted{};
-    static constexpr BitField<8, 10> kResolveFormat{};
-    static constexpr BitField<8, 4> kRasterSamples{};
-    static constexpr BitField<12, 4> kStorageSamples{};
-    static constexpr BitField<16, 9> kBytesPerPixel{};
-};
-
 uint32_t samplePatternOf(RenderTargetVariantMode mode) {
     using enum RenderTargetVariantMode;
     return toUnderlying(mode < Collapsed ? Default : std::min(mode, Overlap));
@@ -85,27 +73,17 @@ bool Framebuffer::findSpecialBackgroundPrograms() {
     return background_ && reloadBackground_;
 }
 
-uint32_t Framebuffer::resolveFormatWord(const AttachmentImage& target) {
-    return EndOfTileKeyWord::kResolveFormat(target.texture->pixelFormat);
-}
-
 EndOfTileProgramKey Framebuffer::endOfTileKeyOf(uint32_t storeMask) const {
-    using Word = EndOfTileKeyWord;
     const AttachmentMask colors = masks_.attachmentMask & kColorAttachmentMask;
     const AttachmentMask undecided = masks_.unknownStoreMask & colors;
     EndOfTileProgramKey key;
     for (const unsigned index : SetBits(colors)) {
-        const ZQKDrawBuffer buffer = drawBufferState.encoded[index];
-        key.config.words[index] = Word::kDrawBuffer.low(buffer.word()) | Word::kIsConverted(buffer.packed) |
-                                  (storageSampleCount > 1 ? _ZQKEndOfTileState::kMultisampled : 0);
-        if (const AttachmentImage& target = attachments_[index].resolveTarget) {
-            key.config.words[resolveSlot(index)] = resolveFormatWord(target);
+        key.config.words[index] = drawBufferState.encoded[index].word();
+        if (attachments_[index].resolveTarget) {
+            key.config.words[resolveSlot(index)] = drawBufferState.encoded[index].word();
         }
     }
-    if (colors != 0) {
-        key.config.words.back() = Word::kRasterSamples(rasterSampleCount) | Word::kStorageSamples(storageSampleCount) |
-                                  Word::kBytesPerPixel(bytesPerPixel);
-    }
+    key.config.words.back() = colors != 0 ? drawBufferState.state.word() : 0;
     key.config.options = storeMask;
     key.storeMask = static_cast<uint16_t>(storeMask);
     key.undecidedMask = static_cast<uint16_t>(undecided | undecided << kColorAttachmentCount);
