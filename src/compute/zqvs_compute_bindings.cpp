@@ -102,7 +102,7 @@ void ComputeContext::setImageblockSize(uint32_t width, uint32_t height, uint32_t
 void ComputeContext::declareResource(const TravikNyxelResource& resource, NYQResourceUsage apiUsage) {
     constexpr NYQResourceUsage kAnyUse = NYQResourceUsageRead | NYQResourceUsageWrite | NYQResourceUsageSample;
     const ResourceUsage usage = apiUsage & kAnyUse ? usageForWrite(apiUsage & NYQResourceUsageWrite) : 0;
-    ContextCommon::declareResource(resource, usage, usage);
+    ContextCommon::declareResource(resource, usage);
     trackForSeam(resource, usage);
     restartIfListIsNearlyFull();
 }

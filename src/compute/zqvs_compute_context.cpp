@@ -51,8 +51,7 @@ void ComputeContext::prepareCommand() {
 
     listCounterSampleBuffer();
     for (const HeldResource& held : heldResources.all()) {
-        held.isTracked ? useResourceCommon(*held.resource, held.usage, held.usage)
-                       : listWithoutHolding(*held.resource, held.usage);
+        held.isTracked ? useResourceCommon(*held.resource, held.usage) : listWithoutHolding(*held.resource, held.usage);
     }
     relistDeclarations();
 }

@@ -141,17 +141,16 @@ void ContextCommon::retainSparseHeapOf(const TextureResidency& texture) {
     retainObject(texture.sparseHeap->lock().get());
 }
 
-uint32_t ContextCommon::bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
+uint32_t ContextCommon::bindAndAdd(const TravikNyxelResource& resource, ResourceUsage usage) {
     resourceGroupUsage.setAndBindResource(resource, usage);
-    return addResource(resource, listFlags);
+    return addResource(resource, usage);
 }
 
-uint32_t ContextCommon::useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags,
-                                          ResourceUsage usage) {
+uint32_t ContextCommon::useResourceCommon(const TravikNyxelResource& resource, ResourceUsage usage) {
     if (const TextureResidency* texture = TextureResidency::of(resource)) {
         for (const TravikNyxelResource* auxiliary : texture->auxiliaryResources) {
             if (auxiliary) {
-                bindAndAdd(*auxiliary, listFlags, usage);
+                bindAndAdd(*auxiliary, usage);
             }
         }
         if ((usage & kUsageShaderWrites) && texture->isCompressed) {
@@ -159,17 +158,16 @@ uint32_t ContextCommon::useResourceCommon(const TravikNyxelResource& resource, R
             writtenCompressionKinds |= texture->compressionKind;
         }
     }
-    return bindAndAdd(resource, listFlags, usage);
+    return bindAndAdd(resource, usage);
 }
 
-void ContextCommon::useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags) {
+void ContextCommon::useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage usage) {
     for (const NYQHeap* heap : heaps) {
         if (!heap) {
             continue;
         }
         retainObject(heap);
-        heap->forEachResource(
-            [this, listFlags](const TravikNyxelResource& resource) { addResource(resource, listFlags); });
+        heap->forEachResource([this, usage](const TravikNyxelResource& resource) { addResource(resource, usage); });
     }
 }
 
@@ -200,15 +198,15 @@ void ContextCommon::forgetRepeatedDeclarations() {
 }
 
 void ContextCommon::listDeclaration(const Declaration& declaration) {
-    const auto& [resource, heap, listFlags, usage] = declaration;
+    const auto& [resource, heap, usage] = declaration;
     if (heap) {
-        return useHeaps({&heap, 1}, listFlags);
+        return useHeaps({&heap, 1}, usage);
     }
     if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
-        table->bindResources(&storage.driverObjects, &resourceList, listFlags);
-        resourceGroupUsage.setAndBindResource(table->companionResource(), listFlags);
+        table->bindResources(&storage.driverObjects, &resourceList, usage);
+        resourceGroupUsage.setAndBindResource(table->companionResource(), usage);
     }
-    useResourceCommon(*resource, listFlags, usage);
+    useResourceCommon(*resource, usage);
 }
 
 void ContextCommon::relistDeclarations() {

@@ -119,21 +119,19 @@ public:
         return TravikResourceListAddResource(&resourceList, info, usage);
     }
 
-    /// Adds a resource to the open command's resource list with `listFlags`, and to `resourceGroupUsage` with `usage`.
-    /// With a sparse texture, also adds the heap that holds its pages.
-    uint32_t useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
-    void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags);
+    /// Adds a resource to the open command's resource list and to `resourceGroupUsage`. With a sparse texture, also
+    /// adds the heap that holds its pages.
+    uint32_t useResourceCommon(const TravikNyxelResource& resource, ResourceUsage usage);
+    void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage usage);
     void useResidencySets(std::span<NYQResidencySet* const> sets);
 
     // Declarations of memory that programs use without a binding. They hold for all further commands of the encoder.
 
     /// Makes a resource, and the functions of a function table, resident for this and all later commands.
-    void declareResource(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
-        declare({&resource, nullptr, listFlags, usage});
+    void declareResource(const TravikNyxelResource& resource, ResourceUsage usage) {
+        declare({&resource, nullptr, usage});
     }
-    void declareHeap(const NYQHeap& heap, ResourceUsage listFlags) {
-        declare({nullptr, &heap, listFlags, ResourceUsage{}});
-    }
+    void declareHeap(const NYQHeap& heap, ResourceUsage usage) { declare({nullptr, &heap, usage}); }
     /// Makes the declared resources resident for a new command. If they take too much room in its resource list, the
     /// oldest declarations move to a residency set.
     void relistDeclarations();
@@ -199,7 +197,6 @@ private:
     struct Declaration {
         const TravikNyxelResource* resource;
         const NYQHeap* heap;
-        ResourceUsage listFlags;
         ResourceUsage usage;
 
         auto operator<=>(const Declaration&) const = default;
@@ -210,7 +207,7 @@ private:
     void forgetRepeatedDeclarations();
     bool keepResident(std::span<const Declaration> declarations);
     void retainSparseHeapOf(const TextureResidency& texture);
-    uint32_t bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
+    uint32_t bindAndAdd(const TravikNyxelResource& resource, ResourceUsage usage);
     void appendResourceGroups(const ResourceGroupReport& report);
     void writeLabel();
 

@@ -115,14 +115,14 @@ TEST_F(ContextTest, ATextureBringsItsSparseHeapAndReportsCompressedWrites) {
     texture->res().driverData = &residency;
 
     const auto segment = submitCommand([&](ContextCommon& context) {
-        context.useResourceCommon(*texture, kUsageRead, kUsageRead);
+        context.useResourceCommon(*texture, kUsageRead);
         EXPECT_FALSE(context.declaresCompressedWrites);
-        context.useResourceCommon(*texture, kUsageFragmentRead, kUsageFragmentReadWrite);
+        context.useResourceCommon(*texture, kUsageFragmentReadWrite);
         EXPECT_TRUE(context.declaresCompressedWrites);
         EXPECT_EQ(context.writtenCompressionKinds, 2);
         EXPECT_TRUE(context.apiResourceList->contains(pages.get()));
     });
-    EXPECT_EQ(segment.usageOf(*pages), 5u);
+    EXPECT_EQ(segment.usageOf(*pages), 13u);
     EXPECT_EQ(segment.writeRanges().size(), 2u);
 }
 
@@ -274,7 +274,7 @@ TEST_F(ContextTest, AControlStreamIsFollowedWordForWordThroughItsLinks) {
                 ASSERT_LE(stream.cursor, stream.limit);
             }
             // The write range makes endCommand() move the kernel command buffer.
-            context.useResourceCommon(*newBuffer(128), kUsageReadWrite, kUsageReadWrite);
+            context.useResourceCommon(*newBuffer(128), kUsageReadWrite);
         });
 
         std::vector<uint32_t> otherWords, expectedOtherWords;

@@ -21,7 +21,7 @@ protected:
     }
 
     static void write(ContextCommon& context, const Ref<ZQVBuffer>& buffer) {
-        context.useResourceCommon(*buffer, kUsageReadWrite, kUsageReadWrite);
+        context.useResourceCommon(*buffer, kUsageReadWrite);
     }
 
     static std::vector<uint32_t> sizesOf(const test::KernelCommand& segment) {
@@ -45,7 +45,7 @@ TEST_F(ResourceGroupUsageTest, WithoutGroupsTheLargestWrittenResourcesAreReporte
             write(context, newBuffer(128 * units));
         }
         write(context, newBuffer(128 * 24));
-        context.useResourceCommon(*newBuffer(128 * 99), kUsageRead, kUsageRead);
+        context.useResourceCommon(*newBuffer(128 * 99), kUsageRead);
     });
     EXPECT_THAT(sizesOf(segment), UnorderedElementsAreArray(largest));
     EXPECT_EQ(segment.resourceGroupSection().ungroupedWrites, 1);
@@ -81,7 +81,7 @@ TEST_F(ResourceGroupUsageTest, TouchedGroupsAreListedFromTheHighest) {
     const auto segment = submitCommand(
         [&](ContextCommon& context) {
             for (const auto& group : {low, high, middle}) {
-                context.useResourceCommon(*newMember({group}), kUsageRead, kUsageRead);
+                context.useResourceCommon(*newMember({group}), kUsageRead);
             }
             write(context, newBuffer(4096));
         },

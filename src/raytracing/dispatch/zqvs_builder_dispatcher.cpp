@@ -90,7 +90,7 @@ BuilderBuffer<std::byte> BuilderDispatcher::BuilderBufferForPrivateAllocation(si
 
 void BuilderDispatcher::use(const NYQResource* resource, ResourceUsage usage) {
     if (resource) {
-        context_.useResourceCommon(*resource, usage, usage);
+        context_.useResourceCommon(*resource, usage);
         context_.heldResources.add({resource, usage, /*isTracked=*/true});
     }
 }

@@ -99,12 +99,11 @@ void RenderStateContext::setToolsDispatchBuffer(GpuAddress address, uint32_t whi
     dirty.renderStateBits |= RenderStateBit::kFullFlush;
 }
 
-void RenderStateContext::useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags,
-                                      ResourceUsage use) {
+void RenderStateContext::useResources(std::span<NYQResource* const> resources, ResourceUsage use) {
     const bool declaredBefore = declaresCompressedWrites;
     for (const NYQResource* resource : resources) {
         if (resource) {
-            declareResource(*resource, listFlags, use);
+            declareResource(*resource, use);
         }
     }
     if (declaresCompressedWrites != declaredBefore) {

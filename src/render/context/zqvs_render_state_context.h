@@ -41,7 +41,7 @@ public:
     void setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index, uint32_t stride = 0);
     void setThreadgroupMemoryOffset(uint32_t offset, uint32_t index);
     void setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages);
-    void useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags, ResourceUsage use);
+    void useResources(std::span<NYQResource* const> resources, ResourceUsage use);
 
     /// Binds the pipeline again even if it is already bound, so ask needsBinding() first.
     void setRenderPipelineStateCommon(const RenderPipeline& pipeline);

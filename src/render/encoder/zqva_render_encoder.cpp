@@ -251,20 +251,9 @@ void ZQVQ7TFamilyRenderContext::setAccelerationStructure(Stage stage, NYQAcceler
     }
 }
 
-void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage) {
-    whileEncoding([&] {
-        const ResourceUsage flags = kernelUsageOf(usage, kAllRenderStages);
-        _impl->useResources(resources, flags | kUsageRead | kUsageFragmentRead, flags);
-    });
-}
-
 void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage,
                                              NYQRenderStages stages) {
-    if (!isEncoding()) {
-        return;
-    }
-    const ResourceUsage flags = kernelUsageOf(usage, stages);
-    _impl->useResources(resources, flags, flags);
+    whileEncoding([&] { _impl->useResources(resources, kernelUsageOf(usage, stages)); });
 }
 
 void ZQVQ7TFamilyRenderContext::useHeaps(Many<NYQHeap> heaps, NYQRenderStages stages) {

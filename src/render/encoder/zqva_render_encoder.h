@@ -39,7 +39,9 @@ public:
     void useResource(NYQResource* resource, NYQResourceUsage usage, NYQRenderStages stages) final {
         useResources({&resource, 1}, usage, stages);
     }
-    void useResources(Many<NYQResource> resources, NYQResourceUsage usage) final;
+    void useResources(Many<NYQResource> resources, NYQResourceUsage usage) final {
+        useResources(resources, usage, kAllRenderStages);
+    }
     void useResources(Many<NYQResource> resources, NYQResourceUsage usage, NYQRenderStages stages) final;
     void useHeaps(Many<NYQHeap> heaps, NYQRenderStages stages) final;
     void useResidencySets(Many<NYQResidencySet> sets) final {
