@@ -1173,7 +1173,6 @@ protected:
         }
     }
 
-    static constexpr uint32_t kPixelBytes = 8;  ///< Of an image block, at least. One attachment needs no more.
     static constexpr uint32_t kScreenWidth = 200;
     static constexpr uint32_t kScreenHeight = 100;
     static constexpr ClipRect kTarget{0, kWidth, 0, kHeight};
