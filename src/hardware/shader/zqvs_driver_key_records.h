@@ -24,7 +24,8 @@ struct _ZQKBackgroundObjectState {
 /// What the end-of-tile program stores. `words` are a ZQKDrawBuffer for each colour attachment, one for each resolve
 /// target, and a last _ZQKDrawBufferStateInternal for all of them.
 struct _ZQKEndOfTileState {
-    // Bits of _ZQKEndOfTileState::words. The uber program only uses kUberHasTargets and kPacked.
+    // Bits of _ZQKEndOfTileState::words. The uber program's key has only kUberHasTargets and kPacked, in its first
+    // word.
     static constexpr uint32_t kFormatBits = 0xFF;
     static constexpr uint32_t kUberHasTargets = 1;
     static constexpr uint32_t kPacked = 1u << 25;
