@@ -316,6 +316,7 @@ TEST_F(PassInParts, ALateDontCareLeavesTheResolveTextureAlone) {
 
 /// The same pass with its target in the descriptor, and with it set while the pass is open.
 TEST_F(PassInParts, ALateResolveTargetIsDescribedInFull) {
+    const sys::ManualClock stopped;  // Else programs that are not in use may be dropped.
     for (const auto& [attachment, action] :
          {std::pair{0u, Store::Unknown}, {0, Store::MultisampleResolve}, {kResolvedDepth, Store::MultisampleResolve}}) {
         SCOPED_TRACE(testing::Message() << attachment << ' ' << int(action));
@@ -331,12 +332,15 @@ TEST_F(PassInParts, ALateResolveTargetIsDescribedInFull) {
         attachmentOf(pass, attachment).resolveTexture = target;
         pass.colorAttachments[0].yInvert = true;
         const auto expectedTable = framebufferOf(pass)->endOfTileArguments(Framebuffer::PassProgram::Main);
+        sys::waitUntilIdle();  // Now its own store program is compiled.
+        const auto* program = &framebufferOf(pass)->getEOTProgramVariant(Framebuffer::PassProgram::Main);
         // A parallel encoder stores and resolves what stays undecided.
         const KernelCommand expected =
             encodeParallel(1, [&](Encoder& encoder, uint32_t) { drawNumber(encoder, 1); })[0];
 
         attachmentOf(pass, attachment).resolveTexture = nullptr;
         const auto framebuffer = framebufferOf(pass);
+        EXPECT_EQ(&framebuffer->getEOTProgramVariant(Framebuffer::PassProgram::Main), program);
         framebuffer->setResolveTarget(attachment, {AttachmentImage::of(*target, 0, 0, 0)});
         EXPECT_EQ(test::wordsIn(framebuffer->endOfTileArguments(Framebuffer::PassProgram::Main)),
                   test::wordsIn(expectedTable));

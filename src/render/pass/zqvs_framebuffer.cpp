@@ -221,8 +221,9 @@ void Framebuffer::setupColorAttachment(uint32_t index) {
     backgroundDriverArguments_.clearValues[index] = attachment.clearValue;
     backgroundDriverArguments_.transforms[index] = endOfTileArguments_.transforms[index];
 
+    // While its store action is open, a multisampled attachment can still get a resolve target.
     const NYQStoreAction fullStore =
-        attachment.resolveTarget ? NYQStoreAction::StoreAndMultisampleResolve : NYQStoreAction::Store;
+        storageSampleCount > 1 ? NYQStoreAction::StoreAndMultisampleResolve : NYQStoreAction::Store;
     applyTileStores(index, testBit(masks_.unknownStoreMask, index) ? fullStore : attachment.storeAction);
 }
 

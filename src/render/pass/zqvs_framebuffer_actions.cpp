@@ -103,11 +103,7 @@ void Framebuffer::setResolveTarget(uint32_t index, const PassDecision::ResolveTa
     masks_.resolveStoreMask |= resolvesSamples(attachment.storeAction) ? attachmentBit(index) : 0;
     untrackedAttachments = untrackedAttachments || target.image.isUntracked();
     if (index < kColorAttachmentCount) {
-        endOfTileKey_.config.words[resolveSlot(index)] = drawBufferState.encoded[index].word();
         configurePBE(index, true, target.flipY.value_or(testBit(masks_.flipYMask, index)));
-        if (testBit(masks_.undecided(), index)) {
-            applyTileStores(index, NYQStoreAction::StoreAndMultisampleResolve);
-        }
     }
 }
 

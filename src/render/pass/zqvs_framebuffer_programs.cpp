@@ -79,7 +79,7 @@ EndOfTileProgramKey Framebuffer::endOfTileKeyOf(uint32_t storeMask) const {
     EndOfTileProgramKey key;
     for (const unsigned index : SetBits(colors)) {
         key.config.words[index] = drawBufferState.encoded[index].word();
-        if (attachments_[index].resolveTarget) {
+        if (attachments_[index].resolveTarget || testBit(storeMask, resolveSlot(index))) {
             key.config.words[resolveSlot(index)] = drawBufferState.encoded[index].word();
         }
     }
