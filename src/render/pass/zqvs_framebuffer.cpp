@@ -199,8 +199,7 @@ uint64_t Framebuffer::tileWord() const {
                            : storageSampleCount == 2 ? std::max(blocks, 8u) / 8
                                                      : 0;
     const bool isSmallPair = storageSampleCount == 2 && tileWidth == 16 && tileHeight == 16;
-    const uint32_t multisampleUnits = std::min(isSmallPair ? units : units / 2, Word::kMultisampleUnits.max);
-    return Word::kMemoryUnits.low(memoryUnits) | Word::kMultisampleUnits(multisampleUnits);
+    return Word::kMemoryUnits.low(memoryUnits) | Word::kMultisampleUnits.low(isSmallPair ? units : units / 2);
 }
 
 void Framebuffer::setupColorAttachment(uint32_t index) {
