@@ -775,6 +775,28 @@ TEST_F(Framebuffers, GenericProgramsStandInUntilThePassesOwnArrive) {
     sys::waitUntilIdle();
 }
 
+/// A tile program resolves integers, but leaves a plain store to the pass's own program.
+TEST_F(Framebuffers, StoreProgramsServeWhateverAnOpenActionBecomes) {
+    constexpr size_t kStoreMaskWord = 20;
+    const sys::ManualClock stopped;
+    framebufferOf(passWith(0, {Format::R8}));  // Loads the uber programs.
+    sys::waitUntilIdle();
+    for (const Format format : {Format::RGBA8, Format::RGBA8UI}) {
+        const CompilerProbe probe;
+        framebufferOf(passWith(0, {format, 4}, Load::Clear, Action::Unknown));
+        sys::waitUntilIdle();
+        std::vector<uint32_t> storeMasks;
+        for (const CompilerRequestRecord& request : probe.requests()) {
+            if (request.token() == _ZQKStreamToken::EndOfTile) {
+                storeMasks.push_back(request.key.at(kStoreMaskWord));
+            }
+        }
+        std::ranges::sort(storeMasks);
+        // The first stores in partial renders.
+        EXPECT_EQ(storeMasks, format == Format::RGBA8 ? std::vector({1u, 0x101u}) : std::vector({1u, 1u, 0x101u}));
+    }
+}
+
 TEST_F(Framebuffers, GenericProgramsStayUntilTheGPUIsDoneWithThem) {
     // After a second the device would drop the uber programs, and the next pass would wait for the held compiler.
     const sys::ManualClock stopped;

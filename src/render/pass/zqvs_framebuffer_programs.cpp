@@ -79,7 +79,7 @@ EndOfTileProgramKey Framebuffer::endOfTileKeyOf(uint32_t storeMask) const {
     EndOfTileProgramKey key;
     for (const unsigned index : SetBits(colors)) {
         key.config.words[index] = drawBufferState.encoded[index].word();
-        if (attachments_[index].resolveTarget || testBit(storeMask, resolveSlot(index))) {
+        if (storageSampleCount > 1) {
             key.config.words[resolveSlot(index)] = drawBufferState.encoded[index].word();
         }
     }
@@ -95,11 +95,14 @@ void Framebuffer::selectEndOfTilePrograms(NYQResourceList& submission) {
         softwareEndOfTile_ = &findOrCreateSWEndOfTileProgramVariant(device, endOfTileKeyOf(tileStoreMaskB_));
     }
 
-    // A partial render stores all colour attachments, whatever their store actions.
+    // Where a tile program resolves an attachment, it stores it too. But an action that is still open can become a
+    // plain store, which is left to this program.
     const AttachmentMask colors = masks_.attachmentMask & kColorAttachmentMask;
-    endOfTileKey_ = endOfTileKeyOf(tileStoreMaskA_);
+    const uint32_t stores = tileStoreMaskA_ | (masks_.unknownStoreMask & colors);
+    endOfTileKey_ = endOfTileKeyOf(stores);
+    // A partial render stores all colour attachments, whatever their store actions.
     endOfTileKey_.storeMask |= static_cast<uint16_t>(colors);
-    endOfTileKey_.resolveMask = static_cast<uint16_t>(tileStoreMaskA_ ^ colors);
+    endOfTileKey_.resolveMask = static_cast<uint16_t>(stores ^ colors);
     const EndOfTileVariants variants =
         populateEndOfTileProgramVariants(device, endOfTileKey_, {}, reinterpret_cast<uintptr_t>(this));
     if (variants.usesUber) {
