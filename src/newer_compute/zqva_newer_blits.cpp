@@ -82,7 +82,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::runLegacyBlit(sys::FunctionRef<void(Leg
     _legacy_blit_context->commands.proxyOfEarlierWork = &_impl->getProxyResourceForRestart();
     _impl->commandTokens.beginUserCommand();
     work(*_legacy_blit_context);
-    _impl->listWithoutHolding(_impl->getProxyResourceForRestart(), kUsageReadWrite);
+    _impl->listWithoutHolding(_impl->getProxyResourceForRestart(), kUsageOrdersAll);
     _impl->commandTokens.endUserCommand();
     _legacy_blit_context->commands.commit();
     if (ProgramAddressCapture* capture = _impl->capture()) {

@@ -38,6 +38,8 @@ enum eZQVAllocationListResourceFlags : ResourceUsage {
     kUsageCounterSamples = kUsageCounters | kUsageFirmware | kUsageFragmentRead | kUsageRead,
     kUsageCounterResolve = kUsageCounters | kUsageReadWrite,
     kUsageShaderWrites = kUsageWrite | kUsageFragmentWrite,
+    /// Puts a command in order with others that list the same resource so, whatever stages each of them has.
+    kUsageOrdersAll = kUsageReadWrite | kUsageFragmentReadWrite,
 };
 
 /// What encoders need to know to make a texture resident. _TravikNyxelResource::driverData points to it.

@@ -17,11 +17,17 @@ DecodedBlits BlitTest::newerCommands(sys::FunctionRef<void(NYQ4CommandBuffer&)> 
 }
 
 void BlitTest::expectCommandsInOrder() const {
-    // The kernel lets commands overlap unless one writes what the other has listed.
-    const auto areOrdered = [](const test::KernelCommand& first, const test::KernelCommand& second) {
+    // The kernel lets commands overlap unless one writes what the other has listed, in stages that they have.
+    const auto usageOf = [](const test::KernelCommand& command, uint32_t resourceID) {
+        const SegmentKind kind = command.head().kind;
+        return command.usageOf(resourceID).value_or(0) & (kind == SegmentKind::Compute      ? kUsageReadWrite
+                                                          : kind == SegmentKind::FastRender ? kUsageFragmentReadWrite
+                                                                                            : kUsageOrdersAll);
+    };
+    const auto areOrdered = [&](const test::KernelCommand& first, const test::KernelCommand& second) {
         return std::ranges::any_of(first.resources(), [&](const TravikResourceListEntry& entry) {
-            const uint32_t other = second.usageOf(entry.resourceID).value_or(0);
-            return other != 0 && ((entry.usage | other) & kUsageShaderWrites) != 0;
+            const uint32_t one = usageOf(first, entry.resourceID), other = usageOf(second, entry.resourceID);
+            return one != 0 && other != 0 && ((one | other) & kUsageShaderWrites) != 0;
         });
     };
     const std::vector<test::KernelCommand> commands = segments();

@@ -457,8 +457,8 @@ TEST_F(BufferBlitTest, EncodersShareACommandUntilOneUpdatesAFence) {
 
         // Each has its own proxy, or the second command would always wait for the first.
         for (const auto [resourceID, usage] : blits[1].command.resources()) {
-            EXPECT_TRUE(usage != 3 || resourceID == buffer->res().info.resourceID ||
-                        !blits[2].command.usageOf(resourceID));
+            const bool isProxy = (usage == 3 || usage == 15) && resourceID != buffer->res().info.resourceID;
+            EXPECT_FALSE(isProxy && blits[2].command.usageOf(resourceID));
         }
     }
 }

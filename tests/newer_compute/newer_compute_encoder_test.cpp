@@ -273,7 +273,8 @@ TEST_F(NewerCompute, AMultisampledCopyRunsBetweenTheTwoHalvesOfThePass) {
     EXPECT_EQ(outlineOf(commands[2]), kBlankOptimizer + "L");
     const auto proxy = std::ranges::find(commands[0].resources(), 3u, &TravikResourceListEntry::usage);
     ASSERT_NE(proxy, commands[0].resources().end());
-    EXPECT_EQ(commands[1].usageOf(proxy->resourceID), 3u);
+    // The copy is drawn. What it does in the fragment stage is ordered only by the upper two bits.
+    EXPECT_EQ(commands[1].usageOf(proxy->resourceID), 15u);
     EXPECT_EQ(commands[2].usageOf(proxy->resourceID), 1u);
 }
 

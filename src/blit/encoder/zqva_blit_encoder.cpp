@@ -149,7 +149,7 @@ void ZQVQ7TFamilyBlitContext::beginShaderPass() {
 
 /// Declares that the open command writes a buffer that both back ends share, so that their commands run in order.
 void ZQVQ7TFamilyBlitContext::listProxy() {
-    _impl->context.listWithoutHolding(_impl->context.getProxyResourceForRestart(), kUsageReadWrite);
+    _impl->context.listWithoutHolding(_impl->context.getProxyResourceForRestart(), kUsageOrdersAll);
 }
 
 void ZQVQ7TFamilyBlitContext::optimizeContentsForTexture(NYQTexture* texture, NYQReadAccessPattern pattern,

@@ -52,7 +52,7 @@ void BlitDispatchContext::didBeginCommand() {
         context.skipCommand();
     }
     if (const TravikNyxelResource* proxy = std::exchange(proxyOfEarlierWork, nullptr)) {
-        context.listWithoutHolding(*proxy, kUsageReadWrite);
+        context.listWithoutHolding(*proxy, kUsageOrdersAll);
     }
     if (counterSampling.storage) {
         context.addResource(*counterSampling.storage, kUsageCounterSamples);

@@ -106,7 +106,7 @@ bool RenderStateContext::splitIfPossible(NYQRenderSplitReasons reasons, NullReso
 
     storeAsPartialRender();
     const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
-    listWithoutHolding(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
+    listWithoutHolding(arguments, kUsageOrdersAll);
     std::ignore = barriers.foldAliasBarriers();  // Only the encoder's end needs the result.
     endRenderPassCommon(PassEnd::Suspended);
     role.resumesPass = true;
