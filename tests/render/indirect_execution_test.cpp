@@ -409,6 +409,20 @@ TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
     }
 }
 
+TEST_F(IndirectExecution, AnInheritedPipelineMayDiscardItsPrimitives) {
+    const auto commands = newCommands(*device, NYQIndirectCommandTypeDraw, kInheritPipeline);
+    for (const bool rasterizes : {true, false}) {
+        auto descriptor = forCommands<NYQRenderPipelineDescriptor>();
+        descriptor.isRasterizationEnabled = rasterizes;
+        const KernelCommand command = encode(pipeline("", "", descriptor), [&](Encoder& encoder) {
+                                          encoder.executeCommandsInBuffer(*commands, {0, 1});
+                                      }).at(0);
+        const auto parameters =
+            command.read<RenderPatchUpParameters>(argumentOf(command, test::drawsOf(command)[0], 1));
+        EXPECT_EQ(VertexShaderWords::kDiscardsOutput.get(parameters.inherited.vertex.control) == 0, rasterizes);
+    }
+}
+
 TEST_F(IndirectExecution, ADrawOfACommandFindsWhatADirectOneFinds) {
     using enum RenderStage;
     using enum NYQPrimitiveType;

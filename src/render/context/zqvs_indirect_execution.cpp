@@ -335,7 +335,8 @@ void IndirectRenderExecution::describeInheritedPipeline(RenderPatchUpParameters:
                                                         const RenderPipeline& pipeline) {
     record.isp = context_.fixedFunction.fragment;
     if (const VertexProgramVariant* vertex = pipeline.vertex_variant()) {
-        record.vertex = RenderExecuteIndirectRecord::VertexState::of(vertex->shaderWords(/*rasterizes=*/true));
+        record.vertex =
+            RenderExecuteIndirectRecord::VertexState::of(vertex->shaderWords(pipeline.rasterization_enabled));
         ZQVUvraInstruction_B_0{vertex->esl_state.indirectProgramAddress()}.emit(record.vertexBranch);
     }
     if (const FragmentProgramVariant* fragment = pipeline.fragment_variant()) {
