@@ -677,6 +677,25 @@ TEST_F(RenderRateMaps, AFixedMapMovesScissorsToTheNearestPhysicalPixels) {
     EXPECT_EQ(recordOf(command).render.common.renderArea, 0x100'00000100u);
 }
 
+TEST_F(RenderRateMaps, AFixedMapLeavesOutNoPixelIfThereIsNoScissor) {
+    const auto state = pipeline();
+    for (const uint64_t side : {720, 1080, 1440}) {
+        NYQRenderPassDescriptor pass = plainPass();
+        pass.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(
+            {.screenSize = {side, side, 1}, .layers = {{{0.5f, 1, 0.5f}, {0.5f, 1, 0.5f}}}});
+        const NYQSize size = pass.rasterizationRateMap->physicalSizeForLayer(0);
+        NYQTextureDescriptor target = plainTexture(NYQPixelFormat::RGBA8, size.width, size.height);
+        target.usage = NYQTextureUsageRenderTarget;
+        attachmentOf(pass, 0).texture = device->newTextureWithDescriptor(target);
+        const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(state.get());
+            drawTriangle(encoder);
+        })[0];
+        const auto width = static_cast<uint32_t>(size.width), height = static_cast<uint32_t>(size.height);
+        EXPECT_EQ(scissorOf(command, drawsOf(command).back()), ScissorBits::make({0, width, 0, height})) << side;
+    }
+}
+
 TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) {
     constexpr uint32_t kRounds = 12;
     travikControl().poolBufferSize[toUnderlying(Pool::TileDispatch)] = 8256;

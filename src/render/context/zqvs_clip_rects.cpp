@@ -56,7 +56,8 @@ ClipRectContextGen3::ClipRectContextGen3(uint32_t width, uint32_t height, NYQRas
     rasterToken.clipWords.fill(TileClipWords::make(renderTargetRect));
     const auto [screenWidth, screenHeight] = screenSize();
     const NYQViewport viewport{0, 0, screenWidth, screenHeight, 0, 1};
-    const NYQScissorRect scissor{0, 0, toPixel(screenWidth), toPixel(screenHeight)};
+    // A rate map knows positions only to 1/256 pixel, so the screen's edge may seem to lie just before a whole pixel.
+    const NYQScissorRect scissor{0, 0, toPixel(std::round(screenWidth)), toPixel(std::round(screenHeight))};
     setViewports({&viewport, 1}, false);
     setScissors({&scissor, 1});
 }
