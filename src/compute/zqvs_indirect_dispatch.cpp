@@ -74,7 +74,7 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(BufferPosi
     indirectTGOptParams& entry = optimizer_.tables.entries.cpu[(*optimizer_.tables.count.cpu)++];
     entry.arguments = arguments.address;
     entry.output = output.gpu;
-    std::ranges::copy(toExtent(threadsPerThreadgroup), entry.threadsPerThreadgroup.begin());
+    std::ranges::copy(toExtentOrZeros(threadsPerThreadgroup), entry.threadsPerThreadgroup.begin());
     entry.maxThreadsPerThreadgroup = narrow<uint16_t>(pipeline_->max_wg_size);
     entry.threadsPerCore = ComputeProgramVariant::group_memory_reservation;
     entry.simdGroupsPerCore = indirectTGOptParams::kSimdGroupsPerCore;

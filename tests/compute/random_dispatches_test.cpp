@@ -428,6 +428,7 @@ protected:
             arguments = chosen->second.arguments;
             std::ranges::copy(chosen->second.threadsPerThreadgroup, threadgroup.begin());
             EXPECT_EQ(chosen->second.isThreadsDispatch, step.work == kIndirectThreads);
+            EXPECT_TRUE(step.work != kIndirectThreads || threadgroup == CDM::Extent{});
             EXPECT_FALSE(kernelOf(step).keepsThreadgroups());
         }
         EXPECT_EQ(arguments, sizes->gpuAddress() + 4 * step.variation);
