@@ -186,9 +186,10 @@ TEST_F(RenderFactoryTest, RefusesWhatItCannotLink) {
     EXPECT_FALSE(make(meshes)->objectFunctionHandleWithFunction(meshes.objectLinkedFunctions.functions[0].get()));
 }
 
-TEST_F(RenderFactoryTest, IntersectionFunctionsGetTheCallDepthOfTheirStage) {
+TEST_F(RenderFactoryTest, AStageAndItsIntersectionFunctionsGetItsCallDepth) {
     constexpr char kSpilling[] = "type: Intersection, program: {base_spill_bytes: 64, spill_bytes: 320}";
-    auto descriptor = meshRender();
+    constexpr Fields kStage = "program: {base_spill_bytes: 64, spill_bytes: 320}";
+    auto descriptor = meshRender(kStage, kStage, kStage);
     descriptor.objectLinkedFunctions.binaryFunctions = {function("compiled", kSpilling)};
     ASSERT_TRUE(device->compileVisibleFunction(*descriptor.objectLinkedFunctions.binaryFunctions[0], {}, &error));
     descriptor.meshLinkedFunctions.functions = {function("hit", kSpilling)};
@@ -201,6 +202,7 @@ TEST_F(RenderFactoryTest, IntersectionFunctionsGetTheCallDepthOfTheirStage) {
          {std::pair{RenderStage::Object, 576u}, {RenderStage::Mesh, 832u}, {RenderStage::Fragment, 1088u}}) {
         const IntersectionPipelineSet& set = *impl(state).stage(stage).intersection_pipeline_sets.at(0);
         EXPECT_EQ(set.pipelines()[0].runtimeState.total_spill_buffer_bytes, bytes);
+        EXPECT_EQ(impl(state).stage(stage).loader_runtime_state.total_spill_buffer_bytes, bytes);
     }
 }
 

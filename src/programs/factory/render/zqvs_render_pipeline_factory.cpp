@@ -153,8 +153,10 @@ private:
                                         saturate<uint32_t>(classic_->maxVertexCallStackDepth));
         }
         if (info_.meshVariant()) {
-            pipeline().setMeshVariant(info_.mesh.compiled.as<MeshProgramVariant>());
-            pipeline().setObjectVariant(info_.object.compiled.as<ObjectProgramVariant>());
+            pipeline().setMeshVariant(info_.mesh.compiled.as<MeshProgramVariant>(),
+                                      saturate<uint32_t>(descriptor_.maxMeshCallStackDepth));
+            pipeline().setObjectVariant(info_.object.compiled.as<ObjectProgramVariant>(),
+                                        saturate<uint32_t>(descriptor_.maxObjectCallStackDepth));
         }
         const FragmentProgramVariant* fragment = info_.fragmentVariant();
         pipeline().setFragmentVariant(info_.fragment.compiled.as<FragmentProgramVariant>(),

@@ -100,12 +100,12 @@ void RenderPipeline::setTileVariant(std::shared_ptr<const TileProgramVariant> va
     setVariant(RenderStage::Tile, std::move(variant), callStackDepth);
 }
 
-void RenderPipeline::setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant) {
-    setVariant(RenderStage::Object, std::move(variant), 1);
+void RenderPipeline::setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant, uint32_t callStackDepth) {
+    setVariant(RenderStage::Object, std::move(variant), callStackDepth);
 }
 
-void RenderPipeline::setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant) {
-    setVariant(RenderStage::Mesh, std::move(variant), 1);
+void RenderPipeline::setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant, uint32_t callStackDepth) {
+    setVariant(RenderStage::Mesh, std::move(variant), callStackDepth);
 }
 
 void RenderPipeline::setVaryingTable(std::unique_ptr<ProgramVaryingTable> table) {

@@ -149,8 +149,8 @@ public:
     void setFragmentVariant(std::shared_ptr<const FragmentProgramVariant> variant, uint32_t callStackDepth,
                             bool disableConservativeDepth);
     void setTileVariant(std::shared_ptr<const TileProgramVariant> variant, uint32_t callStackDepth);
-    void setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant);
-    void setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant);
+    void setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant, uint32_t callStackDepth);
+    void setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant, uint32_t callStackDepth);
 
     /// Links a stage. `message` may stay empty on failure. If the fragment variant `needsSpecialization`, set
     /// `specializableState` before the call.

@@ -80,8 +80,8 @@ void RenderPipeline::clone(Device& device, const RenderPipeline& source) {
     setVertexVariant(source.variantOf<VertexProgramVariant>(RenderStage::Vertex), 1);
     setFragmentVariant(source.variantOf<FragmentProgramVariant>(RenderStage::Fragment), 1, false);
     setTileVariant(source.variantOf<TileProgramVariant>(RenderStage::Tile), 1);
-    setObjectVariant(source.variantOf<ObjectProgramVariant>(RenderStage::Object));
-    setMeshVariant(source.variantOf<MeshProgramVariant>(RenderStage::Mesh));
+    setObjectVariant(source.variantOf<ObjectProgramVariant>(RenderStage::Object), 1);
+    setMeshVariant(source.variantOf<MeshProgramVariant>(RenderStage::Mesh), 1);
     copyState(device, source);
 
     for (const RenderStage which : kRenderStages) {
