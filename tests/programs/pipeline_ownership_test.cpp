@@ -273,6 +273,20 @@ TEST_F(DerivedPipelines, OfOneSourceLeaveItAndEachOtherAlone) {
     EXPECT_EQ(stateOf(implOf(source)), sourceBefore);
 }
 
+TEST_F(DerivedPipelines, TakeFunctionsThatCallALibraryWhichTheirSourceLeavesUnused) {
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.supportAddingBinaryFunctions = true;
+    descriptor.preloadedLibraries = {library("noise", "linker: {max_threads_per_threadgroup: 256}")};
+    const Pipeline source = create(descriptor);
+    const Pipeline copy = source->newComputePipelineStateWithAdditionalBinaryFunctions({}, &error);
+    const Pipeline derived = extend(copy, compiled("marble", "type: Visible, calls: [\"noise\"]"));
+    ASSERT_TRUE(derived) << outcome();
+    // Only a pipeline whose functions may call the library pays for it.
+    EXPECT_EQ(source->maxTotalThreadsPerThreadgroup(), 1024u);
+    EXPECT_EQ(copy->maxTotalThreadsPerThreadgroup(), 1024u);
+    EXPECT_EQ(derived->maxTotalThreadsPerThreadgroup(), 256u);
+}
+
 TEST_F(DerivedPipelines, TakeNoFunctionThatReadsATableWhichTheirProgramNeverLoads) {
     const auto caller = compiled("caller", "type: Visible, table_references: [\"caller\"]");
     NYQComputePipelineDescriptor open = kernel();

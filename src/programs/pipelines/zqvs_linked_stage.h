@@ -130,6 +130,8 @@ private:
 
     bool isLinked_ = false;
     LinkedProgram program_;
+    /// What link() was given but had no use for. Functions that are added later may call these libraries.
+    std::vector<Ref<NYQDynamicLibrary>> librariesForAdded_;
     /// The call stack depth that the descriptor gives for intersection functions.
     uint32_t intersectionDepth_ = 1;
     /// The positions of the first `indexedLibraries_` libraries in `dylib_resources`, which only grows.

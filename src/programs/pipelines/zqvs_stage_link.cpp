@@ -187,6 +187,9 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
         return false;
     }
     if (!options.always && !hasAnythingToLink(stage, *program_)) {
+        if (stage.supportAddingBinaryFunctions) {
+            librariesForAdded_.assign(libraries.begin(), libraries.end());
+        }
         loader_runtime_state.uses_indirect_heaps = options.useIndirectHeaps;
         // A stack that is too large does not fail here, since the caller checks for it and reports it.
         return exceedsStackLimit() || DynamicLoader::fitsLaunch(loader_runtime_state, options.error);
@@ -232,6 +235,7 @@ void LinkedStage::inheritFrom(const LinkedStage& source) {
     loader_runtime_state = source.loader_runtime_state;
     intersectionDepth_ = source.intersectionDepth_;
     dylib_resources = source.dylib_resources;
+    librariesForAdded_ = source.librariesForAdded_;
     function_handle_map = source.function_handle_map;
     for (const auto& set : source.intersection_pipeline_sets) {
         intersection_pipeline_sets.push_back(std::make_shared<IntersectionPipelineSet>(*set));
@@ -275,6 +279,11 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
         plan.addSet(*set, nullptr);
     }
     plan.addDriverModules(options.extraModules);
+    if (!functions.empty()) {
+        for (const Ref<NYQDynamicLibrary>& library : librariesForAdded_) {
+            plan.addLibrary(*library, library->relocations());
+        }
+    }
     plan.addFunctions(functions, *libraries);
     if (!plan.load(device, options)) {
         return false;
