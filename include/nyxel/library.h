@@ -54,6 +54,7 @@ struct NYQPipelineOption {
 using NYQFunctionConstantValues = std::map<std::string, std::vector<uint8_t>>;
 
 struct NYQFunctionDescriptor {
+    /// Only for visible and intersection functions: pipelines can link the result as a binary function.
     static constexpr uint64_t kCompileToBinary = 1 << 0;
     static constexpr uint64_t kFailOnBinaryArchiveMiss = 1 << 2;
     static constexpr uint64_t kPipelineIndependent = 1 << 3;

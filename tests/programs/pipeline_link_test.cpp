@@ -46,6 +46,22 @@ protected:
     }
 };
 
+TEST_F(PipelineLink, AFunctionThatIsCompiledWhenItIsMadeCanBeLinked) {
+    const auto functions = device->newLibraryWithSource(
+        R"({functions: [{name: "v", type: Visible}, {name: "i", type: Intersection}]})", &error);
+    const auto archive = device->newBinaryArchiveWithDescriptor({}, &error);
+    for (NYQBinaryArchive* destination : {static_cast<NYQBinaryArchive*>(nullptr), archive.get()}) {
+        NYQComputePipelineDescriptor descriptor = kernel("calls: [\"v\"]");
+        probe.clearRequests();
+        for (const char* name : {"v", "i"}) {
+            descriptor.linkedFunctions.binaryFunctions.push_back(functions->newFunctionWithDescriptor(
+                {.name = name, .options = NYQFunctionDescriptor::kCompileToBinary}, destination, &error));
+        }
+        EXPECT_EQ(probe.compileCount(), 2u);
+        EXPECT_TRUE(create(descriptor)) << outcome();
+    }
+}
+
 TEST_F(PipelineLink, EveryListedIntersectionFunctionHasItsOwnSet) {
     const auto f = function("f", kIntersection), g = function("g", kIntersection),
                hidden = function("h", kIntersection);

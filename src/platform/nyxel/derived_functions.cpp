@@ -5,6 +5,8 @@
 #include "platform/nyxel/library.h"
 #include "platform/system/digest.h"
 
+#include <nyxel/device.h>
+
 namespace nyxel {
 namespace {
 
@@ -70,7 +72,20 @@ Ref<NYQFunction> _NYQLibrary::newFunctionWithDescriptor(const NYQFunctionDescrip
     if (!consultArchives(specialized, descriptor.binaryArchives, failOnMiss, destinationArchive, error)) {
         return nullptr;
     }
-    return holdingDevice(makeRef<_NYQFunction>(device(), std::move(specialized)));
+    const Ref<NYQFunction> function = holdingDevice(makeRef<_NYQFunction>(device(), std::move(specialized)));
+    if (device() && descriptor.options & NYQFunctionDescriptor::kCompileToBinary) {
+        NYQFunctionDescriptor binary = descriptor;
+        if (destinationArchive) {
+            if (!device()->compileVisibleFunction(*function, descriptor, *destinationArchive, error)) {
+                return nullptr;
+            }
+            binary.binaryArchives.push_back(destinationArchive);  // So that it isn't compiled again.
+        }
+        if (!device()->compileVisibleFunction(*function, binary, error)) {
+            return nullptr;
+        }
+    }
+    return function;
 }
 
 Ref<NYQLibrary> _NYQLibrary::initWithStitchedDescriptor(NYQDevice* device,
