@@ -30,7 +30,7 @@ struct NYQ4CommandBufferOptions {
 };
 
 /// For a render pass that spans several command buffers of one commit. Other work between the pass's encoders splits
-/// the pass, and its memoryless attachments then lose their contents. An encoder's store actions and resolve textures
+/// the pass, which then does not run if it has memoryless attachments. An encoder's store actions and resolve textures
 /// replace those of earlier encoders.
 using NYQ4RenderEncoderOptions = uint64_t;
 /// A later encoder continues this encoder's pass.

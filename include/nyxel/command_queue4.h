@@ -55,8 +55,9 @@ public:
     virtual void signalEvent(NYQEvent* event, uint64_t value) = 0;
     virtual void waitForEvent(NYQEvent* event, uint64_t value) = 0;
 
-    // A texture's mappings change in queue order. A buffer's mappings change at once, even if running work uses the
-    // buffer. Operations that unmap need no heap.
+    // A texture's mappings change in queue order, as work of NYQStageResourceState. Later passes that use the texture
+    // need a barrier after that stage, and earlier ones a barrier before it. A buffer's mappings change at once, even
+    // if running work uses the buffer. Operations that unmap need no heap.
 
     virtual void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
                                       std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) = 0;

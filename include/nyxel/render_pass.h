@@ -78,6 +78,7 @@ struct NYQRenderPassStencilAttachmentDescriptor : NYQRenderPassAttachmentDescrip
 
 struct NYQRenderPassDescriptor {
     std::array<NYQRenderPassColorAttachmentDescriptor, kNYQMaxColorAttachments> colorAttachments{};
+    // The levels of the depth and stencil attachments, and those that they resolve to, must have the same size.
     NYQRenderPassDepthAttachmentDescriptor depthAttachment{};
     NYQRenderPassStencilAttachmentDescriptor stencilAttachment{};
 
