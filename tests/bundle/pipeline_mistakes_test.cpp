@@ -16,16 +16,16 @@ using testing::IsEmpty;
 
 class PipelineMistakes : public testing::Test {
 protected:
+    Ref<NYQTexture> newTarget(NYQPixelFormat format) const {
+        return format == Invalid
+                   ? nullptr
+                   : device->newTextureWithDescriptor(
+                         {.pixelFormat = format, .width = 64, .height = 64, .usage = NYQTextureUsageRenderTarget});
+    }
     NYQRenderPassDescriptor passWith(NYQPixelFormat color, NYQPixelFormat depth) const {
-        const auto target = [&](NYQPixelFormat format) {
-            return device->newTextureWithDescriptor(
-                {.pixelFormat = format, .width = 64, .height = 64, .usage = NYQTextureUsageRenderTarget});
-        };
         NYQRenderPassDescriptor pass;
-        pass.colorAttachments[0].texture = target(color);
-        if (depth != Invalid) {
-            pass.depthAttachment.texture = target(depth);
-        }
+        pass.colorAttachments[0].texture = newTarget(color);
+        pass.depthAttachment.texture = newTarget(depth);
         return pass;
     }
     /// What is reported when a pass binds the pipeline and draws with it three times.
@@ -46,9 +46,12 @@ protected:
     }
 
     Ref<NYQDevice> device = newTestDevice();
+    /// What a specialised pipeline writes is up to the `fragment_link` of its function.
     Ref<NYQLibrary> library = device->newLibraryWithSource(
-        R"({functions: [{name: "place", type: Vertex}, {name: "shade", type: Fragment},
-            {name: "filter", type: Kernel}]})",
+        R"({functions: [{name: "place", type: Vertex}, {name: "filter", type: Kernel},
+            {name: "shade", type: Fragment, fragment_link: {fb_write_target_mask: 1}},
+            {name: "discard", type: Fragment, fragment_link: {fb_write_target_mask: 1}, fragment: {pass_kind: 1}},
+            {name: "count", type: Fragment, written_buffers: [0]}]})",
         nullptr);
 };
 
@@ -163,55 +166,60 @@ TEST_F(PipelineMistakes, ATargetThatIsBoundLateIsInItsPlace) {
     });
 }
 
-/// Each packs its attachments into a pixel. As far as both have any, they must be the same ones.
 TEST_F(PipelineMistakes, AColorAttachmentThatWouldLandInAnothersPlaceIsReported) {
-    using Attachments = std::vector<size_t>;
-    const Attachments choices[] = {{0}, {1}, {2}, {0, 1}, {0, 2}, {1, 2}, {0, 1, 2}};
-    const auto withFormats = [](auto descriptor, const Attachments& attachments) {
-        for (const size_t i : attachments) {
-            descriptor.colorAttachments[i].pixelFormat = RGBA8;
+    const auto lacking = [](const char* format, int attachment) {
+        return sys::format("The render pipeline has pixel format %s for color attachment %d, which the pass lacks",
+                           format, attachment);
+    };
+    const struct {
+        std::vector<NYQPixelFormat> drawn, present;
+        std::vector<std::string> reports;
+    } cases[] = {
+        {{RGBA8, Invalid, R8}, {RGBA8, Invalid, R8}, {}},
+        {{RGBA8, R8}, {RGBA8}, {lacking("R8", 1)}},
+        {{Invalid, R8}, {RGBA8, R8}, {misfit("color attachment 0", "no format", "RGBA8")}},
+        {{RGBA8, R8}, {}, {}},
+    };
+    const auto withFormats = [](auto descriptor, const std::vector<NYQPixelFormat>& formats) {
+        for (size_t i = 0; i < formats.size(); ++i) {
+            descriptor.colorAttachments[i].pixelFormat = formats[i];
         }
         return descriptor;
     };
     NYQRenderPipelineDescriptor drawing;
     drawing.vertexFunction = library->newFunctionWithName("place");
+    const auto withoutFragments = device->newRenderPipelineStateWithDescriptor(withFormats(drawing, {R8}), nullptr);
     drawing.fragmentFunction = library->newFunctionWithName("shade");
     NYQTileRenderPipelineDescriptor tile;
     tile.tileFunction = library->newFunctionWithName("filter");
+    const auto tileWithoutFormats = device->newRenderPipelineStateWithTileDescriptor(tile, nullptr);
     NYQ4RenderPipelineDescriptor closed;
     closed.vertexFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "place");
     closed.fragmentFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "shade");
-    NYQ4RenderPipelineDescriptor open = closed;
-    for (auto& attachment : open.colorAttachments) {
-        attachment.pixelFormat = NYQPixelFormatUnspecialized;
-    }
     const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
-    const auto general = compiler->newRenderPipelineStateWithDescriptor(open, {}, nullptr);
+    const auto general = compiler->newRenderPipelineStateWithDescriptor(
+        withFormats(closed, std::vector(closed.colorAttachments.size(), NYQPixelFormatUnspecialized)), {}, nullptr);
 
-    std::vector<std::pair<Attachments, Ref<NYQRenderPipelineState>>> pipelines;
-    for (const Attachments& drawn : choices) {
-        pipelines.emplace_back(drawn,
-                               device->newRenderPipelineStateWithDescriptor(withFormats(drawing, drawn), nullptr));
-        pipelines.emplace_back(drawn,
-                               device->newRenderPipelineStateWithTileDescriptor(withFormats(tile, drawn), nullptr));
-        pipelines.emplace_back(drawn, compiler->newRenderPipelineStateBySpecializationWithDescriptor(
-                                          withFormats(closed, drawn), *general, nullptr));
-    }
-
-    const auto target = passWith(RGBA8, Invalid).colorAttachments[0];
-    for (const Attachments& present : choices) {
-        NYQRenderPassDescriptor pass;
-        for (const size_t i : present) {
-            pass.colorAttachments[i] = target;
+    for (const auto& [drawn, present, reports] : cases) {
+        SCOPED_TRACE(testing::PrintToString(reports));
+        NYQRenderPassDescriptor pass{.renderTargetWidth = 64, .renderTargetHeight = 64, .defaultRasterSampleCount = 1};
+        for (size_t i = 0; i < present.size(); ++i) {
+            pass.colorAttachments[i].texture = newTarget(present[i]);
         }
+        const Ref<NYQRenderPipelineState> pipelines[] = {
+            device->newRenderPipelineStateWithDescriptor(withFormats(drawing, drawn), nullptr),
+            device->newRenderPipelineStateWithTileDescriptor(withFormats(tile, drawn), nullptr),
+            compiler->newRenderPipelineStateBySpecializationWithDescriptor(withFormats(closed, drawn), *general,
+                                                                           nullptr)};
         const auto bindAll = [&](const auto& encoder) {
-            for (const auto& [drawn, pipeline] : pipelines) {
+            for (const auto& pipeline : pipelines) {
                 const sys::Recorder log;
                 encoder->setRenderPipelineState(pipeline.get());
-                const auto shared = static_cast<ptrdiff_t>(std::min(drawn.size(), present.size()));
-                EXPECT_EQ(log.failures().empty(), std::equal(drawn.begin(), drawn.begin() + shared, present.begin()))
-                    << testing::PrintToString(drawn) << " in a pass with " << testing::PrintToString(present);
+                EXPECT_EQ(log.failures(), reports);
             }
+            // These suit every pass.
+            encoder->setRenderPipelineState(withoutFragments.get());
+            encoder->setRenderPipelineState(tileWithoutFormats.get());
             encoder->endEncoding();
         };
         bindAll(device->newCommandQueue()->commandBuffer()->renderCommandEncoderWithDescriptor(pass));
@@ -220,6 +228,46 @@ TEST_F(PipelineMistakes, AColorAttachmentThatWouldLandInAnothersPlaceIsReported)
         bindAll(newer->renderCommandEncoderWithDescriptor(pass));
         newer->endCommandBuffer();
     }
+}
+
+/// The rasteriser drops fragments behind opaque ones, even if these don't draw to all attachments of the pass.
+TEST_F(PipelineMistakes, AnAttachmentThatThePipelineLacksIsReportedIfItWouldLoseWhatItHolds) {
+    using enum NYQBlendingState;
+    const struct {
+        const char* function;
+        NYQPixelFormat drawn;
+        NYQBlendingState blending;
+        bool isReported;
+    } cases[] = {{"shade", RGBA8, Disabled, true},
+                 {"discard", RGBA8, Disabled, true},
+                 {"shade", RGBA8, Enabled, false},
+                 {"discard", Invalid, Disabled, false},
+                 {"count", Invalid, Disabled, false}};
+    NYQRenderPassDescriptor pass = passWith(RGBA8, Invalid);
+    pass.colorAttachments[1].texture = newTarget(R8);
+    const auto encoder = device->newCommandQueue()->commandBuffer()->renderCommandEncoderWithDescriptor(pass);
+    const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
+    for (const auto& [function, drawn, blending, isReported] : cases) {
+        NYQ4RenderPipelineDescriptor descriptor;
+        descriptor.vertexFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "place");
+        descriptor.fragmentFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, function);
+        auto& color = descriptor.colorAttachments[0];
+        color = {.pixelFormat = NYQPixelFormatUnspecialized, .blendingState = Unspecialized};
+        const auto general = compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, nullptr);
+        color = {.pixelFormat = drawn, .blendingState = blending};
+        for (const auto& pipeline :
+             {compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, nullptr),
+              compiler->newRenderPipelineStateBySpecializationWithDescriptor(descriptor, *general, nullptr)}) {
+            const sys::Recorder log;
+            encoder->setRenderPipelineState(pipeline.get());
+            EXPECT_EQ(!log.failures().empty(), isReported) << function << ' ' << int(drawn) << ' ' << int(blending);
+        }
+    }
+    NYQTileRenderPipelineDescriptor tile;
+    tile.tileFunction = library->newFunctionWithName("filter");
+    tile.colorAttachments[0].pixelFormat = RGBA8;
+    encoder->setRenderPipelineState(device->newRenderPipelineStateWithTileDescriptor(tile, nullptr).get());
+    encoder->endEncoding();
 }
 
 TEST_F(PipelineMistakes, ANewerPipelineTakesItsDepthFormatFromThePass) {

@@ -11,6 +11,11 @@ using Tessellation = VDM::TessellationState;
 /// The addresses of the tables through which functions that are linked later are called.
 constexpr uint32_t kLinkTableBytes = 4 * 8;
 
+/// The draws keep what the pass's other attachments hold, so the pass may have any.
+void allowMoreTargets(Work& work) {
+    std::fill_n(&work.settings.formats[1], kMaxDrawBuffers - 1, NYQPixelFormatUnspecialized);
+}
+
 template <class Descriptor>
 struct Member {
     const char* name;
@@ -103,6 +108,7 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
          work.fragmentKey.fragmentState.logicOp = 1;
          work.fragmentKey.fragmentState.logicOpState = 1;
          work.fragments.control |= FragmentControlBits::kPasstype(PassType::Translucent);
+         allowMoreTargets(work);
      }},
     {"logicOperation",
      [](auto& draw) {
@@ -113,6 +119,7 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
          work.fragmentKey.fragmentState.logicOp = 1;
          work.fragmentKey.fragmentState.logicOpState = 2;
          work.fragments.control |= FragmentControlBits::kPasstype(PassType::Translucent);
+         allowMoreTargets(work);
      }},
     {"alphaTestFunction",
      [](auto& draw) {
@@ -166,6 +173,7 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
      [](Work& work) {
          work.fragmentKey.colorMaskState.alphaEnableBits = 0;
          work.fragments.passMask = 7;
+         allowMoreTargets(work);
      }},
     {"blending",
      [](auto& draw) {
@@ -178,6 +186,7 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
          work.fragmentKey.blendState[0] = {
              .enable = 1, .src = 3, .dst = 5, .srcA = 7, .dstA = 9, .equation = 4, .equationA = 2};
          work.fragments.control |= FragmentControlBits::kPasstype(PassType::Translucent);
+         allowMoreTargets(work);
      }},
     {"sRGB", [](auto& draw) { draw.colorAttachments[0].pixelFormat = NYQPixelFormat::sRGBA8; },
      [](Work& work) {

@@ -584,7 +584,7 @@ TEST_F(RenderDraws, ScissorsTakeTableEntriesOnlyWhereTilesDoNotSuffice) {
 }
 
 TEST_F(RenderDraws, ADepthBiasCountsStepsOfA16BitFormat) {
-    const auto state = pipeline();
+    const auto state = pipeline("", nullptr);
     const KernelCommand command = encode(passWith(kDepthAttachment, {NYQPixelFormat::D16}), [&](Encoder& encoder) {
         encoder.setRenderPipelineState(state.get());
         drawTriangle(encoder);
@@ -602,7 +602,7 @@ TEST_F(RenderDraws, TablesThatOutgrowTheRestOfTheirBuffersMoveWithTheirEntries) 
     travikControl().poolBufferSize[toUnderlying(Pool::Scissor)] = 25 * KiB;
     travikControl().poolBufferSize[toUnderlying(Pool::DepthBias)] = 21 * KiB;
     commandBuffer = queue->commandBuffer();
-    const auto state = pipeline();
+    const auto state = pipeline("", nullptr);
     // The first pass leaves enough of both buffers for the second to begin in them, but not to end.
     for (int pass = 0; pass < 2; ++pass) {
         const auto encoder =

@@ -151,6 +151,7 @@ TEST_P(JoinedPasses, TheSoftwareEndOfTileFollowsTheLastPartOnly) {
     // The hardware cannot resolve integers.
     attach(pass = passWith(0, {.samples = 4}), 7, {NYQPixelFormat::RGBA8UI, 4}, NYQLoadAction::Clear,
            NYQStoreAction::Unknown);
+    multisampled = pipelineFor(pass);
     const Commands commands = encodeParts(3, [&](auto& encoder, uint32_t part) {
         drawNumber(encoder, part + 1);
         if (part == 0) {
@@ -646,6 +647,7 @@ TEST_F(NewerEncoder, AnAliasBarrierBeforeLaterWorkAddsAComputePass) {
 TEST_F(NewerEncoder, TheMergeTakesTheLastStoreActionsAndEachTimestampOnce) {
     pass = passWith(0, {}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
     attach(pass, 1, {}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
+    plain = pipelineFor(pass);
     const auto heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 4});
     const Commands commands = encodeMerged(3, [&](NYQ4RenderCommandEncoder& encoder, uint32_t part) {
         drawNumber(encoder, part);

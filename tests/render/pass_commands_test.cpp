@@ -124,8 +124,8 @@ TEST_F(PassCommands, APassThatLoadsAndStoresEverythingHasOnePairOfPrograms) {
 TEST(DepthSnapshot, AllOfDepthGoesToTheBounceBufferAndComesBack) {
     runWithOptions<PassCommands>(bit(DeviceOption::depthSnapshot), [](PassCommands& t) {
         for (const auto& [samples, action] : {std::pair{1u, Action::Store}, {4, Action::MultisampleResolve}}) {
-            const auto state = t.pipeline("", "textures: [{slot: 0}]", t.withSamples(samples));
             const auto pass = t.passWith(kDepthAttachment, {Format::D32, samples}, Load::Load, action);
+            const auto state = t.pipelineFor(pass, "", "textures: [{slot: 0}]");
             const auto& depth = pass.depthAttachment;
             // Of its sub-encoders, only the last reads what the pass is drawing.
             const auto parallel = t.commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
@@ -289,8 +289,8 @@ TEST_F(PassCommands, OnlyProgramsThatRunInTilesAreToldOfTheirMemory) {
     NYQRenderPassDescriptor pass = passWith(0, {.samples = 4});
     attach(pass, 7, {Format::RGBA8UI, 4}, Load::Clear, Action::MultisampleResolve);  // Takes a program of the driver's.
     pass.threadgroupMemoryLength = 1024;
-    const auto tiles = tilePipeline("", Format::RGBA8, 4);
-    const Pipeline draws = pipeline("", "", withSamples(4));
+    const auto tiles = tilePipeline("", Format::Invalid, 4);
+    const Pipeline draws = pipelineFor(pass);
     const KernelCommand command = encode(pass, [&](Encoder& encoder) {
                                       encoder.setRenderPipelineState(draws.get());
                                       drawTriangle(encoder);
@@ -528,7 +528,7 @@ TEST(PassRefusals, AListThatFillsAnywhereSplitsOrSkips) {
 }
 
 TEST_F(PassCommands, ThreadsBuildPassesOnOneDevice) {
-    const auto pipeline = tilePipeline();
+    const auto pipeline = tilePipeline("", Format::Invalid);
     test::runOnThreads(8, [&](unsigned thread) {
         for (uint32_t round = 0; round < 20; ++round) {
             NYQRenderPassDescriptor pass;

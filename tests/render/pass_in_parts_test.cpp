@@ -247,6 +247,7 @@ TEST_F(PassInParts, ThreadsKeepEachOthersStoreActions) {
         attach(pass, index, {}, Load::Clear, Store::Unknown);
     }
     attach(pass, kDepthAttachment, {NYQPixelFormat::D32}, Load::Load, Store::Unknown);
+    plain = pipelineFor(pass);
     for (int round = 0; round < 20; ++round) {
         const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
         std::array<Ref<Encoder>, kThreads> encoders;
@@ -322,6 +323,7 @@ TEST_F(PassInParts, ALateResolveTargetIsDescribedInFull) {
         SCOPED_TRACE(testing::Message() << attachment << ' ' << int(action));
         const auto format = attachment == 0 ? NYQPixelFormat::RGBA8 : NYQPixelFormat::D32;
         pass = passWith(attachment, {format, 4, 3}, Load::Clear, action);
+        multisampled = pipelineFor(pass);
         pass.renderTargetArrayLength = 3;
         NYQTextureDescriptor untracked = plainTexture(format, kWidth, kHeight);
         untracked.textureType = NYQTextureType::Type2DArray;

@@ -461,14 +461,12 @@ TEST(RenderDeferredEnd, UndecidedDepthIsStoredOnlyForAPassThatUsesIt) {
 }
 
 TEST_F(RenderPassLife, WhatIsDeclaredClearedIsNotLoadedUnlessADrawHasReadIt) {
-    NYQRenderPipelineDescriptor descriptor;
-    descriptor.stencilAttachmentPixelFormat = kStencilFormatOfPass;
-    const auto state = pipeline("", "", descriptor);
     const NYQStencilDescriptor equal{.stencilCompareFunction = NYQCompareFunction::Equal};
     const auto readsBoth = device->newDepthStencilStateWithDescriptor(
         {.depthCompareFunction = NYQCompareFunction::Less, .frontFaceStencil = equal, .backFaceStencil = equal});
     auto pass = passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
     attach(pass, kStencilAttachment, {NYQPixelFormat::S8}, NYQLoadAction::Load);
+    const auto state = pipelineFor(pass);
     for (const auto& [cleared, declare] : {std::pair(0, &Encoder::setDepthCleared), {1, &Encoder::setStencilCleared}}) {
         for (const bool isRead : {false, true}) {
             const KernelCommand command = encode(pass, [&](Encoder& encoder) {
@@ -666,7 +664,7 @@ TEST_F(RenderPassLife, AResultMustLieInTheVisibilityBuffer) {
 TEST(RenderWorkarounds, SamplingTheDepthAttachmentStallsAndStoresThroughTheBounceBuffer) {
     runWithOptions<RenderTest>(bit(DeviceOption::enableZLSStall) | bit(DeviceOption::depthSnapshot), [](RenderTest& t) {
         const auto pass = t.passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
-        const auto state = t.pipeline("", "textures: [{slot: 0}]");
+        const auto state = t.pipelineFor(pass, "", "textures: [{slot: 0}]");
         const auto fence = t.commandBuffer->device()->newFence();
         for (const bool samples : {false, true}) {
             const auto commands = t.encode(pass, [&](NYQRenderCommandEncoder& encoder) {

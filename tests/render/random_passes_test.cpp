@@ -249,7 +249,6 @@ private:
         layer_ = dice_.below(layers_);
         pass.renderTargetArrayLength = layers_;
         const uint64_t samples = dice_.pick({1, 1, 2, 4});
-        NYQRenderPipelineDescriptor descriptor = withSamples(uint32_t(samples));
         for (uint32_t count = dice_.upTo(3); count > 0; --count) {
             // The program has no registers for the other resolve targets.
             const uint32_t index = dice_.below(samples > 1 ? 4 : kColorAttachmentCount);
@@ -269,26 +268,15 @@ private:
         } else if (dice_.flip()) {
             attach(kStencilAttachment, S8, samples);
         }
-        for (size_t index = 0; index < kColorAttachmentCount; ++index) {
-            const Ref<NYQTexture>& texture = pass.colorAttachments[index].texture;
-            descriptor.colorAttachments[index].pixelFormat = texture ? texture->pixelFormat() : Invalid;
-        }
-        const auto formatOf = [](const auto& attachment) {
-            return attachment.texture ? attachment.texture->pixelFormat() : Invalid;
-        };
-        descriptor.depthAttachmentPixelFormat = formatOf(pass.depthAttachment);
-        descriptor.stencilAttachmentPixelFormat = formatOf(pass.stencilAttachment);
         for (Pipeline& pipeline : pipelines_) {
             const Needs& needs = dice_.pickFrom(kNeeds);
-            descriptor.vertexFunction = function("Vertex", (std::string("buffers: [0], ") + needs.vertex).c_str());
-            descriptor.fragmentFunction = function("Fragment", needs.fragment);
-            pipeline = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+            pipeline = pipelineFor(pass, (std::string("buffers: [0], ") + needs.vertex).c_str(), needs.fragment);
         }
         NYQTileRenderPipelineDescriptor tiles;
         tiles.tileFunction = test::newFunction("{name: \"tile\"}", device.get());
-        tiles.rasterSampleCount = descriptor.rasterSampleCount;
+        tiles.rasterSampleCount = uint32_t(samples);
         for (size_t index = 0; index < kColorAttachmentCount; ++index) {
-            tiles.colorAttachments[index].pixelFormat = descriptor.colorAttachments[index].pixelFormat;
+            tiles.colorAttachments[index].pixelFormat = formatOf(pass.colorAttachments[index]);
         }
         tilePipeline_ = made(device->newRenderPipelineStateWithTileDescriptor(tiles, &error));
         pass.visibilityResultBuffer = results_;

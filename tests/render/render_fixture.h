@@ -86,6 +86,24 @@ public:
         return descriptor;
     }
 
+    static NYQPixelFormat formatOf(const NYQRenderPassAttachmentDescriptor& attachment) {
+        return attachment.texture ? attachment.texture->pixelFormat() : NYQPixelFormat::Invalid;
+    }
+
+    /// With the formats and the sample count of the pass's attachments.
+    Pipeline pipelineFor(const NYQRenderPassDescriptor& pass, Fields vertex = "", Fields fragment = "") {
+        NYQRenderPipelineDescriptor descriptor =
+            withSamples(FramebufferDriverConfig(pass, 0).compilerConfig.rasterSampleCount);
+        descriptor.vertexFunction = function("Vertex", vertex);
+        descriptor.fragmentFunction = function("Fragment", fragment);
+        for (size_t index = 0; index < kColorAttachmentCount; ++index) {
+            descriptor.colorAttachments[index].pixelFormat = formatOf(pass.colorAttachments[index]);
+        }
+        descriptor.depthAttachmentPixelFormat = formatOf(pass.depthAttachment);
+        descriptor.stencilAttachmentPixelFormat = formatOf(pass.stencilAttachment);
+        return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+    }
+
     Pipeline meshPipeline(Fields object = "", Fields mesh = "", NYQMeshRenderPipelineDescriptor descriptor = {}) {
         descriptor.objectFunction = function("Object", object);
         descriptor.meshFunction = function("Mesh", mesh);

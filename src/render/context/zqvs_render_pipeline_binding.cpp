@@ -23,9 +23,8 @@ namespace {
 }
 
 [[gnu::cold]] void reportMissingTarget(uint32_t attachment, NYQPixelFormat expected) {
-    sys::reportFailure(
-        "The render pipeline has pixel format %s for color attachment %u, which the pass lacks before others",
-        reportNameOf(expected).c_str(), attachment);
+    sys::reportFailure("The render pipeline has pixel format %s for color attachment %u, which the pass lacks",
+                       reportNameOf(expected).c_str(), attachment);
 }
 
 }  // namespace
@@ -73,11 +72,10 @@ void RenderStateContext::setRenderPipelineStateCommon(const RenderPipeline& pipe
     }
 }
 
-/// Reports attachments that do not match the pipeline, which is bound all the same. An attachment that the pass lacks
-/// is only reported if the pass has a colour attachment with a higher index. Drawing to attachments after the pass's
-/// last colour attachment is allowed, but has no effect.
+/// Reports attachments that do not match the pipeline, which is bound all the same. The pass may lack its depth and its
+/// stencil attachment. It may also have no colours at all, like that of a shadow map: then there are none to spoil.
 void RenderStateContext::checkTargets(const RenderPipeline& pipeline) const {
-    const AttachmentMask colorTargets = framebuffer.masks().attachmentMask & kColorAttachmentMask;
+    const bool hasColors = (framebuffer.masks().attachmentMask & kColorAttachmentMask) != 0;
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {
         const NYQPixelFormat expected = pipeline.target_formats[index];
         const Texture* texture = framebuffer.attachment(index).image.texture;
@@ -87,7 +85,7 @@ void RenderStateContext::checkTargets(const RenderPipeline& pipeline) const {
         }
         if (texture) {
             reportTargetFormat(index, expected, actual);
-        } else if (colorTargets >> index != 0) {
+        } else if (index < kColorAttachmentCount && hasColors) {
             reportMissingTarget(index, expected);
         }
     }

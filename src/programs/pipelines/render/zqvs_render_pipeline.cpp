@@ -147,7 +147,7 @@ bool RenderPipeline::loadStage(Device& device, RenderStage which, const NYQStage
 }
 
 void RenderPipeline::finalize(Device& device, const NYQTileRenderPipelineDescriptor& descriptor) {
-    expectColorFormats(colorFormatsOf(descriptor));
+    expectColorFormats(colorFormatsOf(descriptor), true);
     finalizeStages(device, descriptor);
 }
 
@@ -155,33 +155,40 @@ void RenderPipeline::finalize(Device& device, const NYQDrawPipelineDescriptor& d
     if (fragment_variant()) {
         takeFragmentIspState(device.options.has(DeviceOption::disableConservativeDepth));
     }
+    takeTargetFormats(descriptor);
     if (descriptor.explicitVisibilityGroupID < UINT32_MAX) {
         explicit_visibility_group_id = narrow<uint32_t>(descriptor.explicitVisibilityGroupID);
     }
     applyVisibilityGroup();
-    takeTargetFormats(descriptor);
     finalizeStages(device, descriptor);
     takeResourceIndex(device, saturate<uint32_t>(descriptor.resourceIndex));
 }
 
-/// Sets the format that each colour attachment of a pass must have. Attachments after the pipeline's last may have any
-/// format. A pass must not have an earlier attachment that the pipeline lacks: the pixel layout has no room for it.
-void RenderPipeline::expectColorFormats(const ColorFormats& formats) {
-    bool hasLater = false;
+/// Sets the formats that the colour attachments of a pass must have, as the code is compiled for their places in a
+/// tile. With `allowsMore`, the pass may have any others behind the pipeline's last one.
+void RenderPipeline::expectColorFormats(const ColorFormats& formats, bool allowsMore) {
+    NYQPixelFormat unlisted = allowsMore ? NYQPixelFormatUnspecialized : NYQPixelFormat::Invalid;
     for (size_t i = formats.size(); i-- > 0;) {
-        const bool isKnown = formats[i] != NYQPixelFormat::Invalid && formats[i] != NYQPixelFormatUnspecialized;
-        target_formats[i] = isKnown ? formats[i] : hasLater ? NYQPixelFormat::Invalid : NYQPixelFormatUnspecialized;
-        hasLater |= isKnown;
+        if (formats[i] == NYQPixelFormat::Invalid || formats[i] == NYQPixelFormatUnspecialized) {
+            target_formats[i] = unlisted;
+        } else {
+            target_formats[i] = formats[i];
+            unlisted = NYQPixelFormat::Invalid;
+        }
     }
 }
 
-/// Like expectColorFormats(), for a pipeline with a fragment function. If the pipeline has no format for the first
-/// colour attachment, a pass must not have this attachment, since the function most likely draws to it.
+/// Like expectColorFormats(), for a pipeline with a fragment function.
 void RenderPipeline::expectDrawnFormats(const ColorFormats& formats) {
-    expectColorFormats(formats);
-    if (formats[0] == NYQPixelFormat::Invalid) {
-        target_formats[0] = NYQPixelFormat::Invalid;
-    }
+    // The rasteriser drops fragments that later ones cover, unless these need the old pixel, as for blending. The last
+    // bit of the mask claims that the pipeline's fragments also cover the attachments that it lacks.
+    const auto type = FragmentControlBits::kPasstype.get<PassType>(isp_state.control);
+    const bool coversMore =
+        testBit(isp_state.passMask, kPassMaskBits - 1) && (type == PassType::Opaque || type == PassType::Feedback);
+    // A function that has no effect at all most likely lacks the formats of what it draws to.
+    const bool hasNoEffect = formats == ColorFormats{} && isp_state.passMask == 0 && type == PassType::Opaque &&
+                             !fragment_variant()->has_side_effects;
+    expectColorFormats(formats, !coversMore && !hasNoEffect);
 }
 
 void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor) {

@@ -205,7 +205,7 @@ private:
     template <class Descriptor>
     void finalizeStages(Device& device, const Descriptor& descriptor);
     void takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor);
-    void expectColorFormats(const ColorFormats& formats);
+    void expectColorFormats(const ColorFormats& formats, bool allowsMore);
     void expectDrawnFormats(const ColorFormats& formats);
     /// Takes entry `index` of the device's `pipelineTable` (0: any) if indirect command buffers can use the pipeline.
     bool takeResourceIndex(Device& device, uint32_t index);
