@@ -463,6 +463,26 @@ TEST_F(BufferBlitTest, EncodersShareACommandUntilOneUpdatesAFence) {
     }
 }
 
+TEST_F(BufferBlitTest, ADrawTakesTheEndSampleOfAnEncoderWithoutBlits) {
+    const auto texture = newTexture(compressedTexture(64, 64, true));
+    const auto commands =
+        device->newIndirectCommandBufferWithDescriptor({.commandTypes = NYQIndirectCommandTypeDraw}, 32, 0);
+    const auto lastCommand = [&](sys::FunctionRef<void(NYQBlitCommandEncoder&)> draw) {
+        const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+        const Ref<NYQBlitCommandEncoder> encoder = commandBuffer->blitCommandEncoder();
+        draw(*encoder);
+        encoder->endEncoding();
+        commandBuffer->blitCommandEncoderWithDescriptor({{{{newSampleBuffer(), NYQCounterDontSample, 3}}}})
+            ->endEncoding();
+        commandBuffer->commit();
+        return segments().back();
+    };
+    const auto mipmaps = lastCommand([&](auto& e) { e.generateMipmapsForTexture(texture.get()); });
+    EXPECT_EQ(mipmaps.record<ZQVFastRenderCommandRec>().common.counters.endIndex, 3u);
+    const auto reset = lastCommand([&](auto& e) { e.resetCommandsInBuffer(commands.get(), {0, 4}); });
+    EXPECT_EQ(reset.record<ZQVRenderCommandRec>().tiling.counters.endIndex, 3u);
+}
+
 TEST_F(BufferBlitTest, TensorsAreCopiedByTheShaderBackEnd) {
     const auto packed = newTensor({128}, NYQTensorDataType::Int4), wide = newTensor({8, 8}), flat = newTensor({16});
     const DecodedBlits blits = classic([&](auto& e) {

@@ -63,6 +63,9 @@ void BlitDispatchContext::endPreviousBlitCommand(bool final) {
     if (computeRecord_) {
         endComputePass();
     }
+    if (samplesOfDraw) {
+        *std::exchange(samplesOfDraw, nullptr) = counterSampling.take();
+    }
     if (context.isCommandOpen()) {
         encodeFences(final);
         context.endCommand();

@@ -87,6 +87,8 @@ public:
     BlitUtil::ResourceOverlappingTracker tracker;  ///< The memory that blits have touched since the last barrier.
     SparseMapper sparse{*this};
     BlitCounterSamplingContextGen1 counterSampling;
+    /// Where the open command's counter samples go when it ends. Null unless it draws.
+    CounterSampleRec* samplesOfDraw = nullptr;
     /// Whether the source of the blit that is being encoded holds counter samples.
     bool isResolvingCounters = false;
     /// The driver features that the blits have used. The encoder adds them to the device's telemetry when it ends.

@@ -49,7 +49,7 @@ public:
     ~FastRenderCommand() {
         if (commands_.willRun()) {
             record_.trace = commands_.context.trace;
-            record_.common.counters = commands_.counterSampling.take();
+            commands_.samplesOfDraw = &record_.common.counters;
         }
     }
 

@@ -107,7 +107,7 @@ void endTAHardwareCommand(BlitDispatchContext& commands, ZQVRenderCommandRec& re
     record.render.common.passFlags |= commands.drawnVertices < kFewVertices ? PassFlagsWord::kLightPass : 0;
     if (commands.willRun()) {
         record.render.trace = commands.context.trace;
-        record.tiling.counters = commands.counterSampling.take();
+        commands.samplesOfDraw = &record.tiling.counters;
         record.render.common.counters = CounterSampleRec::none();
         record.render.common.reserved916 = CounterSampleRec::kNone;
     }
