@@ -19,6 +19,8 @@ struct NYQHeapDescriptor {
     uint64_t size = 0;
     NYQHeapType type = NYQHeapType::Automatic;
     NYQResourceOptions resourceOptions = NYQResourceStorageModePrivate;
+    /// The size of a `Sparse` heap's pages, or of the largest pages that can be mapped to a `Placement` heap. `None`
+    /// stands for 16 KiB.
     NYQSparsePageSize sparsePageSize = NYQSparsePageSize::None;
 
     // For debuggers and profilers.

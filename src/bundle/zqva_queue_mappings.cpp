@@ -15,7 +15,7 @@ bool takesPagesOf(const NYQHeap* heap, uint64_t firstPage, const Texture& textur
     const uint32_t tilesPerPage = texture.requestedSparsePageSize / kTileBytes;
     const uint32_t tiles =
         runs.back().sourcePage + runs.back().pageCount - static_cast<uint32_t>(firstPage) * tilesPerPage;
-    return checkHeapPages(heap, firstPage, divideRoundingUp(tiles, tilesPerPage), texture.requestedSparsePageSize);
+    return checkHeapPages(heap, firstPage, divideRoundingUp(tiles, tilesPerPage), texture);
 }
 
 }  // namespace

@@ -2,9 +2,9 @@
 
 #include "hardware/zqvs_extent.h"
 #include "platform/system/log.h"
+#include "platform/travik/resources/heap.h"
 #include "support/zqvs_misuse.h"
 
-#include <nyxel/heap.h>
 #include <nyxel/texture.h>
 
 #include <cinttypes>
@@ -190,10 +190,18 @@ void reportMappingOutside(NYQOrigin tile, uint64_t slice, uint64_t level) {
                        tile.x, tile.y, tile.z, slice, level);
 }
 
-bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, uint32_t pageSize) {
+bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, const TextureLayout& texture) {
     constexpr char kCall[] = "A texture mapping";
-    return checkObject(heap, "heap", kCall) &&
-           checkRange(firstPage, pageCount, heap->size() / pageSize, "pages in the heap", kCall);
+    if (!checkObject(heap, "heap", kCall)) {
+        return false;
+    }
+    if (heap->type() == NYQHeapType::Sparse ||
+        static_cast<const TravikNyxelHeap*>(heap)->backing().resourceArgs().pageSize < texture.sparsePageSize) {
+        sys::reportFailure("%s has no effect: it needs a Placement heap with a sparsePageSize of at least %lu KiB",
+                           kCall, texture.requestedSparsePageSize / KiB);
+        return false;
+    }
+    return checkRange(firstPage, pageCount, heap->size() / texture.requestedSparsePageSize, "pages in the heap", kCall);
 }
 
 SparsePageRuns pageRunsOfCopy(const TextureLayout& source, const TextureLayout& destination,

@@ -22,8 +22,8 @@ const NYQTexture& wholeTexture(const NYQTexture& texture, uint64_t& level, uint6
 /// Logs that a sparse mapping begins outside its level, or in a level or slice that the texture lacks.
 [[gnu::cold]] void reportMappingOutside(NYQOrigin tile, uint64_t slice, uint64_t level);
 
-/// Whether the heap has these pages of `pageSize`. Reports it if not.
-bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, uint32_t pageSize);
+/// Whether the texture can be mapped to these pages of the heap. Reports it if not.
+bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, const TextureLayout& texture);
 
 /// The runs of pages whose mappings are copied, clipped to both levels. The textures must have the same page size.
 SparsePageRuns pageRunsOfCopy(const TextureLayout& source, const TextureLayout& destination,

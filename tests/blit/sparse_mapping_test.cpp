@@ -74,7 +74,8 @@ protected:
     }
 
     const Ref<NYQHeap> heap = newSparseHeap();
-    const Ref<NYQHeap> pages = device->newHeapWithDescriptor({.size = 4 * MiB, .type = NYQHeapType::Placement});
+    const Ref<NYQHeap> pages = device->newHeapWithDescriptor(
+        {.size = 4 * MiB, .type = NYQHeapType::Placement, .sparsePageSize = NYQSparsePageSize::Size64K});
     const Ref<NYQTexture> texture = heap->newTextureWithDescriptor(slices(1024, 1024));
 };
 

@@ -402,6 +402,7 @@ const Mistake kArgumentMistakes[] = {
     {"TextureMappingsOutsideAHeap",
      [](Application& app) {
          const auto heap = app.device->newHeapWithDescriptor({.size = 64 * KiB, .type = NYQHeapType::Placement});
+         const auto sparseHeap = app.device->newHeapWithDescriptor({.size = 64 * KiB, .type = NYQHeapType::Sparse});
          NYQTextureDescriptor descriptor{.pixelFormat = NYQPixelFormat::RGBA8,
                                          .width = 256,
                                          .height = 256,
@@ -421,22 +422,37 @@ const Mistake kArgumentMistakes[] = {
              map(heap.get(), 3, {2, 1, 1});
              map(heap.get(), uint64_t{1} << 32, {1, 1, 1});
              map(heap.get(), 2, {2, 1, 1});
+             map(sparseHeap.get(), 0, {1, 1, 1});
          }
          descriptor.textureType = NYQTextureType::Type3D;
          descriptor.depth = 8;
          descriptor.usage = NYQTextureUsageShaderRead;
          texture = app.device->newTextureWithDescriptor(descriptor);
          map(heap.get(), 2, {1, 1, 3});
+         descriptor.placementSparsePageSize = NYQSparsePageSize::Size64K;
+         texture = app.device->newTextureWithDescriptor(descriptor);
+         map(heap.get(), 0, {1, 1, 1});
+         // These work: the kernel maps pages of 16 KiB, and larger pages of any heap suit a texture with smaller ones.
+         descriptor.usage = NYQTextureUsageShaderWrite;
+         texture = app.device->newTextureWithDescriptor(descriptor);
+         map(heap.get(), 0, {1, 1, 1});
+         descriptor.usage = NYQTextureUsageShaderRead;
+         texture = app.device->newTextureWithDescriptor(descriptor);
+         map(app.device->newHeapWithDescriptor({.size = 64 * KiB, .sparsePageSize = NYQSparsePageSize::Size256K}).get(),
+             3, {1, 1, 1});
          app.queue4->signalEvent(app.device->newSharedEvent().get(), 1);
      },
      {"A texture mapping with a null heap has no effect",
       "A texture mapping of 2 from index 3 has no effect: there are 4 pages in the heap",
       noSuch("A texture mapping", uint64_t{1} << 32, 4, "pages in the heap"),
+      "A texture mapping has no effect: it needs a Placement heap with a sparsePageSize of at least 16 KiB",
       "A texture mapping with a null heap has no effect",
       "A texture mapping of 2 from index 3 has no effect: there are 4 pages in the heap",
       noSuch("A texture mapping", uint64_t{1} << 32, 4, "pages in the heap"),
-      "A texture mapping of 3 from index 2 has no effect: there are 4 pages in the heap"},
-     1},
+      "A texture mapping has no effect: it needs a Placement heap with a sparsePageSize of at least 16 KiB",
+      "A texture mapping of 3 from index 2 has no effect: there are 4 pages in the heap",
+      "A texture mapping has no effect: it needs a Placement heap with a sparsePageSize of at least 64 KiB"},
+     2},
     {"MappingsOfOtherTextures",
      [](Application& app) {
          NYQTextureDescriptor descriptor{.pixelFormat = NYQPixelFormat::RGBA8,

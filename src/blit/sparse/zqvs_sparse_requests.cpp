@@ -211,7 +211,7 @@ void SparseMapper::sparseTexture(const SparseRequest& asked) {
         return reportMappingOutside(to.origin, to.slice, to.level);
     }
     if (request.isPlaced && request.type() == Type::Map &&
-        !checkHeapPages(request.heap, request.firstHeapPage, tiles, texture.sparsePageSize)) {
+        !checkHeapPages(request.heap, request.firstHeapPage, tiles, texture)) {
         return;
     }
     if (request.counters.resource && !checkCounters(request.counters, tiles)) {
