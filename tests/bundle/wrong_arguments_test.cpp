@@ -471,10 +471,17 @@ const Mistake kArgumentMistakes[] = {
          app.queue4->updateTextureMappings(plain, nullptr, {&unmap, 1});
          app.queue4->copyTextureMappingsFromTexture(plain, plain, {&copy, 1});
          app.queue4->copyTextureMappingsFromTexture(read.get(), written.get(), {&copy, 1});
+         const auto encoder = app.commandBuffer->resourceStateCommandEncoder();
+         encoder->updateTextureMapping(read.get(), NYQSparseTextureMappingMode::Unmap, region, 0, 0);
+         encoder->updateTextureMapping(read.get(), NYQSparseTextureMappingMode::Map, app.buffer.get(), 0);
+         encoder->endEncoding();
+         app.commandBuffer->commit();
      },
      {"updateTextureMappings has no effect: the texture is not sparse",
       "copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way",
-      "copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way"}},
+      "copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way",
+      "A texture mapping without a heap has no effect: the texture has no Sparse heap",
+      "A texture mapping without a heap has no effect: the texture has no Sparse heap"}},
     {"MappingsOutsideABufferOrAHeap",
      [](Application& app) {
          using Operation = NYQ4UpdateSparseBufferMappingOperation;

@@ -47,6 +47,15 @@ bool hasPageTable(const NYQTexture& object) {
     return tier == NYQTextureSparseTier::Tier2;
 }
 
+/// Without a heap in the request, the GPU takes pages from the texture's own heap, and gives them back to it.
+bool hasPageQueue(const Texture& texture) {
+    if (pageQueueOf(texture) != 0) {
+        return true;
+    }
+    sys::reportFailure("A texture mapping without a heap has no effect: the texture has no Sparse heap");
+    return false;
+}
+
 SparseRequest::Place inWholeTexture(SparseRequest::Place place) {
     if (place.texture) {
         place.texture = &wholeTexture(*place.texture, place.level, place.slice);
@@ -182,6 +191,10 @@ void SparseMapper::sparseTexture(const SparseRequest& asked) {
     const Texture& texture = request.source.impl();
     if (!hasPageTable(*request.source.texture) ||
         (request.destination.texture && !hasPageTable(*request.destination.texture))) {
+        return;
+    }
+    const bool changesPages = request.type() == Type::Map || request.type() == Type::Unmap;
+    if (changesPages && !request.isPlaced && !hasPageQueue(texture)) {
         return;
     }
     if (!checkSlices(request.source, request.size.depth) ||
@@ -491,7 +504,7 @@ void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPositio
         context.addResource(*arguments.resource, kUsageRead);
         commands_.bindProgramResources(program);
     };
-    if (!hasPageTable(object) || !commands_.beginComputePassIfNeeded(bind)) {
+    if (!hasPageTable(object) || !hasPageQueue(texture) || !commands_.beginComputePassIfNeeded(bind)) {
         return;
     }
     const SparseGeometry geometry = texture.sparseGeometry();
