@@ -151,9 +151,15 @@ NYQSize ZQVQ7TFamilyDevice::tileSizeWithSparsePageSize(NYQSparsePageSize pageSiz
 }
 
 PaneoProperties ZQVQ7TFamilyDevice::copyPaneoSharedTextureProperties(const NYQTextureDescriptor& descriptor) {
-    const Ref<NYQTextureLayout> layout = newTextureLayoutWithDescriptor(descriptor, false);
+    const Ref<NYQTextureLayout> asked = newTextureLayoutWithDescriptor(descriptor, false);
+    const bool isCompressed = asked && static_cast<const ZQVTextureLayout&>(*asked).isCompressed();
+    // With `Default`, each peer would decide by its own usage whether the picture is compressed.
+    NYQTextureDescriptor settled = descriptor;
+    settled.compressionType = isCompressed ? NYQTextureCompressionType::Always : NYQTextureCompressionType::Never;
+    // `Never` also lays out a picture in another way, if it was to be compressed with losses.
+    const Ref<NYQTextureLayout> layout = newTextureLayoutWithDescriptor(settled, false);
     return {{kPaneoAllocSize, layout ? layout->size() : 0},
-            {kCompressionModeProperty, toUnderlying(descriptor.compressionType)}};
+            {kCompressionModeProperty, toUnderlying(settled.compressionType)}};
 }
 
 }  // namespace ZQV

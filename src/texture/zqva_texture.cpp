@@ -292,8 +292,13 @@ bool ZQVTexture::initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& d
 
 bool ZQVTexture::initWithSharedTextureHandle(Device& device, NYQTextureDescriptor descriptor, PaneoSurface& surface,
                                              NYQTextureCompressionType compressionMode) {
-    descriptor.compressionType = compressionMode;
-    if (!layOut(device, descriptor, {.allowNPOT = true})) {
+    // The picture's maker settled its layout. Whether the CPU compresses what it writes is up to each descriptor.
+    const bool isCompressed = compressionMode == NYQTextureCompressionType::Always;
+    if (descriptor.compressionType != compressionMode) {
+        descriptor.compressionType = isCompressed ? NYQTextureCompressionType::Default : compressionMode;
+    }
+    descriptor.allowGPUOptimizedContents |= isCompressed;
+    if (!layOut(device, descriptor, {.allowNPOT = true, .isCompressedPaneo = isCompressed})) {
         return false;
     }
     if (!initWithPaneoMemory(device.deviceRef, descriptor, surface, _impl->cpuSize, initNewTextureData())) {

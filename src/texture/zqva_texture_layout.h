@@ -23,6 +23,7 @@ public:
     uint64_t alignment() const override { return _impl->getBaseAlignment(); }
     NYQSize copyGranularity() const override;
     Watermark watermark() const override { return kWatermark; }
+    bool isCompressed() const { return _impl->hasMetadata(); }
 
     void initializeTextureMemory(void* memory) override { rebase(memory).initializeMetadata(); }
     void copyFromLinearBytes(const void* bytes, uint64_t linearOffset, uint64_t bytesPerRow, uint64_t bytesPerImage,

@@ -75,7 +75,7 @@ std::optional<Settings> settingsFor(const Device& device, const NYQTextureDescri
     const TextureFormat& format = formatForPixelFormat(descriptor.pixelFormat);
     Settings settings = askedSettings(descriptor);
     if (!backing.paneo) {
-        return Settings{settings.word | Settings::kRequested(format.isDepthOrStencil()) |
+        return Settings{settings.word | Settings::kRequested(backing.isCompressedPaneo || format.isDepthOrStencil()) |
                         Settings::kUnwanted(storesOtherChannels(descriptor))};
     }
     if (!backing.isCompressedPaneo) {

@@ -339,6 +339,42 @@ TEST_F(TextureCreation, APictureInTheMemoryOfOthersIsLeftAsItIs) {
     }
 }
 
+TEST_F(TextureCreation, AllPeersOfASharedPictureFindItCompressedOrNot) {
+    const NYQTextureDescriptor descriptors[] = {
+        {.width = 130, .height = 130},
+        {.width = 130, .height = 130, .usage = NYQTextureUsageShaderRead | NYQTextureUsagePixelFormatView},
+        {.width = 130,
+         .height = 130,
+         .usage = NYQTextureUsageShaderWrite,
+         .compressionFootprint = Footprint::Percent75},
+        {.width = 130, .height = 130, .allowGPUOptimizedContents = false}};
+    for (const NYQTextureDescriptor& maker : descriptors) {
+        const auto surface = PaneoCreate({.properties = device->copyPaneoSharedTextureProperties(maker)});
+        for (const NYQTextureDescriptor& peer : descriptors) {
+            const auto texture = device->newTextureWithDescriptor(peer, *surface, 0);
+            ASSERT_TRUE(texture);
+            EXPECT_EQ(texture->isCompressed(), &maker == &descriptors[0]);
+        }
+    }
+    // The CPU compresses what it writes only for a peer that asks for it, as this takes longer.
+    const auto surface = PaneoCreate({.properties = device->copyPaneoSharedTextureProperties(descriptors[0])});
+    const std::span memory(PaneoGetBaseAddressOfPlane(*surface, 0), PaneoGetAllocSize(*surface));
+    const std::vector<std::byte> grey(130 * 130 * 4, std::byte{0x55});
+    for (const auto type : {NYQTextureCompressionType::Default, NYQTextureCompressionType::Always}) {
+        NYQTextureDescriptor peer = descriptors[0];
+        peer.compressionType = type;
+        std::ranges::fill(memory, std::byte{});
+        device->newTextureWithDescriptor(peer, *surface, 0)
+            ->replaceRegion({{}, {130, 130, 1}}, 0, 0, grey.data(), 130 * 4, 0);
+        EXPECT_EQ(std::ranges::count(memory, grey[0]) >= std::ssize(grey), type == NYQTextureCompressionType::Default);
+    }
+    // Earlier drivers let all peers decide by the same descriptor.
+    auto properties = device->copyPaneoSharedTextureProperties(descriptors[3]);
+    properties["kZQVCompressionMode"] = toUnderlying(NYQTextureCompressionType::Default);
+    const auto opened = device->newTextureWithDescriptor(descriptors[3], *PaneoCreate({.properties = properties}), 0);
+    EXPECT_TRUE(opened && !opened->isCompressed());
+}
+
 TEST_F(TextureCreation, ASurfaceTooSmallForItsTextureIsRefused) {
     const auto over = [&](std::vector<PaneoPlaneDescriptor> planes, F format = F::RGBA8, Type type = Type::Type2D) {
         return device->newTextureWithDescriptor({type, format, 64, 64}, *PaneoCreate({std::move(planes)}), 0);
