@@ -173,6 +173,9 @@ bool TextureLayout::validateTextureParams() const {
     if (format->hasSecondColorPlane() && !surface && !format->has(TextureFormat::kAlphaPlane)) {
         return false;
     }
+    if (format->hasSecondColorPlane() && hardware.isLinear() && hardware.isArray()) {
+        return false;  // The GPU's descriptor has the distance between layers where others have the second plane.
+    }
     if (isTextureBuffer() && !hardware.isLinear()) {
         return false;
     }

@@ -138,12 +138,20 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
         {.textureType = Type::Type2DMultisample, .width = 8, .mipmapLevelCount = 2, .sampleCount = 2},
         {.textureType = Type::Type2DMultisample, .width = 8, .sampleCount = 8},
         {.textureType = Type::Cube, .pixelFormat = F::YUY2_RGB},
+        {.textureType = Type::Type2DArray, .pixelFormat = F::YCBCR8_422_1PLANE, .width = 64, .height = 64},
+        {.textureType = Type::Type2DArray, .pixelFormat = F::RGB10_PLANE_A8_PLANE, .width = 64, .height = 64},
         {.pixelFormat = F::Invalid}};
     for (const NYQTextureDescriptor& descriptor : invalid) {
         EXPECT_FALSE(make(descriptor) || device->newTextureLayoutWithDescriptor(descriptor, false))
             << &descriptor - invalid;
         EXPECT_EQ(device->heapTextureSizeAndAlignWithDescriptor(descriptor), NYQSizeAndAlign());
     }
+    // Shaders convert the colours of this format themselves.
+    EXPECT_TRUE(make({Type::Type2DArray, F::YUY2_RGB, 64, 64, 1, 1, 1, 3}));
+    // Only linear arrays can't have a second plane.
+    const PaneoPlaneDescriptor tiles = PaneoImage::of(*compressedSurface(0)).plane(0);
+    EXPECT_TRUE(device->newTextureWithDescriptor({Type::Type2DArray, F::RGB10_PLANE_A8_PLANE, 64, 64},
+                                                 *PaneoCreate({{tiles, tiles}}), 0));
 
     const sys::Recorder log;
     make({.width = 8, .height = 8, .sampleCount = 4});

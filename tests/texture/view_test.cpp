@@ -59,13 +59,13 @@ TEST_F(TextureViews, StencilViewTakesTheSecondPlaneAndItsHeaders) {
 
 TEST_F(TextureViews, OfRowsKeepTheirStrideAndTheirSlices) {
     const auto buffer = device->newBufferWithLength(MiB);
-    const auto rows = [&](F format, uint64_t slices) {
-        return buffer->newTextureWithDescriptor({Type::Type2DArray, format, 16, 16, 1, 1, 1, slices}, 0, 4096);
+    const auto rows = [&](F format, uint64_t slices, Type type = Type::Type2DArray) {
+        return buffer->newTextureWithDescriptor({type, format, 16, 16, 1, 1, 1, slices}, 0, 4096);
     };
     EXPECT_TRUE(rows(F::RGBA8, 6)->newTextureViewWithPixelFormat(F::R32F));
     EXPECT_FALSE(rows(F::RGBA8, 6)->newTextureViewWithPixelFormat(F::RGBA8, Type::Cube, {0, 1}, {0, 6}));
     // This format takes its stride from its width, and the view would take the row pitch.
-    EXPECT_FALSE(rows(F::RGB10_PLANE_A8_PLANE, 1)->newTextureViewWithPixelFormat(F::RGBA8));
+    EXPECT_FALSE(rows(F::RGB10_PLANE_A8_PLANE, 1, Type::Type2D)->newTextureViewWithPixelFormat(F::RGBA8));
 }
 
 TEST_F(TextureViews, ARenderTargetIsTrackedAsTheLevelThatItWrites) {
@@ -104,6 +104,9 @@ TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {
     const auto compressed = makeArray(F::RGBA8, 2, true);
     const auto lossy = device->newTextureWithDescriptor(
         {.width = 64, .height = 64, .compressionFootprint = NYQTextureCompressionFootprint::Percent75});
+    const auto video =
+        device->newTextureWithDescriptor({.pixelFormat = F::YCBCR8_420_2PLANE, .width = 64, .height = 64},
+                                         *PaneoCreate({{{64, 64, 64}, {32, 32, 64}}}), 0);
     const std::pair<NYQTexture*, NYQTextureViewDescriptor> cases[] = {
         {array.get(), {F::Invalid}},
         {array.get(), {F::RGBA16}},
@@ -112,6 +115,7 @@ TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {
         {array.get(), {F::RGBA8, Type::Type2DArray, {0, 1}, {1, 2}}},
         {lossy.get(), {F::R32F}},
         {lossy.get(), {F::RGBA8, Type::Type2DArray}},
+        {video.get(), {F::YCBCR8_420_2PLANE, Type::Type2DArray}},
         // Plain pixels could be read so, but the codec of one format cannot read what that of the other has stored.
         {compressed.get(), {F::R32UI, Type::Type2DArray, {0, 1}, {0, 2}}},
         {lossy.get(), {F::RGBA8I}}};

@@ -48,10 +48,16 @@ bool hasValidExtents(const NYQTextureDescriptor& d) {
            (!isCubeType(d.textureType) || d.width == d.height);
 }
 
+/// False if the GPU must convert the colours. Its descriptors of array textures can't say how.
+bool formatSuitsArrays(const TextureFormat& format) {
+    return !format.has(TextureFormat::kYUV) || format.has(TextureFormat::kNoMatrix);
+}
+
 bool formatSuitsType(const NYQTextureDescriptor& d) {
     const TextureFormat& format = ZQV::formatForPixelFormat(d.pixelFormat);
     if (format.has(TextureFormat::kYUV) || format.has(TextureFormat::kAlphaPlane)) {
-        return (d.textureType == Type2D || d.textureType == Type2DArray) && d.mipmapLevelCount == 1;
+        return (d.textureType == Type2D || (d.textureType == Type2DArray && formatSuitsArrays(format))) &&
+               d.mipmapLevelCount == 1;
     }
     const bool isImage = largestSize(d.textureType).height > 1 && !isMultisampleType(d.textureType);
     return (!format.isBlockCompressed() || isImage) && (format.planeCount == 1 || d.textureType != TextureBuffer);
@@ -146,7 +152,8 @@ bool NYQTextureViewDescriptor::validateWithTexture(const NYQTexture& parent) con
     return isWithin(levels, whole.mipmapLevelCount) && isWithin(slices, whole.sliceCount()) &&
            (isArrayType(textureType) ? slices.length % faces == 0 : slices.length == faces) &&
            (faces == 1 || whole.width == whole.height) && familyOf(textureType) == familyOf(whole.textureType) &&
-           formatCanView(pixelFormat, whole.pixelFormat);
+           formatCanView(pixelFormat, whole.pixelFormat) &&
+           (textureType == Type2D || formatSuitsArrays(ZQV::formatForPixelFormat(pixelFormat)));
 }
 
 bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane,
