@@ -30,7 +30,8 @@ constexpr StageMask toStageMask(NYQStages stages) {
 }
 
 struct BarrierTracker {
-    StageBarrier backFacing{};   ///< Earlier work of the queue that the encoder's next command waits for.
+    /// Earlier work of the queue, and the stages that wait for it in the next command that has any of them.
+    StageBarrier backFacing{};
     StageBarrier frontFacing{};  ///< Later work of the queue that waits for all remaining commands of the encoder.
     /// Earlier work that the next command waits for because of a barrier with NYQ4VisibilityOptionResourceAlias.
     StageBarrier aliasBackFacing{};
@@ -77,7 +78,11 @@ struct BarrierTracker {
         if (!frontFacing.empty()) {
             command.frontFacingBarrier = frontFacing;
         }
-        backFacing = aliasBackFacing = {};
+        // A command without any of the waiting stages might run at once. Then a later one must wait.
+        if (backFacing.destination & (stages.work | stages.pass)) {
+            backFacing = {};
+        }
+        aliasBackFacing = {};
         aliasBarrierPending = false;
     }
 

@@ -263,6 +263,7 @@ TEST_F(NewerCompute, AMultisampledCopyRunsBetweenTheTwoHalvesOfThePass) {
     NYQTexture* from = keep(device->newTextureWithDescriptor(descriptor));
     NYQTexture* to = keep(device->newTextureWithDescriptor(descriptor));
     const auto commands = encode4([&](Encoder& encoder) {
+        encoder.barrierAfterQueueStages(NYQStageFragment, NYQStageBlit, 0);
         encoder.setComputePipelineState(kernel());
         encoder.dispatchThreads(kOne, kOne);
         encoder.copyFromTexture(from, to);
@@ -276,6 +277,9 @@ TEST_F(NewerCompute, AMultisampledCopyRunsBetweenTheTwoHalvesOfThePass) {
     // The copy is drawn. What it does in the fragment stage is ordered only by the upper two bits.
     EXPECT_EQ(commands[1].usageOf(proxy->resourceID), 15u);
     EXPECT_EQ(commands[2].usageOf(proxy->resourceID), 1u);
+    // The first command has no blit that could wait.
+    EXPECT_EQ(commands[1].head().backFacingBarrier, (StageBarrier{kStageFragment, kStageBlit}));
+    EXPECT_EQ(commands[2].head().backFacingBarrier, StageBarrier());
 }
 
 TEST_F(NewerCompute, ABarrierAfterTheBuildersWorkIsWrittenOnceAndOnlyForAStageThatItNames) {
