@@ -131,6 +131,7 @@ public:
         };
         const KernelCommand pass = encode(drawn, [&](Encoder& encoder) {
                                        encoder.setBlendColor(1, 2, 3, 4);
+                                       encoder.setVertexAmplificationCount(1, nullptr);
                                        drawWithBuffers(encoder);
                                        const auto command = commands->indirectRenderCommandAtIndex(0);
                                        command->setRenderPipelineState(*drawn);
@@ -421,6 +422,21 @@ TEST_F(IndirectExecution, AnInheritedPipelineMayDiscardItsPrimitives) {
             command.read<RenderPatchUpParameters>(argumentOf(command, test::drawsOf(command)[0], 1));
         EXPECT_EQ(VertexShaderWords::kDiscardsOutput.get(parameters.inherited.vertex.control) == 0, rasterizes);
     }
+}
+
+TEST_F(IndirectExecution, ACommandFindsViewMappingsThoughTheEncoderHasSetNone) {
+    auto descriptor = forCommands<NYQRenderPipelineDescriptor>();
+    descriptor.maxVertexAmplificationCount = 2;
+    const Program vertex{.records = {kRenderSlotViewMappings}};
+    const Pipeline amplified = pipeline(vertex.fields().c_str(), "", descriptor);
+    const auto commands = newCommands(*device, NYQIndirectCommandTypeDraw);
+    commands->indirectRenderCommandAtIndex(0)->setRenderPipelineState(*amplified);
+    commands->indirectRenderCommandAtIndex(0)->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3, 1, 0);
+    const KernelCommand pass =
+        encode(state, [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*commands, {0, 1}); }).at(0);
+    const auto [own, prologue] = programsOf(*test::drawsOf(pass).back().state, RenderStage::Vertex);
+    const test::StateLoadTrace found = test::registersBehind(registersAt(pass, prologue), pass, own);
+    EXPECT_TRUE(pass.canReach(found.pointer(2 * vertex.firstRecord())));
 }
 
 TEST_F(IndirectExecution, ADrawOfACommandFindsWhatADirectOneFinds) {

@@ -28,6 +28,9 @@ public:
     }
 
     void run() {
+        if (!inheritsPipeline() && (context_.dirty.renderPassBits & RenderPassBit::kDefaultAmplification)) {
+            context_.setVertexAmplificationCount(1, nullptr);  // A command's own pipeline may need view mappings.
+        }
         context_.encodeISPPrimitiveType(NYQPrimitiveType::Triangle);
         const PreparedRenderCommands prepared = describePrepared();
         if (context_.indirectBatch_.excludes(prepared)) {
