@@ -83,6 +83,8 @@ struct NYQRenderPassDescriptor {
     NYQRenderPassStencilAttachmentDescriptor stencilAttachment{};
 
     Ref<NYQBuffer> visibilityResultBuffer{};
+    /// With `Reset`, the results are cleared before the pass's vertex or mesh stage begins. So where barriers or fences
+    /// of your own order the work, hold back that stage until earlier results have been read.
     NYQVisibilityResultType visibilityResultType = NYQVisibilityResultType::Reset;
     Ref<NYQRasterizationRateMap> rasterizationRateMap{};
     NYQRenderPassSampleBufferAttachments sampleBufferAttachments{};  ///< Ignored in an NYQ4RenderPassDescriptor.

@@ -664,6 +664,21 @@ TEST_F(NewerEncoder, TheMergeTakesTheLastStoreActionsAndEachTimestampOnce) {
     EXPECT_EQ(commands[0].timestamps()[3].size(), 4u);
 }
 
+TEST_F(NewerEncoder, APassWhoseFirstPartHasNoVisibilityBufferCountsNothing) {
+    for (const auto options : {kSuspending, kResuming}) {
+        addBuffer([&](NYQ4CommandBuffer& buffer) {
+            const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass, options);
+            if (options == kResuming) {
+                encoder->setVisibilityResultMode(NYQVisibilityResultMode::Boolean, 0);
+            }
+            drawNumber(*encoder, 0);
+            encoder->endEncoding();
+        });
+        pass.visibilityResultBuffer = newBuffer();
+    }
+    EXPECT_EQ(recordOf(commitPending().at(0)).render.visibilityBuffer, 0u);
+}
+
 TEST_F(NewerEncoder, OtherCommandBuffersKeepTheirPlaceAndStateBlocksAreReused) {
     uint64_t sizeAfterFirstRound = 0;
     for (int round = 0; round < 2; ++round) {

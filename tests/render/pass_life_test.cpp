@@ -598,6 +598,26 @@ TEST_F(RenderPassLife, OnlyTheVisibilityResultsInUseAreCleared) {
     EXPECT_EQ(idle->commandBatchIdOffset(), 1u);
     EXPECT_EQ(recordOf(unused).render.visibilityBuffer, 0u);
 
+    // Vertex programs clear the results. They wait for what may have read the last ones, and for nothing else.
+    const struct {
+        NYQResourceOptions storage;
+        NYQStages awaited;
+        bool isReader;
+    } cases[] = {{NYQResourceStorageModePrivate, NYQStageBlit, true},
+                 {NYQResourceStorageModePrivate, NYQStageFragment, false},
+                 {NYQResourceStorageModeShared, NYQStageBlit, false}};
+    for (const auto& [storage, awaited, isReader] : cases) {
+        NYQRenderPassDescriptor waiting = pass;
+        waiting.visibilityResultBuffer = device->newBufferWithLength(4 * KiB, storage);
+        const KernelCommand command = encode(waiting, [&](Encoder& encoder) {
+            encoder.barrierAfterQueueStages(awaited, NYQStageFragment);
+            encoder.setRenderPipelineState(state.get());
+            encoder.setVisibilityResultMode(NYQVisibilityResultMode::Boolean, 8);
+            drawTriangle(encoder);
+        })[0];
+        EXPECT_EQ((command.head().stages.work & kStageFragment) != 0, isReader);
+    }
+
     // More slots than one buffer of the pool holds need a second draw.
     travikControl().poolBufferSize[toUnderlying(Pool::Visibility)] = 8200;
     for (const uint32_t slots : {1, 5000}) {

@@ -106,8 +106,15 @@ void RenderPassContext::finalizeScsParametersFrom(const RenderPassContext& head)
 
 void RenderPassContext::writePassTail() {
     auto& [tiling, render] = *pass_.record;
-    if (!totals_.usesVisibility) {
+    // Null also if only a later part of a joined pass has a visibility buffer.
+    const NYQBuffer* results = totals_.usesVisibility ? framebuffer.visibilityBuffer : nullptr;
+    if (!results) {
         render.visibilityBuffer = 0;
+    } else if (visibilityResetAtPassStart_ && results->storageMode() == NYQStorageMode::Private &&
+               (barriers.backFacing.source & (kStageDispatch | kStageBlit))) {
+        // Such work reads the last results, as the CPU can't. An application lets the fragment stage wait for it. But
+        // vertex programs clear the results first. Declared as fragment work, these wait, too.
+        barriers.stages.work |= kStageFragment;
     }
     tiling.barrierCount = pass_.barrierCount;
     tiling.hasUntrackedAttachments = framebuffer.untrackedAttachments;
