@@ -65,7 +65,8 @@ public:
     virtual uint32_t meshThreadExecutionWidth() const = 0;
     virtual uint64_t maxTotalThreadgroupsPerMeshGrid() const = 0;
 
-    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only `functions` are found by name.
+    // Handles of the `functions` and `binaryFunctions` in NYQLinkedFunctions. Only `functions` are found by name, and
+    // not in a pipeline that was made from another one: take the handle from that one, as it suits both.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function,
                                                               NYQRenderStages stage) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,
