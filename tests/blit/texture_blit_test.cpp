@@ -714,6 +714,23 @@ TEST_F(TextureBlitTest, WideLossyTexturesLoseNothingOnTheWayThroughRows) {
     }
 }
 
+TEST_F(TextureBlitTest, EveryCommandListsTheMemoryThatCopiesGoThrough) {
+    NYQTextureDescriptor descriptor = compressedTexture(64, 64, false, R8);
+    descriptor.compressionType = NYQTextureCompressionType::Always;
+    descriptor.compressionFootprint = NYQTextureCompressionFootprint::Percent50;
+    const auto lossy = newTexture(descriptor), mipmapped = newTexture(plainTexture(RGBA8, 64, 64, true));
+    residency->addAllocation(lossy.get());
+    residency->addAllocation(buffer.get());
+    const DecodedBlits blits = newer([&](auto& e) {
+        const auto copyRows = [&] { e.copyFromTexture(lossy.get(), 0, 0, {}, {64, 64, 1}, buffer.get(), 1, 67, 0); };
+        copyRows();
+        e.generateMipmapsForTexture(mipmapped.get());  // Has a command of its own.
+        copyRows();
+    });
+    EXPECT_EQ(segments().size(), 3);
+    BlitPlayer(*device).play(blits);  // Reaches only what the commands list.
+}
+
 TEST_F(TextureBlitTest, TheNewerEncoderMatchesLevelsBySizeAndPacksColours) {
     const auto large = newTexture(plainTexture(RGBA8, 256, 256, true)),
                small = newTexture(plainTexture(RGBA8, 64, 64, true));

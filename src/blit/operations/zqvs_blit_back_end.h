@@ -142,7 +142,7 @@ protected:
                       sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy);
 
     BufferPosition getBlitBounceBuffer();
-    bool isBounceBuffer(BufferPosition position) const { return position.resource == bounceBuffer_.resource; }
+    bool isBounceBuffer(const NYQResource* resource) const { return resource == bounceBuffer_.resource; }
 
 private:
     struct MemRange {

@@ -57,7 +57,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
         const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
         // The program for sparse mip tails always moves 16 bytes, so smaller blocks go through a temporary buffer.
         const uint64_t bytes = subresource.elementBytes();
-        const bool bounces = bytes != ByteSplit::kWidestElement && !isBounceBuffer(buffer.first);
+        const bool bounces = bytes != ByteSplit::kWidestElement && !isBounceBuffer(buffer.first.resource);
         const BufferPosition bounce = bounces ? getBlitBounceBuffer() : buffer.first;
         const MiptailLocation plain{*bounce.resource, bounce.address};
         if (toTexture && bounces) {

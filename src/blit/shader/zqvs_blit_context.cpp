@@ -286,11 +286,15 @@ const ComputePipeline& BlitContext::uberPipeline(UberBlitKind kind) const {
     return findOrCreateUberBlitPipeline(compute_.device, UberBlitProgramKey(toUnderlying(kind)));
 }
 
-void BlitContext::bindMemory(uint32_t slot, BufferPosition position) {
+const NYQResource* BlitContext::retain(const NYQResource* resource) {
     // In an NYQ4 encoder, the application keeps its own resources resident. The driver's memory must still be listed.
-    const bool isDrivers = position.resource == compute_.dataBufferResource() || isBounceBuffer(position);
-    compute_.retainObject(isDrivers ? nullptr : position.resource);
-    compute_.bindAddress(slot, position.address, isClassic_ || isDrivers ? position.resource : nullptr);
+    const bool isDrivers = resource == compute_.dataBufferResource() || isBounceBuffer(resource);
+    compute_.retainResource(isDrivers ? nullptr : resource);
+    return isClassic_ || isDrivers ? resource : nullptr;
+}
+
+void BlitContext::bindMemory(uint32_t slot, BufferPosition position) {
+    compute_.bindAddress(slot, position.address, retain(position.resource));
 }
 
 void BlitContext::bindImage(uint32_t slot, const BlitImage& image, uint32_t z) {
@@ -299,9 +303,8 @@ void BlitContext::bindImage(uint32_t slot, const BlitImage& image, uint32_t z) {
     TextureArgument argument = TextureArgument::of(view);
     argument.readDescriptor = image.descriptorAt(view.readDescriptor, z);
     argument.writeDescriptor = image.descriptorAt(view.writeDescriptor, z);
-    compute_.retainResource(image.resources.main);
     compute_.resourceGroupUsage.setResource(image.object, ResourceGroupBindingType::ComputeTexture, slot);
-    compute_.setTextureInternal(slot, argument, isClassic_ ? image.resources.main : nullptr, view.hasMetadata());
+    compute_.setTextureInternal(slot, argument, retain(image.resources.main), view.hasMetadata());
 }
 
 void BlitContext::dispatch(BlockSize grid, BlockSize largestThreadgroup) {

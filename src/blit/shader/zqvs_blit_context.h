@@ -67,6 +67,8 @@ private:
     void barrierIfConcurrent();
 
     const ComputePipeline& uberPipeline(UberBlitKind kind) const;
+    /// Keeps the resource alive. Returns it if the dispatches that use it must also list it, else null.
+    const NYQResource* retain(const NYQResource* resource);
     /// Binding and dispatching need an open DriverKernelScope.
     void bindMemory(uint32_t slot, BufferPosition position);
     void bindImage(uint32_t slot, const BlitImage& image, uint32_t z);
