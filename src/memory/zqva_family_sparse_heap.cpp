@@ -3,6 +3,7 @@
 #include "memory/zqva_family_heap.h"
 #include "memory/zqvs_device_memory.h"
 #include "platform/system/host.h"
+#include "platform/system/log.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV {
@@ -70,6 +71,11 @@ Ref<NYQTexture> ZQVQ7TFamilySparseHeap::newTextureWithDescriptor(const NYQTextur
         _resources.emplace_back(texture.get());
     }
     return texture;
+}
+
+Ref<NYQTexture> ZQVQ7TFamilySparseHeap::newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t) {
+    sys::printSparingly("ZQV: No texture is made, as only a Placement heap takes an offset\n");
+    return nullptr;
 }
 
 void ZQVQ7TFamilySparseHeap::removeTexture() {

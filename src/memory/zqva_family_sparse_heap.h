@@ -39,7 +39,7 @@ public:
 
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) override;
     /// Returns null: the GPU itself chooses a sparse texture's pages, so the caller can give no offset in the heap.
-    Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t) override { return nullptr; }
+    Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t) override;
     Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(uint64_t, std::optional<uint64_t>,
                                                                    uint32_t) override {
         return nullptr;

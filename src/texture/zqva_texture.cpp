@@ -58,10 +58,11 @@ bool hasCPUMapping(const Device& device, const NYQTextureDescriptor& descriptor)
 
 /// Reports why there is no texture, and always returns false.
 bool refuseMemory(const NYQTextureDescriptor& d, uint64_t bytesPerRow, uint64_t offset) {
-    sys::printSparingly(
-        "ZQV: No texture is made, as its format or memory does not suit %" PRIu64 " x %" PRIu64 " x %" PRIu64
-        " %s pixels, mipmapLevelCount %" PRIu64 ", bytesPerRow %" PRIu64 ", offset %" PRIu64 "\n",
-        d.width, d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.mipmapLevelCount, bytesPerRow, offset);
+    sys::printSparingly("ZQV: No texture is made, as its format or memory does not suit %" PRIu64 " x %" PRIu64
+                        " x %" PRIu64 " %s pixels, arrayLength %" PRIu64 ", mipmapLevelCount %" PRIu64
+                        ", bytesPerRow %" PRIu64 ", offset %" PRIu64 "\n",
+                        d.width, d.height, d.depth, reportNameOf(d.pixelFormat).c_str(), d.arrayLength,
+                        d.mipmapLevelCount, bytesPerRow, offset);
     return false;
 }
 
@@ -209,26 +210,33 @@ bool ZQVTexture::initWithDevice(Device& device, const NYQTextureDescriptor& desc
         subAllocation = descriptor.resourceOptions | (isPrivate ? NYQResourceCPUMapped : 0);
     }
     if (!allocate(device, descriptor, subAllocation, _impl->getBaseAlignment())) {
-        return false;
+        return refuseMemory(descriptor, 0, 0);
     }
     finishInRecordedMemory(hasCPUMapping(device, descriptor) ? recordedCPUAddress() : nullptr, TextureHeaders::Reset);
     return true;
 }
 
 bool ZQVTexture::initSparse(Device& device, const NYQTextureDescriptor& descriptor, uint32_t sparsePageSize) {
-    if (!layOut(device, descriptor, {.sparsePageSize = sparsePageSize}) || _impl->isMemoryless()) {
+    if (!layOut(device, descriptor, {.sparsePageSize = sparsePageSize})) {
         return false;
+    }
+    if (_impl->isMemoryless()) {
+        return refuseMemory(descriptor, 0, 0);
     }
     return _impl->sparseTier == NYQTextureSparseTier::Tier1 ? initPlacementSparseTier(device, cpuMapped(descriptor))
                                                             : initPageTableTier(device, cpuMapped(descriptor));
 }
 
 bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor) {
-    const uint64_t pixelBytes = std::min(_impl->metadataOffset(Texture::View::GPU), _impl->gpuSize);
-    if (descriptor.placementSparsePageSize == NYQSparsePageSize::None ||
-        !initPlacementSparse(device.deviceRef, descriptor, pixelBytes, _impl->gpuSize - pixelBytes,
-                             _impl->residencyTexture->gpuSize, initNewTextureData())) {
+    if (descriptor.placementSparsePageSize == NYQSparsePageSize::None) {
+        sys::printSparingly(
+            "ZQV: No texture is made, as shaders write it: that takes a placementSparsePageSize, not a Sparse heap\n");
         return false;
+    }
+    const uint64_t pixelBytes = std::min(_impl->metadataOffset(Texture::View::GPU), _impl->gpuSize);
+    if (!initPlacementSparse(device.deviceRef, descriptor, pixelBytes, _impl->gpuSize - pixelBytes,
+                             _impl->residencyTexture->gpuSize, initNewTextureData())) {
+        return refuseMemory(descriptor, 0, 0);
     }
     updateBindDataWithAddresses(recordedCPUAddress(), static_cast<std::byte*>(_res.metadataAddress),
                                 _res.hardwareAddress, TextureHeaders::Reset);
@@ -238,7 +246,7 @@ bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescrip
 
 bool ZQVTexture::initPageTableTier(Device& device, const NYQTextureDescriptor& descriptor) {
     if (!allocate(device, descriptor, descriptor.resourceOptions, kPageTableAlignment)) {
-        return false;
+        return refuseMemory(descriptor, 0, 0);
     }
     std::memset(recordedCPUAddress(), 0, _impl->cpuSize);
     finishInRecordedMemory(recordedCPUAddress(), TextureHeaders::Reset);
@@ -261,12 +269,20 @@ bool ZQVTexture::initWithHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor
         return false;
     }
     if (heap.type() != (offset ? NYQHeapType::Placement : NYQHeapType::Automatic)) {
-        return refuseMemory(descriptor, 0, offset.value_or(0));
+        sys::printSparingly("ZQV: No texture is made, as %s\n",
+                            offset ? "only a Placement heap takes an offset" : "a Placement heap needs an offset");
+        return false;
     }
     Ref<TravikSubResource> piece =
         _impl->isMemoryless() ? nullptr : heap.newSubResource(_impl->cpuSize, _impl->getBaseAlignment(), offset);
     if ((!piece && !_impl->isMemoryless()) ||
         !TravikNyxelTexture::initWithHeap(heap, std::move(piece), device.deviceRef, descriptor)) {
+        // Programs try one automatic heap after the other.
+        if (offset) {
+            sys::printSparingly("ZQV: No texture is made at offset %" PRIu64 " of a heap with %" PRIu64
+                                " bytes: it takes %" PRIu64 " bytes at a multiple of %" PRIu64 "\n",
+                                *offset, heap.size(), _impl->cpuSize, _impl->getBaseAlignment());
+        }
         return false;
     }
     finishInRecordedMemory(recordedCPUAddress(), TextureHeaders::Keep);

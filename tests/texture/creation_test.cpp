@@ -176,9 +176,35 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
             "ZQV: No view in pixel format R8 is made of an unlabelled texture of 64 x 64 RGBA8 pixels, which has no "
             "such type, levels, slices or elements, or no memory\n",
             "ZQV: No texture is made, as its format or memory does not suit 64 x 64 x 1 RGBA8 pixels, "
-            "mipmapLevelCount 1, bytesPerRow 256, offset 4\n",
+            "arrayLength 1, mipmapLevelCount 1, bytesPerRow 256, offset 4\n",
             "ZQV: No texture is made, as its format or memory does not suit 64 x 64 x 1 RGBA8 pixels, "
-            "mipmapLevelCount 1, bytesPerRow 256, offset 0\n"));
+            "arrayLength 1, mipmapLevelCount 1, bytesPerRow 256, offset 0\n"));
+}
+
+TEST_F(TextureCreation, OnlyAFullAutomaticHeapRefusesInSilence) {
+    NYQTextureDescriptor descriptor = plainTexture(F::RGBA8, 256, 256);
+    const auto full = device->newHeapWithDescriptor({64 * KiB});
+    const auto placement = device->newHeapWithDescriptor({MiB, NYQHeapType::Placement});
+    const auto sparse = device->newHeapWithDescriptor({MiB, NYQHeapType::Sparse});
+    const sys::Recorder log;
+    EXPECT_FALSE(full->newTextureWithDescriptor(descriptor));
+    EXPECT_THAT(log.messages(sys::LogLevel::Default), testing::IsEmpty());
+    EXPECT_FALSE(placement->newTextureWithDescriptor(descriptor, 1));
+    EXPECT_FALSE(placement->newTextureWithDescriptor(descriptor, MiB));
+    EXPECT_FALSE(placement->newTextureWithDescriptor(descriptor));
+    EXPECT_FALSE(full->newTextureWithDescriptor(descriptor, 0) || sparse->newTextureWithDescriptor(descriptor, 0));
+    descriptor.usage = NYQTextureUsageShaderWrite;
+    EXPECT_FALSE(sparse->newTextureWithDescriptor(descriptor));
+    descriptor.placementSparsePageSize = NYQSparsePageSize::Size16K;
+    descriptor.resourceOptions = NYQResourceStorageModeMemoryless;
+    EXPECT_FALSE(make(descriptor));
+    EXPECT_FALSE(make({Type::Type2DArray, F::RGBA8, 16384, 16384, 1, 1, 1, 2048}));
+    EXPECT_THAT(log.messages(sys::LogLevel::Default),
+                testing::ElementsAre(HasSubstr("at offset 1 of a heap with 1048576 bytes: it takes "),
+                                     HasSubstr("at offset 1048576 of"), HasSubstr("a Placement heap needs an offset"),
+                                     HasSubstr("only a Placement heap"), HasSubstr("only a Placement heap"),
+                                     HasSubstr("takes a placementSparsePageSize, not a Sparse heap"),
+                                     HasSubstr("memory does not suit 256 x 256"), HasSubstr("arrayLength 2048")));
 }
 
 TEST_F(TextureCreation, SparseTiers) {
